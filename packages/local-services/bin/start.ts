@@ -1,0 +1,1 @@
+throw new Error("The local services are not built yet.");

@@ -1,0 +1,72 @@
+import { build } from "vite";
+
+const QUERY = "?script";
+
+/**
+ * Bundles a file that runs inside a page to the text of one expression, whose value is the file's default export.
+ * Bridge scripts are built this way too.
+ * @param {string} file
+ * @param {{ define?: Record<string, string>, minify?: boolean }} [options]
+ */
+export async function bundlePageScript(file, { define = {}, minify = false } = {}) {
+  const result = await build({
+    configFile: false,
+    logLevel: "warn",
+    define,
+    build: {
+      target: "chrome140",
+      write: false,
+      minify,
+      copyPublicDir: false,
+      reportCompressedSize: false,
+      rolldownOptions: {
+        input: file,
+        preserveEntrySignatures: "strict",
+        output: { format: "iife", name: "script", exports: "default" },
+      },
+    },
+  });
+  if (!("output" in result)) throw new Error(`${file} did not bundle to one script`);
+  return `(() => {${result.output[0].code}\nreturn script;})()`;
+}
+
+/**
+ * Lets Node code import such a text: `import expression from "./click.page.ts?script"`.
+ * @returns {import("vite").Plugin}
+ */
+export function pageScripts() {
+  return {
+    name: "page-scripts",
+    enforce: "pre",
+    async load(id) {
+      if (!id.endsWith(QUERY)) return null;
+      return `export default ${JSON.stringify(await bundlePageScript(id.slice(0, -QUERY.length)))};`;
+    },
+  };
+}
+
+/**
+ * Bundles entries that run in Node: the main process, helper processes, worker threads.
+ * @param {{ input: Record<string, string>, outDir: string, define?: Record<string, string> }} options
+ */
+export async function bundleForNode({ input, outDir, define = {} }) {
+  await build({
+    configFile: false,
+    logLevel: "warn",
+    define,
+    plugins: [pageScripts()],
+    // Native packages can't be bundled.
+    ssr: { noExternal: true, external: ["better-sqlite3", "koffi"] },
+    build: {
+      ssr: true,
+      target: "node20",
+      outDir,
+      emptyOutDir: true,
+      minify: false,
+      sourcemap: true,
+      copyPublicDir: false,
+      reportCompressedSize: false,
+      rolldownOptions: { input, output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" } },
+    },
+  });
+}

@@ -1,0 +1,46 @@
+import type { App } from "./app.ts";
+import type { Channels } from "./channels.ts";
+import type { Desktop, Notifications, Power, Previews, Screen, SecureStorage } from "./desktop.ts";
+import type { Dialogs } from "./dialogs.ts";
+import type { Images } from "./images.ts";
+import type { Platform } from "./platform.ts";
+import type { MacOnly, WindowsOnly } from "./platformOnly.ts";
+import type { Processes } from "./processes.ts";
+import type { Trays } from "./trays.ts";
+import type { Windows } from "./windows.ts";
+
+export interface ShellConfig {
+  /** Application folder; its package.json gives the version. */
+  appPath: string;
+  /** Settles the first user-data folder, <appData>/<appName>. */
+  appName: string;
+  /** Built pages, served as the page origin. */
+  pagesDir: string;
+  /** Policy of the pages; "preview:" stands for the preview origin. */
+  contentPolicy: string;
+  /** Service addresses for the pages, as <script type="application/json" id="settings">. */
+  pageData: object;
+  /** Cloud origins whose answers the pages may read. */
+  apiOrigins: string[];
+}
+
+export interface Shell {
+  /** The only source of the platform name. */
+  platform: Platform;
+  app: App;
+  windows: Windows;
+  channels: Channels;
+  processes: Processes;
+  trays: Trays;
+  dialogs: Dialogs;
+  notifications: Notifications;
+  desktop: Desktop;
+  images: Images;
+  screen: Screen;
+  power: Power;
+  secureStorage: SecureStorage;
+  previews: Previews;
+  /** Null = this platform has no such thing. */
+  windowsOnly: WindowsOnly | null;
+  macOnly: MacOnly | null;
+}

@@ -1,0 +1,87 @@
+import type { Events, Preventable } from "./events.ts";
+import type { Port } from "./port.ts";
+
+export interface Windows {
+  create(options: WindowOptions): AppWindow;
+  all(): AppWindow[];
+  focused(): AppWindow | null;
+}
+
+export interface WindowOptions {
+  /** File in pagesDir. */
+  page: string;
+  query?: Record<string, string>;
+  /** Built bridge script. */
+  bridge: string;
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  title?: string;
+  show?: boolean;
+  /** System buttons over the page. */
+  overlay?: { color: string; symbolColor: string; height: number };
+  /** Frameless, transparent, on top, not in the taskbar. */
+  panel?: boolean;
+}
+
+/** A window and its one page. */
+export interface AppWindow
+  extends Events<{
+    "ready-to-show": [];
+    close: [Preventable];
+    closed: [];
+    "session-end": [];
+    show: [];
+    hide: [];
+    minimize: [];
+    restore: [];
+    "enter-full-screen": [];
+    "leave-full-screen": [];
+    "navigation-started": [{ inPage: boolean }];
+    "stopped-loading": [];
+    "finished-loading": [];
+    "failed-loading": [error: string];
+    unresponsive: [];
+    responsive: [];
+    console: [
+      { level: "error" | "warn" | "info" | "debug"; text: string; stack?: string; source: "renderer" | "bridge" },
+    ];
+  }> {
+  id: number;
+  url(): string;
+  processId(): number | undefined;
+  isDestroyed(): boolean;
+  isVisible(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  isFullScreen(): boolean;
+  isLoadingMainFrame(): boolean;
+  show(): void;
+  showInactive(): void;
+  hide(): void;
+  focus(): void;
+  moveTop(): void;
+  minimize(): void;
+  restore(): void;
+  maximize(): void;
+  unmaximize(): void;
+  setFullScreen(on: boolean): void;
+  setAlwaysOnTop(on: boolean): void;
+  bounds(): Rect;
+  setBounds(bounds: Rect): void;
+  /** Close asks the listeners, destroy doesn't. */
+  close(): void;
+  destroy(): void;
+  openDevTools(): void;
+  /** In order; throws when destroyed. */
+  send(channel: string, payload?: unknown): void;
+  sendPort(channel: string, payload: unknown, port: Port): void;
+}
+
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}

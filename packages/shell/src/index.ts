@@ -1,0 +1,15 @@
+export type * from "./api/app.ts";
+export type * from "./api/channels.ts";
+export type * from "./api/desktop.ts";
+export type * from "./api/dialogs.ts";
+export type * from "./api/events.ts";
+export type * from "./api/images.ts";
+export type * from "./api/parentPort.ts";
+export type * from "./api/platform.ts";
+export type * from "./api/platformOnly.ts";
+export type * from "./api/port.ts";
+export type * from "./api/processes.ts";
+export type * from "./api/shell.ts";
+export type * from "./api/trays.ts";
+export type * from "./api/windows.ts";
+export { ShellUnavailableError } from "./ShellUnavailableError.ts";

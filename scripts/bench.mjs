@@ -1,0 +1,69 @@
+// Runs every *.bench.ts (or those whose path holds one of the arguments), one after the other, and prints one table.
+// A file's default export is an async function that returns its figures:
+//   { what, value, unit, yardstick?: { what, value }, goal? }
+// With a yardstick the goal is the highest ratio to it, without one the highest value. Goals are looked at; they fail nothing.
+import { fork } from "node:child_process";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { filesIn, root } from "./project.mjs";
+import { BROWSER, installPackages, installSystemPackages, runScript } from "./setup.mjs";
+
+/** @typedef {{ what: string, value: number, unit: string, yardstick?: { what: string, value: number }, goal?: number }} Figure */
+
+installPackages();
+installSystemPackages(BROWSER, { required: true });
+runScript("build.mjs");
+
+const filters = process.argv.slice(2);
+const files = filesIn("packages", "src", "tests")
+  .filter((file) => file.endsWith(".bench.ts"))
+  .filter((file) => filters.length === 0 || filters.some((filter) => file.includes(filter)));
+
+const rows = [["what", "measured", "yardstick", "ratio", "goal"]];
+for (const file of files) {
+  console.log(`Measuring ${file}…`);
+  const figures = await measure(file);
+  if (figures) rows.push(...figures.map(toRow));
+  else process.exitCode = 1;
+}
+printTable(rows);
+
+/**
+ * Each file gets a fresh process, so that none inherits another's heap.
+ * @param {string} file
+ * @returns {Promise<Figure[] | undefined>}
+ */
+function measure(file) {
+  const child = fork(join(root, "scripts/benchProcess.mjs"), [pathToFileURL(join(root, file)).href], {
+    cwd: root,
+    execArgv: ["--expose-gc", "--import", pathToFileURL(join(root, "scripts/typescript.mjs")).href],
+  });
+  return new Promise((resolve) => {
+    /** @type {Figure[] | undefined} */
+    let figures;
+    child.on("message", (message) => {
+      figures = /** @type {Figure[]} */ (message);
+    });
+    child.on("close", () => resolve(figures));
+  });
+}
+
+/** @param {Figure} figure */
+function toRow({ what, value, unit, yardstick, goal }) {
+  const round = (/** @type {number} */ number) => String(Number(number.toPrecision(3)));
+  const judged = yardstick ? value / yardstick.value : value;
+  return [
+    what,
+    `${round(value)} ${unit}`,
+    yardstick ? `${round(yardstick.value)} ${unit} (${yardstick.what})` : "",
+    yardstick ? `${judged.toFixed(2)} ×` : "",
+    goal === undefined ? "" : `≤ ${goal} ${yardstick ? "×" : unit} ${judged <= goal ? "met" : "MISSED"}`,
+  ];
+}
+
+/** @param {string[][]} table */
+function printTable(table) {
+  const width = (/** @type {number} */ column) => Math.max(...table.map((row) => row[column]?.length ?? 0));
+  console.log();
+  for (const row of table) console.log(`| ${row.map((cell, column) => cell.padEnd(width(column))).join(" | ")} |`);
+}

@@ -1,0 +1,51 @@
+// Builds dist/ unless it is up to date. Every NAME.entry.ts of src/entry and src/bridge becomes NAME.js.
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { buildConstants } from "./buildConstants.mjs";
+import { filesIn, root } from "./project.mjs";
+
+const dist = join(root, "dist");
+const stamp = join(dist, ".sources");
+
+const sources = fingerprintOfSources();
+if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== sources) {
+  console.log("Building…");
+  rmSync(stamp, { force: true });
+  await buildEverything();
+  writeFileSync(stamp, sources);
+}
+
+async function buildEverything() {
+  const { build } = await import("vite");
+  const { bundleForNode, bundlePageScript } = await import("@korvane/shell/build");
+  const define = buildConstants;
+  mkdirSync(join(dist, "bridge"), { recursive: true });
+  await Promise.all([
+    build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" }),
+    bundleForNode({ input: entriesIn("src/entry"), outDir: join(dist, "main"), define }),
+    bundleForNode({
+      input: { start: join(root, "packages/local-services/bin/start.ts") },
+      outDir: join(dist, "local-services"),
+    }),
+    ...Object.entries(entriesIn("src/bridge")).map(async ([name, file]) => {
+      writeFileSync(join(dist, "bridge", `${name}.js`), await bundlePageScript(file, { define, minify: true }));
+    }),
+  ]);
+}
+
+/** @param {string} folder */
+function entriesIn(folder) {
+  const files = filesIn(folder).filter((file) => file.endsWith(".entry.ts"));
+  return Object.fromEntries(files.map((file) => [basename(file, ".entry.ts"), join(root, file)]));
+}
+
+function fingerprintOfSources() {
+  const hash = createHash("sha256").update(JSON.stringify(buildConstants));
+  const files = [...filesIn("src", "packages", "resources", "scripts"), "package-lock.json", "vite.config.ts"];
+  for (const file of files.filter((name) => !/\.(test|bench|fixture)\.tsx?$/.test(name))) {
+    const { size, mtimeMs } = statSync(join(root, file));
+    hash.update(`${file} ${size} ${mtimeMs}\n`);
+  }
+  return hash.digest("hex");
+}

@@ -1,0 +1,25 @@
+// The commands run before node_modules exists, so this file and setup.mjs import only Node's own modules.
+import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+/** @param {string} path from the project's root */
+export const readJson = (path) => JSON.parse(readFileSync(join(root, path), "utf8"));
+
+/**
+ * Every file below the given folders of the project, in a fixed order.
+ * @param {...string} folders
+ * @returns {string[]} paths from the project's root
+ */
+export function filesIn(...folders) {
+  return folders.flatMap((folder) =>
+    readdirSync(join(root, folder), { withFileTypes: true })
+      .sort((a, b) => a.name.localeCompare(b.name))
+      .flatMap((entry) => {
+        if (entry.name === "node_modules") return [];
+        return entry.isDirectory() ? filesIn(`${folder}/${entry.name}`) : [`${folder}/${entry.name}`];
+      }),
+  );
+}

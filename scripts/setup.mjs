@@ -1,0 +1,113 @@
+// Everything a bare machine lacks: packages from the lock, the compiled SQLite, a browser.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { delimiter, dirname, join } from "node:path";
+import { readJson, root } from "./project.mjs";
+
+/** Debian packages, each with a program on the PATH or a file that shows it is there. */
+export const BROWSER = { chromium: "chromium" };
+export const DESKTOP_TOOLS = {
+  "fonts-noto-cjk": "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
+  yad: "yad",
+  xdotool: "xdotool",
+  wmctrl: "wmctrl",
+  ffmpeg: "ffmpeg",
+  "xdg-utils": "xdg-open",
+  "libsecret-tools": "secret-tool",
+};
+export const TEST_DISPLAY = { xvfb: "Xvfb", openbox: "openbox", tint2: "tint2", openssl: "openssl" };
+const COMPILER = { python3: "python3", make: "make", "g++": "g++" };
+
+/** Brings node_modules in line with the lock. */
+export function installPackages() {
+  const lock = createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
+  const mark = join(root, "node_modules/.installed-lock");
+  if (existsSync(mark) && readFileSync(mark, "utf8") === lock) return;
+  console.log("Installing packages…");
+  npm("ci", "--ignore-scripts", "--no-audit", "--no-fund");
+  provideSqlite();
+  // Renamed into place, since work trees may share this file by a hard link.
+  writeFileSync(`${mark}.new`, lock);
+  renameSync(`${mark}.new`, mark);
+}
+
+/**
+ * Installs the missing ones where that needs no question (Debian as root), else names the command that does.
+ * @param {Record<string, string>} packages
+ * @param {{ required: boolean }} options whether the command ends when they stay missing
+ */
+export function installSystemPackages(packages, { required }) {
+  if (process.platform !== "linux") return;
+  const missing = Object.entries(packages).flatMap(([name, proof]) => (isInstalled(proof) ? [] : [name]));
+  if (missing.length === 0) return;
+  if (process.getuid?.() === 0 && isInstalled("apt-get")) {
+    console.log(`Installing ${missing.join(", ")}…`);
+    if (aptGet("update") && aptGet("install", "--yes", "--no-install-recommends", ...missing)) return;
+  }
+  console.error(`${required ? "Korvane needs" : "Korvane works better with"} ${missing.join(", ")}. To install:`);
+  console.error(`  sudo apt-get install ${missing.join(" ")}`);
+  if (required) process.exit(1);
+}
+
+/**
+ * Runs one of the project's scripts, and ends this process when it fails.
+ * @param {string} name
+ */
+export function runScript(name) {
+  exitOnFailure(spawnSync(process.execPath, [join(root, "scripts", name)], { stdio: "inherit" }));
+}
+
+/** Compiling takes longer than all the rest of an install, so the result is kept per machine. */
+function provideSqlite() {
+  const { version } = readJson("package-lock.json").packages["node_modules/better-sqlite3"];
+  const cached = join(
+    process.env.XDG_CACHE_HOME || join(homedir(), ".cache"),
+    "korvane-build",
+    `better-sqlite3-${version}-${process.versions.modules}-${process.platform}-${process.arch}.node`,
+  );
+  const built = join(root, "node_modules/better-sqlite3/build/Release/better_sqlite3.node");
+  if (existsSync(cached)) {
+    mkdirSync(dirname(built), { recursive: true });
+    copyFileSync(cached, built);
+    return;
+  }
+  installSystemPackages(COMPILER, { required: false });
+  console.log("Compiling SQLite, once for this machine (about two minutes)…");
+  npm("rebuild", "better-sqlite3");
+  mkdirSync(dirname(cached), { recursive: true });
+  copyFileSync(built, `${cached}.${process.pid}`);
+  renameSync(`${cached}.${process.pid}`, cached);
+}
+
+/** @param {string} proof */
+function isInstalled(proof) {
+  if (proof.startsWith("/")) return existsSync(proof);
+  return (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, proof)));
+}
+
+/** @param {...string} args */
+function aptGet(...args) {
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  return spawnSync("apt-get", ["-qq", ...args], { env, stdio: ["ignore", "ignore", "inherit"] }).status === 0;
+}
+
+/** @param {...string} args */
+function npm(...args) {
+  const cli = process.env.npm_execpath;
+  /** @type {import("node:child_process").SpawnSyncOptions} */
+  const options = { cwd: root, stdio: ["ignore", "inherit", "inherit"] };
+  exitOnFailure(
+    cli
+      ? spawnSync(process.execPath, [cli, ...args], options)
+      : spawnSync("npm", args, { ...options, shell: process.platform === "win32" }),
+  );
+}
+
+/** @param {{ status: number | null }} result */
+function exitOnFailure({ status }) {
+  if (status !== 0) process.exit(status ?? 1);
+}

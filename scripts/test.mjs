@@ -1,0 +1,76 @@
+// `npm test` runs every stage; `node scripts/test.mjs check|unit|app [filters]` runs one.
+import { spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { availableParallelism, tmpdir } from "node:os";
+import { join } from "node:path";
+import { readJson, root } from "./project.mjs";
+import { BROWSER, DESKTOP_TOOLS, installPackages, installSystemPackages, TEST_DISPLAY } from "./setup.mjs";
+
+/** @typedef {{ passed: number, failed: number }} Count */
+
+const [only, ...filters] = process.argv.slice(2);
+
+/** @type {Record<string, () => Promise<Count[]>>} */
+const stages = {
+  check: () =>
+    Promise.all([
+      check("format and lint", "@biomejs/biome", "check", "--error-on-warnings"),
+      ...["node", "page", "tests"].map((side) => check(`types (${side})`, "typescript", "-p", `tsconfig.${side}.json`)),
+    ]),
+  unit: async () => [await runTests("--project=node", "--project=dom")],
+  app: async () => {
+    installSystemPackages({ ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY }, { required: true });
+    // Each of these tests starts a browser and several processes.
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() / 2)}`)];
+  },
+};
+
+installPackages();
+const counts = [];
+for (const [name, run] of Object.entries(stages)) {
+  if (only === undefined || only === name) counts.push(...(await run()));
+}
+const passed = counts.reduce((sum, count) => sum + count.passed, 0);
+const failed = counts.reduce((sum, count) => sum + count.failed, 0);
+console.log(`${passed} passed, ${failed} failed`);
+process.exit(failed > 0 || passed === 0 ? 1 : 0);
+
+/**
+ * @param {string} title
+ * @param {string} tool
+ * @param {...string} args
+ */
+async function check(title, tool, ...args) {
+  const ok = await runTool(tool, args);
+  console.log(`${ok ? "✓" : "✗"} ${title}`);
+  return { passed: Number(ok), failed: Number(!ok) };
+}
+
+/**
+ * A runner that ran nothing, or failed outside any test, counts as one failure.
+ * @param {...string} args
+ */
+async function runTests(...args) {
+  const folder = mkdtempSync(join(tmpdir(), "korvane-tests-"));
+  const file = join(folder, "report.json");
+  const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${file}`];
+  const ok = await runTool("vitest", ["run", ...args, ...reporters, ...filters]);
+  const report = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
+  rmSync(folder, { recursive: true });
+  const { numPassedTests: passed = 0, numFailedTests: failed = 0 } = report;
+  return { passed, failed: ok && passed > 0 ? failed : Math.max(failed, 1) };
+}
+
+/**
+ * @param {string} tool a package with a command
+ * @param {string[]} args
+ * @returns {Promise<boolean>}
+ */
+function runTool(tool, args) {
+  const [command] = Object.values(readJson(`node_modules/${tool}/package.json`).bin);
+  const child = spawn(process.execPath, [join(root, "node_modules", tool, command), ...args], {
+    cwd: root,
+    stdio: ["ignore", "inherit", "inherit"],
+  });
+  return new Promise((resolve) => child.on("close", (code) => resolve(code === 0)));
+}

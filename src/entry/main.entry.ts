@@ -1,0 +1,1 @@
+throw new Error("The main process is not built yet.");
