@@ -25,10 +25,21 @@ export const nonBlankText = z.string().trim().min(1);
 /** ISO 8601 in UTC, ending in "Z", with or without fractions of a second. */
 export const dateTime = z.iso.datetime();
 
+export const nonNegativeInteger = z.int().min(0);
+export const positiveInteger = z.int().min(1);
+export const nonNegativeNumber = z.number().min(0);
+/** Any values by text keys. */
+export const anyFields = z.record(z.string(), z.unknown());
+
 /** Alternatives told apart by the value of one field. */
 export const taggedBy = z.discriminatedUnion;
 /** Alternatives tried in order; the first that passes gives the value. */
 export const oneOf = z.union;
+
+/** Fails the record that a `superRefine` is looking at; the path starts at that record. */
+export function addIssue(context: z.RefinementCtx, path: CheckIssue["path"], message: string): void {
+  context.addIssue({ code: "custom", path, message });
+}
 
 /** Checks a value. Go on with the result's value, not the given one: it has the defaults, trimming and conversions. */
 export function check<Value>(record: Check<Value>, given: unknown): CheckResult<Value> {
