@@ -1,0 +1,4 @@
+export * from "./cappedJournal.ts";
+export * from "./fileErrors.ts";
+export * from "./readJsonFile.ts";
+export * from "./replaceFile.ts";

@@ -1,0 +1,43 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { retryTransientFileOp } from "./fileErrors.ts";
+
+export interface ReplaceFileOptions {
+  /** Permissions of the new file; 0o600 for one that holds a secret. */
+  mode?: number;
+}
+
+/**
+ * Writes beside the file, flushes, and renames over it: whatever happens, a reader finds the old content or the new.
+ * Missing folders are made. Calls for one path that overlap end in any order, so a caller with several queues them.
+ */
+export async function replaceFile(path: string, content: string | Uint8Array, options: ReplaceFileOptions = {}) {
+  const sibling = temporarySibling(path);
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    await writeFile(sibling, content, { mode: options.mode, flag: "wx", flush: true });
+    await retryTransientFileOp(() => rename(sibling, path));
+  } catch (error) {
+    await rm(sibling, { force: true });
+    throw error;
+  }
+}
+
+/** `replaceFile` for where nothing can be awaited: at load, in a crash handler, at exit. It doesn't retry. */
+export function replaceFileSync(path: string, content: string | Uint8Array, options: ReplaceFileOptions = {}): void {
+  const sibling = temporarySibling(path);
+  mkdirSync(dirname(path), { recursive: true });
+  try {
+    writeFileSync(sibling, content, { mode: options.mode, flag: "wx", flush: true });
+    renameSync(sibling, path);
+  } catch (error) {
+    rmSync(sibling, { force: true });
+    throw error;
+  }
+}
+
+function temporarySibling(path: string): string {
+  return `${path}.${randomUUID()}.tmp`;
+}

@@ -1,0 +1,2 @@
+export * from "./pageSettings.ts";
+export * from "./serviceSettings.ts";

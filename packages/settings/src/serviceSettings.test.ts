@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { resolveServiceSettings, type SettingSources, UNSET_ORIGIN } from "./serviceSettings.ts";
+
+const resolve = (sources: Partial<SettingSources>) =>
+  resolveServiceSettings({ env: {}, stored: {}, isPackaged: false, localServicesDir: "/local", ...sources });
+
+test("the environment holds over the stored file, and that over the local services", () => {
+  const stored = { KORVANE_GATEWAY_ORIGIN: "https://stored.example", KORVANE_RELEASE_ORIGIN: "https://files.example/" };
+  expect(resolve({ env: { KORVANE_GATEWAY_ORIGIN: "https://env.example" }, stored })).toMatchObject({
+    gateway: { url: "https://env.example" },
+    defaultGateway: { url: "https://stored.example" },
+    updateFeed: { url: "https://files.example" },
+    identity: { url: "http://127.0.0.1:18700" },
+  });
+});
+
+test.each<Partial<SettingSources>>([
+  { isPackaged: true },
+  { env: { KORVANE_LOCAL_SERVICES: "off" } },
+  { env: { API_BASE_URL: "https://id.example" } },
+  { stored: { KORVANE_BUSINESS_ORIGIN: "https://api.example" } },
+])("nothing local applies with %j", (sources) => {
+  expect(resolve(sources)).toMatchObject({
+    local: false,
+    gateway: { url: UNSET_ORIGIN, configured: false },
+    errorReportDsn: "",
+    devLoginSession: "",
+  });
+});
+
+test.each([
+  ["http://console.localhost:1", true],
+  ["http://127.0.0.1.example.com", false],
+  ["http://api.example", false],
+  ["api.example", false],
+])("%s is accepted: %s", (address, configured) => {
+  expect(resolve({ env: { KORVANE_BUSINESS_ORIGIN: address } })).toMatchObject({
+    business: { configured },
+    refused: configured ? [] : ["KORVANE_BUSINESS_ORIGIN"],
+  });
+});
