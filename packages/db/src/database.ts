@@ -9,10 +9,19 @@ export function createDatabase(path: string): Database {
   try {
     database.pragma("journal_mode = WAL");
     database.pragma("foreign_keys = ON");
+    // A file may come from a backup: its views and triggers get no functions with side effects.
+    database.pragma("trusted_schema = OFF");
   } catch (error) {
     database.close();
     throw error;
   }
+  return database;
+}
+
+/** For a file that isn't ours to change, such as the earlier product's. A missing one is an error. */
+export function openDatabaseReadOnly(path: string): Database {
+  const database = new Sqlite(path, { readonly: true, fileMustExist: true });
+  database.pragma("trusted_schema = OFF");
   return database;
 }
 

@@ -1,0 +1,27 @@
+import Sqlite from "better-sqlite3";
+
+/** Pages recognise this failure by the words "SQLite integrity" in its message. */
+export class DatabaseIntegrityError extends Error {
+  override readonly name = "DatabaseIntegrityError";
+  readonly code = "DATABASE_INTEGRITY_FAILED";
+
+  constructor(finding: string, options?: ErrorOptions) {
+    super(`SQLite integrity check failed: ${finding}`, options);
+  }
+}
+
+/** Returns only for a sound database. A missing file fails, and is not created. */
+export function assertDatabaseIntegrity(path: string): void {
+  // Not read-only: such a connection would leave the write-ahead log's files beside the one it checked.
+  const database = new Sqlite(path, { fileMustExist: true });
+  try {
+    const finding = database.pragma("integrity_check(1)", { simple: true });
+    if (finding !== "ok") throw new DatabaseIntegrityError(String(finding));
+  } catch (cause) {
+    // Damage to the header or the schema stops the check before it can name a finding.
+    const isDamage = cause instanceof Sqlite.SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(cause.code);
+    throw isDamage ? new DatabaseIntegrityError(cause.message, { cause }) : cause;
+  } finally {
+    database.close();
+  }
+}

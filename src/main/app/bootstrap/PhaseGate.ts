@@ -1,0 +1,33 @@
+/** Opens or fails once; whoever waits, before or after, gets that outcome. */
+export class PhaseGate<Value> {
+  private settled = false;
+  private resolve: (value: Value) => void = () => {};
+  private reject: (failure: unknown) => void = () => {};
+  private readonly outcome = new Promise<Value>((resolve, reject) => {
+    this.resolve = resolve;
+    this.reject = reject;
+  });
+
+  constructor() {
+    // A failed start-up is reported once, by the orchestrator; a gate that nobody waits for has nothing to add.
+    this.outcome.catch(() => {});
+  }
+
+  open(value: Value): void {
+    this.settled = true;
+    this.resolve(value);
+  }
+
+  fail(failure: unknown): void {
+    this.settled = true;
+    this.reject(failure);
+  }
+
+  wait(): Promise<Value> {
+    return this.outcome;
+  }
+
+  isSettled(): boolean {
+    return this.settled;
+  }
+}

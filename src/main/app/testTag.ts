@@ -1,0 +1,28 @@
+import { rmSync } from "node:fs";
+import { readJsonFile, replaceFileSync } from "@korvane/files";
+import { check, nonEmptyText, openRecord } from "@korvane/protocol";
+import type { Logger } from "#shared/logging/Logger.ts";
+
+const StoredTestTag = openRecord({ tag: nonEmptyText });
+
+/** The tag chosen in the developer panel, which the agent gets at its next start. */
+export function readTestTag(path: string): string | null {
+  const stored = check(StoredTestTag, readJsonFile(path));
+  return stored.ok ? stored.value.tag : null;
+}
+
+export function writeTestTag(path: string, tag: string, log: Logger): void {
+  try {
+    replaceFileSync(path, JSON.stringify({ tag }));
+  } catch (error) {
+    log.warn("[test-tag] failed to persist tag:", error);
+  }
+}
+
+export function clearTestTag(path: string): void {
+  try {
+    rmSync(path);
+  } catch {
+    // Most often there was none; one that stays is only a developer's label.
+  }
+}
