@@ -1,12 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { retryTransientFileOp } from "./fileErrors.ts";
 
 export interface ReplaceFileOptions {
   /** Permissions of the new file; 0o600 for one that holds a secret. */
   mode?: number;
+  /** The name of the file written first, where something else watches the folder and knows that name. */
+  temporaryName?: string;
 }
 
 /**
@@ -14,7 +16,7 @@ export interface ReplaceFileOptions {
  * Missing folders are made. Calls for one path that overlap end in any order, so a caller with several queues them.
  */
 export async function replaceFile(path: string, content: string | Uint8Array, options: ReplaceFileOptions = {}) {
-  const sibling = temporarySibling(path);
+  const sibling = temporarySibling(path, options);
   await mkdir(dirname(path), { recursive: true });
   try {
     await writeFile(sibling, content, { mode: options.mode, flag: "wx", flush: true });
@@ -27,7 +29,7 @@ export async function replaceFile(path: string, content: string | Uint8Array, op
 
 /** `replaceFile` for where nothing can be awaited: at load, in a crash handler, at exit. It doesn't retry. */
 export function replaceFileSync(path: string, content: string | Uint8Array, options: ReplaceFileOptions = {}): void {
-  const sibling = temporarySibling(path);
+  const sibling = temporarySibling(path, options);
   mkdirSync(dirname(path), { recursive: true });
   try {
     writeFileSync(sibling, content, { mode: options.mode, flag: "wx", flush: true });
@@ -38,6 +40,6 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
   }
 }
 
-function temporarySibling(path: string): string {
-  return `${path}.${randomUUID()}.tmp`;
+function temporarySibling(path: string, { temporaryName }: ReplaceFileOptions): string {
+  return temporaryName ? join(dirname(path), temporaryName) : `${path}.${randomUUID()}.tmp`;
 }

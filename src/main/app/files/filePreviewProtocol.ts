@@ -1,0 +1,49 @@
+import { isUtf8 } from "node:buffer";
+import type { Images, Previews } from "@korvane/shell";
+import { filePathOfUrl } from "./filePathOfUrl.ts";
+
+const THUMBNAIL_PIXELS = 664;
+
+/** Answers "file-preview://local…" from the disk. The shell decides who may ask and who may read the answer. */
+export function registerFilePreviewProtocol({ previews, images }: { previews: Previews; images: Images }): void {
+  previews.handle(async (request) => {
+    const url = new URL(request.url);
+    const path = (url.pathname.length > 1 ? filePathOfUrl(url) : url.searchParams.get("path")) ?? "";
+    if (!path) return new Response("Missing path", { status: 400 });
+    if (url.searchParams.get("thumbnail") === "video") return videoThumbnail(images, path);
+
+    const response = await previews.fetchFile(path, request);
+    return isWholeHtmlPage(path, request, response) ? withLoadableImages(response, previews) : response;
+  });
+}
+
+async function videoThumbnail(images: Images, path: string): Promise<Response> {
+  const image = await images.thumbnail(path, THUMBNAIL_PIXELS, THUMBNAIL_PIXELS).catch(() => null);
+  if (!image || image.isEmpty()) return new Response(null, { status: 422 });
+  return new Response(new Uint8Array(image.toPng()), { headers: { "Content-Type": "image/png" } });
+}
+
+function isWholeHtmlPage(path: string, request: Request, response: Response): boolean {
+  return (
+    request.method === "GET" &&
+    !request.headers.has("range") &&
+    response.status === 200 &&
+    /\.html?$/i.test(path) &&
+    /^text\/html/i.test(response.headers.get("content-type") ?? "")
+  );
+}
+
+async function withLoadableImages(response: Response, previews: Previews): Promise<Response> {
+  const bytes = Buffer.from(await response.arrayBuffer());
+  const init = { status: response.status, statusText: response.statusText, headers: new Headers(response.headers) };
+  if (!isUtf8(bytes)) return new Response(bytes, init);
+
+  // The HTML parser is large, and most runs never preview a page.
+  const { rewriteHtmlImageSources } = await import("./rewriteHtmlImageSources.ts");
+  const html = bytes.toString("utf8");
+  const rewritten = rewriteHtmlImageSources(html, (address) => previews.loadable(address));
+  if (rewritten === html) return new Response(bytes, init);
+  init.headers.delete("content-length");
+  init.headers.delete("etag");
+  return new Response(rewritten, init);
+}

@@ -1,0 +1,5 @@
+export interface ProjectFileMatch {
+  fileName: string;
+  filePath: string;
+  mimeType: string | null;
+}

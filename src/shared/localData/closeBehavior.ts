@@ -1,0 +1,5 @@
+import * as z from "zod";
+
+/** What closing the main window does. */
+export const CloseBehavior = z.enum(["ask", "hide", "quit"]);
+export type CloseBehavior = z.infer<typeof CloseBehavior>;
