@@ -25,6 +25,11 @@ export const nonBlankText = z.string().trim().min(1);
 /** ISO 8601 in UTC, ending in "Z", with or without fractions of a second. */
 export const dateTime = z.iso.datetime();
 
+/** Any text, null, or absent. */
+export const maybeText = z.string().nullish();
+/** Any text or null; the key must be there. */
+export const textOrNull = z.string().nullable();
+
 export const nonNegativeInteger = z.int().min(0);
 export const positiveInteger = z.int().min(1);
 export const nonNegativeNumber = z.number().min(0);
@@ -36,20 +41,54 @@ export const taggedBy = z.discriminatedUnion;
 /** Alternatives tried in order; the first that passes gives the value. */
 export const oneOf = z.union;
 
-/** Fails the record that a `superRefine` is looking at; the path starts at that record. */
-export function addIssue(context: z.RefinementCtx, path: CheckIssue["path"], message: string): void {
-  context.addIssue({ code: "custom", path, message });
+/** Fails the record that a rule is looking at; the path starts at that record. */
+export type ReportIssue = (path: CheckIssue["path"], message: string) => void;
+
+/** Adds rules that span fields. They run only once every field has passed its own check. */
+export function withRules<Checked extends z.ZodType>(
+  record: Checked,
+  ...rules: ((value: z.output<Checked>, report: ReportIssue) => void)[]
+): Checked {
+  return record.check(({ value, issues }) => {
+    if (issues.length > 0) return;
+    const report: ReportIssue = (path, message) => issues.push({ code: "custom", input: value, path, message });
+    for (const rule of rules) rule(value, report);
+  });
+}
+
+/** The rule of a patch: some field besides `id` is given. Null counts as given. */
+export function needsOneField(message: string) {
+  return (patch: object, report: ReportIssue) => {
+    if (Object.entries(patch).every(([key, value]) => key === "id" || value === undefined)) report([], message);
+  };
+}
+
+/** The indexes of the items whose key an earlier item already had. */
+export function repeatedIndexes<Item>(items: readonly Item[], keyOf: (item: Item) => string): number[] {
+  const seen = new Set<string>();
+  return items.flatMap((item, index) => {
+    const key = keyOf(item);
+    if (seen.has(key)) return index;
+    seen.add(key);
+    return [];
+  });
 }
 
 /** Checks a value. Go on with the result's value, not the given one: it has the defaults, trimming and conversions. */
 export function check<Value>(record: Check<Value>, given: unknown): CheckResult<Value> {
   const result = record.safeParse(given);
   if (result.success) return { ok: true, value: result.data };
-  const issues = result.error.issues.map(({ path, message }) => ({
-    path: path.map((key) => (typeof key === "number" ? key : String(key))),
-    message,
-  }));
-  return { ok: false, issues };
+  return { ok: false, issues: result.error.issues.flatMap((issue) => flattenIssue(issue, [])) };
+}
+
+/** "Invalid input" helps nobody: a failed choice is told by the issues of the alternative that came closest. */
+function flattenIssue(issue: z.core.$ZodIssue, parent: CheckIssue["path"]): CheckIssue[] {
+  const path = [...parent, ...issue.path.map((key) => (typeof key === "number" ? key : String(key)))];
+  if (issue.code === "invalid_key") return issue.issues.flatMap((inner) => flattenIssue(inner, path));
+  if (issue.code !== "invalid_union" || issue.errors.length === 0) return [{ path, message: issue.message }];
+  return issue.errors
+    .map((alternative) => alternative.flatMap((inner) => flattenIssue(inner, path)))
+    .reduce((closest, issues) => (issues.length < closest.length ? issues : closest));
 }
 
 /** The checked value, or a `CheckError`. */
@@ -66,4 +105,9 @@ export class CheckError extends Error {
   constructor(readonly issues: CheckIssue[]) {
     super(issues.map(({ path, message }) => (path.length > 0 ? `${path.join(".")}: ${message}` : message)).join("; "));
   }
+}
+
+/** True for what JSON calls an object: not null and not a list. */
+export function isPlainObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,0 +1,6 @@
+import * as z from "zod";
+import { strictRecord } from "../checkKit.ts";
+
+/** A message on a window's agent port: one strict record, told apart by `type`, without an envelope. */
+export const portMessage = <Type extends string, Fields extends z.ZodRawShape>(type: Type, fields: Fields) =>
+  strictRecord({ type: z.literal(type), ...fields });
