@@ -1,6 +1,8 @@
 import type { Sender } from "./channels.ts";
 
+/** How a test plays the user and the system. */
 export interface Control {
+  /** Changes the named facts. An empty `openError` or `loadError` makes opening or loading work again. */
   set(state: {
     online?: boolean;
     locale?: string;
@@ -22,31 +24,43 @@ export interface Control {
       | "before-quit-for-update",
     ...args: unknown[]
   ): Promise<void>;
-  /** Queued for the next such dialog. */
+  /**
+   * Queues the reply for the next such dialog: a button's index or `{ button, checked }` for "message", paths for
+   * "open", a path or null for "save". A dialog without a reply rejects.
+   */
   answer(dialog: "message" | "open" | "save", reply: unknown): Promise<void>;
+  /**
+   * What the user would have seen, oldest first. `data` is `{ dialog, ...options }` for a dialog, the options for a
+   * notification, `{ url }`, `{ path }` or `{ shownInFolder }` for "opened", `{ call, ...arguments }` for what the
+   * dock or taskbar was told ("badge"), and `{ args }` or the updater's `{ call }` for "relaunch".
+   */
   recorded(): Promise<{ kind: "dialog" | "notification" | "opened" | "badge" | "relaunch"; data: any }[]>;
+  /** The labels of the menu, with "separator" for a line; null when there is no tray icon. */
   tray(): Promise<{ toolTip: string; menu: string[] } | null>;
+  /** Clicks the menu item with the label, or without one the icon itself. */
   clickTray(label?: string): Promise<void>;
+  /** `index` counts the notifications shown so far, from 0. */
   notification(index: number, event: "click" | "close" | "failed"): Promise<void>;
   exitHelper(serviceName: string, code: number): Promise<void>;
-  /** The next message on it vanishes, with its port. */
+  /** Makes the next message on the channel vanish, with its port. */
   loseNext(channel: string): Promise<void>;
+  /** The page of the open window with that index, by default the first. */
   page(index?: number): TestPage;
 }
 
 export interface TestPage {
-  /** Call('desktopAPI.dialog.pickFile'). */
+  /** Calls a function that the bridge exposes, such as "desktopAPI.dialog.pickFile". */
   call(member: string, ...args: unknown[]): Promise<any>;
-  /** Subscribes on first use, then all payloads so far. */
+  /** Subscribes through the exposed function on first use, and gives all payloads so far. */
   heard(member: string): Promise<any[]>;
-  /** Close as the user does. */
+  /** Closes the window as the user does. */
   close(): Promise<void>;
   crash(): Promise<void>;
   hang(ms: number): Promise<void>;
   reload(): Promise<void>;
-  /** Past the bridge, in-memory only. */
+  /** Makes a request past the bridge. Only the in-memory shell can. */
   raw(channel: string, args: unknown[], from?: Partial<Sender>): Promise<any>;
-  /** From here on real windows only. */
+  /** This member and those below need a real window. */
   evaluate<T>(fn: (...args: any[]) => T, ...args: unknown[]): Promise<T>;
   waitFor(selector: string): Promise<void>;
   click(selector: string): Promise<void>;

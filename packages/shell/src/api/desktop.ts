@@ -1,37 +1,39 @@
 import type { Events } from "./events.ts";
 import type { Rect } from "./windows.ts";
 
+export type NotificationEvents = { click: []; close: []; failed: [error: string] };
+
 export interface Notifications {
   isSupported(): boolean;
-  show(o: {
-    title: string;
-    body: string;
-    silent?: boolean;
-  }): Events<{ click: []; close: []; failed: [error: string] }> & { close(): void };
+  show(options: { title: string; body: string; silent?: boolean }): Events<NotificationEvents> & { close(): void };
 }
 
 export interface Desktop {
-  /** Http and https; rejects on failure. */
+  /** Opens an http or https address in the user's browser; rejects on failure. */
   openExternal(url: string): Promise<void>;
-  /** "" or an error text, never rejects. */
+  /** Opens a file or folder in its program. Gives "" or an error text, and never rejects. */
   openPath(path: string): Promise<string>;
   showItemInFolder(path: string): void;
-  /** False = not a readable picture. */
+  /** Puts a picture on the clipboard; false when the file is not a readable picture. */
   copyImage(path: string): Promise<boolean>;
 }
-/** Null = unknown. */
+
+/** Each answer is null when the platform does not tell. */
 export interface Screen {
   cursor(): { x: number; y: number } | null;
-  displayAt(p: { x: number; y: number }): { bounds: Rect; workArea: Rect } | null;
+  displayAt(point: { x: number; y: number }): { bounds: Rect; workArea: Rect } | null;
 }
 
-export interface Power extends Events<{ suspend: []; resume: [] }> {
-  /** Keeps the display awake. */
+export type PowerEvents = { suspend: []; resume: [] };
+
+export interface Power extends Events<PowerEvents> {
+  /** Keeps the display awake until `stopBlocker` gets the returned id; throws when it can't. */
   startBlocker(): number;
   isBlocking(id: number): boolean;
   stopBlocker(id: number): void;
 }
 
+/** Encrypts with a key from the user's keyring. Without a keyring, `encrypt` and `decrypt` reject. */
 export interface SecureStorage {
   isAvailable(): Promise<boolean>;
   encrypt(text: string): Promise<Uint8Array>;
@@ -39,10 +41,10 @@ export interface SecureStorage {
 }
 
 export interface Previews {
-  /** Sees "file-preview://local…" addresses. */
+  /** Sets who answers the pages' requests for "file-preview://local…" addresses. */
   handle(handler: (request: Request) => Promise<Response>): void;
-  /** 200, 206, 403, 404, 416; type by extension. */
+  /** Answers with a file: status 200, 206, 403, 404 or 416, and a content type by its extension. */
   fetchFile(path: string, request: Request): Promise<Response>;
-  /** The same address as a page can load it. */
+  /** Turns a preview address into one that a page can load; any other address stays as it is. */
   loadable(address: string): string;
 }

@@ -1,8 +1,10 @@
 import type { Events } from "./events.ts";
 import type { Port } from "./port.ts";
 
+export type ParentEvents = { message: [{ data: any; port?: Port }] };
+
 /** A helper process's line to the main process. */
-export interface ParentPort extends Events<{ message: [{ data: any; port?: Port }] }> {
+export interface ParentPort extends Events<ParentEvents> {
   start(): void;
   postMessage(data: unknown): void;
 }

@@ -8,6 +8,13 @@ export interface WindowsOnly {
   setOverlayIcon(window: AppWindow, image: ShellImage | null, description: string): void;
 }
 
+export type UpdaterEvents = {
+  "update-downloaded": [];
+  "update-not-available": [];
+  error: [Error];
+  "before-quit-for-update": [];
+};
+
 export interface MacOnly {
   showDock(): void;
   hideDock(): void;
@@ -15,10 +22,5 @@ export interface MacOnly {
   setBadge(count: number): void;
   setTrayTitle(tray: Tray, text: string): void;
   showWindowButtons(window: AppWindow, on: boolean): void;
-  updater: Events<{
-    "update-downloaded": [];
-    "update-not-available": [];
-    error: [Error];
-    "before-quit-for-update": [];
-  }> & { checkForUpdates(): void; quitAndInstall(): void };
+  updater: Events<UpdaterEvents> & { checkForUpdates(): void; quitAndInstall(): void };
 }

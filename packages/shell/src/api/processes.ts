@@ -3,6 +3,7 @@ import type { Events } from "./events.ts";
 import type { Port } from "./port.ts";
 
 export interface Processes {
+  /** Starts a script with exactly the given environment. */
   fork(
     entry: string,
     options: { serviceName: string; env: Record<string, string>; output: "pipe" | "inherit" },
@@ -10,11 +11,14 @@ export interface Processes {
   createChannel(): [Port, Port];
 }
 
-export interface HelperProcess extends Events<{ message: [data: any]; exit: [code: number] }> {
+export type HelperEvents = { message: [data: any]; exit: [code: number] };
+
+/** A helper that was killed exits with 128 plus the signal's number, never with 0 or 1. */
+export interface HelperProcess extends Events<HelperEvents> {
   pid: number | undefined;
   stdout: Readable | null;
   stderr: Readable | null;
-  /** Harmless on a dead process. */
+  /** Harmless on a dead process, as is `kill`. */
   postMessage(data: unknown, port?: Port): void;
   kill(): void;
 }

@@ -10,17 +10,17 @@ import type { Trays } from "./trays.ts";
 import type { Windows } from "./windows.ts";
 
 export interface ShellConfig {
-  /** Application folder; its package.json gives the version. */
+  /** The application folder; its package.json gives the version. */
   appPath: string;
   /** Settles the first user-data folder, <appData>/<appName>. */
   appName: string;
-  /** Built pages, served as the page origin. */
+  /** The folder of the built pages, which is served as the page origin. */
   pagesDir: string;
-  /** Policy of the pages; "preview:" stands for the preview origin. */
+  /** The content policy of the pages; "preview:" stands for the preview origin. */
   contentPolicy: string;
-  /** Service addresses for the pages, as <script type="application/json" id="settings">. */
+  /** Service addresses, which each page finds in <script type="application/json" id="settings">. */
   pageData: object;
-  /** Cloud origins whose answers the pages may read. */
+  /** The cloud origins whose answers the pages may read. */
   apiOrigins: string[];
 }
 
@@ -40,7 +40,8 @@ export interface Shell {
   power: Power;
   secureStorage: SecureStorage;
   previews: Previews;
-  /** Null = this platform has no such thing. */
+  /** Null on any platform but Windows. */
   windowsOnly: WindowsOnly | null;
+  /** Null on any platform but macOS. */
   macOnly: MacOnly | null;
 }

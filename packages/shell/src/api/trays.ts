@@ -2,21 +2,23 @@ import type { Events } from "./events.ts";
 import type { ShellImage } from "./images.ts";
 import type { Rect } from "./windows.ts";
 
-/** Null = no tray. */
 export interface Trays {
+  /** Gives null when the desktop has no tray. */
   create(image: ShellImage): Promise<Tray | null>;
 }
 
-/** Windows. */
-export interface Tray extends Events<{ click: []; "right-click": []; "mouse-enter": []; "mouse-leave": [] }> {
+export type TrayEvents = { click: []; "right-click": []; "mouse-enter": []; "mouse-leave": [] };
+
+/** An icon in the tray. Its events fire only on Windows. */
+export interface Tray extends Events<TrayEvents> {
   setImage(image: ShellImage): void;
   setToolTip(text: string): void;
   bounds(): Rect;
   isDestroyed(): boolean;
   destroy(): void;
-  /** The icon opens it by itself (not on Windows). */
+  /** Sets the menu that the icon opens by itself (not on Windows). */
   setMenu(items: MenuItem[]): void;
-  /** At the mouse (Windows). */
+  /** Opens a menu at the mouse (Windows only). */
   popUpMenu(items: MenuItem[]): void;
 }
 

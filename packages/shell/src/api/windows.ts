@@ -8,10 +8,10 @@ export interface Windows {
 }
 
 export interface WindowOptions {
-  /** File in pagesDir. */
+  /** A file in `pagesDir`. */
   page: string;
   query?: Record<string, string>;
-  /** Built bridge script. */
+  /** The path of the built bridge script. */
   bridge: string;
   width: number;
   height: number;
@@ -19,35 +19,36 @@ export interface WindowOptions {
   minHeight?: number;
   title?: string;
   show?: boolean;
-  /** System buttons over the page. */
+  /** Draws the system's window buttons over the page, where the platform can. */
   overlay?: { color: string; symbolColor: string; height: number };
-  /** Frameless, transparent, on top, not in the taskbar. */
+  /** Makes the window frameless, transparent, on top and absent from the taskbar, where the platform can. */
   panel?: boolean;
 }
 
+export type WindowEvents = {
+  "ready-to-show": [];
+  close: [Preventable];
+  closed: [];
+  "session-end": [];
+  show: [];
+  hide: [];
+  minimize: [];
+  restore: [];
+  "enter-full-screen": [];
+  "leave-full-screen": [];
+  "navigation-started": [{ inPage: boolean }];
+  "stopped-loading": [];
+  "finished-loading": [];
+  "failed-loading": [error: string];
+  unresponsive: [];
+  responsive: [];
+  console: [
+    { level: "error" | "warn" | "info" | "debug"; text: string; stack?: string; source: "renderer" | "bridge" },
+  ];
+};
+
 /** A window and its one page. */
-export interface AppWindow
-  extends Events<{
-    "ready-to-show": [];
-    close: [Preventable];
-    closed: [];
-    "session-end": [];
-    show: [];
-    hide: [];
-    minimize: [];
-    restore: [];
-    "enter-full-screen": [];
-    "leave-full-screen": [];
-    "navigation-started": [{ inPage: boolean }];
-    "stopped-loading": [];
-    "finished-loading": [];
-    "failed-loading": [error: string];
-    unresponsive: [];
-    responsive: [];
-    console: [
-      { level: "error" | "warn" | "info" | "debug"; text: string; stack?: string; source: "renderer" | "bridge" },
-    ];
-  }> {
+export interface AppWindow extends Events<WindowEvents> {
   id: number;
   url(): string;
   processId(): number | undefined;
@@ -70,11 +71,12 @@ export interface AppWindow
   setAlwaysOnTop(on: boolean): void;
   bounds(): Rect;
   setBounds(bounds: Rect): void;
-  /** Close asks the listeners, destroy doesn't. */
+  /** Asks the `close` listeners first. */
   close(): void;
+  /** Closes without asking. */
   destroy(): void;
   openDevTools(): void;
-  /** In order; throws when destroyed. */
+  /** Messages arrive in order. Throws when the window is destroyed. */
   send(channel: string, payload?: unknown): void;
   sendPort(channel: string, payload: unknown, port: Port): void;
 }

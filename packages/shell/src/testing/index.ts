@@ -1,0 +1,3 @@
+export type { Control, TestPage } from "../api/control.ts";
+export { createTestShell, type TestShell, type TestShellOptions } from "./createTestShell.ts";
+export { TestShellExit } from "./memory/MemoryApp.ts";
