@@ -27,7 +27,7 @@ export function bindTranslate<Namespace extends TranslationNamespace>(
   language?: UiLanguage,
 ): Translate<Namespace> {
   return (key: string, values = {}) => {
-    const count = typeof values.count === "number" ? values.count : undefined;
+    const count = values.count === undefined ? undefined : Number(values.count);
     // The runtime only picks the text. It would read values named `context` or `ns` as options, and fill
     // placeholders that stand inside a value, such as a skill's Markdown on its way to the agent.
     const text = i18n.t(key, { ns: namespace, lng: language, count, skipInterpolation: true });

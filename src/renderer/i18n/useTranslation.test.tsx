@@ -47,6 +47,7 @@ test.each([
   ["en", "biReference.moduleCount", 0, "0 modules"],
   ["en", "biReference.moduleCount", 1, "1 module"],
   ["en", "biReference.moduleCount", 2, "2 modules"],
+  ["en", "biReference.moduleCount", "99+", "99+ modules"],
   ["en", "tool.artifacts", 2, "2 artifacts"],
   ["en", "approval.viewFull", undefined, "View in tab"],
   ["zh-CN", "actions.objectCount", 1, "1 个对象"],

@@ -9,7 +9,7 @@ export type TextCatalog = Readonly<Record<UiLanguage, TranslationDictionary>>;
 /** The keys of a catalog; a plural pair is asked for by its base key. */
 export type TextKey<Catalog extends TextCatalog> = PathsOf<Catalog["en"]>;
 
-/** What fills the `{{name}}` placeholders. A numeric `count` also selects the plural form. */
+/** What fills the `{{name}}` placeholders. `count` also selects the plural form; it may be a text such as "99+". */
 export type TextValues = Readonly<Record<string, string | number>>;
 
 export type TextLookup<Key extends string> = (key: Key, values?: TextValues) => string;
@@ -40,7 +40,7 @@ export function fillPlaceholders(text: string, values: TextValues): string {
 
 function pluralSuffix(language: UiLanguage, count: TextValues[string] | undefined): string {
   if (count === undefined) return "";
-  return language === "en" && count === 1 ? "_one" : "_other";
+  return language === "en" && Number(count) === 1 ? "_one" : "_other";
 }
 
 function findText(dictionary: TranslationDictionary, key: string, suffix: string): string | undefined {
