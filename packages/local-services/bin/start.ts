@@ -1,1 +1,39 @@
-throw new Error("The local services are not built yet.");
+// npm run services -- [--dir FOLDER] [--port N] [--seed empty] [--allow-origin ORIGIN]… [--until-unused]
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { parseArgs } from "node:util";
+import { LOCAL_SERVICES_PORT } from "@korvane/settings";
+import { startLocalServices } from "../src/startLocalServices.ts";
+import { whenUnused } from "../src/whenUnused.ts";
+
+// This file runs as dist/local-services/start.js.
+const workspace = fileURLToPath(new URL("../..", import.meta.url));
+
+const { values } = parseArgs({
+  options: {
+    dir: { type: "string", default: join(workspace, ".local-services") },
+    port: { type: "string", default: String(LOCAL_SERVICES_PORT) },
+    seed: { type: "string" },
+    "allow-origin": { type: "string", multiple: true },
+    "until-unused": { type: "boolean" },
+  },
+});
+
+const services = await startLocalServices({
+  dir: resolve(values.dir),
+  port: Number(values.port),
+  seed: values.seed === "empty" ? "empty" : "default",
+  allowedOrigins: values["allow-origin"],
+  fontFile: join(workspace, "src/renderer/ui-kit/styles/fonts/hanken-grotesk-latin-wght-normal.woff2"),
+}).catch((error: NodeJS.ErrnoException) => {
+  const isTaken = error.code === "EADDRINUSE";
+  console.error(isTaken ? `Port ${values.port} is taken: do the local services run already?` : error.message);
+  process.exit(1);
+});
+
+console.log(`Local services: ${services.url}, state in ${services.dir}`);
+console.log(`Links into the application: ${services.consoleUrl}/links`);
+
+const end = () => services.close().then(() => process.exit(0));
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, end);
+if (values["until-unused"]) await whenUnused(services.dir).then(end);

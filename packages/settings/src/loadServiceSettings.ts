@@ -2,12 +2,11 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   resolveServiceSettings,
+  SERVICE_SETTINGS_FILE,
   type ServiceSettings,
   type SettingSources,
   type Variables,
 } from "./serviceSettings.ts";
-
-export const SERVICE_SETTINGS_FILE = "service-settings.json";
 
 /** The settings of this launch. A broken file is named in `refused` and counts as empty. */
 export function loadServiceSettings(

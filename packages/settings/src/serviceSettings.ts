@@ -45,6 +45,7 @@ export interface SettingSources {
   localServicesDir: string;
 }
 
+export const SERVICE_SETTINGS_FILE = "service-settings.json";
 export const UNSET_ORIGIN = "https://unset.invalid";
 export const LOCAL_SERVICES_PORT = 18700;
 

@@ -1,0 +1,101 @@
+import { randomBytes } from "node:crypto";
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { readJsonFile, replaceFileSync } from "@korvane/files";
+import { buildSeed, type SeedName } from "./seed.ts";
+import type { State } from "./state.ts";
+
+export type HostRole = "api" | "console" | "shell" | "storage";
+
+export const HOST_NAMES: Record<HostRole, string> = {
+  api: "127.0.0.1",
+  console: "console.localhost",
+  shell: "shell.localhost",
+  storage: "storage.localhost",
+};
+
+/** The state on disk, with the clock and the counters that every service shares. */
+export class World {
+  state: State;
+  readonly objectsDir: string;
+  private saved = "";
+
+  /** Goes on with the stored state, else starts from the seed. */
+  constructor(
+    readonly dir: string,
+    start: { port: number; seed: SeedName; frozenAt: number | null },
+  ) {
+    mkdirSync(dir, { recursive: true, mode: 0o700 });
+    this.objectsDir = join(dir, "objects");
+    const { port, seed, frozenAt } = start;
+    this.state = {
+      // Under the stored state, so that records which a later version adds are there too.
+      ...buildSeed(seed, frozenAt ?? Date.now(), originOf("console", port)),
+      keys: { control: randomSecret(), signing: randomSecret() },
+      clock: { frozenAt, offsetMs: 0 },
+      ...readStoredState(dir),
+      port,
+    };
+    this.save();
+  }
+
+  now(): number {
+    return (this.state.clock.frozenAt ?? Date.now()) + this.state.clock.offsetMs;
+  }
+
+  isoNow(): string {
+    return new Date(this.now()).toISOString();
+  }
+
+  origin(role: HostRole): string {
+    return originOf(role, this.state.port);
+  }
+
+  nextId(prefix: string): string {
+    const count = (this.state.counters[prefix] ?? 0) + 1;
+    this.state.counters[prefix] = count;
+    return `${prefix}${count}`;
+  }
+
+  /** For an id that is all its holder needs: readable in front, not guessable behind. */
+  nextSecret(prefix: string): string {
+    return `${this.nextId(`${prefix}-`)}-${randomSecret()}`;
+  }
+
+  reset(seed: SeedName): void {
+    rmSync(this.objectsDir, { recursive: true, force: true });
+    this.state = { ...this.state, ...buildSeed(seed, this.now(), this.origin("console")) };
+  }
+
+  /** Writes only when something has changed. */
+  save(): void {
+    const text = JSON.stringify(this.state, null, 2);
+    if (text === this.saved) return;
+    replaceFileSync(join(this.dir, "state.json"), text, { mode: 0o600 });
+    this.saved = text;
+  }
+}
+
+export function readStoredState(dir: string): Partial<State> {
+  return readJsonFile(join(dir, "state.json")) ?? {};
+}
+
+/** A record by a key that came from outside: "constructor" finds nothing. */
+export function lookUp<Value>(records: Record<string, Value>, key: string): Value | undefined {
+  return Object.hasOwn(records, key) ? records[key] : undefined;
+}
+
+/** A record that works once: gone afterwards, and not found once it has expired. */
+export function useUp<Value extends { expiresAt: number }>(records: Record<string, Value>, key: string, now: number) {
+  const record = lookUp(records, key);
+  delete records[key];
+  return record && record.expiresAt > now ? record : undefined;
+}
+
+function originOf(role: HostRole, port: number): string {
+  return `http://${HOST_NAMES[role]}:${port}`;
+}
+
+function randomSecret(): string {
+  return randomBytes(16).toString("hex");
+}

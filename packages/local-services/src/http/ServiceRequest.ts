@@ -1,0 +1,73 @@
+import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
+import { buffer } from "node:stream/consumers";
+import { gunzipSync } from "node:zlib";
+import { type Check, CheckError, check } from "@korvane/protocol";
+import { Refusal } from "./answers.ts";
+
+/** A request that has arrived whole. Whatever is asked of it and missing is refused with 400. */
+export class ServiceRequest {
+  readonly method: string;
+  readonly url: URL;
+  readonly headers: IncomingHttpHeaders;
+  /** Unzipped and parsed, as far as that is possible. */
+  readonly body: unknown;
+
+  static async read(incoming: IncomingMessage): Promise<ServiceRequest> {
+    return new ServiceRequest(incoming, await buffer(incoming));
+  }
+
+  private constructor(
+    incoming: IncomingMessage,
+    readonly bytes: Buffer,
+  ) {
+    this.method = incoming.method ?? "GET";
+    this.url = new URL(`http://${incoming.headers.host}${incoming.url}`);
+    this.headers = incoming.headers;
+    this.body = parseBody(bytes, incoming.headers);
+  }
+
+  header(name: string): string | undefined {
+    return this.headers[name.toLowerCase()]?.toString();
+  }
+
+  requireHeader(name: string, expected?: string): string {
+    const value = this.header(name);
+    if (value && value === (expected ?? value)) return value;
+    throw new Refusal(400, "BAD_REQUEST", `The header ${name} is missing or wrong.`);
+  }
+
+  requireBody<Value>(record: Check<Value>): Value {
+    return required(record, this.body);
+  }
+
+  requireQuery<Value>(record: Check<Value>): Value {
+    return required(record, Object.fromEntries(this.url.searchParams));
+  }
+}
+
+function required<Value>(record: Check<Value>, given: unknown): Value {
+  const result = check(record, given);
+  if (!result.ok) throw new Refusal(400, "BAD_REQUEST", new CheckError(result.issues).message);
+  return result.value;
+}
+
+/** A form, JSON or lines of JSON; of anything else only the size is told. */
+function parseBody(bytes: Buffer, headers: IncomingHttpHeaders): unknown {
+  if (bytes.length === 0) return undefined;
+  try {
+    const text = (headers["content-encoding"] === "gzip" ? gunzipSync(bytes) : bytes).toString();
+    const isForm = headers["content-type"] === "application/x-www-form-urlencoded" && !text.startsWith("{");
+    return isForm ? Object.fromEntries(new URLSearchParams(text)) : parseJsonOrLines(text);
+  } catch {
+    return { bytes: bytes.length };
+  }
+}
+
+function parseJsonOrLines(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    const lines = text.trim().split("\n");
+    return lines.map((line) => JSON.parse(line));
+  }
+}

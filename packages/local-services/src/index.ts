@@ -1,0 +1,3 @@
+export type { RecordedCall } from "./http/CallRecord.ts";
+export type { Fault } from "./http/Faults.ts";
+export * from "./startLocalServices.ts";

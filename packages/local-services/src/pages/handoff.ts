@@ -1,0 +1,39 @@
+import type { Answer } from "../http/answers.ts";
+import type { Call } from "../http/routing.ts";
+import { requireMembership } from "../logins.ts";
+import { lookUp, useUp, type World } from "../World.ts";
+import { html, page } from "./page.ts";
+
+const COOKIE = "console-session";
+
+/** Trades a one-time session for the console's cookie. */
+export function followHandoff(world: World, url: URL): Answer {
+  const handoff = useUp(world.state.handoffs, url.searchParams.get("sessionId") ?? "", world.now());
+  if (!handoff) return page("Link expired", html`<p>Open the page again from Korvane.</p>`, 410);
+  const cookie = world.nextSecret("cs");
+  world.state.consoleSessions[cookie] = { account: handoff.account, company: handoff.company };
+  return {
+    status: 302,
+    headers: {
+      location: new URL(world.origin("console") + handoff.targetPath).href,
+      // No other kind of cookie survives in a frame of the application.
+      "set-cookie": `${COOKIE}=${cookie}; Path=/; HttpOnly; SameSite=None; Secure; Partitioned`,
+    },
+  };
+}
+
+/** Stands for any page of the console, and shows whose it is, so that a wrong company is seen at once. */
+export function showConsolePage({ world, request }: Call): Answer {
+  const cookie = new RegExp(`(?:^|; )${COOKIE}=([^;]+)`).exec(request.header("cookie") ?? "")?.[1];
+  const identity = lookUp(world.state.consoleSessions, cookie ?? "");
+  if (!identity) return page("Not signed in", html`<p>Open this page from Korvane.</p>`, 401);
+  const { member, company } = requireMembership(world, identity);
+  return page(
+    "Web console",
+    html`<dl class="card">
+      <div><dt>Account</dt><dd>${member.displayName} (${member.account})</dd></div>
+      <div><dt>Company</dt><dd>${company.name} (${member.company})</dd></div>
+      <div><dt>Path</dt><dd>${request.url.pathname + request.url.search}</dd></div>
+    </dl>`,
+  );
+}

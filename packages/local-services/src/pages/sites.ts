@@ -1,0 +1,37 @@
+import { existsSync, readFileSync } from "node:fs";
+import { bytes, NO_CONTENT } from "../http/answers.ts";
+import type { Service } from "../http/routing.ts";
+import { followHandoff, showConsolePage } from "./handoff.ts";
+import { followLink, showLinks } from "./linksPage.ts";
+import { FONT_PATH, html, page } from "./page.ts";
+import { continueSignIn, showSignIn } from "./signInPage.ts";
+
+export const SIGN_IN_PATH = "/auth/login";
+export const HANDOFF_PATH = "/desktop/handoff";
+
+const WEBSITE_TITLES = { download: "Download", help: "Help", terms: "Terms of Service", privacy: "Privacy Policy" };
+
+/** The web console and the website. Without the application's font file, pages use the system's. */
+export function createSites(fontFile: string | undefined): Service[] {
+  const font = () => (fontFile && existsSync(fontFile) ? bytes(readFileSync(fontFile), "font/woff2") : NO_CONTENT);
+  const websitePages = Object.entries(WEBSITE_TITLES).map(([name, title]) => [
+    `GET /*/${name}/`,
+    () => page(title, html`<p>This page stands in for the website.</p>`),
+  ]);
+  return [
+    {
+      name: "console",
+      host: "console",
+      routes: {
+        [`GET ${FONT_PATH}`]: font,
+        [`GET ${SIGN_IN_PATH}`]: showSignIn,
+        [`POST ${SIGN_IN_PATH}`]: continueSignIn,
+        "GET /links": showLinks,
+        "POST /links": followLink,
+        [`GET ${HANDOFF_PATH}`]: ({ world, request }) => followHandoff(world, request.url),
+        "GET /*": showConsolePage,
+      },
+    },
+    { name: "website", host: "api", routes: { [`GET ${FONT_PATH}`]: font, ...Object.fromEntries(websitePages) } },
+  ];
+}

@@ -1,0 +1,119 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { replaceFileSync } from "@korvane/files";
+import { localServiceVariables, SERVICE_SETTINGS_FILE } from "@korvane/settings";
+import { answerControlCall } from "./control/answerControlCall.ts";
+import { Controls } from "./control/Controls.ts";
+import { CallRecord } from "./http/CallRecord.ts";
+import { createRequestListener } from "./http/createRequestListener.ts";
+import { Faults } from "./http/Faults.ts";
+import type { ServiceRequest } from "./http/ServiceRequest.ts";
+import { createSites } from "./pages/sites.ts";
+import { businessService } from "./routes/business.ts";
+import { identityService } from "./routes/identity.ts";
+import { analyticsService, errorReportService, webAnalyticsService } from "./routes/measurements.ts";
+import { notificationService } from "./routes/notifications.ts";
+import { objectStorageService } from "./routes/objectStorage.ts";
+import { releaseService } from "./routes/releases.ts";
+import type { SeedName } from "./seed.ts";
+import { readStoredState, World } from "./World.ts";
+
+export interface LocalServicesOptions {
+  /** Without it, a temporary folder that `close` removes. */
+  dir?: string;
+  /** 0, the default, is a free port; a restart in the same folder takes the same again if it can. */
+  port?: number;
+  seed?: SeedName;
+  /** A new state's clock stands still at this time. */
+  now?: number | string | Date;
+  allowedOrigins?: string[];
+  fontFile?: string;
+}
+
+const APIS = [
+  identityService,
+  businessService,
+  notificationService,
+  analyticsService,
+  webAnalyticsService,
+  errorReportService,
+  objectStorageService,
+  releaseService,
+];
+
+export async function startLocalServices(options: LocalServicesOptions = {}): Promise<LocalServices> {
+  const server = createServer();
+  // Longer than any client keeps a connection, so that none is closed under a request.
+  server.keepAliveTimeout = 600_000;
+  if (options.port) await listen(server, options.port);
+  else await listen(server, (options.dir && readStoredState(options.dir).port) || 0).catch(() => listen(server, 0));
+  return new LocalServices(server, options);
+}
+
+class LocalServices extends Controls {
+  readonly dir: string;
+  /** The origin of every API. */
+  readonly url: string;
+  readonly consoleUrl: string;
+  /** For the header `X-Local-Token`. */
+  readonly token: string;
+  /** All that an application's process needs to use these services, and to sign in without a browser. */
+  readonly env: Record<string, string>;
+
+  constructor(
+    private readonly server: Server,
+    private readonly options: LocalServicesOptions,
+  ) {
+    const { dir = mkdtempSync(join(tmpdir(), "korvane-services-")), seed = "default", now, fontFile } = options;
+    const { port } = server.address() as AddressInfo;
+    const world = new World(dir, { port, seed, frozenAt: now === undefined ? null : new Date(now).getTime() });
+    const [record, faults] = [new CallRecord(), new Faults()];
+    super(world, record, faults);
+    this.dir = dir;
+    this.url = world.origin("api");
+    this.consoleUrl = world.origin("console");
+    this.token = world.state.keys.control;
+    this.env = {
+      ...localServiceVariables(port, dir),
+      KORVANE_OPEN_EXTERNAL: `${this.url}/__local/visit?token=${this.token}`,
+    };
+
+    const answerControl = (request: ServiceRequest) => {
+      // What the application opens belongs in the record, unlike what a test asks for.
+      if (request.url.pathname === "/__local/visit") record.add(request, { at: world.isoNow(), service: "visit" });
+      return answerControlCall(this, this.token, request);
+    };
+    const services = [...APIS, ...createSites(fontFile)];
+    const allowedOrigins = options.allowedOrigins ?? [];
+    server.on(
+      "request",
+      createRequestListener({ world, services, record, faults, allowedOrigins, answerControlCall: answerControl }),
+    );
+    const announcement = JSON.stringify({ pid: process.pid, port, token: this.token });
+    replaceFileSync(join(dir, "services.json"), announcement, { mode: 0o600 });
+  }
+
+  /** For an application that is started without `env`, as the watchdog does. */
+  writeSettings(userDataDir: string): void {
+    const variables = localServiceVariables(this.world.state.port, this.dir);
+    replaceFileSync(join(userDataDir, SERVICE_SETTINGS_FILE), JSON.stringify(variables, null, 2));
+  }
+
+  async close(): Promise<void> {
+    rmSync(join(this.dir, "services.json"), { force: true });
+    const closed = new Promise((resolve) => this.server.close(resolve));
+    this.server.closeAllConnections();
+    await closed;
+    if (!this.options.dir) rmSync(this.dir, { recursive: true, force: true });
+  }
+}
+
+export type { LocalServices };
+
+async function listen(server: Server, port: number): Promise<void> {
+  await once(server.listen(port, "127.0.0.1"), "listening");
+}

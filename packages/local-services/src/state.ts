@@ -1,0 +1,92 @@
+/** Everything the services remember. Records are kept by id, so that a test can patch a single one. */
+export interface State {
+  port: number;
+  keys: { control: string; signing: string };
+  /** `frozenAt` null means the machine's time; `offsetMs` is added to either. */
+  clock: { frozenAt: number | null; offsetMs: number };
+  counters: Record<string, number>;
+  accessTokenSeconds: number;
+  /** Who continues on the sign-in page when the server plays the person. */
+  visitor: Identity;
+  people: Record<string, Person>;
+  companies: Record<string, Company>;
+  members: Record<string, Member>;
+  loginSessions: Record<string, Identity & { expiresAt: number }>;
+  logins: Record<string, Login>;
+  handoffs: Record<string, Identity & { targetPath: string; expiresAt: number }>;
+  /** By the value of the console's cookie. */
+  consoleSessions: Record<string, Identity>;
+  notificationFeeds: Record<string, NotificationFeed>;
+  /** The services' id of each piece of turn feedback, by the client's. */
+  turnFeedbackIds: Record<string, string>;
+  uploadTokens: Record<string, { expiresAt: number }>;
+  objects: Record<string, { contentType: string }>;
+  release: Release | null;
+}
+
+export interface Identity {
+  account: string;
+  company: string;
+}
+
+export interface Person {
+  email: string;
+  status: string;
+}
+
+export interface Company {
+  name: string;
+  status: string;
+  businessApps: BusinessApp[];
+}
+
+export interface BusinessApp {
+  code: string;
+  name: string;
+  resourceTree: MenuNode[];
+}
+
+export interface MenuNode {
+  id: string;
+  code: string;
+  name: string;
+  routingPath: string | null;
+  children: MenuNode[];
+}
+
+export interface Member extends Identity {
+  displayName: string;
+  avatarUrl: string | null;
+  status: string;
+  roles: string[];
+  resourceCodes: string[];
+}
+
+/** One sign-in on one device. Of its refresh tokens only the last works. */
+export interface Login extends Identity {
+  refreshTokens: string[];
+}
+
+export interface NotificationFeed {
+  messages: Notification[];
+  reads: { seq: number; messageIds: string[]; deviceId: string }[];
+  latestSeq: number;
+}
+
+export interface Notification {
+  id: string;
+  seq: number;
+  channel: string;
+  title: string;
+  summary: string;
+  actionUrl: string | null;
+  isRead: boolean;
+  createdAt: string;
+}
+
+export interface Release {
+  version: string;
+  mandatory: boolean;
+  date: string;
+  file: { name: string; sha512: string; size: number };
+}
