@@ -1,0 +1,56 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { toFilePreviewPathUrl, toFilePreviewQueryUrl, toVideoThumbnailUrl } from "@korvane/protocol";
+import { createTestShell } from "@korvane/shell/testing";
+import { expect, test, vi } from "vitest";
+import { temporaryFolder } from "../temporaryFolder.fixture.ts";
+import { filePathOfUrl } from "./filePathOfUrl.ts";
+import { registerFilePreviewProtocol } from "./filePreviewProtocol.ts";
+import { rewriteHtmlImageSources } from "./rewriteHtmlImageSources.ts";
+
+function setUp(content: string | Buffer) {
+  const shell = createTestShell();
+  const handle = vi.spyOn(shell.previews, "handle").mockImplementation(() => {});
+  registerFilePreviewProtocol(shell);
+  const path = join(temporaryFolder(), "季度 #1 100%.HTM");
+  writeFileSync(path, content);
+  return {
+    path,
+    request: async (url: string, init?: RequestInit) => handle.mock.lastCall?.[0](new Request(url, init)),
+  };
+}
+
+test("both forms of address serve the file, whole or in part", async () => {
+  const { path, request } = setUp("0123456789");
+  expect(await (await request(`${toFilePreviewPathUrl(path)}?path=/etc/passwd`))?.text()).toBe("0123456789");
+  const part = await request(toFilePreviewQueryUrl(path), { headers: { range: "bytes=2-4" } });
+  expect([part?.status, await part?.text()]).toEqual([206, "234"]);
+  expect((await request("file-preview://local"))?.status).toBe(400);
+  expect((await request(toFilePreviewQueryUrl(`${path}.gone`)))?.status).toBe(404);
+  expect((await request(toVideoThumbnailUrl(path)))?.status).toBe(422);
+  expect(filePathOfUrl(new URL(toFilePreviewPathUrl("C:\\My Shop\\a.html")))).toBe("C:/My Shop/a.html");
+});
+
+test("a page is rewritten only when it is UTF-8", async () => {
+  const page = '\uFEFF<img src="file:///a.png">';
+  const text = setUp(page);
+  const rewritten = await text.request(toFilePreviewPathUrl(text.path));
+  expect(rewritten?.headers.has("content-length")).toBe(false);
+  expect(await rewritten?.text()).toMatch(/^<img src="https:.*\?path=%2Fa\.png">$/);
+
+  const bytes = Buffer.concat([Buffer.from(page), Buffer.of(0xff)]);
+  const binary = setUp(bytes);
+  expect(await (await binary.request(toFilePreviewPathUrl(binary.path)))?.arrayBuffer()).toEqual(
+    new Uint8Array(bytes).buffer,
+  );
+});
+
+test("only the sources of images change, wherever else the same text stands", () => {
+  const page = (first: string, second: string) =>
+    `😀<!-- <img src='file:///a b.png'> --><p>file:///a b.png</p>\r\n<IMG alt=x ${first} srcset="file:///a b.png">
+     <script>"<img src='file:///a b.png'>"</script><template><img ${second}></template>
+     <img src="near.png"><img src="file://server/share.png"><img src=https://shop.example/a.png>`;
+  expect(rewriteHtmlImageSources(page("SRC = 'file:///a b.png'", "src=C:\\b.png"), (address) => `${address}&v`)).toBe(
+    page('src="file-preview://local?path=%2Fa%20b.png&amp;v"', 'src="file-preview://local?path=C%3A%5Cb.png&amp;v"'),
+  );
+});
