@@ -1,5 +1,5 @@
 // The commands run before node_modules exists, so this file and setup.mjs import only Node's own modules.
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -14,12 +14,14 @@ export const readJson = (path) => JSON.parse(readFileSync(join(root, path), "utf
  * @returns {string[]} paths from the project's root
  */
 export function filesIn(...folders) {
-  return folders.flatMap((folder) =>
-    readdirSync(join(root, folder), { withFileTypes: true })
-      .sort((a, b) => a.name.localeCompare(b.name))
-      .flatMap((entry) => {
-        if (entry.name === "node_modules") return [];
-        return entry.isDirectory() ? filesIn(`${folder}/${entry.name}`) : [`${folder}/${entry.name}`];
-      }),
-  );
+  return folders
+    .filter((folder) => existsSync(join(root, folder)))
+    .flatMap((folder) =>
+      readdirSync(join(root, folder), { withFileTypes: true })
+        .sort((a, b) => a.name.localeCompare(b.name))
+        .flatMap((entry) => {
+          if (entry.name === "node_modules") return [];
+          return entry.isDirectory() ? filesIn(`${folder}/${entry.name}`) : [`${folder}/${entry.name}`];
+        }),
+    );
 }
