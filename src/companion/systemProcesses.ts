@@ -1,0 +1,78 @@
+import { execFile } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { uptime } from "node:os";
+import { promisify } from "node:util";
+import { systemErrorCode } from "@korvane/files";
+import type { Platform } from "@korvane/shell";
+
+/** The unit of the times in /proc, fixed for every Linux program. */
+const TICKS_PER_SECOND = 100;
+
+export interface ProcessOrigin {
+  parentPid: number;
+  /** Wall-clock milliseconds. */
+  startedAt: number;
+}
+
+/** A process that has ended but whose parent hasn't collected it (a zombie) still takes signals; it counts as gone. */
+export function isProcessAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+  } catch (error) {
+    return systemErrorCode(error) === "EPERM";
+  }
+  return readProcStat(pid)?.state !== "Z";
+}
+
+export function forceKill(pid: number): void {
+  try {
+    process.kill(pid, "SIGKILL");
+  } catch {
+    // It is gone already, or not ours to end.
+  }
+}
+
+/**
+ * Kills the children that a heartbeat named. The heartbeat may be minutes old and a pid reused since, so a process is
+ * spared unless it still is a child of the main process or was already running when the heartbeat was sent.
+ */
+export async function forceKillChildren(
+  pids: number[],
+  { mainPid, namedAt, platform }: { mainPid: number; namedAt: number; platform: Platform },
+): Promise<void> {
+  const kills = pids.map(async (pid) => {
+    const origin = await readProcessOrigin(pid, platform);
+    if (origin && (origin.parentPid === mainPid || origin.startedAt <= namedAt)) forceKill(pid);
+  });
+  await Promise.all(kills);
+}
+
+/** Nothing when the process is gone or the system won't say. */
+async function readProcessOrigin(pid: number, platform: Platform): Promise<ProcessOrigin | undefined> {
+  if (platform === "linux") return readProcStat(pid);
+  const windowsQuery = `Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}' | ForEach-Object { '{0} {1:o}' -f $_.ParentProcessId, $_.CreationDate }`;
+  const [tool, args] =
+    platform === "win32"
+      ? ["powershell.exe", ["-NoProfile", "-NonInteractive", "-Command", windowsQuery]]
+      : ["/bin/ps", ["-o", "ppid=", "-o", "lstart=", "-p", String(pid)]];
+  try {
+    const options = { env: { ...process.env, LC_ALL: "C" }, timeout: 5000, windowsHide: true };
+    const { stdout } = await promisify(execFile)(tool, args, options);
+    const [parentPid, ...date] = stdout.trim().split(/\s+/);
+    return { parentPid: Number(parentPid), startedAt: Date.parse(date.join(" ")) };
+  } catch {
+    return undefined;
+  }
+}
+
+function readProcStat(pid: number): (ProcessOrigin & { state: string | undefined }) | undefined {
+  try {
+    const line = readFileSync(`/proc/${pid}/stat`, "utf8");
+    // The name before these fields is in brackets and may itself hold blanks and brackets.
+    const fields = line.slice(line.lastIndexOf(")") + 2).split(" ");
+    const ageSeconds = uptime() - Number(fields[19]) / TICKS_PER_SECOND;
+    return { state: fields[0], parentPid: Number(fields[1]), startedAt: Date.now() - ageSeconds * 1000 };
+  } catch {
+    return undefined;
+  }
+}
