@@ -1,0 +1,3 @@
+export * from "./eventCatalog.ts";
+export * from "./tenantSwitchRecord.ts";
+export * from "./trackRequests.ts";

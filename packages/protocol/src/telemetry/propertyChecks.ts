@@ -1,0 +1,8 @@
+import * as z from "zod";
+import { nonEmptyText, nonNegativeInteger } from "../checkKit.ts";
+
+export const text = nonEmptyText;
+export const optionalText = nonEmptyText.optional();
+export const anyText = z.string();
+export const count = nonNegativeInteger;
+export const flag = z.boolean();
