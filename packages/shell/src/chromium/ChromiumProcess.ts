@@ -1,0 +1,136 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync, readFileSync, readlinkSync } from "node:fs";
+import { constants } from "node:os";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Loss } from "../api/app.ts";
+import { DevToolsPipe } from "./devtools/DevToolsPipe.ts";
+
+export interface ChromiumOptions {
+  binary: string;
+  profileDir: string;
+  /** The class of its X windows. */
+  windowClass: string;
+  env: NodeJS.ProcessEnv;
+}
+
+const PREDECESSOR_WAIT_MS = 3000;
+const CLOSE_WAIT_MS = 3000;
+const KEPT_ERROR_OUTPUT = 2000;
+
+const FLAGS = [
+  "--remote-debugging-pipe",
+  "--no-startup-window",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--disable-default-apps",
+  "--disable-sync",
+  "--disable-breakpad",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--password-store=basic",
+  "--hide-crash-restore-bubble",
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+];
+
+/** The running browser. It ends by itself when our end of the pipe closes, however this process dies. */
+export class ChromiumProcess {
+  readonly pipe: DevToolsPipe;
+  readonly isHeadless: boolean;
+  readonly ended: Promise<Loss>;
+  readonly #child: ChildProcess;
+  #errorOutput = "";
+
+  static async launch(options: ChromiumOptions): Promise<ChromiumProcess> {
+    mkdirSync(options.profileDir, { recursive: true, mode: 0o700 });
+    // A new browser would hand over to the dying one of the last run, and exit.
+    const deadline = performance.now() + PREDECESSOR_WAIT_MS;
+    while (isProfileInUse(options.profileDir) && performance.now() < deadline) await sleep(25);
+    return new ChromiumProcess(options);
+  }
+
+  private constructor(readonly options: ChromiumOptions) {
+    this.isHeadless = !options.env.DISPLAY;
+    const screen = this.isHeadless ? ["--headless=new", "--screen-info={1600x1000}"] : [];
+    this.#child = spawn(options.binary, [...FLAGS, ...this.#sharedFlags(), ...screen], {
+      env: options.env,
+      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+      // Ctrl+C in a terminal goes to the whole process group; the pages must outlive it to save their drafts.
+      detached: true,
+    });
+    this.pipe = new DevToolsPipe(this.#child.stdio[4] as Readable, this.#child.stdio[3] as Writable);
+    this.#child.stderr?.on("data", (chunk) => this.#keepErrorOutput(String(chunk)));
+    this.ended = new Promise((resolve) => {
+      this.#child.on("exit", (code, signal) => resolve(lossOf(code, signal)));
+      this.#child.on("error", (error) => {
+        this.#keepErrorOutput(error.message);
+        resolve({ reason: "launch-failed", exitCode: 127 });
+      });
+    });
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
+  /** The last that it wrote, which tells why it would not start. */
+  get errorOutput(): string {
+    return this.#errorOutput.trim();
+  }
+
+  /** Only the command line opens a window without tabs and address bar: a second process hands it over and ends. */
+  openWindow(url: string): void {
+    if (this.isHeadless) {
+      this.pipe.browser.post("Target.createTarget", { url, newWindow: true });
+      return;
+    }
+    const { binary, env } = this.options;
+    const messenger = spawn(binary, [...this.#sharedFlags(), `--app=${url}`], { env, stdio: "ignore" });
+    messenger.on("error", (error) => this.#keepErrorOutput(error.message));
+    // If the browser dies first, the messenger would become a browser that nobody steers.
+    void this.ended.then(() => messenger.kill("SIGKILL"));
+  }
+
+  /** Asks it to end, which writes local storage to disk, and then forces it to. */
+  async close(): Promise<void> {
+    const force = setTimeout(() => this.#child.kill("SIGKILL"), CLOSE_WAIT_MS);
+    this.pipe.browser.post("Browser.close");
+    await this.ended;
+    clearTimeout(force);
+  }
+
+  #sharedFlags(): string[] {
+    return [
+      `--user-data-dir=${this.options.profileDir}`,
+      `--class=${this.options.windowClass}`,
+      ...(this.isHeadless ? [] : ["--ozone-platform=x11"]),
+      // The sandbox refuses to run as root; the second flag drops the warning bar about the first.
+      ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ];
+  }
+
+  #keepErrorOutput(text: string): void {
+    this.#errorOutput = (this.#errorOutput + text).slice(-KEPT_ERROR_OUTPUT);
+  }
+}
+
+/** The lock is a link to "HOST-PID". */
+function isProfileInUse(profileDir: string): boolean {
+  try {
+    const pid = readlinkSync(join(profileDir, "SingletonLock")).split("-").at(-1);
+    return !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+  } catch {
+    // No lock, or no such process.
+    return false;
+  }
+}
+
+function lossOf(code: number | null, signal: NodeJS.Signals | null): Loss {
+  if (!signal) return { reason: code === 0 ? "clean-exit" : "crashed", exitCode: code ?? 0 };
+  const wasKilled = ["SIGKILL", "SIGTERM", "SIGINT", "SIGHUP"].includes(signal);
+  return { reason: wasKilled ? "killed" : "crashed", exitCode: 128 + constants.signals[signal] };
+}

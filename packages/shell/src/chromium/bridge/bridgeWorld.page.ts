@@ -1,0 +1,119 @@
+import type { BridgeScript } from "../../api/bridge.ts";
+import { BridgeConnection } from "../../messaging/BridgeConnection.ts";
+import {
+  type BridgeWorldOptions,
+  ENTRANCE,
+  type Entrance,
+  PIECE_BINDING,
+  REPORT_BINDING,
+  type Report,
+} from "./bridgeWorldTerms.ts";
+import { copyImage } from "./copyImage.page.ts";
+import { guardPage } from "./guardPage.page.ts";
+import { PageNotifications } from "./PageNotifications.page.ts";
+import { joinPieces, sendInPieces } from "./pieces.ts";
+import { WIRE_GIVEN, WIRE_WANTED, WorldWire } from "./WorldWire.page.ts";
+
+declare const globalThis: Record<typeof PIECE_BINDING | typeof REPORT_BINDING, (payload: string) => void> &
+  Record<typeof ENTRANCE, Entrance>;
+
+/** A minimized window gets no frames at all. */
+const LONGEST_FRAME_MS = 1000;
+
+/** Runs in a world of its own before any page code: connects to the main process, then runs the bridge script. */
+export default function startBridgeWorld(
+  { platform, title }: BridgeWorldOptions,
+  pauseForFilePath: (file: File) => string,
+  loadScript: () => BridgeScript,
+): void {
+  const report = (what: Report) => globalThis[REPORT_BINDING](JSON.stringify(what));
+  const connection = new BridgeConnection((line) => sendInPieces(line, (piece) => globalThis[PIECE_BINDING](piece)));
+  const inbox = new Inbox((line) => connection.receive(line));
+  const notifications = new PageNotifications(report);
+  globalThis[ENTRANCE] = {
+    receive: joinPieces((line) => inbox.add(line)),
+    nextFrame,
+    showNotification: (id, content) => notifications.show(id, content),
+    closeNotification: (id) => notifications.close(id),
+    copyImage,
+  };
+
+  const openLink = (url: string) => report({ type: "open-link", url });
+  guardPage(openLink);
+  const reportFrame = () => report({ type: "frame-changed", focused: document.hasFocus() });
+  for (const event of ["focus", "blur", "resize", "visibilitychange"]) addEventListener(event, reportFrame);
+  if (title !== undefined) addEventListener("DOMContentLoaded", () => Object.assign(document, { title }));
+
+  const expose = offerWire();
+  expose("open", (address?: unknown) => {
+    const url = address ? URL.parse(String(address), document.baseURI) : null;
+    if (url) openLink(url.href);
+    return null;
+  });
+  const { request, send, listen } = connection;
+  const getFilePath = (file: File) => (file instanceof File ? inbox.holdDuring(() => pauseForFilePath(file)) : "");
+  loadScript()({ platform, expose, request, send, listen, getFilePath });
+}
+
+/** Returns `expose`. The page's world starts after this one, so what is exposed at once waits for it. */
+function offerWire(): (name: string, api: object) => void {
+  const element = document.createElement("i");
+  const wire = new WorldWire(element, "bridge");
+  let early: [string, object][] | undefined = [];
+  const handOver = () => {
+    document.dispatchEvent(new MouseEvent(WIRE_GIVEN, { relatedTarget: element }));
+    for (const [name, api] of early ?? []) wire.expose(name, api);
+    early = undefined;
+  };
+  document.addEventListener(WIRE_WANTED, handOver, { once: true });
+  return (name, api) => {
+    if (early) early.push([name, api]);
+    else wire.expose(name, api);
+  };
+}
+
+/** The main process's calls also run while a script is paused; a message must not cut into the paused handler. */
+class Inbox {
+  readonly #held: string[] = [];
+  #isPaused = false;
+
+  constructor(private readonly deliver: (line: string) => void) {}
+
+  add(line: string): void {
+    if (!this.#isPaused && this.#held.length === 0) this.#deliverOne(line);
+    else this.#held.push(line);
+  }
+
+  holdDuring<T>(pause: () => T): T {
+    const heldBefore = this.#held.length;
+    this.#isPaused = true;
+    const result = pause();
+    this.#isPaused = false;
+    if (heldBefore === 0) this.#planNext();
+    return result;
+  }
+
+  #planNext(): void {
+    if (this.#held.length === 0) return;
+    setTimeout(() => {
+      for (const line of this.#held) this.#deliverOne(line);
+      this.#held.length = 0;
+    });
+  }
+
+  #deliverOne(line: string): void {
+    try {
+      this.deliver(line);
+    } catch (error) {
+      // Thrown further, it would end in an answer to the main process that nobody reads.
+      reportError(error);
+    }
+  }
+}
+
+function nextFrame(): Promise<void> {
+  return new Promise((resolve) => {
+    requestAnimationFrame(() => resolve());
+    setTimeout(resolve, LONGEST_FRAME_MS);
+  });
+}

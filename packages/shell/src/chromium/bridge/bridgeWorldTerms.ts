@@ -1,0 +1,36 @@
+// What the main process and the script in a window's bridge world agree on.
+import type { Platform } from "../../api/platform.ts";
+
+export const BRIDGE_WORLD = "bridge";
+
+/** Globals of that world: two bindings that lead to the main process, and the object that the main process calls. */
+export const PIECE_BINDING = "shellPiece";
+export const REPORT_BINDING = "shellReport";
+export const ENTRANCE = "shellEntrance";
+
+/** The function that pauses to have a file's path filled in; it calls its argument `file` and its result `path`. */
+export const FILE_PATH_FUNCTION = "pauseForFilePath";
+
+export interface BridgeWorldOptions {
+  platform: Platform;
+  title?: string;
+}
+
+export interface NotificationContent {
+  title: string;
+  body: string;
+  silent?: boolean;
+}
+
+export interface Entrance {
+  receive(piece: string): void;
+  nextFrame(): Promise<void>;
+  showNotification(id: number, content: NotificationContent): void;
+  closeNotification(id: number): void;
+  copyImage(base64: string): Promise<boolean>;
+}
+
+export type Report =
+  | { type: "frame-changed"; focused: boolean }
+  | { type: "open-link"; url: string }
+  | { type: "notification"; id: number; event: "click" | "close" | "failed" };

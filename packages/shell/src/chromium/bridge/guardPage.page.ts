@@ -1,0 +1,43 @@
+/** Takes away what makes a window feel like a browser: following links, new tabs, opening dropped files, closing. */
+export function guardPage(openLink: (url: string) => void): void {
+  // Chromium asks before it closes such a page, and the main process answers for the user.
+  addEventListener("beforeunload", (event) => event.preventDefault());
+
+  const followLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+    if (!link || event.button > 1 || !/^https?:$/.test(link.protocol)) return;
+    const wantsNewWindow =
+      (link.target !== "" && link.target !== "_self") || event.button === 1 || event.ctrlKey || event.shiftKey;
+    if (link.origin === origin && !wantsNewWindow) return;
+    event.preventDefault();
+    openLink(link.href);
+  };
+  whenUnhandled("click", followLink);
+  whenUnhandled("auxclick", followLink);
+
+  whenUnhandled("keydown", (event) => {
+    if (event.ctrlKey && /^[nt]$/i.test(event.key)) event.preventDefault();
+  });
+
+  const refuseFiles = (event: DragEvent) => {
+    const isFileInput = event.target instanceof HTMLInputElement && event.target.type === "file";
+    if (!isFileInput && event.dataTransfer?.types.includes("Files")) event.preventDefault();
+  };
+  whenUnhandled("dragover", refuseFiles);
+  whenUnhandled("drop", refuseFiles);
+}
+
+/** Listens behind all of the page's own listeners, by joining the end of the line anew for each event. */
+function whenUnhandled<Type extends keyof WindowEventMap>(
+  type: Type,
+  listener: (event: WindowEventMap[Type]) => void,
+): void {
+  const last = (event: WindowEventMap[Type]) => {
+    if (!event.defaultPrevented) listener(event);
+  };
+  const rejoin = () => {
+    removeEventListener(type, last);
+    addEventListener(type, last);
+  };
+  addEventListener(type, rejoin, { capture: true });
+}

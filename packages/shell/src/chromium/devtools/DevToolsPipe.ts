@@ -1,0 +1,161 @@
+import type { Readable, Writable } from "node:stream";
+import { Emitter } from "../../Emitter.ts";
+import type { DevToolsEvents, ResultOf } from "./protocol.ts";
+
+/** Chromium stops listening for good when a message is longer. */
+const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
+const BROWSER_SESSION = "";
+/** The id of commands whose answer nobody reads. */
+const UNREAD = 0;
+
+interface Incoming {
+  id?: number;
+  sessionId?: string;
+  method: keyof DevToolsEvents;
+  params: { sessionId: string };
+  result?: unknown;
+  error?: { message: string };
+}
+
+export class DevToolsError extends Error {
+  override readonly name = "DevToolsError";
+
+  constructor(
+    readonly code: "DEVTOOLS_REFUSED" | "DEVTOOLS_DETACHED" | "DEVTOOLS_MESSAGE_TOO_LONG",
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** For `catch`: a window or the browser can go at any moment, and its loss is told by an event of its own. */
+export function ignoreDevToolsError(error: unknown): undefined {
+  if (!(error instanceof DevToolsError)) throw error;
+}
+
+/** The line to the browser itself or to one of its targets. */
+export class DevToolsSession extends Emitter<DevToolsEvents> {
+  readonly #waiting = new Map<number, { method: string; resolve(result: never): void; reject(error: Error): void }>();
+  #lastId = UNREAD;
+  #detached = false;
+
+  constructor(
+    private readonly id: string,
+    private readonly output: Writable,
+  ) {
+    super();
+  }
+
+  get isDetached(): boolean {
+    return this.#detached;
+  }
+
+  send<Method extends string>(method: Method, params: object = {}): Promise<ResultOf<Method>> {
+    return new Promise((resolve, reject) => {
+      if (this.#detached) throw detachedError(method);
+      this.#write(++this.#lastId, method, params);
+      this.#waiting.set(this.#lastId, { method, resolve, reject });
+    });
+  }
+
+  /** Sends a command whose outcome changes nothing for the caller. */
+  post(method: string, params: object = {}): void {
+    if (!this.#detached) this.#write(UNREAD, method, params);
+  }
+
+  receive({ id, method, params, result, error }: Incoming): void {
+    if (id === undefined) {
+      this.emit(method, params as never);
+      return;
+    }
+    const call = this.#waiting.get(id);
+    this.#waiting.delete(id);
+    if (error) call?.reject(new DevToolsError("DEVTOOLS_REFUSED", `${call.method}: ${error.message}`));
+    else call?.resolve(result as never);
+  }
+
+  /** Rejects all that waits for an answer; a crashed page gives none until it is loaded again. */
+  abandonCalls(): void {
+    for (const call of this.#waiting.values()) call.reject(detachedError(call.method));
+    this.#waiting.clear();
+  }
+
+  detach(): void {
+    if (this.#detached) return;
+    this.#detached = true;
+    this.abandonCalls();
+    this.emit("detached");
+  }
+
+  #write(id: number, method: string, params: object): void {
+    const bytes = Buffer.from(`${JSON.stringify({ id, method, params, sessionId: this.id || undefined })}\0`);
+    if (bytes.length >= MAX_MESSAGE_BYTES) {
+      throw new DevToolsError("DEVTOOLS_MESSAGE_TOO_LONG", `${method}: the message is too long for the browser`);
+    }
+    this.output.write(bytes);
+  }
+}
+
+/** The DevTools protocol over a pair of pipes: JSON texts, each ended by a NUL. */
+export class DevToolsPipe {
+  readonly browser: DevToolsSession;
+  readonly #sessions = new Map<string, DevToolsSession>();
+  #unfinished: Buffer[] = [];
+
+  constructor(
+    input: Readable,
+    private readonly output: Writable,
+  ) {
+    this.browser = this.session(BROWSER_SESSION);
+    this.browser.on("Target.detachedFromTarget", ({ sessionId }) => {
+      const session = this.#sessions.get(sessionId);
+      this.#sessions.delete(sessionId);
+      session?.detach();
+    });
+    input.on("data", (chunk: Buffer) => this.#read(chunk));
+    // A broken pipe means that the browser has ended, which its process reports.
+    for (const stream of [input, output]) stream.on("error", () => {});
+  }
+
+  /** The session that `Target.attachedToTarget` has just named. */
+  session(id: string): DevToolsSession {
+    const session = new DevToolsSession(id, this.output);
+    this.#sessions.set(id, session);
+    return session;
+  }
+
+  /** The browser has ended. */
+  close(): void {
+    const sessions = [...this.#sessions.values()];
+    this.#sessions.clear();
+    for (const session of sessions) session.detach();
+  }
+
+  #read(chunk: Buffer): void {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      const text =
+        this.#unfinished.length === 0
+          ? chunk.toString("utf8", start, end)
+          : Buffer.concat([...this.#unfinished.splice(0), chunk.subarray(start, end)]).toString();
+      start = end + 1;
+      this.#dispatch(JSON.parse(text));
+    }
+    if (start < chunk.length) this.#unfinished.push(chunk.subarray(start));
+  }
+
+  #dispatch(message: Incoming): void {
+    try {
+      this.#sessions.get(message.sessionId ?? BROWSER_SESSION)?.receive(message);
+    } catch (error) {
+      // A listener's bug goes to the top of the process, but must not tear up the messages behind it.
+      queueMicrotask(() => {
+        throw error;
+      });
+    }
+  }
+}
+
+function detachedError(method: string): DevToolsError {
+  return new DevToolsError("DEVTOOLS_DETACHED", `${method}: the page or the browser has gone`);
+}

@@ -1,0 +1,281 @@
+import type { Loss } from "../../api/app.ts";
+import type { Platform } from "../../api/platform.ts";
+import type { Port } from "../../api/port.ts";
+import type { AppWindow, Rect, WindowOptions } from "../../api/windows.ts";
+import { Emitter, type EventsOf, isAllowed } from "../../Emitter.ts";
+import type { ChannelTable } from "../../messaging/ChannelTable.ts";
+import { PAGE_ORIGIN } from "../../pageOrigin.ts";
+import { PageBridge } from "../bridge/PageBridge.ts";
+import type { PageTarget, Tenant } from "../ChromiumBrowser.ts";
+import { HangWatch } from "./HangWatch.ts";
+import type { NativeWindow } from "./NativeWindow.ts";
+import { PageLoading } from "./PageLoading.ts";
+import { WindowFrame } from "./WindowFrame.ts";
+import { watchConsole } from "./watchConsole.ts";
+
+/** What a window needs from, and tells to, the list that it is in. */
+export interface WindowHost {
+  platform: Platform;
+  channels: ChannelTable;
+  onFocusChanged(window: ChromiumWindow, focused: boolean): void;
+  onPageGone(window: ChromiumWindow, loss: Loss): void;
+  openLink(url: string): void;
+}
+
+/** A page that hangs can't run its unload handlers. */
+const UNLOAD_TIMEOUT_MS = 2000;
+
+/** A window and its one page. It can be used at once: what needs the real window waits for it. */
+export class ChromiumWindow extends Emitter<EventsOf<AppWindow>> implements AppWindow, Tenant {
+  readonly bridge: PageBridge;
+  readonly #frame: WindowFrame;
+  readonly #loading: PageLoading;
+  #target: PageTarget | undefined;
+  #hangWatch: HangWatch | undefined;
+  #processId: number | undefined;
+  #isDestroyed = false;
+  #wasReadyToShow = false;
+
+  constructor(
+    readonly id: number,
+    private readonly options: WindowOptions,
+    private readonly bridgeScript: string,
+    private readonly host: WindowHost,
+  ) {
+    super();
+    const address = new URL(options.page, PAGE_ORIGIN);
+    address.search = new URLSearchParams(options.query).toString();
+    this.#frame = new WindowFrame(options, (event) => {
+      if (!this.#isDestroyed) this.emit(event);
+    });
+    this.#loading = new PageLoading(address.href);
+    this.bridge = new PageBridge(host.channels, () => ({ window: this, isMainFrame: true, url: this.url() }));
+    this.#hearLoading();
+    this.#hearBridge();
+  }
+
+  /** The page's line to the browser, once there is one. */
+  get target(): PageTarget | undefined {
+    return this.#target;
+  }
+
+  url(): string {
+    return this.#loading.url;
+  }
+
+  processId(): number | undefined {
+    return this.#processId;
+  }
+
+  isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  isVisible(): boolean {
+    return !this.#isDestroyed && this.#frame.isVisible;
+  }
+
+  isMinimized(): boolean {
+    return this.#frame.flags.minimized;
+  }
+
+  isMaximized(): boolean {
+    return this.#frame.flags.maximized;
+  }
+
+  isFullScreen(): boolean {
+    return this.#frame.flags.fullScreen;
+  }
+
+  isLoadingMainFrame(): boolean {
+    return this.#loading.isLoading;
+  }
+
+  show(): void {
+    this.showInactive();
+    this.focus();
+  }
+
+  showInactive(): void {
+    this.#frame.show();
+  }
+
+  hide(): void {
+    this.host.onFocusChanged(this, false);
+    this.#frame.hide();
+  }
+
+  focus(): void {
+    if (!this.isVisible() || this.isMinimized()) return;
+    this.#frame.whileVisible((window) => window.activate());
+    this.host.onFocusChanged(this, true);
+  }
+
+  moveTop(): void {
+    this.#frame.whileVisible((window) => window.raise());
+  }
+
+  minimize(): void {
+    this.host.onFocusChanged(this, false);
+    this.#frame.change({ minimized: true });
+  }
+
+  restore(): void {
+    this.#frame.change({ minimized: false });
+  }
+
+  maximize(): void {
+    this.#frame.change({ minimized: false, maximized: true });
+  }
+
+  unmaximize(): void {
+    this.#frame.change({ maximized: false });
+  }
+
+  setFullScreen(on: boolean): void {
+    this.#frame.change({ fullScreen: on });
+  }
+
+  setAlwaysOnTop(on: boolean): void {
+    this.#frame.keepAbove(on);
+  }
+
+  bounds(): Rect {
+    return { ...this.#frame.bounds };
+  }
+
+  setBounds(bounds: Rect): void {
+    this.#frame.setBounds(bounds);
+  }
+
+  close(): void {
+    if (this.#isDestroyed || !isAllowed((event) => this.emit("close", event))) return;
+    // Unlike closing the target, this lets the page's last request go out.
+    this.#loading.mayClose = true;
+    this.#target?.page.post("Page.close");
+    setTimeout(() => this.#closeTarget(), UNLOAD_TIMEOUT_MS).unref();
+    this.#end();
+  }
+
+  destroy(): void {
+    this.#closeTarget();
+    this.#end();
+  }
+
+  openDevTools(): void {
+    this.#frame.whenOpen(async () => this.#target?.browser.post("Target.openDevTools", { targetId: this.#target.id }));
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.#refuseWhenDestroyed();
+    this.bridge.send(channel, payload);
+  }
+
+  sendPort(channel: string, payload: unknown, port: Port): void {
+    this.#refuseWhenDestroyed();
+    this.bridge.send(channel, payload, port);
+  }
+
+  prepare(target: PageTarget): void {
+    const { page, id } = target;
+    this.#target = target;
+    page.on("detached", () => this.#end());
+    this.#loading.watch(page, id);
+    watchConsole(
+      page,
+      () => this.bridge.contextId,
+      (line) => this.emit("console", line),
+    );
+    for (const domain of ["Runtime", "Page", "DOM", "Inspector"]) page.post(`${domain}.enable`);
+    page.post("Debugger.enable", { maxScriptsCacheSize: 0 });
+    if (target.isHeadless) page.post("Emulation.setFocusEmulationEnabled", { enabled: true });
+    this.bridge.install(page, id, this.bridgeScript, { platform: this.host.platform, title: this.options.title });
+  }
+
+  async moveIn(window: NativeWindow): Promise<void> {
+    if (this.#isDestroyed) this.#closeTarget();
+    else await this.#frame.attach(window);
+  }
+
+  onLoadFailed(error: string): void {
+    this.#loading.fail(error);
+  }
+
+  onCrashed(loss: Loss): void {
+    this.#processId = undefined;
+    this.#stopHangWatch();
+    this.#target?.page.abandonCalls();
+    this.bridge.lose();
+    this.#loading.stop();
+    if (!this.#isDestroyed) this.host.onPageGone(this, loss);
+  }
+
+  #hearLoading(): void {
+    const loading = this.#loading;
+    loading.on("navigation-started", (navigation) => this.emit("navigation-started", navigation));
+    loading.on("failed-loading", (error) => this.emit("failed-loading", error));
+    loading.on("stopped-loading", () => this.emit("stopped-loading"));
+    loading.on("finished-loading", () => {
+      this.#armCloseQuestion();
+      this.emit("finished-loading");
+      void this.#afterLoad();
+    });
+    loading.on("close-wanted", () => {
+      if (isAllowed((event) => this.emit("close", event))) this.destroy();
+    });
+  }
+
+  #hearBridge(): void {
+    this.bridge.on("connected", () => {
+      this.#armCloseQuestion();
+      if (this.#target) this.#hangWatch ??= new HangWatch(this.#target.page, (event) => this.emit(event));
+    });
+    this.bridge.on("report", (report) => {
+      if (report.type === "open-link") this.host.openLink(report.url);
+      if (report.type !== "frame-changed") return;
+      this.#frame.refresh();
+      // Without a screen every page believes that it has the focus.
+      if (!this.#target?.isHeadless) this.host.onFocusChanged(this, report.focused && this.isVisible());
+    });
+  }
+
+  /** Chromium asks before closing only a page that the user has touched. */
+  #armCloseQuestion(): void {
+    const { contextId } = this.bridge;
+    this.#target?.page.post("Runtime.evaluate", { expression: "0", contextId, userGesture: true });
+  }
+
+  async #afterLoad(): Promise<void> {
+    await this.bridge.call("nextFrame");
+    if (this.#isDestroyed) return;
+    if (!this.#wasReadyToShow) {
+      this.#wasReadyToShow = true;
+      this.emit("ready-to-show");
+    }
+    const { contextId } = this.bridge;
+    const processId = await this.#target?.findProcessId();
+    if (contextId === this.bridge.contextId) this.#processId = processId;
+  }
+
+  #closeTarget(): void {
+    this.#loading.mayClose = true;
+    this.#target?.browser.post("Target.closeTarget", { targetId: this.#target.id });
+  }
+
+  #end(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    this.#stopHangWatch();
+    this.bridge.lose();
+    this.emit("closed");
+  }
+
+  #stopHangWatch(): void {
+    this.#hangWatch?.stop();
+    this.#hangWatch = undefined;
+  }
+
+  #refuseWhenDestroyed(): void {
+    if (this.#isDestroyed) throw new Error("The window has been destroyed");
+  }
+}
