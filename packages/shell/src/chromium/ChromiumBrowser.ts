@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Loss } from "../api/app.ts";
 import { PAGE_ORIGIN } from "../pageOrigin.ts";
 import type { ChromiumProcess } from "./ChromiumProcess.ts";
@@ -38,7 +37,6 @@ export interface Tenant {
 }
 
 const OPEN_TIMEOUT_MS = 60_000;
-const UNLOAD_WAIT_MS = 1000;
 /** Closing a page that is still paused hangs its opener. */
 const STRAY_CLOSE_DELAY_MS = 50;
 /** A pop-up gets this long to say where it wants to go. */
@@ -81,13 +79,6 @@ export class ChromiumBrowser {
     // The caller gets the failure; the next window only waits.
     this.#lastOpening = opened.catch(() => {});
     return opened;
-  }
-
-  /** Lets windows that are closing finish first, so that their pages' last requests go out. */
-  async close(): Promise<void> {
-    const deadline = performance.now() + UNLOAD_WAIT_MS;
-    while (this.#tenants.size > 0 && performance.now() < deadline) await sleep(10);
-    await this.process.close();
   }
 
   async #setUp(): Promise<void> {

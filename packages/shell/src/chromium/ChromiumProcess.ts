@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, readFileSync, readlinkSync } from "node:fs";
-import { constants } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Loss } from "../api/app.ts";
+import { lossOfSignal } from "../processes/forkChild.ts";
+import { lossOfExit } from "../processes/HelperConnection.ts";
 import { DevToolsPipe } from "./devtools/DevToolsPipe.ts";
 
 export interface ChromiumOptions {
@@ -65,7 +66,7 @@ export class ChromiumProcess {
     this.pipe = new DevToolsPipe(this.#child.stdio[4] as Readable, this.#child.stdio[3] as Writable);
     this.#child.stderr?.on("data", (chunk) => this.#keepErrorOutput(String(chunk)));
     this.ended = new Promise((resolve) => {
-      this.#child.on("exit", (code, signal) => resolve(lossOf(code, signal)));
+      this.#child.on("exit", (code, signal) => resolve(signal ? lossOfSignal(signal) : lossOfExit(code ?? 0)));
       this.#child.on("error", (error) => {
         this.#keepErrorOutput(error.message);
         resolve({ reason: "launch-failed", exitCode: 127 });
@@ -127,10 +128,4 @@ function isProfileInUse(profileDir: string): boolean {
     // No lock, or no such process.
     return false;
   }
-}
-
-function lossOf(code: number | null, signal: NodeJS.Signals | null): Loss {
-  if (!signal) return { reason: code === 0 ? "clean-exit" : "crashed", exitCode: code ?? 0 };
-  const wasKilled = ["SIGKILL", "SIGTERM", "SIGINT", "SIGHUP"].includes(signal);
-  return { reason: wasKilled ? "killed" : "crashed", exitCode: 128 + constants.signals[signal] };
 }

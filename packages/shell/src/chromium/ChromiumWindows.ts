@@ -6,15 +6,15 @@ import type { Notifications } from "../api/desktop.ts";
 import type { Platform } from "../api/platform.ts";
 import type { ShellConfig } from "../api/shell.ts";
 import type { WindowOptions, Windows } from "../api/windows.ts";
-import type { Emitter, EventsOf } from "../Emitter.ts";
+import type { AppEmitter } from "../app/BaseApp.ts";
 import type { ChannelTable } from "../messaging/ChannelTable.ts";
 import { PAGE_ORIGIN } from "../pageOrigin.ts";
+import type { PreviewServer } from "../previews/PreviewServer.ts";
 import type { PageBridge } from "./bridge/PageBridge.ts";
 import { ChromiumBrowser } from "./ChromiumBrowser.ts";
 import { ChromiumProcess } from "./ChromiumProcess.ts";
 import { findChromium } from "./findChromium.ts";
 import { type PageFile, PageFiles } from "./requests/PageFiles.ts";
-import type { PreviewRoute } from "./requests/RequestGuard.ts";
 import { WindowNotifications } from "./WindowNotifications.ts";
 import { ChromiumWindow } from "./window/ChromiumWindow.ts";
 
@@ -23,18 +23,18 @@ export interface ChromiumWindowsOptions {
   platform: Platform;
   /** The environment of the browser and of the tools that move its windows. */
   env: NodeJS.ProcessEnv;
-  app: Pick<App, "path"> & Pick<Emitter<EventsOf<App>>, "emit">;
+  app: Pick<App, "path"> & AppEmitter;
   channels: ChannelTable;
-  previews: PreviewRoute;
+  previews: PreviewServer;
   openExternal(url: string): Promise<void>;
   warn(message: string): void;
+  /** For tests: unless it is "", pages fail to load with this text. */
+  loadError?(): string;
 }
 
 /** The application's windows, and the browser that draws them. When it dies, the next window starts another. */
 export class ChromiumWindows implements Windows {
   readonly notifications: Notifications;
-  /** For tests: while set, pages fail to load with this text. */
-  loadError: string | undefined;
   readonly #pageFiles: PageFiles;
   #browser: Promise<ChromiumBrowser> | undefined;
   #windows: ChromiumWindow[] = [];
@@ -98,7 +98,7 @@ export class ChromiumWindows implements Windows {
     const starting = this.#browser;
     this.#browser = undefined;
     const browser = await starting?.catch(() => undefined);
-    await browser?.close();
+    await browser?.process.close();
   }
 
   #startBrowser(): Promise<ChromiumBrowser> {
@@ -139,8 +139,8 @@ export class ChromiumWindows implements Windows {
   }
 
   async #readPageFile(pathname: string): Promise<PageFile> {
-    if (this.loadError && pathname.endsWith(".html")) return { ok: false, status: 500, error: this.loadError };
-    return this.#pageFiles.read(pathname);
+    const error = pathname.endsWith(".html") && this.options.loadError?.();
+    return error ? { ok: false, status: 500, error } : this.#pageFiles.read(pathname);
   }
 
   #openLink(url: string): void {

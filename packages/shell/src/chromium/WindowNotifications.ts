@@ -1,9 +1,7 @@
-import type { Notifications } from "../api/desktop.ts";
+import type { NotificationEvents, Notifications } from "../api/desktop.ts";
 import { Emitter } from "../Emitter.ts";
 import type { NotificationContent, Report } from "./bridge/bridgeWorldTerms.ts";
 import type { PageBridge } from "./bridge/PageBridge.ts";
-
-type NotificationEvents = { click: []; close: []; failed: [error: string] };
 
 /** Desktop notifications, shown by whichever page is alive. */
 export class WindowNotifications implements Notifications {

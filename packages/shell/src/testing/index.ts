@@ -1,3 +1,4 @@
 export type { Control, TestPage } from "../api/control.ts";
 export { createTestShell, type TestShell, type TestShellOptions } from "./createTestShell.ts";
+export { type LaunchedApp, type LaunchOptions, launchApp } from "./launchApp.ts";
 export { TestShellExit } from "./memory/MemoryApp.ts";

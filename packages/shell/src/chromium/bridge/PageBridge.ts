@@ -29,6 +29,8 @@ const ONLY_OUR_TOP_FRAME = `if (window === top && origin === ${JSON.stringify(PA
 
 /** The main process's end of a window's bridge, through all the documents that the window loads. */
 export class PageBridge extends Emitter<{ report: [Report]; connected: []; disconnected: [] }> {
+  /** How many documents have connected. */
+  documents = 0;
   #state: State = { status: "waiting", outbox: [] };
   #connection: PageConnection;
 
@@ -107,6 +109,7 @@ export class PageBridge extends Emitter<{ report: [Report]; connected: []; disco
     const outbox = this.#state.status === "waiting" ? this.#state.outbox : [];
     const takePiece = joinPieces((line) => this.#connection.receive(line));
     this.#state = { status: "connected", page, contextId, takePiece };
+    this.documents++;
     for (const line of outbox) this.#deliver(line);
     this.emit("connected");
   }

@@ -14,8 +14,7 @@ import { PageNotifications } from "./PageNotifications.page.ts";
 import { joinPieces, sendInPieces } from "./pieces.ts";
 import { WIRE_GIVEN, WIRE_WANTED, WorldWire } from "./WorldWire.page.ts";
 
-declare const globalThis: Record<typeof PIECE_BINDING | typeof REPORT_BINDING, (payload: string) => void> &
-  Record<typeof ENTRANCE, Entrance>;
+type Bindings = Record<typeof PIECE_BINDING | typeof REPORT_BINDING, (payload: string) => void>;
 
 /** A minimized window gets no frames at all. */
 const LONGEST_FRAME_MS = 1000;
@@ -26,11 +25,12 @@ export default function startBridgeWorld(
   pauseForFilePath: (file: File) => string,
   loadScript: () => BridgeScript,
 ): void {
-  const report = (what: Report) => globalThis[REPORT_BINDING](JSON.stringify(what));
-  const connection = new BridgeConnection((line) => sendInPieces(line, (piece) => globalThis[PIECE_BINDING](piece)));
+  const world = window as unknown as Bindings & Record<typeof ENTRANCE, Entrance>;
+  const report = (what: Report) => world[REPORT_BINDING](JSON.stringify(what));
+  const connection = new BridgeConnection((line) => sendInPieces(line, (piece) => world[PIECE_BINDING](piece)));
   const inbox = new Inbox((line) => connection.receive(line));
   const notifications = new PageNotifications(report);
-  globalThis[ENTRANCE] = {
+  world[ENTRANCE] = {
     receive: joinPieces((line) => inbox.add(line)),
     nextFrame,
     showNotification: (id, content) => notifications.show(id, content),

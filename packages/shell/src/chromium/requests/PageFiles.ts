@@ -1,11 +1,11 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, resolve, sep } from "node:path";
 import type { ShellConfig } from "../../api/shell.ts";
+import { contentTypeOf } from "../../previews/contentTypeOf.ts";
 import { PREVIEW_ORIGIN_META } from "../previewOriginMeta.ts";
 
 export type PageFile =
-  | { ok: true; headers: Record<string, string>; body: Buffer }
-  | { ok: false; status: number; error: string };
+  { ok: true; headers: Record<string, string>; body: Buffer } | { ok: false; status: number; error: string };
 
 /** The files of the page origin: what was built, with the content policy and the pages' settings put in. */
 export class PageFiles {
@@ -25,7 +25,8 @@ export class PageFiles {
   async read(pathname: string): Promise<PageFile> {
     try {
       const path = join(this.folder, decodeURIComponent(pathname));
-      if (!path.startsWith(this.folder + sep)) return { ok: false, status: 403, error: `${pathname} is not a page file` };
+      if (!path.startsWith(this.folder + sep))
+        return { ok: false, status: 403, error: `${pathname} is not a page file` };
       const bytes = await readFile(path);
       const isPage = extname(path) === ".html";
       const headers = {

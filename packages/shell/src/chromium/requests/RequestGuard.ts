@@ -1,25 +1,18 @@
 import { PAGE_ORIGIN } from "../../pageOrigin.ts";
+import type { PreviewServer } from "../../previews/PreviewServer.ts";
 import { type DevToolsSession, ignoreDevToolsError } from "../devtools/DevToolsPipe.ts";
 import type { Header, PausedRequest } from "../devtools/protocol.ts";
 import type { PageFile } from "./PageFiles.ts";
 
-/** Where requests for the preview origin really go. */
-export interface PreviewRoute {
-  origin: string;
-  /** The loopback server's address, and the header without which it refuses. */
-  listen(): Promise<{ url: string; header: Header }>;
-}
-
 export interface RequestRules {
   readPageFile(pathname: string): Promise<PageFile>;
-  previews: PreviewRoute;
+  previews: PreviewServer;
   apiOrigins: string[];
 }
 
 /** What the guard needs to know of the top frame that asks for a document. */
 export type TopFrame =
-  | { type: "window"; onLoadFailed(error: string): void }
-  | { type: "stray"; onRefused(url: string): void };
+  { type: "window"; onLoadFailed(error: string): void } | { type: "stray"; onRefused(url: string): void };
 
 /** Chromium's own pages: the PDF viewer and the developer tools. */
 const BUILT_IN = /^(chrome|chrome-extension|devtools):/;

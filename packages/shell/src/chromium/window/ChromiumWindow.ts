@@ -1,8 +1,9 @@
 import type { Loss } from "../../api/app.ts";
 import type { Platform } from "../../api/platform.ts";
 import type { Port } from "../../api/port.ts";
-import type { AppWindow, Rect, WindowOptions } from "../../api/windows.ts";
-import { Emitter, type EventsOf, isAllowed } from "../../Emitter.ts";
+import type { Rect, WindowEvents, WindowOptions } from "../../api/windows.ts";
+import type { ClosableWindow } from "../../app/closeWindows.ts";
+import { Emitter, isAllowed } from "../../Emitter.ts";
 import type { ChannelTable } from "../../messaging/ChannelTable.ts";
 import { PAGE_ORIGIN } from "../../pageOrigin.ts";
 import { PageBridge } from "../bridge/PageBridge.ts";
@@ -26,7 +27,7 @@ export interface WindowHost {
 const UNLOAD_TIMEOUT_MS = 2000;
 
 /** A window and its one page. It can be used at once: what needs the real window waits for it. */
-export class ChromiumWindow extends Emitter<EventsOf<AppWindow>> implements AppWindow, Tenant {
+export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWindow, Tenant {
   readonly bridge: PageBridge;
   readonly #frame: WindowFrame;
   readonly #loading: PageLoading;
@@ -149,12 +150,17 @@ export class ChromiumWindow extends Emitter<EventsOf<AppWindow>> implements AppW
   }
 
   close(): void {
-    if (this.#isDestroyed || !isAllowed((event) => this.emit("close", event))) return;
-    // Unlike closing the target, this lets the page's last request go out.
+    this.tryClose();
+  }
+
+  tryClose(): boolean {
+    if (this.#isDestroyed || this.#loading.mayClose) return true;
+    if (!isAllowed((event) => this.emit("close", event))) return false;
     this.#loading.mayClose = true;
+    // Unlike closing the target, this lets the page's last request go out.
     this.#target?.page.post("Page.close");
-    setTimeout(() => this.#closeTarget(), UNLOAD_TIMEOUT_MS).unref();
-    this.#end();
+    setTimeout(() => this.destroy(), this.bridge.contextId === undefined ? 0 : UNLOAD_TIMEOUT_MS).unref();
+    return true;
   }
 
   destroy(): void {
@@ -206,7 +212,7 @@ export class ChromiumWindow extends Emitter<EventsOf<AppWindow>> implements AppW
     this.#stopHangWatch();
     this.#target?.page.abandonCalls();
     this.bridge.lose();
-    this.#loading.stop();
+    if (this.#loading.isLoading) this.#loading.stop();
     if (!this.#isDestroyed) this.host.onPageGone(this, loss);
   }
 
@@ -276,6 +282,6 @@ export class ChromiumWindow extends Emitter<EventsOf<AppWindow>> implements AppW
   }
 
   #refuseWhenDestroyed(): void {
-    if (this.#isDestroyed) throw new Error("The window has been destroyed");
+    if (this.#isDestroyed) throw Object.assign(new Error("The window is destroyed."), { code: "WINDOW_DESTROYED" });
   }
 }

@@ -24,7 +24,8 @@ export class NativeWindow {
   async setState(wanted: WindowState): Promise<void> {
     let state = (await this.read()).windowState;
     // Chromium leaves these two only for "normal", and then arrives at what it was before them.
-    if (state !== wanted && (state === "minimized" || state === "fullscreen")) state = await this.#leave(state, "normal");
+    if (state !== wanted && (state === "minimized" || state === "fullscreen"))
+      state = await this.#leave(state, "normal");
     if (state !== wanted) await this.#leave(state, wanted);
   }
 

@@ -43,6 +43,7 @@ export class PageLoading extends Emitter<{
       this.url = frame.url + (frame.urlFragment ?? "");
     });
     page.on("Page.loadEventFired", () => {
+      if (!this.#isLeaving) this.isLoading = false;
       if (!this.#hasFailed) this.emit("finished-loading");
     });
     page.on("Page.frameStoppedLoading", ({ frameId }) => {
@@ -63,7 +64,6 @@ export class PageLoading extends Emitter<{
 
   stop(): void {
     this.#isLeaving = false;
-    if (!this.isLoading) return;
     this.isLoading = false;
     this.emit("stopped-loading");
   }

@@ -61,7 +61,8 @@ export class WindowFrame {
   hide(): void {
     if (!this.isVisible) return;
     // A minimized window is unmapped already, and would stay in the taskbar.
-    if (this.#flags.minimized) this.whenOpen((window) => window.setState(stateOf({ ...this.#flags, minimized: false })));
+    if (this.#flags.minimized)
+      this.whenOpen((window) => window.setState(stateOf({ ...this.#flags, minimized: false })));
     this.isVisible = false;
     this.whenOpen((window) => window.hide());
     this.emit("hide");

@@ -19,7 +19,16 @@ export class XWindows {
   async visible(): Promise<string[]> {
     const { pid } = this.browser;
     const { windowClass } = this.browser.options;
-    const found = await this.#run("xdotool", "search", "--all", "--onlyvisible", "--pid", `${pid}`, "--class", windowClass);
+    const found = await this.#run(
+      "xdotool",
+      "search",
+      "--all",
+      "--onlyvisible",
+      "--pid",
+      `${pid}`,
+      "--class",
+      windowClass,
+    );
     return found.split("\n").filter(Boolean);
   }
 

@@ -1,9 +1,8 @@
-import type { AppWindow } from "../../api/windows.ts";
-import type { EventsOf } from "../../Emitter.ts";
+import type { WindowEvents } from "../../api/windows.ts";
 import type { DevToolsSession } from "../devtools/DevToolsPipe.ts";
 import type { RemoteObject, StackTrace } from "../devtools/protocol.ts";
 
-type Line = EventsOf<AppWindow>["console"][0];
+type Line = WindowEvents["console"][0];
 
 const LEVELS: Record<string, Line["level"]> = { error: "error", assert: "error", warning: "warn", debug: "debug" };
 

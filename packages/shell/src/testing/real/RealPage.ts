@@ -1,0 +1,156 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import type { TestPage } from "../../api/control.ts";
+import type { ResultOf } from "../../chromium/devtools/protocol.ts";
+import type { PageStatus } from "../../control/controlLine.ts";
+import { decode, encode } from "../../messaging/codec.ts";
+import { ShellUnavailableError } from "../../ShellUnavailableError.ts";
+import { allowEnding, type ControlServer } from "./ControlServer.ts";
+import { keyEvents } from "./keyEvents.ts";
+import pageAgent from "./pageAgent.page.ts?script";
+import { waitUntil } from "./waitUntil.ts";
+
+const AGENT = 'window[Symbol.for("test agent")]';
+
+/** Plays the user of a real window. Each step first waits until the window exists and its page has loaded. */
+export class RealPage implements TestPage {
+  constructor(
+    private readonly control: ControlServer,
+    private readonly index: number,
+  ) {}
+
+  call(member: string, ...args: unknown[]): Promise<never> {
+    return this.#run(`${AGENT}.invoke`, [member, args]);
+  }
+
+  heard(member: string): Promise<never[]> {
+    return this.#run(`${AGENT}.heard`, [member]);
+  }
+
+  evaluate<T>(step: (...args: never[]) => T, ...args: unknown[]): Promise<T> {
+    return this.#run(String(step), args);
+  }
+
+  async raw(): Promise<never> {
+    throw new ShellUnavailableError("raw", "A real page reaches the main process only through its bridge.");
+  }
+
+  async close(): Promise<void> {
+    await this.control.call("closeAsUser", (await this.#settled()).windowId).catch(allowEnding);
+  }
+
+  async crash(): Promise<void> {
+    const before = await this.#settled();
+    // The page never answers this.
+    await this.#command("Page.crash").catch(() => {});
+    await this.#changeFrom(before, "the page to crash", ({ state }) => state === "crashed");
+  }
+
+  /** Settles when the hang has begun. It is noticed after 5 to 10 seconds. */
+  async hang(ms: number): Promise<void> {
+    await this.evaluate((length: number) => {
+      setTimeout(() => {
+        for (const end = Date.now() + length; Date.now() < end; );
+      });
+    }, ms);
+  }
+
+  async reload(): Promise<void> {
+    const before = await this.#settled();
+    await this.control.call("command", before.windowId, "Page.reload", {});
+    await this.#changeFrom(before, "the page to load again", () => false);
+    await this.#settled();
+  }
+
+  async waitFor(selector: string): Promise<void> {
+    const isThere = (wanted: string) =>
+      "document" in globalThis && Object(globalThis).document.querySelector(wanted) !== null;
+    await waitUntil(selector, () => this.evaluate(isThere, selector).catch(allowLeaving));
+  }
+
+  async click(selector: string): Promise<void> {
+    const point = await this.#aim(selector);
+    await this.#input("Input.dispatchMouseEvent", { ...point, type: "mouseMoved" });
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await this.#input("Input.dispatchMouseEvent", { ...point, type, button: "left", clickCount: 1 });
+    }
+  }
+
+  /** Into the focused element, in one go as an input method does; `press` is for single keys. */
+  async type(text: string): Promise<void> {
+    await this.#command("Input.insertText", { text });
+  }
+
+  async press(key: string): Promise<void> {
+    for (const event of keyEvents(key)) await this.#input("Input.dispatchKeyEvent", event);
+  }
+
+  async drop(selector: string, paths: string[]): Promise<void> {
+    const point = await this.#aim(selector);
+    const data = { items: [], files: paths, dragOperationsMask: 1 };
+    for (const type of ["dragEnter", "dragOver", "drop"]) {
+      await this.#command("Input.dispatchDragEvent", { ...point, type, data });
+    }
+  }
+
+  async screenshot(file: string): Promise<void> {
+    const { data } = await this.#command("Page.captureScreenshot");
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, data, "base64");
+  }
+
+  /** Waits until the element is visible, uncovered and at rest. */
+  async #aim(selector: string): Promise<{ x: number; y: number }> {
+    let last: { x: number; y: number } | string | undefined;
+    return waitUntil(
+      () => `${selector}: ${typeof last === "string" ? last : "it keeps moving"}`,
+      async () => {
+        const before = last;
+        last = await this.#run<typeof last>(`${AGENT}.aim`, [selector]).catch(allowLeaving);
+        return typeof last === "object" && JSON.stringify(last) === JSON.stringify(before) && last;
+      },
+    );
+  }
+
+  async #run<T>(step: string, args: unknown[]): Promise<T> {
+    const { result, exceptionDetails } = await this.#command("Runtime.evaluate", {
+      expression: `(${AGENT} ??= ${pageAgent}).run(${step}, ${JSON.stringify(encode(args))})`,
+      awaitPromise: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    const outcome = decode(String(result.value)) as { result: T; error?: Error };
+    if (outcome.error) throw outcome.error;
+    return outcome.result;
+  }
+
+  /** A click or a key may be what closes the window or ends the application. */
+  async #input(method: string, params: object): Promise<void> {
+    await this.#command(method, params).catch(allowLeaving);
+  }
+
+  async #command<Method extends string>(method: Method, params: object = {}): Promise<ResultOf<Method>> {
+    const { windowId, state } = await this.#settled();
+    if (state === "crashed") throw new Error("The page has crashed.");
+    return (await this.control.call("command", windowId, method, params)) as ResultOf<Method>;
+  }
+
+  #settled(): Promise<PageStatus & { windowId: number }> {
+    return waitUntil(`window ${this.index} to open and load`, async () => {
+      const status = await this.control.call("pageStatus", this.index).catch(allowEnding);
+      return status?.windowId !== undefined && status.state !== "loading" && { ...status, windowId: status.windowId };
+    });
+  }
+
+  /** Waits for another document or window, or for what `isDone` accepts. */
+  async #changeFrom(before: PageStatus, what: string, isDone: (status: PageStatus) => boolean): Promise<void> {
+    await waitUntil(what, async () => {
+      const now = await this.control.call("pageStatus", this.index).catch(allowEnding);
+      return !now || now.windowId !== before.windowId || now.documents !== before.documents || isDone(now);
+    });
+  }
+}
+
+/** For `catch`: the document, the window or the application went away in the middle of a step. */
+function allowLeaving(error: unknown): undefined {
+  if (Object(error).code !== "DEVTOOLS_DETACHED" && !/context|navigated/i.test(String(error))) allowEnding(error);
+}

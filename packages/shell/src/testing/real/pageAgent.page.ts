@@ -1,0 +1,50 @@
+import { decode, encode } from "../../messaging/codec.ts";
+
+const heardPayloads = new Map<string, unknown[]>();
+
+function invoke(member: string, args: unknown[]): unknown {
+  let owner: unknown;
+  let value: unknown = window;
+  for (const key of member.split(".")) {
+    owner = value;
+    if (!(key in Object(owner))) throw new Error(`The bridge exposes no "${member}".`);
+    value = Object(owner)[key];
+  }
+  return typeof value === "function" ? value.apply(owner, args) : value;
+}
+
+function heard(member: string): unknown[] {
+  const known = heardPayloads.get(member);
+  if (known) return known;
+  const payloads: unknown[] = [];
+  invoke(member, [(payload: unknown) => payloads.push(payload)]);
+  heardPayloads.set(member, payloads);
+  return payloads;
+}
+
+/** Where to press on the first visible match, or why that can't be done yet. */
+function aim(selector: string): { x: number; y: number } | string {
+  const element = [...document.querySelectorAll(selector)].find((match) => match.getClientRects().length > 0);
+  if (!element) return "nothing visible matches";
+  element.scrollIntoView({ block: "nearest", inline: "nearest", behavior: "instant" });
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  const x = (Math.max(left, 0) + Math.min(right, innerWidth)) / 2;
+  const y = (Math.max(top, 0) + Math.min(bottom, innerHeight)) / 2;
+  const hit = document.elementFromPoint(x, y);
+  // What lets the pointer through, like an icon in a button, is hit by way of its parent.
+  if (hit && (element.contains(hit) || (hit.contains(element) && hit !== document.documentElement))) return { x, y };
+  return `it is covered by ${hit?.outerHTML.slice(0, 200)}`;
+}
+
+/** Runs a test's step in the page. Arguments, results and errors are copied as messages are. */
+async function run(step: (...args: unknown[]) => unknown, args: string): Promise<string> {
+  try {
+    const result = await step(...(decode(args) as unknown[]));
+    // A subscription answers with the function that ends it, which can't leave the page.
+    return encode({ result: typeof result === "function" ? undefined : result });
+  } catch (error) {
+    return encode({ error: error instanceof Error ? error : new Error(String(error)) });
+  }
+}
+
+export default { run, invoke, heard, aim };

@@ -1,0 +1,41 @@
+import { readdirSync, readFileSync } from "node:fs";
+
+/**
+ * The living processes whose environment or command line holds `mark`, and all their descendants. Detached ones have
+ * lost their parent but not their environment; helpers and browsers have another environment but still their parent.
+ */
+export function processFamily(mark: string): number[] {
+  const parents = new Map<number, number>();
+  const family = new Set<number>();
+  for (const pid of readdirSync("/proc").map(Number).filter(Boolean)) {
+    const [state, parent] = read(pid, "stat").split(") ").at(-1)?.split(" ") ?? [];
+    if (!state || state === "Z" || pid === process.pid) continue;
+    parents.set(pid, Number(parent));
+    if (read(pid, "environ").includes(mark) || read(pid, "cmdline").includes(mark)) family.add(pid);
+  }
+  for (const member of family) {
+    for (const [pid, parent] of parents) if (parent === member) family.add(pid);
+  }
+  return [...family];
+}
+
+export function isAlive(pid: number): boolean {
+  return /\) [^Z] /.test(read(pid, "stat"));
+}
+
+export function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(pid, name);
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+function read(pid: number, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, "utf8");
+  } catch {
+    // It has just ended, or is another user's.
+    return "";
+  }
+}
