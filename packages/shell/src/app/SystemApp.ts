@@ -1,0 +1,156 @@
+import { spawn } from "node:child_process";
+import { mkdirSync, readFileSync } from "node:fs";
+import { networkInterfaces } from "node:os";
+import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import type { App } from "../api/app.ts";
+import type { ShellConfig } from "../api/shell.ts";
+import type { Programs } from "../desktop/Programs.ts";
+import type { DesktopScript } from "../scripted/DesktopScript.ts";
+import { BaseApp } from "./BaseApp.ts";
+import type { ClosableWindow } from "./closeWindows.ts";
+import { desktopEnvironment, localeOf } from "./environment.ts";
+import { InstanceLock } from "./InstanceLock.ts";
+import { registerUrlScheme } from "./registerUrlScheme.ts";
+import { desktopEntriesFolder, systemPaths } from "./systemPaths.ts";
+
+const SHELL_VERSION = "0.1.0";
+
+export interface Manifest {
+  version: string;
+  isPackaged: boolean;
+}
+
+/** What the application's life needs of the program that draws its windows. */
+export interface WindowToolkit {
+  /** Throws when no window could ever open here. */
+  requireInstalled(): void;
+  start(): void;
+  windows(): ClosableWindow[];
+  focusLastUsed(): void;
+  version(): string;
+  close(): Promise<void>;
+}
+
+interface SystemAppParts {
+  config: ShellConfig;
+  manifest: Manifest;
+  env: NodeJS.ProcessEnv;
+  programs: Programs;
+  toolkit: WindowToolkit;
+  /** Present when a test plays the system. */
+  script: DesktopScript | undefined;
+  log(message: string): void;
+}
+
+export function readManifest(appPath: string): Manifest {
+  const { version, packaged } = JSON.parse(readFileSync(join(appPath, "package.json"), "utf8"));
+  return { version: String(version), isPackaged: Boolean(packaged) };
+}
+
+/** The life of this process on Linux. */
+export class SystemApp extends BaseApp implements App {
+  readonly version: string;
+  readonly isPackaged: boolean;
+  #lock: { lock: InstanceLock; isOurs: boolean } | undefined;
+  #successorArgs: string[] | undefined;
+
+  constructor(private readonly parts: SystemAppParts) {
+    const { config, env, manifest, toolkit } = parts;
+    const ready = setImmediate().then(() => toolkit.requireInstalled());
+    super(config.appName, systemPaths(env, config.appPath, config.appName), ready);
+    this.version = manifest.version;
+    this.isPackaged = manifest.isPackaged;
+  }
+
+  get versions(): App["versions"] {
+    return { shell: SHELL_VERSION, engine: this.parts.toolkit.version(), runtime: process.versions.node };
+  }
+
+  override setUserData(dir: string): void {
+    if (this.#lock?.isOurs) throw new Error("The user-data folder can't move once its lock is taken.");
+    super.setUserData(dir);
+  }
+
+  requestSingleInstanceLock(): boolean {
+    if (this.#lock?.isOurs) return true;
+    const lock = new InstanceLock(this.path("userData"), this.parts.env);
+    const isOurs = lock.acquire((argv) => this.emit("second-instance", argv));
+    this.#lock = { lock, isOurs };
+    if (isOurs) this.parts.toolkit.start();
+    return isOurs;
+  }
+
+  exit(code = 0): never {
+    return process.exit(code);
+  }
+
+  relaunch(args: string[]): void {
+    this.#successorArgs = [...args];
+    this.parts.script?.record({ kind: "relaunch", data: { args } });
+  }
+
+  /** Makes signals ask for a quit, and sees to lock and successor however the process comes to exit. */
+  watchProcess(): void {
+    for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"]) process.on(signal, () => this.quit());
+    const leave = () => this.#leave();
+    // Hooks run in the order in which they were added. This one must be the last, as the others still use the folder.
+    process.on("exit", leave).on("newListener", (event, listener) => {
+      if (event === "exit" && listener !== leave) queueMicrotask(() => process.off("exit", leave).on("exit", leave));
+    });
+  }
+
+  focus(): void {
+    this.parts.toolkit.focusLastUsed();
+  }
+
+  isOnline(): boolean {
+    const addresses = Object.values(networkInterfaces()).flat();
+    return this.parts.script?.state().online ?? addresses.some((address) => address?.internal === false);
+  }
+
+  locale(): string {
+    return this.systemLocale();
+  }
+
+  systemLocale(): string {
+    return this.parts.script?.state().locale ?? localeOf(this.parts.env);
+  }
+
+  desktopEnv(): Record<string, string> {
+    return desktopEnvironment(this.parts.env, this.isPackaged);
+  }
+
+  registerUrlScheme(scheme: string, command = [this.path("exe"), this.path("app")]): boolean {
+    const { programs, env, log } = this.parts;
+    try {
+      // xdg-mime writes its list there, and reports success even when the folder is missing.
+      mkdirSync(this.path("appData"), { recursive: true });
+      const folder = desktopEntriesFolder(env, this.path("home"));
+      registerUrlScheme(programs, folder, { scheme, appName: this.name(), command });
+      return true;
+    } catch (error) {
+      log(`Links of the scheme "${scheme}" could not be registered. ${error}`);
+      return false;
+    }
+  }
+
+  protected openWindows(): ClosableWindow[] {
+    return this.parts.toolkit.windows();
+  }
+
+  protected async end(): Promise<void> {
+    try {
+      if (this.#lock?.isOurs === false) await this.#lock.lock.handOver(process.argv);
+      await this.parts.toolkit.close();
+    } finally {
+      this.exit(0);
+    }
+  }
+
+  #leave(): void {
+    this.#lock?.lock.release();
+    if (!this.#successorArgs) return;
+    spawn(this.path("exe"), this.#successorArgs, { detached: true, stdio: "ignore", env: this.parts.env }).unref();
+  }
+}

@@ -1,0 +1,38 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+
+type Environment = NodeJS.ProcessEnv;
+
+const NO_BUS = "disabled:";
+const DESKTOP_VARIABLE = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|NO_AT_BRIDGE|XDG_.*|DBUS_.*)$/;
+const TEST_VARIABLE = /^(SHELL_CONTROL|KORVANE_OPEN_EXTERNAL)$/;
+
+/** The environment for programs with windows. Without these two settings GTK starts daemons that outlive us. */
+export function childEnvironment(env: Environment): Environment {
+  return { ...env, NO_AT_BRIDGE: "1", ...(!hasSessionBus(env) && { DBUS_SESSION_BUS_ADDRESS: NO_BUS }) };
+}
+
+/** The variables that lead to the user's desktop and, in unpackaged builds, to the test that plays it. */
+export function desktopEnvironment(env: Environment, isPackaged: boolean): Record<string, string> {
+  const desktop: Record<string, string> = {};
+  for (const [name, value] of Object.entries(childEnvironment(env))) {
+    const isWanted = DESKTOP_VARIABLE.test(name) || (!isPackaged && TEST_VARIABLE.test(name));
+    if (isWanted && value !== undefined) desktop[name] = value;
+  }
+  return desktop;
+}
+
+export function hasSessionBus({ DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR }: Environment): boolean {
+  if (DBUS_SESSION_BUS_ADDRESS) return DBUS_SESSION_BUS_ADDRESS !== NO_BUS;
+  return Boolean(XDG_RUNTIME_DIR && existsSync(join(XDG_RUNTIME_DIR, "bus")));
+}
+
+export function hasDisplay(env: Environment): boolean {
+  return Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+}
+
+/** The user's language as a tag: "zh_CN.UTF-8" gives "zh-CN". */
+export function localeOf(env: Environment): string {
+  const [name = ""] = (env.LC_ALL || env.LC_MESSAGES || env.LANG || "").split(/[.@]/);
+  return ["", "C", "POSIX"].includes(name) ? "en-US" : name.replace("_", "-");
+}

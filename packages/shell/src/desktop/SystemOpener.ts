@@ -1,0 +1,80 @@
+import { spawn } from "node:child_process";
+import { access } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { Desktop } from "../api/desktop.ts";
+import { hasDisplay } from "../app/environment.ts";
+import { ShellUnavailableError } from "../ShellUnavailableError.ts";
+import type { Programs } from "./Programs.ts";
+import { requireWebAddress } from "./requireWebAddress.ts";
+
+/** xdg-open may stay for as long as the program that it started, so one that is still there has succeeded. */
+const SUCCESS_AFTER_MS = 3_000;
+const FILE_MANAGER_TIMEOUT_MS = 10_000;
+const SHOW_ITEMS = [
+  "call",
+  "--session",
+  "--dest=org.freedesktop.FileManager1",
+  "--object-path=/org/freedesktop/FileManager1",
+  "--method=org.freedesktop.FileManager1.ShowItems",
+];
+
+export type Opener = Omit<Desktop, "copyImage">;
+
+/** Hands links, files and folders to the user's own programs. */
+export class SystemOpener implements Opener {
+  constructor(
+    private readonly programs: Programs,
+    private readonly log: (message: string) => void,
+  ) {}
+
+  readonly openExternal = async (url: string): Promise<void> => this.#open(requireWebAddress(url), "the link");
+
+  readonly openPath = async (path: string): Promise<string> => {
+    try {
+      await access(path);
+      // An absolute path can't be mistaken for an option or an address.
+      await this.#open(resolve(path), path);
+      return "";
+    } catch (error) {
+      return error instanceof Error ? error.message : String(error);
+    }
+  };
+
+  readonly showItemInFolder = (path: string): void => void this.#showItem(path);
+
+  async #showItem(path: string): Promise<void> {
+    if (await this.#askFileManager(path)) return;
+    const failure = await this.openPath(dirname(path));
+    if (failure) this.log(`${path} could not be shown in its folder. ${failure}`);
+  }
+
+  async #askFileManager(path: string): Promise<boolean> {
+    const items = JSON.stringify([pathToFileURL(path).href]);
+    const asking = this.programs.run("gdbus", [...SHOW_ITEMS, items, '""'], { timeoutMs: FILE_MANAGER_TIMEOUT_MS });
+    return asking.then(
+      ({ status }) => status === 0,
+      () => false,
+    );
+  }
+
+  /** `what` names the target in an error; a link's own text may hold a secret. */
+  #open(target: string, what: string): Promise<void> {
+    const { env } = this.programs;
+    if (!hasDisplay(env)) {
+      throw new ShellUnavailableError("display", `Can't open ${what}: there is no display (DISPLAY is not set).`);
+    }
+    // Detached, since the user's browser or editor must outlive us.
+    const child = spawn(this.programs.require("xdg-open"), [target], { env, detached: true, stdio: "ignore" });
+    child.unref();
+    return new Promise((succeed, fail) => {
+      const timer = setTimeout(succeed, SUCCESS_AFTER_MS);
+      child.on("error", fail).on("close", (status) => {
+        clearTimeout(timer);
+        if (status === 0) return succeed();
+        const error = new Error(`No program could open ${what} (xdg-open ended with ${status ?? "a signal"}).`);
+        fail(Object.assign(error, { code: "OPEN_FAILED" }));
+      });
+    });
+  }
+}

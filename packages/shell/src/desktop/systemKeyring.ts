@@ -1,0 +1,50 @@
+import { randomBytes } from "node:crypto";
+import { hasSessionBus } from "../app/environment.ts";
+import { ShellUnavailableError } from "../ShellUnavailableError.ts";
+import { KEY_BYTES, type Keyring } from "./KeyedStorage.ts";
+import type { Programs } from "./Programs.ts";
+
+/** Long enough for the user to type the keyring's password. */
+const TIMEOUT_MS = 120_000;
+const ADVICE = "If none is installed: sudo apt install gnome-keyring libsecret-tools";
+
+/** The desktop's keyring, through secret-tool. A failure is logged once and not remembered: the user may yet unlock it. */
+export function systemKeyring(programs: Programs, appName: string, log: (message: string) => void): Keyring {
+  let key: Promise<Uint8Array> | undefined;
+  let wasLogged = false;
+  return () => {
+    key ??= findOrMakeKey(programs, appName).catch((error) => {
+      key = undefined;
+      if (!wasLogged) log(`Secrets can't be stored. ${error}`);
+      wasLogged = true;
+      throw error;
+    });
+    return key;
+  };
+}
+
+async function findOrMakeKey(programs: Programs, appName: string): Promise<Uint8Array> {
+  if (!hasSessionBus(programs.env)) throw unavailable("this session has no message bus");
+
+  async function secretTool(command: string[], input?: string): Promise<string> {
+    const args = [...command, "application", appName, "purpose", "secure-storage"];
+    const { status, stdout, stderr } = await programs.run("secret-tool", args, { input, timeoutMs: TIMEOUT_MS });
+    // A silent 1 only means that nothing was found.
+    if (status === 0 || (status === 1 && !stderr)) return String(stdout).trim();
+    throw unavailable(stderr || "it did not answer");
+  }
+
+  let stored = await secretTool(["lookup"]);
+  // A keyring that stays locked also finds nothing, but it lists its items: a new key must not replace the one in there.
+  if (!stored && !(await secretTool(["search"]))) {
+    await secretTool(["store", `--label=${appName} secure storage`], randomBytes(KEY_BYTES).toString("base64"));
+    stored = await secretTool(["lookup"]);
+  }
+  const key = Buffer.from(stored, "base64");
+  if (key.length !== KEY_BYTES) throw unavailable(stored ? "the key in it is damaged" : "it is locked");
+  return key;
+}
+
+function unavailable(reason: string): ShellUnavailableError {
+  return new ShellUnavailableError("keyring", `No keyring can be used (${reason}). ${ADVICE}`);
+}
