@@ -12,4 +12,5 @@ export type * from "./api/processes.ts";
 export type * from "./api/shell.ts";
 export type * from "./api/trays.ts";
 export type * from "./api/windows.ts";
+export { createShell } from "./createShell.ts";
 export { ShellUnavailableError } from "./ShellUnavailableError.ts";

@@ -53,6 +53,7 @@ export class SystemApp extends BaseApp implements App {
   readonly version: string;
   readonly isPackaged: boolean;
   #lock: { lock: InstanceLock; isOurs: boolean } | undefined;
+  #engineVersion: string | undefined;
   #successorArgs: string[] | undefined;
 
   constructor(private readonly parts: SystemAppParts) {
@@ -64,7 +65,8 @@ export class SystemApp extends BaseApp implements App {
   }
 
   get versions(): App["versions"] {
-    return { shell: SHELL_VERSION, engine: this.parts.toolkit.version(), runtime: process.versions.node };
+    this.#engineVersion ??= this.parts.toolkit.version();
+    return { shell: SHELL_VERSION, engine: this.#engineVersion, runtime: process.versions.node };
   }
 
   override setUserData(dir: string): void {
