@@ -1,0 +1,64 @@
+import { Checkbox as Primitive } from "@base-ui/react/checkbox";
+import { CheckIcon } from "@phosphor-icons/react/Check";
+import { MinusIcon } from "@phosphor-icons/react/Minus";
+import { cn } from "../cn.ts";
+import { hasContent } from "../hasContent.ts";
+import type { PropsOf } from "../PropsOf.ts";
+import { useControllableState } from "../useControllableState.ts";
+import { useChoiceIds } from "./useChoiceIds.ts";
+
+export interface CheckboxProps extends PropsOf<typeof Primitive.Root, "onChange" | "onCheckedChange" | "value"> {
+  value?: string | number;
+  onChange?: (checked: boolean) => void;
+}
+
+export function Checkbox({
+  id,
+  checked,
+  defaultChecked = false,
+  indeterminate = false,
+  value,
+  onChange,
+  className,
+  children,
+  "aria-labelledby": labelledBy,
+  ...props
+}: CheckboxProps) {
+  const [isChecked, setChecked] = useControllableState(checked, defaultChecked, onChange);
+  const { labelId, boxProps } = useChoiceIds(id, hasContent(children), labelledBy);
+  const filled = isChecked || indeterminate;
+  const Glyph = indeterminate ? MinusIcon : CheckIcon;
+
+  return (
+    <label
+      htmlFor={boxProps.id}
+      className={cn(
+        "relative inline-flex items-center gap-2 align-middle text-sm",
+        props.disabled && "cursor-not-allowed",
+        className,
+      )}
+    >
+      <Primitive.Root
+        nativeButton
+        render={<button type="button" />}
+        checked={isChecked}
+        indeterminate={indeterminate}
+        value={value?.toString()}
+        onCheckedChange={(next) => setChecked(next)}
+        className={cn(
+          "focus-ring grid size-4 shrink-0 place-items-center rounded-sm disabled:cursor-not-allowed disabled:opacity-50",
+          filled ? "bg-primary text-primary-foreground" : "border border-gray-400 bg-background",
+        )}
+        {...boxProps}
+        {...props}
+      >
+        <Glyph size={12} weight="bold" className={cn(!filled && "invisible")} />
+      </Primitive.Root>
+      {hasContent(children) && (
+        <span id={labelId} className="min-w-0">
+          {children}
+        </span>
+      )}
+    </label>
+  );
+}
