@@ -64,9 +64,16 @@ export function createShell(config: ShellConfig): Shell {
     loadError,
   });
   app.watchProcess();
+  app.on("window-created", connectToTest);
 
   function onLockWon(): void {
     windows.start();
+    connectToTest();
+  }
+
+  /** A watchdog or a second launch takes no lock and opens no window, so the test never mistakes it for the main one. */
+  function connectToTest(): void {
+    app.off("window-created", connectToTest);
     if (!controlSocket || !scripted) return;
     obeyTest(controlSocket, liveControl({ app, desktop: scripted, channels, processes, windows }), windows);
   }

@@ -51,9 +51,9 @@ export function readManifest(appPath: string): Manifest {
 /** The life of this process on Linux. */
 export class SystemApp extends BaseApp implements App {
   readonly version: string;
+  readonly versions: App["versions"];
   readonly isPackaged: boolean;
   #lock: { lock: InstanceLock; isOurs: boolean } | undefined;
-  #engineVersion: string | undefined;
   #successorArgs: string[] | undefined;
 
   constructor(private readonly parts: SystemAppParts) {
@@ -62,11 +62,16 @@ export class SystemApp extends BaseApp implements App {
     super(config.appName, systemPaths(env, config.appPath, config.appName), ready);
     this.version = manifest.version;
     this.isPackaged = manifest.isPackaged;
-  }
-
-  get versions(): App["versions"] {
-    this.#engineVersion ??= this.parts.toolkit.version();
-    return { shell: SHELL_VERSION, engine: this.#engineVersion, runtime: process.versions.node };
+    let engine: string | undefined;
+    this.versions = {
+      shell: SHELL_VERSION,
+      runtime: process.versions.node,
+      // Asking starts a process, so only those who want to know wait for it.
+      get engine() {
+        engine ??= toolkit.version();
+        return engine;
+      },
+    };
   }
 
   override setUserData(dir: string): void {
