@@ -50,11 +50,9 @@ export type ChatMessage = z.infer<typeof ChatMessage>;
 
 /** The message as it is shown, and the ids of its derived tool-call parts. A broken mark is left in place. */
 export function takeResultDerivedMark(marked: ChatMessage): { message: ChatMessage; derivedPartIds: string[] } {
-  if (marked.metadata?.korvaneResultDerivedToolCalls === undefined) return { message: marked, derivedPartIds: [] };
-  const {
-    metadata: { korvaneResultDerivedToolCalls, ...metadata },
-    ...message
-  } = { ...marked, metadata: marked.metadata };
+  const { metadata: markedMetadata = {}, ...message } = marked;
+  const { korvaneResultDerivedToolCalls, ...metadata } = markedMetadata;
+  if (korvaneResultDerivedToolCalls === undefined) return { message: marked, derivedPartIds: [] };
   const mark = check(ResultDerivedToolCallsMark, korvaneResultDerivedToolCalls);
   if (!mark.ok) return { message: marked, derivedPartIds: [] };
   const keepsMetadata = mark.value.hadMetadata || Object.keys(metadata).length > 0;
