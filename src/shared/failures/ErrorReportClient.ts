@@ -122,7 +122,7 @@ export class ErrorReportClient {
       tags: { ...tags, ...details.tags },
       fingerprint: details.fingerprint,
       user,
-      contexts: { ...this.masked(details.contexts), account },
+      contexts: { account, ...this.masked(details.contexts) },
       exception: this.masked({ values: this.exceptionsOf(error, details.handled ?? true) }),
       breadcrumbs: this.masked(this.breadcrumbs),
       debug_meta: details.debugImages?.length ? { images: details.debugImages } : undefined,
