@@ -32,7 +32,7 @@ export function Textarea({
       className={cn(
         "block min-h-13 w-full px-3 py-2",
         resizable && !disabled ? "resize-y" : "resize-none",
-        showCount ? "bg-transparent outline-none disabled:cursor-not-allowed" : frame,
+        showCount ? "bg-transparent pb-0 outline-none disabled:cursor-not-allowed" : frame,
         className,
       )}
       onChange={(event) => {
@@ -51,7 +51,7 @@ export function Textarea({
       <div
         data-slot="textarea-count"
         aria-live="polite"
-        className={cn("px-3 pb-1.5 text-right text-muted-foreground text-xs", resizable && "pr-4")}
+        className={cn("px-3 py-1.5 text-right text-muted-foreground text-xs", resizable && "pr-4")}
       >
         {maxLength === undefined ? count : `${count}/${maxLength}`}
       </div>

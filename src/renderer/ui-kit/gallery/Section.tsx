@@ -1,0 +1,24 @@
+import type { ReactNode } from "react";
+import { cn } from "../cn.ts";
+
+export function Section({ title, note, children }: { title: string; note: string; children: ReactNode }) {
+  return (
+    <section aria-label={title} className="grid grid-cols-[176px_1fr] gap-8 border-t py-7">
+      <div>
+        <h2 className="font-semibold text-base">{title}</h2>
+        <p className="mt-1 text-pretty text-muted-foreground text-xs">{note}</p>
+      </div>
+      <div className="flex min-w-0 flex-wrap items-start gap-x-6 gap-y-5">{children}</div>
+    </section>
+  );
+}
+
+/** One component in one state. Tests find it by its name. */
+export function Sample({ name, className, children }: { name: string; className?: string; children: ReactNode }) {
+  return (
+    <div data-sample={name} className={cn("flex w-64 flex-col items-start gap-2", className)}>
+      <span className="text-muted-foreground text-xs">{name}</span>
+      {children}
+    </div>
+  );
+}

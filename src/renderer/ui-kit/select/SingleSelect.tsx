@@ -1,0 +1,45 @@
+import { useState } from "react";
+import { cn } from "../cn.ts";
+import { useControllableState } from "../useControllableState.ts";
+import { type CommonSelectProps, SelectShell } from "./SelectShell.tsx";
+
+export interface SingleSelectProps extends CommonSelectProps {
+  multiple?: false;
+  value?: string | null;
+  defaultValue?: string | null;
+  onChange?: (value: string | null) => void;
+}
+
+export function SingleSelect({
+  value,
+  defaultValue = null,
+  onChange,
+  placeholder = "Select...",
+  ...props
+}: SingleSelectProps) {
+  const [chosen, setChosen] = useControllableState(value, defaultValue, onChange);
+  const [open, setOpen] = useState(false);
+  const option = props.options.find((candidate) => candidate.value === chosen);
+  const clear = () => setChosen(null);
+
+  return (
+    <SelectShell
+      {...props}
+      multiple={false}
+      open={open}
+      onOpenChange={setOpen}
+      chosenValues={chosen === null ? [] : [chosen]}
+      onChoose={(next) => {
+        setOpen(false);
+        if (next !== chosen) setChosen(next);
+      }}
+      onClear={clear}
+      // The clear button shows only under the pointer, so the keyboard needs a way of its own.
+      onErase={props.showClear ? clear : undefined}
+    >
+      <span className={cn("min-w-0 flex-1 truncate", !option && "text-gray-500")}>
+        {option ? option.label : placeholder}
+      </span>
+    </SelectShell>
+  );
+}
