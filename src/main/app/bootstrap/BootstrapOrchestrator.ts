@@ -20,6 +20,8 @@ export interface BootstrapOptions<LinkServices> {
   log: Logger;
   reporter: FailureReporter;
   flushReports(): Promise<unknown>;
+  /** Once true, no further phase begins: nothing would close what it opens. */
+  isQuitting(): boolean;
   /** Hands a link to the session, which passes on to the page what isn't its own. */
   deliverDeepLink(url: string, services: LinkServices): unknown;
   /** Answers whether it took over, so that no dialog is needed. */
@@ -84,7 +86,9 @@ export class BootstrapOrchestrator<
 
       void this.runDeferred({ ...infrastructure, ...auth, ...agent, ...windows });
     } catch (failure) {
-      await this.fail(failure);
+      // A phase whose services the shutdown has closed under it hasn't failed.
+      if (this.options.isQuitting()) this.failGates(failure);
+      else await this.fail(failure);
     }
   }
 
@@ -122,6 +126,7 @@ export class BootstrapOrchestrator<
   }
 
   private async step<Result>(stage: PhaseName, run: () => Promise<Result>): Promise<Result> {
+    if (this.options.isQuitting()) throw new Error("The application is quitting");
     const startedAt = performance.now();
     this.runningPhase = stage;
     this.options.reporter.stage({ ...STARTUP, stage, code: "STARTED" });
@@ -143,6 +148,7 @@ export class BootstrapOrchestrator<
   }
 
   private async runDeferred(services: Infrastructure & Auth & Agent & Windows): Promise<void> {
+    if (this.options.isQuitting()) return;
     try {
       await this.step("deferred", () => this.phases.deferred(services));
     } catch (error) {
@@ -155,10 +161,14 @@ export class BootstrapOrchestrator<
     this.report(failure, this.runningPhase, "STARTUP_FAILED");
     // A report that can't leave must not keep the failure from the user.
     await Promise.allSettled([this.options.flushReports()]);
-    for (const gate of Object.values(this.gates)) gate.fail(failure);
+    this.failGates(failure);
     if (await this.tryRecovery(failure)) return;
     this.options.log.error("[bootstrap] startup failed:", failure);
     await this.options.showStartupFailure(failure);
+  }
+
+  private failGates(failure: unknown): void {
+    for (const gate of Object.values(this.gates)) gate.fail(failure);
   }
 
   private async tryRecovery(failure: unknown): Promise<boolean> {

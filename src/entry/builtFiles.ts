@@ -1,0 +1,11 @@
+import { join } from "node:path";
+
+/** Where the build puts things. Bundled, this code lies in dist/main. */
+export const builtFiles = {
+  applicationDir: join(import.meta.dirname, "../.."),
+  pagesDir: join(import.meta.dirname, "../renderer"),
+  /** The script made of src/entry/NAME.entry.ts. */
+  processEntry: (name: string) => join(import.meta.dirname, `${name}.js`),
+  /** The script made of src/bridge/NAME.entry.ts. */
+  bridge: (name: string) => join(import.meta.dirname, "../bridge", `${name}.js`),
+};

@@ -1,0 +1,41 @@
+import { join } from "node:path";
+import { type ServiceSettings, toPageSettings } from "@korvane/settings";
+import { loadServiceSettings } from "@korvane/settings/node";
+import { createShell, type Shell } from "@korvane/shell";
+import { once } from "es-toolkit";
+import { RELEASE_CHANNEL } from "#shared/release.ts";
+import { getAppProfile } from "../main/app/appProfile.ts";
+import { apiOriginsFor, contentPolicyFor } from "../main/app/contentPolicy.ts";
+import { builtFiles } from "./builtFiles.ts";
+
+export const LOCAL_SERVICES_DIR = join(builtFiles.applicationDir, ".local-services");
+
+/**
+ * The settings lie in the user-data folder, which only the shell can name and the choice of profile may still move.
+ * So they are read when first needed, which for the shell is after the lock is taken.
+ */
+export function createAppShell(): { shell: Shell; getSettings(): ServiceSettings } {
+  const getSettings = once(() =>
+    loadServiceSettings({
+      env: process.env,
+      userDataDir: shell.app.path("userData"),
+      isPackaged: shell.app.isPackaged,
+      localServicesDir: LOCAL_SERVICES_DIR,
+    }),
+  );
+  const shell: Shell = createShell({
+    appPath: builtFiles.applicationDir,
+    appName: getAppProfile(RELEASE_CHANNEL).appName,
+    pagesDir: builtFiles.pagesDir,
+    get contentPolicy() {
+      return contentPolicyFor(getSettings());
+    },
+    get pageData() {
+      return toPageSettings(getSettings());
+    },
+    get apiOrigins() {
+      return apiOriginsFor(getSettings());
+    },
+  });
+  return { shell, getSettings };
+}

@@ -1,0 +1,4 @@
+import { parentPort } from "@korvane/shell/helper";
+import { runHealthObserver } from "../companion/runHealthObserver.ts";
+
+runHealthObserver(parentPort, process);

@@ -1,0 +1,86 @@
+import type { ServiceSettings } from "@korvane/settings";
+import type { AppWindow, Shell } from "@korvane/shell";
+import { IpcChannels } from "#shared/channels/IpcChannels.ts";
+import { DEEP_LINK_SCHEME } from "#shared/release.ts";
+import type { ChosenProfile } from "../main/app/bootstrap/recoveryProfile.ts";
+import { UrlScheme } from "../main/app/bootstrap/UrlScheme.ts";
+import { IpcRegistry } from "../main/app/IpcRegistry.ts";
+import { createDraftProtections } from "../main/app/lifecycle/draftProtections.ts";
+import { createDraftSaveRequester } from "../main/app/lifecycle/draftSaveRequester.ts";
+import { WriteGate } from "../main/app/lifecycle/WriteGate.ts";
+import { createBroadcast } from "../main/app/pageEvents.ts";
+import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
+import { Watchdogs } from "../main/app/watchdog/Watchdogs.ts";
+import { createBrowserMode } from "../main/browser-mode/browserMode.ts";
+import { createDataTransfer } from "../main/data-transfer/dataTransfer.ts";
+import type { Diagnostics } from "../main/telemetry/createDiagnostics.ts";
+import { createUpdates } from "../main/update/updates.ts";
+import { builtFiles } from "./builtFiles.ts";
+
+/** What there is one of in the main process and what needs no start-up phase. Every phase gets it. */
+export type MainCore = ReturnType<typeof createMainCore>;
+
+/** What the rest of the process needs of the agent's host. */
+interface RunningAgent {
+  shutdown(): Promise<unknown>;
+  getHealthWatchdogProcesses(): { pid: number; role: string }[];
+}
+
+interface MainCoreParts {
+  shell: Shell;
+  settings: ServiceSettings;
+  diagnostics: Diagnostics;
+  profile: ChosenProfile;
+  /** Set when the shutdown starts, and never cleared. */
+  life: { isQuitting: boolean };
+  getMainWindow(): AppWindow | null;
+}
+
+export function createMainCore(parts: MainCoreParts) {
+  const { shell, life, getMainWindow } = parts;
+  const { platform, app } = shell;
+  const { log, reporter } = parts.diagnostics;
+  const paths = resolveUserDataPaths(app.path("userData"));
+  const ipcRegistry = new IpcRegistry(shell.channels);
+  const browserMode = createBrowserMode();
+  const updates = createUpdates();
+  /** Empty until the agent phase; a restart of the agent puts a new host here. */
+  const agentRef: { current?: RunningAgent } = {};
+
+  const draftSaves = createDraftSaveRequester({ getRenderer: getMainWindow });
+  ipcRegistry.on(IpcChannels.CHAT_COMPOSER_DRAFT_PREPARE_RESULT, ({ window }, result) =>
+    draftSaves.acknowledge(window.id, result),
+  );
+
+  const watchdogs = new Watchdogs({
+    shell,
+    env: process.env,
+    observerEntryPath: builtFiles.processEntry("healthObserver"),
+    diagnosticsPath: paths.healthJournalPath,
+    isQuitting: () => life.isQuitting,
+    isUpdateQuit: updates.isUpdateQuitStarted,
+    getChildProcesses: () => [
+      ...(agentRef.current?.getHealthWatchdogProcesses() ?? []),
+      ...browserMode.getBrowserHealthWatchdogProcesses(),
+    ],
+    log,
+    reporter,
+  });
+
+  return {
+    ...parts,
+    log,
+    reporter,
+    paths,
+    ipcRegistry,
+    broadcast: createBroadcast(shell.windows, log),
+    writeGate: new WriteGate(),
+    drafts: createDraftProtections(draftSaves, { platform, log }),
+    urlScheme: new UrlScheme({ scheme: DEEP_LINK_SCHEME, platform, app, log }),
+    watchdogs,
+    agentRef,
+    browserMode,
+    updates,
+    dataTransfer: createDataTransfer(),
+  };
+}

@@ -1,0 +1,43 @@
+import type { MainCore } from "../mainCore.ts";
+import { type AuthServices, deliverDeepLink } from "./authPhase.ts";
+import type { InfrastructureServices } from "./infrastructurePhase.ts";
+import type { WindowServices } from "./windowPhase.ts";
+
+/** Long enough for the first screen to have the machine to itself. */
+const BACKGROUND_WORK_DELAY_MS = 3000;
+
+type Services = InfrastructureServices & AuthServices & WindowServices;
+
+/** What can wait until the window is up. Each item may fail without the others. */
+export async function runDeferredStartup(core: MainCore, services: Services, initialLink: string | undefined) {
+  const { log, ipcRegistry } = core;
+  async function attempt(name: string, work: () => unknown): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      log.warn(`[bootstrap:deferred] ${name} failed:`, error);
+    }
+  }
+  function attemptLater(name: string, work: () => unknown): void {
+    const timer = setTimeout(attempt, BACKGROUND_WORK_DELAY_MS, name, work);
+    ipcRegistry.addCleanup(() => clearTimeout(timer));
+  }
+
+  if (initialLink) await attempt("initial deep link", () => deliverDeepLink(initialLink, services));
+  void attempt("async protocol patch", () => core.urlScheme.patchDevBundle());
+  attemptLater("auto updater init", () => startUpdater(core, services));
+  attemptLater("log shipper init", () => core.diagnostics.startLogShipper(core.settings));
+  core.watchdogs.threadpoolProbe.start();
+}
+
+function startUpdater({ updates, ipcRegistry, paths, drafts, getMainWindow, log }: MainCore, services: Services): void {
+  const { triggerImmediateCheck } = updates.registerAutoUpdater({
+    ipcRegistry,
+    paths,
+    withDraftSaveProtectionForUpdate: drafts.withDraftSaveProtectionForUpdate,
+    hasMainWindow: () => getMainWindow() !== null,
+  });
+  if (!services.pendingImmediateUpdateCheck || !triggerImmediateCheck) return;
+  log.info("[bootstrap:deferred] triggering immediate update check (user requested retry)");
+  triggerImmediateCheck();
+}

@@ -1,0 +1,24 @@
+import { join } from "node:path";
+import { ensureAgentConfig } from "../../main/app/bootstrap/ensureAgentConfig.ts";
+import { settleInterruptedImport } from "../../main/app/bootstrap/settleInterruptedImport.ts";
+import { registerFilePreviewProtocol } from "../../main/app/files/filePreviewProtocol.ts";
+import { openMainDatabase } from "../../main/storage/mainDatabase.ts";
+import type { MainCore } from "../mainCore.ts";
+
+export type InfrastructureServices = Awaited<ReturnType<typeof runInfrastructurePhase>>;
+
+/** Settles what the last launch left unfinished, then opens the profile. */
+export async function runInfrastructurePhase({ shell, paths, log, dataTransfer, updates, urlScheme }: MainCore) {
+  log.info("[bootstrap:infra] paths:", paths);
+  const { pendingDataTransferCommitError } = await settleInterruptedImport(dataTransfer, paths, log);
+  const { pendingImmediateUpdateCheck } = await updates.verifyPendingUpdate(paths);
+
+  const sqlite = openMainDatabase(paths.dbPath);
+  ensureAgentConfig(paths.korvaneHome, () => ({ memory: { autoDream: { enabled: false } } }), log);
+  registerFilePreviewProtocol(shell);
+  if (!shell.app.isPackaged) {
+    shell.macOnly?.setDockIcon(shell.images.fromFile(join(shell.app.path("resources"), "icons/korvane-icon.png")));
+  }
+  await urlScheme.register();
+  return { sqlite, pendingImmediateUpdateCheck, pendingDataTransferCommitError };
+}

@@ -1,0 +1,36 @@
+import { type BeforeQuitGuard, createBeforeQuitGuard } from "../main/app/lifecycle/beforeQuitGuard.ts";
+import { gracefulShutdown } from "../main/app/lifecycle/gracefulShutdown.ts";
+import type { Bootstrap } from "./createBootstrap.ts";
+import type { MainCore } from "./mainCore.ts";
+
+export function guardQuit(core: MainCore, bootstrap: Bootstrap): BeforeQuitGuard {
+  return createBeforeQuitGuard({
+    protect: core.drafts.withDraftSaveProtectionForQuit,
+    isUpdateQuit: core.updates.isUpdateQuitStarted,
+    onUpdateShutdownTimeout: () => core.log.warn("[updater] Update shutdown timed out; continuing quit"),
+    shutdown: () => runQuitShutdown(core, bootstrap),
+    quit: () => core.shell.app.quit(),
+  });
+}
+
+async function runQuitShutdown(core: MainCore, { currentServices }: Bootstrap): Promise<void> {
+  const { diagnostics, log, reporter, watchdogs, ipcRegistry } = core;
+  const { windowManager, auth, sqlite } = currentServices;
+  core.life.isQuitting = true;
+  watchdogs.announce("quit-requested");
+  try {
+    diagnostics.crashSession.settleCleanExit();
+    diagnostics.companySwitchDiagnostics.dispose();
+    const abandonedUpdate = core.updates.getPendingMandatoryUpdateNotice();
+    if (abandonedUpdate) log.warn("[update-telemetry] update_abandoned", abandonedUpdate);
+    windowManager?.allowCloseForQuit();
+
+    await gracefulShutdown(
+      { ipcRegistry, authRuntime: auth, browsers: core.browserMode, agent: core.agentRef.current, sqlite },
+      { onStage: (stage) => watchdogs.announce(stage), log, reporter, flushReports: reporter.flush },
+    );
+  } catch (error) {
+    log.error("[main] gracefulShutdown failed:", error);
+  }
+  await watchdogs.announceOrderedExit();
+}

@@ -1,0 +1,85 @@
+import { findDeepLink } from "@korvane/protocol";
+import type { AppWindow, Shell } from "@korvane/shell";
+import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
+import { DEEP_LINK_SCHEME, RELEASE_CHANNEL } from "#shared/release.ts";
+import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
+import { getAppProfile } from "../main/app/appProfile.ts";
+import { chooseProfile } from "../main/app/bootstrap/recoveryProfile.ts";
+import { showStartupFailedDialog } from "../main/app/bootstrap/startupFailedDialog.ts";
+import { registerFileIpc } from "../main/app/files/fileIpc.ts";
+import { createUncaughtExceptionHandler } from "../main/app/lifecycle/uncaughtExceptions.ts";
+import { runStartupMigrationPrompt } from "../main/migration/startupMigrationPrompt.ts";
+import { createDiagnostics, type Diagnostics } from "../main/telemetry/createDiagnostics.ts";
+import { createAppShell } from "./createAppShell.ts";
+import { type Bootstrap, createBootstrap } from "./createBootstrap.ts";
+import { createMainCore, type MainCore } from "./mainCore.ts";
+import { guardQuit } from "./quit.ts";
+
+/** The first half of start-up, in one synchronous stretch. The phases follow when the shell is ready. */
+export function startMainProcess(): void {
+  const { shell, getSettings } = createAppShell();
+  const life = { isQuitting: false };
+  const diagnostics = createDiagnostics({ shell, isQuitting: () => life.isQuitting });
+  watchForFailures(shell, diagnostics);
+
+  const profile = chooseProfile(shell.app, process.argv);
+  shell.windowsOnly?.setUserModelId(getAppProfile(RELEASE_CHANNEL).windowsAppId);
+  // The crash session and the queue of reports belong to the launch that holds the lock; a second one leaves them alone.
+  if (!shell.app.requestSingleInstanceLock()) {
+    shell.app.quit();
+    return;
+  }
+
+  const settings = getSettings();
+  diagnostics.startReporting(settings.errorReportDsn);
+  if (settings.refused.length > 0) diagnostics.log.warn("[settings] ignored, not acceptable:", settings.refused);
+
+  const getMainWindow = (): AppWindow | null => bootstrap.currentServices.windowManager?.getMain() ?? null;
+  const core = createMainCore({ shell, settings, diagnostics, profile, life, getMainWindow });
+  const bootstrap = createBootstrap(core, findDeepLink(process.argv, DEEP_LINK_SCHEME));
+  registerEarlyChannels(core);
+  followApplication(core, bootstrap);
+  void startWhenReady(core, bootstrap);
+}
+
+function watchForFailures(shell: Shell, diagnostics: Diagnostics): void {
+  const { log, reporter, crashSession, recordEarlyFailure, shipCrashSnapshot } = diagnostics;
+  async function deliverFatalReport() {
+    crashSession.markFatalReported();
+    await Promise.all([reporter.flush(), raceWithTimeout(shipCrashSnapshot)]);
+  }
+  const handling = { shell, log, reporter, recordEarlyFailure, deliverFatalReport };
+  process.on("uncaughtException", createUncaughtExceptionHandler(handling));
+  process.on("unhandledRejection", (reason) => log.error("[main][unhandledRejection]", reason));
+  diagnostics.watchProcesses();
+}
+
+/** The channels that need no phase, or wait for its gate by themselves. */
+function registerEarlyChannels({ shell, ipcRegistry, dataTransfer }: MainCore): void {
+  registerFileIpc(ipcRegistry, shell, () => normalizeUiLanguage(shell.app.systemLocale()));
+  dataTransfer.registerBackupPickerIpc(ipcRegistry);
+}
+
+function followApplication(core: MainCore, bootstrap: Bootstrap): void {
+  const { app } = core.shell;
+  app.on("before-quit", guardQuit(core, bootstrap));
+  app.on("activate", () => void bootstrap.handleActivate());
+  app.on("second-instance", (argv) => void bootstrap.handleSecondInstance(argv));
+  app.on("open-url", (event, url) => {
+    event.preventDefault();
+    void bootstrap.routeDeepLink(url);
+  });
+  process.on("exit", () => core.browserMode.forceCloseAllBrowserRuntimes());
+}
+
+async function startWhenReady({ shell, log, watchdogs }: MainCore, bootstrap: Bootstrap): Promise<void> {
+  try {
+    await shell.app.whenReady();
+  } catch (failure) {
+    log.error("[bootstrap] startup failed:", failure);
+    return showStartupFailedDialog(failure, shell, log);
+  }
+  watchdogs.start();
+  await runStartupMigrationPrompt(bootstrap);
+  watchdogs.markReady();
+}

@@ -1,0 +1,15 @@
+import { APP_VERSION } from "#shared/release.ts";
+import { runDetachedWatchdog } from "../companion/runDetachedWatchdog.ts";
+import { mainLogPath } from "../main/telemetry/log/logFile.ts";
+import { MainLog } from "../main/telemetry/log/MainLog.ts";
+import { createAppShell } from "./createAppShell.ts";
+
+export async function startWatchdogProcess(): Promise<void> {
+  const { shell } = createAppShell();
+  const log = new MainLog({
+    path: () => mainLogPath(shell.app.path("userData")),
+    appVersion: APP_VERSION,
+    runtimeVersion: shell.app.versions.shell,
+  });
+  await runDetachedWatchdog(shell, log);
+}
