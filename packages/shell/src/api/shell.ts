@@ -9,6 +9,7 @@ import type { Processes } from "./processes.ts";
 import type { Trays } from "./trays.ts";
 import type { Windows } from "./windows.ts";
 
+/** The last three are read only after the lock is taken, so their getters may look into the user-data folder. */
 export interface ShellConfig {
   /** The application folder; its package.json gives the version. */
   appPath: string;

@@ -35,7 +35,7 @@ export interface ChromiumWindowsOptions {
 /** The application's windows, and the browser that draws them. When it dies, the next window starts another. */
 export class ChromiumWindows implements Windows {
   readonly notifications: Notifications;
-  readonly #pageFiles: PageFiles;
+  #pageFiles: PageFiles | undefined;
   #browser: Promise<ChromiumBrowser> | undefined;
   #windows: ChromiumWindow[] = [];
   #lastId = 0;
@@ -43,7 +43,6 @@ export class ChromiumWindows implements Windows {
   #lastUsed: ChromiumWindow | undefined;
 
   constructor(private readonly options: ChromiumWindowsOptions) {
-    this.#pageFiles = new PageFiles(options.config, options.previews.origin);
     this.notifications = new WindowNotifications(Boolean(options.env.DISPLAY), () => liveBridge(this.#windows));
   }
 
@@ -140,6 +139,7 @@ export class ChromiumWindows implements Windows {
 
   async #readPageFile(pathname: string): Promise<PageFile> {
     const error = pathname.endsWith(".html") && this.options.loadError?.();
+    this.#pageFiles ??= new PageFiles(this.options.config, this.options.previews.origin);
     return error ? { ok: false, status: 500, error } : this.#pageFiles.read(pathname);
   }
 

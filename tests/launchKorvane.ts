@@ -1,0 +1,89 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type LocalServices, type LocalServicesOptions, startLocalServices } from "@korvane/local-services";
+import { type LaunchedApp, type LaunchOptions, launchApp, type TestPage } from "@korvane/shell/testing";
+import { onTestFinished } from "vitest";
+import { RELEASE_CHANNEL } from "#shared/release.ts";
+import { getAppProfile } from "../src/main/app/appProfile.ts";
+import { resolveUserDataPaths, type UserDataPaths } from "../src/main/app/userDataPaths.ts";
+import { mainLogPath } from "../src/main/telemetry/log/logFile.ts";
+import type { LogLine } from "../src/main/telemetry/log/MainLog.ts";
+
+export const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
+
+type Launch = Omit<LaunchOptions, "home">;
+
+export interface KorvaneOptions extends Launch {
+  services?: LocalServicesOptions;
+  /** Runs before the first launch: the place to put files into the profile or faults into the services. */
+  prepare?(machine: Machine): unknown;
+}
+
+/** What outlives a launch: the user's home, and the services that play the cloud. */
+interface Machine {
+  home: string;
+  paths: UserDataPaths;
+  services: LocalServices;
+}
+
+export interface Korvane extends LaunchedApp, Machine {
+  /** The main window's page. */
+  page: TestPage;
+  /** The main log, of all launches in this home. */
+  log(): LogLine[];
+  /** The lines of process-health.jsonl. */
+  healthJournal(): HealthRecord[];
+  /** Starts the application once more in the same home, beside whatever still runs. */
+  launchAgain(launch?: Launch): Promise<Korvane>;
+  /** Quits in order, then launches again. */
+  restart(launch?: Launch): Promise<Korvane>;
+}
+
+export type HealthRecord = { type: string; observer: "detached" | "utility" } & Record<string, unknown>;
+
+/** The built application in a fresh home, with local services of its own. All of it is gone when the test ends. */
+export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korvane> {
+  const { services: serviceOptions, prepare, ...launch } = options;
+  // These run in reverse order: first the launches end, then the services, then the home goes.
+  const home = mkdtempSync(join(tmpdir(), "korvane-home-"));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const services = await startLocalServices(serviceOptions);
+  onTestFinished(() => services.close());
+
+  const paths = resolveUserDataPaths(join(home, ".config", getAppProfile(RELEASE_CHANNEL).appName));
+  // A restart by the watchdog loses the environment.
+  services.writeSettings(paths.userDataDir);
+  const machine = { home, paths, services };
+  await prepare?.(machine);
+  return launchOn(machine, launch);
+}
+
+async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
+  const { home, paths, services } = machine;
+  const app = await launchApp(MAIN_SCRIPT, { ...launch, home, env: { ...services.env, ...launch.env } });
+  onTestFinished(async ({ task }) => {
+    await app.stop();
+    if (task.result?.state === "fail") console.log(`The application's last output:\n${app.output().slice(-6000)}`);
+  });
+  // The arguments were for that launch; the desktop and the environment stay as they are.
+  const launchAgain = (next: Launch = {}) => launchOn(machine, { ...launch, args: [], ...next });
+  return {
+    ...app,
+    ...machine,
+    page: app.test.page(),
+    log: () => readJsonLines(mainLogPath(paths.userDataDir)),
+    healthJournal: () => readJsonLines(paths.healthJournalPath),
+    launchAgain,
+    async restart(next) {
+      await app.quit();
+      return launchAgain(next);
+    },
+  };
+}
+
+function readJsonLines<Line>(path: string): Line[] {
+  // What follows the last line feed is still being written.
+  const lines = existsSync(path) ? readFileSync(path, "utf8").split("\n").slice(0, -1) : [];
+  return lines.map((line) => JSON.parse(line));
+}
