@@ -1,28 +1,44 @@
-import type { Event, OneWay, Request, Unsettled } from "./channelKinds.ts";
+import type { AppContext, AuthSnapshot, EnsureFreshSessionInput, SwitchContextResult } from "@korvane/protocol";
+import type {
+  DeepLinkSwitchDecision,
+  DeepLinkSwitchResolution,
+  PendingDeepLinkRequest,
+} from "../auth/deepLinkRequests.ts";
+import type { LoginBrowserRequest, LoginBrowserResult } from "../auth/loginBrowser.ts";
+import type {
+  AuthExpiredReason,
+  ErrorReportIdentityUpdate,
+  ProfileReport,
+  SwitchCompanyRequest,
+} from "../auth/sessionRecords.ts";
+import type { CompanySwitchAcknowledgement, CompanySwitchAttempt } from "../failures/companySwitchRecords.ts";
+import type { Event, OneWay, Request } from "./channelKinds.ts";
 
 export interface AuthChannels {
-  "auth:open-login-browser": Request<Unsettled[], Unsettled>;
-  "auth:getSnapshot": Request<Unsettled[], Unsettled>;
-  "auth:getAppContext": Request<Unsettled[], Unsettled>;
-  "auth:getRefreshToken": Request<Unsettled[], Unsettled>;
-  "auth:getPendingDeepLinkRequest": Request<Unsettled[], Unsettled>;
-  "auth:resolvePendingDeepLinkRequest": Request<Unsettled[], Unsettled>;
-  "auth:ensureFreshSession": Request<Unsettled[], Unsettled>;
-  "auth:switchCompany": Request<Unsettled[], Unsettled>;
-  "auth:debugLogin": Request<Unsettled[], Unsettled>;
-  "auth:logout": Request<Unsettled[], Unsettled>;
-  "auth:report-profile": OneWay<Unsettled[]>;
-  "diagnostics:company-switch:get": Request<Unsettled[], Unsettled>;
-  "diagnostics:company-switch:ack": Request<Unsettled[], Unsettled>;
-  "diagnostics:company-switch": Event<Unsettled>;
-  "error-report:get-identity": Request<Unsettled[], Unsettled>;
-  "error-report:identity": Event<Unsettled>;
-  "auth:changed": Event<Unsettled>;
-  "auth:expired": Event<Unsettled>;
-  "auth:login-failed": Event<Unsettled>;
-  "auth:login-activating": Event<Unsettled>;
-  "auth:logout-complete": Event<Unsettled>;
-  "auth:pending-deep-link-request": Event<Unsettled>;
-  "appContext:switch": Event<Unsettled>;
+  "auth:open-login-browser": Request<[request: LoginBrowserRequest], LoginBrowserResult>;
+  "auth:getSnapshot": Request<[], AuthSnapshot>;
+  "auth:getAppContext": Request<[], AppContext | null>;
+  "auth:getRefreshToken": Request<[], string | null>;
+  "auth:getPendingDeepLinkRequest": Request<[], PendingDeepLinkRequest | null>;
+  "auth:resolvePendingDeepLinkRequest": Request<[decision: DeepLinkSwitchDecision], DeepLinkSwitchResolution>;
+  "auth:ensureFreshSession": Request<[input?: EnsureFreshSessionInput], AuthSnapshot>;
+  "auth:switchCompany": Request<[request: SwitchCompanyRequest], SwitchContextResult>;
+  /** A packaged build has no handler for it. */
+  "auth:debugLogin": Request;
+  "auth:logout": Request;
+  "auth:report-profile": OneWay<[profile: ProfileReport | null]>;
+  "diagnostics:company-switch:get": Request<[], CompanySwitchAttempt | null>;
+  "diagnostics:company-switch:ack": Request<[acknowledgement: CompanySwitchAcknowledgement], boolean>;
+  "diagnostics:company-switch": Event<CompanySwitchAttempt | null>;
+  "error-report:get-identity": Request<[], ErrorReportIdentityUpdate>;
+  "error-report:identity": Event<ErrorReportIdentityUpdate>;
+  /** After a sign-in, a restore and each refresh; a switch, a logout and an expiry have events of their own. */
+  "auth:changed": Event<AuthSnapshot>;
+  "auth:expired": Event<{ reason: AuthExpiredReason }>;
+  "auth:login-failed": Event<{ reason: "authentication-failed" }>;
+  "auth:login-activating": Event;
+  "auth:logout-complete": Event;
+  "auth:pending-deep-link-request": Event<PendingDeepLinkRequest | null>;
+  "appContext:switch": Event<AppContext>;
   "deep-link": Event<string>;
 }
