@@ -1,20 +1,30 @@
-import type { Event, OneWay, Request, Unsettled } from "./channelKinds.ts";
+import type { PluginLifecycleEvent, SkillSyncEvent } from "@korvane/protocol";
+import type {
+  AgentContextReadiness,
+  AgentGatewayEvent,
+  AgentHttpConfig,
+  AgentProcessState,
+} from "../agent/agentStates.ts";
+import type { RendererPortAllocation } from "../agent/RendererPortAllocation.ts";
+import type { Event, OneWay, Request } from "./channelKinds.ts";
 
 export interface AgentChannels {
-  "agent:state": Request<Unsettled[], Unsettled>;
-  "agent:http-config": Request<Unsettled[], Unsettled>;
-  "studio:sync-model": Request<Unsettled[], Unsettled>;
-  "agent:renderer-port": Event<Unsettled>;
-  "agent:renderer-port-check": Event<Unsettled>;
-  "agent:renderer-port-ack": OneWay<Unsettled[]>;
-  "agent:renderer-port-request": OneWay<Unsettled[]>;
-  "agent:renderer-port-failed": Event<Unsettled>;
-  "agent:gateway": Event<Unsettled>;
-  "agent:degraded": Event<Unsettled>;
-  "agent:context-ready": Event<Unsettled>;
-  "agent:skill-sync": Event<Unsettled>;
-  "agent:plugin-event": Event<Unsettled>;
-  "test-tag:get": Request<Unsettled[], Unsettled>;
-  "test-tag:set-and-restart": OneWay<Unsettled[]>;
-  "test-tag:changed": Event<Unsettled>;
+  "agent:state": Request<[], AgentProcessState>;
+  "agent:http-config": Request<[], AgentHttpConfig | null>;
+  "studio:sync-model": Request<[modelRef: string]>;
+  /** Comes with the port itself. */
+  "agent:renderer-port": Event<RendererPortAllocation>;
+  "agent:renderer-port-check": Event<RendererPortAllocation>;
+  "agent:renderer-port-ack": OneWay<[held: RendererPortAllocation]>;
+  /** Asks again for an allocation that never arrived, or without one for any port at all. */
+  "agent:renderer-port-request": OneWay<[missing?: RendererPortAllocation]>;
+  "agent:renderer-port-failed": Event<RendererPortAllocation>;
+  "agent:gateway": Event<AgentGatewayEvent>;
+  "agent:degraded": Event<{ reason: string }>;
+  "agent:context-ready": Event<AgentContextReadiness>;
+  "agent:skill-sync": Event<SkillSyncEvent>;
+  "agent:plugin-event": Event<{ event: PluginLifecycleEvent; contextLifecycleGeneration: number }>;
+  "test-tag:get": Request<[], string | null>;
+  "test-tag:set-and-restart": OneWay<[tag: string | null]>;
+  "test-tag:changed": Event<string | null>;
 }
