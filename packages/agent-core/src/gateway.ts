@@ -1,0 +1,40 @@
+import { randomUUID } from "node:crypto";
+import type { ParentLine } from "./keepEarlyMessages.ts";
+import { AgentLog } from "./process/AgentLog.ts";
+import { AgentProcess } from "./process/AgentProcess.ts";
+import { readAgentSettings } from "./process/agentSettings.ts";
+import { createSurroundings } from "./process/Surroundings.ts";
+
+/** The host leaves the agent stopped after 0 and 1, and restarts it after any other code. */
+const STATE_IN_DOUBT = 70;
+
+export interface FailureSink {
+  capture(error: unknown): void;
+  flush(): Promise<unknown>;
+}
+
+/** Makes this process the agent. Resolves once it takes requests; only a failed start rejects. */
+export async function runGateway(parent: ParentLine, failures: FailureSink): Promise<void> {
+  const settings = readAgentSettings(process.env);
+  const log = new AgentLog(settings.home, Date.now);
+  const reportDefect = (error: unknown) => {
+    log.failure("unexpected error", error);
+    failures.capture(error);
+  };
+  const agent = new AgentProcess(
+    parent,
+    createSurroundings({ settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit }),
+  );
+  await agent.start();
+
+  // Rejections that nobody handles arrive here too.
+  process.on("uncaughtException", (error) => {
+    reportDefect(error);
+    agent.abandon();
+    void failures.flush().finally(() => process.exit(STATE_IN_DOUBT));
+  });
+  // The main process may vanish without a word; the shell then ends this one.
+  process.on("exit", (code) => {
+    if (code === 0) agent.close();
+  });
+}

@@ -1,0 +1,88 @@
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createTestShell } from "@korvane/shell/testing";
+import { expect, onTestFinished, test } from "vitest";
+import { companyFolderIn, freshHome, signedInAgent } from "../testAgent.fixture.ts";
+import { AgentDriver, agentInThisProcess, TEST_CONTEXT } from "../testing/index.ts";
+
+const OTHER = { ...TEST_CONTEXT, companyId: "company-2" };
+
+/** Events and answers by their names, in the order in which they came. */
+const story = (agent: AgentDriver) =>
+  agent.messages.all.map((message) => {
+    if ("type" in message) return message.type;
+    if (message.event === "supervisor.event") return message.payload.type;
+    return message.payload.ok && "status" in message.payload.result ? message.payload.result.status : "?";
+  });
+
+test("it announces each context before it answers, and says nothing for the one it already serves", async () => {
+  const { agent, window } = await signedInAgent();
+  await agent.ask("switchContext", TEST_CONTEXT);
+  await agent.ask("switchContext", OTHER);
+  await window.closed;
+  await agent.ask("updateToken", { accessToken: "late", expectedContext: TEST_CONTEXT });
+  await agent.ask("updateToken", { accessToken: "fresh", expectedContext: OTHER });
+  await agent.ask("unloadContext");
+  await agent.ask("unloadContext");
+  expect(story(agent).join(" ")).toBe(
+    "http.listener ready context.switch.ready switched noop context.switch.unloaded context.switch.ready switched " +
+      "failed updated context.unload.completed unloaded noop",
+  );
+});
+
+test("a store that can't be opened keeps the served context, and an id can't lead out of the home", async () => {
+  const { agent, home } = await signedInAgent();
+  mkdirSync(companyFolderIn(home, "company-2"));
+  writeFileSync(join(companyFolderIn(home, "company-2"), "store.sqlite"), "not a database, but long enough to tell");
+  const before = story(agent).length;
+
+  expect(await agent.ask("switchContext", { ...OTHER, companyId: ".." })).toMatchObject({
+    error: { code: "INVALID_CONTEXT" },
+  });
+  await agent.ask("switchContext", OTHER);
+  expect(await agent.ask("getState")).toMatchObject({ phase: "ready", currentContext: TEST_CONTEXT });
+  await agent.ask("unloadContext");
+  await agent.ask("switchContext", OTHER);
+  expect(story(agent).slice(before).join(" ")).toBe(
+    "failed context.switch.preparing_failed failed ? context.unload.completed unloaded context.switch.failed failed",
+  );
+});
+
+test("a window's new port replaces its old one, and a port for another context is closed", async () => {
+  const { agent, window } = await signedInAgent();
+  const renewed = agent.openPort(1);
+  await Promise.all([window.closed, agent.openPort(2, OTHER).closed]);
+  expect(await renewed.control("boardTree", "getSnapshot", {})).toMatchObject({
+    error: { code: "NOT_IMPLEMENTED", message: expect.stringMatching(/^NOT_IMPLEMENTED: /) },
+  });
+  expect(await renewed.control("mcp", "list", { pageSize: 101 })).toMatchObject({ error: { code: "INVALID_PARAMS" } });
+});
+
+test.each([
+  { faults: undefined, orderStatus: 404, code: "NOT_IMPLEMENTED" },
+  { faults: "1", orderStatus: 204, code: "NOT_ALLOWED" },
+])("the listener wants its token, and takes fault orders only when allowed: $faults", async (expected) => {
+  const { agent, window } = await signedInAgent({ bearerToken: "secret", faults: expected.faults });
+  const origin = await agent.whenReady();
+  const status = async (path: string, token: string, init?: RequestInit) =>
+    (await fetch(origin + path, { ...init, headers: { authorization: `Bearer ${token}` } })).status;
+  const body = JSON.stringify({ control: "mcp.list", error: { code: "NOT_ALLOWED", message: "Played" } });
+
+  expect([await status("/health", "wrong"), await status("/health", "secret")]).toEqual([401, 200]);
+  expect(await status("/test/fault", "secret", { method: "POST", body })).toBe(expected.orderStatus);
+  expect(await window.control("mcp", "list", {})).toMatchObject({ error: { code: expected.code } });
+});
+
+test("as a helper of the shell it obeys a shutdown and leaves no write-ahead log behind", async () => {
+  const home = freshHome();
+  const agent = agentInThisProcess({ home, onExit: (code) => shell.test.exitHelper("korvane-agent", code) });
+  onTestFinished(agent.kill);
+  const shell = createTestShell({ helpers: { "korvane-agent": agent.script } });
+  const helper = shell.processes.fork("agent.js", { serviceName: "korvane-agent", env: {}, output: "pipe" });
+  await new AgentDriver(helper, shell.processes.createChannel).signIn();
+
+  helper.postMessage({ type: "shutdown" });
+  expect(await new Promise((resolve) => helper.on("exit", resolve))).toBe(0);
+  const files = readdirSync(companyFolderIn(home)).filter((name) => name.includes("sqlite"));
+  expect(files.sort()).toEqual(["checkpoints.sqlite", "store.sqlite"]);
+});

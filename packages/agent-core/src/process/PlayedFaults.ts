@@ -1,0 +1,65 @@
+import {
+  AgentControlError,
+  oneOf,
+  SwitchContextResult,
+  strictRecord,
+  UnloadContextResult,
+  UpdateTokenResult,
+} from "@korvane/protocol";
+import * as z from "zod";
+
+const ControlFault = strictRecord({
+  /** "skill.list" */
+  control: z.string(),
+  error: AgentControlError.optional(),
+  delayMs: z.number().min(0).optional(),
+  drop: z.boolean().optional(),
+});
+export type ControlFault = z.infer<typeof ControlFault>;
+
+const SupervisorFault = strictRecord({
+  supervisor: z.enum(["switchContext", "unloadContext", "updateToken"]),
+  result: oneOf([SwitchContextResult, UnloadContextResult, UpdateTokenResult]),
+});
+type SupervisorFault = z.infer<typeof SupervisorFault>;
+
+export const FaultOrder = oneOf([
+  strictRecord({ exit: z.int() }),
+  strictRecord({ hang: z.literal(true) }),
+  ControlFault,
+  SupervisorFault,
+]);
+export type FaultOrder = z.infer<typeof FaultOrder>;
+
+/** Faults that a test orders from outside. One for a request strikes once, at the next such request. */
+export class PlayedFaults {
+  /** The agent reads no message any more. */
+  isHanging = false;
+  readonly #control: ControlFault[] = [];
+  readonly #supervisor: SupervisorFault[] = [];
+
+  constructor(
+    readonly areAllowed: boolean,
+    private readonly exit: (code: number) => void,
+  ) {}
+
+  order(fault: FaultOrder): void {
+    if ("exit" in fault) this.exit(fault.exit);
+    else if ("hang" in fault) this.isHanging = true;
+    else if ("control" in fault) this.#control.push(fault);
+    else this.#supervisor.push(fault);
+  }
+
+  takeForControl(pair: string): ControlFault | undefined {
+    return takeFirst(this.#control, (fault) => fault.control === pair);
+  }
+
+  takeForSupervisor(action: string): SupervisorFault["result"] | undefined {
+    return takeFirst(this.#supervisor, (fault) => fault.supervisor === action)?.result;
+  }
+}
+
+function takeFirst<Item>(items: Item[], matches: (item: Item) => boolean): Item | undefined {
+  const index = items.findIndex(matches);
+  return index < 0 ? undefined : items.splice(index, 1)[0];
+}

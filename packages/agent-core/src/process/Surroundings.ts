@@ -1,0 +1,33 @@
+import { setImmediate, setTimeout } from "node:timers/promises";
+import type { AgentLog } from "./AgentLog.ts";
+import type { AgentSettings } from "./agentSettings.ts";
+import { PlayedFaults } from "./PlayedFaults.ts";
+
+/** What differs between the real process and a test. */
+export interface Outside {
+  settings: AgentSettings;
+  log: AgentLog;
+  now(): number;
+  newId(): string;
+  exit(code: number): void;
+  /** A bug that the agent survives: the asker gets an error, and we get this. */
+  reportDefect(error: unknown): void;
+}
+
+export interface Surroundings extends Outside {
+  faults: PlayedFaults;
+  timestamp(): string;
+  /** Scaled by the speed setting. Rejects when the signal aborts. */
+  pause(ms: number, signal?: AbortSignal): Promise<void>;
+}
+
+export function createSurroundings(outside: Outside): Surroundings {
+  const { speed, faults } = outside.settings;
+  return {
+    ...outside,
+    faults: new PlayedFaults(faults === "1", outside.exit),
+    timestamp: () => new Date(outside.now()).toISOString(),
+    pause: (ms, signal) =>
+      speed === 0 ? setImmediate(undefined, { signal }) : setTimeout(ms * speed, undefined, { signal }),
+  };
+}

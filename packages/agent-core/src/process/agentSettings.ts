@@ -1,0 +1,32 @@
+export interface AgentSettings {
+  home: string;
+  /** Without one the listener refuses everybody. */
+  bearerToken: string;
+  version: string | undefined;
+  /** Holds the built-in skills. */
+  runtimeRoot: string | undefined;
+  /** Multiplies every pause; time-outs stay as they are. */
+  speed: number;
+  /** "1" allows played faults; "never-ready" and "exit:N" spoil the start. */
+  faults: string | undefined;
+  recordFolder: string | undefined;
+  /** After an answered waiting, go on in a new turn instead of the asking one. */
+  continuesInNewTurn: boolean;
+}
+
+export function readAgentSettings(env: Record<string, string | undefined>): AgentSettings {
+  const given = (name: string) => env[name]?.trim() || undefined;
+  const home = given("KORVANE_HOME");
+  if (!home) throw new Error("KORVANE_HOME is not set");
+  const speed = Number(given("KORVANE_AGENT_SPEED"));
+  return {
+    home,
+    bearerToken: given("KORVANE_HTTP_BEARER_TOKEN") ?? "",
+    version: given("KORVANE_APP_VERSION"),
+    runtimeRoot: given("KORVANE_WORKSPACE_RUNTIME_ROOT"),
+    speed: Number.isFinite(speed) && speed >= 0 ? speed : 1,
+    faults: given("KORVANE_AGENT_FAULTS"),
+    recordFolder: given("KORVANE_AGENT_RECORD"),
+    continuesInNewTurn: given("KORVANE_AGENT_CONTINUE") === "new",
+  };
+}

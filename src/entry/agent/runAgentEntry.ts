@@ -1,0 +1,65 @@
+import { join } from "node:path";
+import { keepEarlyMessages } from "@korvane/agent-core";
+import type { FailureSink, runGateway } from "@korvane/agent-core/gateway";
+import { check, type ErrorReportIdentity, ErrorReportIdentityMessage } from "@korvane/protocol";
+import { isAcceptedAddress } from "@korvane/settings";
+import type { ParentPort } from "@korvane/shell/helper";
+import type { ErrorReportClient } from "#shared/failures/ErrorReportClient.ts";
+import { initUtilityErrorReporting } from "../../main/telemetry/failures/initUtilityErrorReporting.ts";
+
+const FLUSH_LIMIT_MS = 2_000;
+
+export interface AgentEntryOptions {
+  parentPort: ParentPort | null;
+  env: Record<string, string | undefined>;
+  /** Loaded on demand, so that a gateway that can't even be loaded is reported too. */
+  loadGateway(): Promise<{ runGateway: typeof runGateway }>;
+  exit(code: number): void;
+}
+
+/** Starts error reporting, follows who is signed in, and hands the process over to the agent. */
+export async function runAgentEntry({ parentPort, env, loadGateway, exit }: AgentEntryOptions): Promise<void> {
+  let client: ErrorReportClient | null = null;
+  const failures: FailureSink = {
+    capture(error) {
+      try {
+        client?.capture(error);
+      } catch (failure) {
+        console.warn("[observability] Utility capture failed", failure);
+      }
+    },
+    flush: async () => client?.flush(FLUSH_LIMIT_MS).catch(() => false),
+  };
+  try {
+    client = startReporting(env);
+    if (!parentPort) throw new Error("The agent runs only as a helper process of the application");
+    const followIdentity = createErrorReportIdentityListener((identity) => client?.setIdentity(identity));
+    parentPort.on("message", ({ data }) => followIdentity(data));
+    const parent = keepEarlyMessages(parentPort);
+    await (await loadGateway()).runGateway(parent, failures);
+  } catch (error) {
+    failures.capture(error);
+    await failures.flush();
+    console.error("[agent-entry] fatal:", error);
+    exit(1);
+  }
+}
+
+/** Applies each identity that is newer than the last; every other message passes by. */
+export function createErrorReportIdentityListener(apply: (identity: ErrorReportIdentity | null) => void) {
+  let appliedGeneration = -1;
+  return (data: unknown): void => {
+    const message = check(ErrorReportIdentityMessage, data);
+    if (!message.ok || message.value.generation <= appliedGeneration) return;
+    appliedGeneration = message.value.generation;
+    apply(message.value.identity);
+  };
+}
+
+function startReporting(env: AgentEntryOptions["env"]): ErrorReportClient | null {
+  const { KORVANE_HOME: home, KORVANE_ERROR_REPORT_DSN: dsn = "" } = env;
+  if (!home || !isAcceptedAddress(dsn)) return null;
+  const enabled = env.KORVANE_ERROR_REPORTING_ENABLED === "1";
+  // No backup carries the "dev" folder.
+  return initUtilityErrorReporting({ enabled, dsn, queueDir: join(home, "dev", "error-reports") });
+}
