@@ -1,0 +1,105 @@
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { LogLine } from "../src/main/telemetry/log/MainLog.ts";
+import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { reportedCodes, untilReady } from "./processWatching.ts";
+
+const LOG_UPLOAD = "/business/api/v1/client-error-logs";
+
+const hasJournal = ({ home }: Korvane, name: string) =>
+  existsSync(join(home, ".config/Korvane-diagnostics/prod", name));
+
+function shippedLines({ services }: Korvane): LogLine[] {
+  const taken = services.calls({ path: LOG_UPLOAD }).filter(({ status }) => status === 204);
+  return taken.flatMap(({ body }) => Object(body).entries);
+}
+
+async function warnInPage(app: Korvane, text: string): Promise<void> {
+  await app.page.evaluate((line) => console.warn(line), text);
+  await expect.poll(() => app.log().some(({ message }) => message === text)).toBe(true);
+}
+
+test("after a kill the next start reports one lost process with the masked end of its log, once the service is back", async () => {
+  const killed = await launchKorvane();
+  await untilReady(killed);
+  await warnInPage(killed, "[page] ann@acme.example sent Bearer abcdefgh123");
+  const pid = await killed.mainPid();
+  process.kill(pid, "SIGKILL");
+  await killed.exited;
+  await killed.stop();
+
+  const comeBack = killed.services.addFault({ path: "/api/*", drop: "before" });
+  const next = await killed.launchAgain();
+  await next.services.wait({ service: "error-reports", count: 2 });
+  expect(hasJournal(next, "crash-session.pending.json")).toBe(true);
+  comeBack();
+  await expect.poll(() => hasJournal(next, "crash-session.pending.json")).toBe(false);
+
+  await untilReady(next);
+  const last = await next.restart();
+  await untilReady(last);
+  await last.quit();
+  const lastWords = expect.stringContaining("renderer warn [page] ***@*** sent Bearer [redacted]");
+  expect(last.services.errorReports()).toMatchObject([
+    {
+      tags: { error_code: "MAIN_PROCESS_LOST" },
+      contexts: { failure: { previousPid: pid }, log_tail: { entries: expect.arrayContaining([lastWords]) } },
+    },
+  ]);
+  expect(JSON.stringify(last.services.errorReports())).not.toContain(last.home);
+});
+
+test("an exception before the reporter has started is told by the next start", async () => {
+  // Reading the settings is the last thing before the reporter's start, and checks every address.
+  const breakSettings = `URL.canParse = () => { throw new RangeError("too early") }`;
+  const failed = await launchKorvane({
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(breakSettings)}` },
+  });
+  expect(await failed.exited).toBe(1);
+  await failed.stop();
+  expect(reportedCodes(failed)).toEqual([]);
+
+  const next = await failed.launchAgain({ env: {} });
+  await expect.poll(() => hasJournal(next, "early-startup.json")).toBe(false);
+  expect(next.services.errorReports()).toMatchObject([
+    {
+      release: expect.stringContaining("korvane-desktop@"),
+      tags: { error_code: "EARLY_STARTUP_FAILED", stage: "before_sdk" },
+      exception: { values: [{ type: "RangeError", value: "too early" }] },
+    },
+  ]);
+});
+
+test("warnings arrive masked and once, though the service was away and the application quit meanwhile", async () => {
+  const first = await launchKorvane({
+    prepare: ({ services }) => services.addFault({ path: LOG_UPLOAD, drop: "before" }),
+  });
+  await expect.poll(() => existsSync(first.paths.logShipperCursorPath)).toBe(true);
+  await warnInPage(first, `[page] 13812345678 can't open ${first.home}/a.csv`);
+  await first.quit();
+  expect(readdirSync(first.paths.pendingLogsDir)).toHaveLength(1);
+
+  first.services.clearFaults();
+  const next = await first.launchAgain();
+  await expect.poll(() => readdirSync(next.paths.pendingLogsDir)).toEqual([]);
+  expect(shippedLines(next).filter(({ source }) => source === "renderer")).toMatchObject([
+    { level: "warn", message: "[page] *********** can't open ~/a.csv" },
+  ]);
+});
+
+test("a page that crashes is reported, and the launch's whole log goes with it", async () => {
+  const app = await launchKorvane();
+  await expect.poll(() => existsSync(app.paths.logShipperCursorPath)).toBe(true);
+  await app.page.crash();
+
+  await expect.poll(() => reportedCodes(app)).toEqual(["PROCESS_LOST"]);
+  await expect
+    .poll(() => shippedLines(app).map(({ message }) => message))
+    .toEqual(
+      expect.arrayContaining([
+        expect.stringContaining("[bootstrap:infra]"),
+        expect.stringContaining("[main][render-process-gone]"),
+      ]),
+    );
+});
