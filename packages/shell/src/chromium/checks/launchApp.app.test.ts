@@ -1,0 +1,78 @@
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { launchApp } from "../../testing/index.ts";
+import { isAlive } from "../../testing/real/processFamily.ts";
+import { useCheckApp } from "./useCheckApp.fixture.ts";
+
+const { launch } = useCheckApp();
+
+test("a test's steps wait for a late window, and drive it as a user does", async () => {
+  const app = await launch({ args: ["--no-window"] });
+  await app.inMain((main) => void setTimeout(() => main.open(), 1000));
+  await app.page.evaluate(() => {
+    setTimeout(() => {
+      document.body.innerHTML = '<div style="height: 3000px"></div><form><input></form>';
+      addEventListener("submit", (event) => {
+        event.preventDefault();
+        document.body.innerHTML = `<output>${document.querySelector("input")?.value}</output>`;
+      });
+    }, 200);
+  });
+  await app.page.click("input");
+  await app.page.type("old");
+  await app.page.press("Control+a");
+  await app.page.type("店铺 x");
+  for (const key of ["Backspace", "A", "Enter"]) await app.page.press(key);
+  await app.page.waitFor("output");
+  expect(await app.page.evaluate(() => document.body.textContent)).toBe("店铺 A");
+  const picture = join(app.home, "shots/page.png");
+  await app.page.screenshot(picture);
+  expect(existsSync(picture)).toBe(true);
+});
+
+test("in the same home, keyring and local storage are still there", async () => {
+  const home = mkdtempSync(join(tmpdir(), "shell-home-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const first = await launch({ home });
+  const secret = await first.inMain(({ shell }) => shell.secureStorage.encrypt("token"));
+  await first.page.evaluate(() => localStorage.setItem("draft", "kept"));
+  await first.quit();
+
+  const second = await launch({ home });
+  expect(await second.page.evaluate(() => localStorage.getItem("draft"))).toBe("kept");
+  expect(await second.inMain(({ shell }, bytes) => shell.secureStorage.decrypt(bytes), secret)).toBe("token");
+});
+
+test("the control follows a relaunch, and stop leaves nothing behind", async () => {
+  const app = await launch();
+  await app.page.waitFor("h1");
+  await app.inMain(({ shell }) => {
+    shell.app.relaunch([shell.app.path("app")]);
+    setTimeout(() => shell.app.quit(), 50);
+  });
+  await app.exited;
+  expect(await app.page.call("api.request", "echo", "again")).toBe("again");
+  expect(await app.mainPid()).not.toBe(app.process.pid);
+  const running = app.processIds();
+  await app.stop();
+  expect([running.filter(isAlive), existsSync(app.home)]).toEqual([[], false]);
+});
+
+test("when the main process is killed, browser and helper end by themselves, and a waiting step says so", async () => {
+  const app = await launch();
+  await app.page.waitFor("h1");
+  await app.inMain((main) => void main.connectHelper());
+  const running = app.processIds();
+  expect(running.length).toBeGreaterThan(4);
+  app.process.kill("SIGKILL");
+  await expect.poll(() => running.filter(isAlive)).toEqual([]);
+  await expect(app.page.waitFor("h1")).rejects.toThrow("The application has ended (SIGKILL)");
+});
+
+test("an application that can't start fails the first step with its output", async () => {
+  const app = await launchApp("/nowhere/main.js");
+  onTestFinished(() => app.stop());
+  await expect(app.test.page().waitFor("body")).rejects.toThrow("Cannot find module");
+});

@@ -1,0 +1,1 @@
+export { loadable as default } from "../../page.ts";
