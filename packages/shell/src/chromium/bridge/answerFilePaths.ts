@@ -24,5 +24,6 @@ async function fillIn(page: DevToolsSession, callFrameId: string): Promise<void>
     objectGroup: "backtrace",
   });
   const { path } = await page.send("DOM.getFileInfo", { objectId: result.objectId });
-  page.post("Debugger.evaluateOnCallFrame", { callFrameId, expression: `path = ${JSON.stringify(path)}` });
+  // Awaited: "resume" overtakes other commands, and this path would go to the next file that is asked for.
+  await page.send("Debugger.evaluateOnCallFrame", { callFrameId, expression: `path = ${JSON.stringify(path)}` });
 }

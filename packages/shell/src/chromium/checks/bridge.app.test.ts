@@ -23,7 +23,8 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
     expect(await page.call("api.platform")).toBe("linux");
 
     const found = await page.evaluate(async (foreignAddress: string) => {
-      const embed = (src: string) => document.body.appendChild(Object.assign(document.createElement("iframe"), { src }));
+      const embed = (src: string) =>
+        document.body.appendChild(Object.assign(document.createElement("iframe"), { src }));
       const own = embed("/empty.html");
       await new Promise((resolve) => own.addEventListener("load", resolve));
       embed(foreignAddress);
@@ -37,10 +38,19 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
     const app = await launch();
     const { page } = app;
     expect(await page.evaluate(() => api.mapWith({ values: [1, 2], map: (value) => value * 10 }))).toEqual([10, 20]);
-    const rich = { at: new Date(5), bytes: new Uint8Array([1, 2]), none: undefined, map: new Map([["a", 1n]]), half: "\ud800" };
+    const rich = {
+      at: new Date(5),
+      bytes: new Uint8Array([1, 2]),
+      none: undefined,
+      map: new Map([["a", 1n]]),
+      half: "\ud800",
+    };
     expect(await page.call("api.request", "echo", rich)).toStrictEqual(rich);
     await expect(page.call("api.refuse")).rejects.toMatchObject({ message: "Not now", code: "BUSY" });
-    await expect(page.call("api.request", "fail")).rejects.toMatchObject({ message: "No such store", code: "NOT_FOUND" });
+    await expect(page.call("api.request", "fail")).rejects.toMatchObject({
+      message: "No such store",
+      code: "NOT_FOUND",
+    });
     await expect(page.call("api.request", "nothing")).rejects.toThrow("No handler registered for 'nothing'");
     await expect(page.evaluate(() => api.request("echo", document.body))).rejects.toThrow("could not be copied");
     await expect(page.evaluate(() => api.request("echo", () => {}))).rejects.toThrow("function");
@@ -85,7 +95,11 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
   test("dropped files and folders give their paths within the event, a pasted picture gives none", async () => {
     const app = await launch();
     const { page } = app;
-    const [file, folder, picture] = ['报表 "1".txt', "folder", "dot.png"].map((name) => join(app.home, name)) as [string, string, string];
+    const [file, folder, picture] = ['报表 "1".txt', "folder", "dot.png"].map((name) => join(app.home, name)) as [
+      string,
+      string,
+      string,
+    ];
     writeFileSync(file, "1");
     mkdirSync(folder);
     writeFileSync(picture, PNG.sync.write(new PNG({ width: 3, height: 2 })));

@@ -54,14 +54,24 @@ const main: Main = {
   hidesOnClose: false,
   longestStallMs: 0,
   open: (options) =>
-    shell.windows.create({ page: "index.html", bridge: join(appPath, "bridge.js"), width: 900, height: 700, ...options }),
+    shell.windows.create({
+      page: "index.html",
+      bridge: join(appPath, "bridge.js"),
+      width: 900,
+      height: 700,
+      ...options,
+    }),
   window(index = 0) {
     const window = shell.windows.all()[index];
     if (!window) throw new Error(`There is no window ${index}.`);
     return window;
   },
   connectHelper() {
-    const helper = shell.processes.fork(join(appPath, "main/helper.js"), { serviceName: "echo", env: {}, output: "inherit" });
+    const helper = shell.processes.fork(join(appPath, "main/helper.js"), {
+      serviceName: "echo",
+      env: {},
+      output: "inherit",
+    });
     helper.on("message", (news) => main.events.push(`helper ${news}`));
     const [near, far] = shell.processes.createChannel();
     helper.postMessage("port", near);

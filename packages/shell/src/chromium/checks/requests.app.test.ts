@@ -8,7 +8,8 @@ import { bundlePageScript } from "../../../build/pageScripts.mjs";
 import type { CheckApp } from "./checkApp.fixture.ts";
 import { SCREENS, serve, useCheckApp } from "./useCheckApp.fixture.ts";
 
-const loadable = (app: CheckApp, address: string) => app.inMain(({ shell }, it) => shell.previews.loadable(it), address);
+const loadable = (app: CheckApp, address: string) =>
+  app.inMain(({ shell }, it) => shell.previews.loadable(it), address);
 
 describe.each(SCREENS)("what pages may load, %s", (screen) => {
   const { launch } = useCheckApp(screen);
@@ -33,33 +34,58 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
   test("a video seeks, and sandboxed HTML shows the picture beside it but can't read it", async () => {
     const app = await launch();
     const [video, html] = [join(app.home, "clip.webm"), join(app.home, "报告 1.html")];
-    execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=duration=20:size=64x48:rate=5", "-c:v", "libvpx", video]);
+    execFileSync("ffmpeg", [
+      "-v",
+      "error",
+      "-f",
+      "lavfi",
+      "-i",
+      "testsrc=duration=20:size=64x48:rate=5",
+      "-c:v",
+      "libvpx",
+      video,
+    ]);
     writeFileSync(join(app.home, "dot.png"), PNG.sync.write(new PNG({ width: 3, height: 2 })));
-    const tell = "fetch('dot.png').then(() => 'read', () => 'refused').then((it) => parent.postMessage([this.naturalWidth, it], '*'))";
+    const tell =
+      "fetch('dot.png').then(() => 'read', () => 'refused').then((it) => parent.postMessage([this.naturalWidth, it], '*'))";
     writeFileSync(html, `<img src="dot.png" onload="${tell}">`);
 
-    const seekedTo = await app.page.evaluate(async (src: string) => {
-      const player = Object.assign(document.createElement("video"), { src, currentTime: 15 });
-      await new Promise((resolve) => player.addEventListener("seeked", resolve));
-      return player.currentTime;
-    }, await loadable(app, toFilePreviewQueryUrl(video)));
+    const seekedTo = await app.page.evaluate(
+      async (src: string) => {
+        const player = Object.assign(document.createElement("video"), { src, currentTime: 15 });
+        await new Promise((resolve) => player.addEventListener("seeked", resolve));
+        return player.currentTime;
+      },
+      await loadable(app, toFilePreviewQueryUrl(video)),
+    );
     expect(seekedTo).toBe(15);
 
-    const told = await app.page.evaluate((src: string) => {
-      document.body.append(Object.assign(document.createElement("iframe"), { sandbox: "allow-scripts", src }));
-      return new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data)));
-    }, await loadable(app, toFilePreviewPathUrl(html)));
+    const told = await app.page.evaluate(
+      (src: string) => {
+        document.body.append(Object.assign(document.createElement("iframe"), { sandbox: "allow-scripts", src }));
+        return new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data)));
+      },
+      await loadable(app, toFilePreviewPathUrl(html)),
+    );
     expect(told).toEqual([3, "refused"]);
   });
 
   test("a page finds its settings and its previews' origin; the loopback port refuses anybody else", async () => {
     const app = await launch();
-    const settings = await app.page.evaluate(() => [document.compatMode, document.getElementById("settings")?.textContent]);
+    const settings = await app.page.evaluate(() => [
+      document.compatMode,
+      document.getElementById("settings")?.textContent,
+    ]);
     expect([settings[0], JSON.parse(String(settings[1]))]).toEqual(["CSS1Compat", { motto: "</script><b>" }]);
 
     const address = toFilePreviewQueryUrl("/etc/hostname");
     const pageSide = await bundlePageScript(join(import.meta.dirname, "loadable.fixture.ts"));
-    expect(await app.page.evaluate(Object.assign(() => "", { toString: () => pageSide }), address)).toBe(await loadable(app, address));
+    expect(
+      await app.page.evaluate(
+        Object.assign(() => "", { toString: () => pageSide }),
+        address,
+      ),
+    ).toBe(await loadable(app, address));
 
     const { url } = await app.inMain(({ shell }) => Object(shell.previews).listen());
     expect((await fetch(`${url}/?path=/etc/hostname`)).status).toBe(403);
@@ -97,13 +123,18 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     const answer: Parameters<typeof serve>[0] = (request, response) => {
       methods.push(request.method);
       if (request.url === "/broken") request.destroy();
-      else response.writeHead(request.url === "/odd" ? 499 : 200, { "x-trace": "7" }).end(request.headers.authorization);
+      else
+        response.writeHead(request.url === "/odd" ? 499 : 200, { "x-trace": "7" }).end(request.headers.authorization);
     };
     const [apiOrigin, otherOrigin] = [await serve(answer), await serve(answer)];
     const { page } = await launch({ env: { API_ORIGIN: apiOrigin } });
     const ask = (url: string) =>
       page.evaluate(async (address: string) => {
-        const response = await fetch(address, { method: "PUT", credentials: "include", headers: { authorization: "key" } });
+        const response = await fetch(address, {
+          method: "PUT",
+          credentials: "include",
+          headers: { authorization: "key" },
+        });
         return [response.status, response.headers.get("x-trace"), await response.text()];
       }, url);
     expect(await ask(`${apiOrigin}/stores`)).toEqual([200, "7", "key"]);
@@ -122,7 +153,8 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
       const href = URL.createObjectURL(new Blob(["new"]));
       for (const _time of [1, 2]) Object.assign(document.createElement("a"), { href, download: "orders.csv" }).click();
     });
-    const contents = () => Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(join(folder, name), "utf8")]));
+    const contents = () =>
+      Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(join(folder, name), "utf8")]));
     await expect.poll(contents).toEqual({ "orders.csv": "old", "orders (1).csv": "new", "orders (2).csv": "new" });
     await app.page.close();
     await expect.poll(app.events).toContain("1 close");

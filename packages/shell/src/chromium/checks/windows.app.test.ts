@@ -5,7 +5,7 @@ import type { CheckApp } from "./checkApp.fixture.ts";
 import { SCREENS, serve, useCheckApp } from "./useCheckApp.fixture.ts";
 
 declare const api: Api;
-declare const window: Window & { frameCount: number; lastWords: string };
+declare const window: Window & { frameCount: number };
 
 const commandLineOf = (pid: number | undefined) => readFileSync(`/proc/${pid}/cmdline`, "utf8");
 
@@ -126,7 +126,8 @@ describe.each(SCREENS)("windows, %s", (screen) => {
     const asked: unknown[] = [];
     const origin = await serve((request, response) => response.end(String(asked.push(request.url))));
     const app = await launch();
-    const sayOnLeaving = (url: string) => app.page.evaluate((words: string) => void (window.lastWords = words), url);
+    const sayOnLeaving = (url: string) =>
+      app.page.evaluate((lastWords: string) => void Object.assign(window, { lastWords }), url);
     await sayOnLeaving(`${origin}/closed`);
     await app.inMain((main) => main.window().close());
     await expect.poll(app.events).toContain("1 closed");
@@ -151,7 +152,9 @@ describe.each(SCREENS)("windows, %s", (screen) => {
     process.kill(await pagePid(app), "SIGKILL");
     await expect.poll(app.events).toContain("page-gone 1 killed");
 
-    const browser = app.processIds().find((pid) => /--remote-debugging-pipe/.test(commandLineOf(pid)) && !/--type=/.test(commandLineOf(pid)));
+    const browser = app
+      .processIds()
+      .find((pid) => /--remote-debugging-pipe/.test(commandLineOf(pid)) && !/--type=/.test(commandLineOf(pid)));
     process.kill(Number(browser), "SIGKILL");
     await expect.poll(async () => (await app.events()).slice(-2)).toEqual(["1 closed", "child-gone browser killed"]);
     await app.inMain((main) => void main.open());

@@ -74,16 +74,11 @@ export class DevToolsSession extends Emitter<DevToolsEvents> {
     else call?.resolve(result as never);
   }
 
-  /** Rejects all that waits for an answer; a crashed page gives none until it is loaded again. */
-  abandonCalls(): void {
-    for (const call of this.#waiting.values()) call.reject(detachedError(call.method));
-    this.#waiting.clear();
-  }
-
   detach(): void {
     if (this.#detached) return;
     this.#detached = true;
-    this.abandonCalls();
+    for (const call of this.#waiting.values()) call.reject(detachedError(call.method));
+    this.#waiting.clear();
     this.emit("detached");
   }
 

@@ -210,7 +210,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
   onCrashed(loss: Loss): void {
     this.#processId = undefined;
     this.#stopHangWatch();
-    this.#target?.page.abandonCalls();
     this.bridge.lose();
     if (this.#loading.isLoading) this.#loading.stop();
     if (!this.#isDestroyed) this.host.onPageGone(this, loss);
