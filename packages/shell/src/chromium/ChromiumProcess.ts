@@ -20,6 +20,18 @@ const PREDECESSOR_WAIT_MS = 3000;
 const CLOSE_WAIT_MS = 3000;
 const KEPT_ERROR_OUTPUT = 2000;
 
+const UNUSED_FEATURES = [
+  "Translate",
+  "MediaRouter",
+  "OptimizationHints",
+  "AutofillServerCommunication",
+  // Each of these starts a process for an address bar or a next tab that our windows don't have.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  "PreloadTopChromeWebUI",
+  "SpareRendererForSitePerProcess",
+];
+
 const FLAGS = [
   "--remote-debugging-pipe",
   "--no-startup-window",
@@ -35,7 +47,7 @@ const FLAGS = [
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
-  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+  `--disable-features=${UNUSED_FEATURES.join(",")}`,
 ];
 
 /** The running browser. It ends by itself when our end of the pipe closes, however this process dies. */

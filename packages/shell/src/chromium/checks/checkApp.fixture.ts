@@ -24,7 +24,6 @@ const PAGES = {
     window.atFirst = [api.maths.sum(2, 3), second.answer];
     window.frameCount = 0;
     (function count() { frameCount++; requestAnimationFrame(count); })();
-    addEventListener("pagehide", () => window.lastWords && fetch(lastWords, { keepalive: true, mode: "no-cors" }));
   </script></head><body><h1>Shell check</h1></body></html>`,
   "empty.html": "<!doctype html><title>Empty</title>",
   "painted.html": "<!doctype html><title>Painted</title><h1>Shell check</h1>",

@@ -4,6 +4,7 @@ import { createServer } from "node:http";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { fileURLToPath } from "node:url";
+import { parseArgs } from "node:util";
 import { type AppWindow, createShell, type HelperProcess, type Shell, type WindowOptions } from "../../index.ts";
 import { decode, encode } from "../../messaging/codec.ts";
 
@@ -95,6 +96,7 @@ shell.channels.handle("echo", (_sender, value) => value);
 shell.channels.handle("sender", ({ window, url }) => ({ windowId: window?.id, url }));
 shell.channels.handle("fail", () => Promise.reject(Object.assign(new Error("No such store"), { code: "NOT_FOUND" })));
 shell.channels.on("note", (_sender, note) => main.events.push(`note ${note}`));
+shell.channels.handle("print", (_sender, line) => console.log(line));
 shell.previews.handle((request) => {
   const url = new URL(request.url);
   return shell.previews.fetchFile(url.searchParams.get("path") ?? decodeURIComponent(url.pathname), request);
@@ -102,7 +104,10 @@ shell.previews.handle((request) => {
 
 shell.app.requestSingleInstanceLock();
 await shell.app.whenReady();
-if (!process.argv.includes("--no-window")) main.open();
+const { values } = parseArgs({
+  options: { page: { type: "string", default: "index.html" }, "no-window": { type: "boolean" } },
+});
+if (!values["no-window"]) main.open({ page: values.page });
 
 let lastTick = performance.now();
 setInterval(() => {

@@ -94,7 +94,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
   test("the window never leaves its page; links and pop-ups open outside", async () => {
     const foreign = await serve((_request, response) => {
       response.setHeader("content-type", "text/html");
-      response.end(`<body style="margin: 0; height: 100vh" onclick="open('https://example.com/pop-up')">`);
+      response.end(`<body style="margin: 0; height: 100vh" onclick="window.open('https://example.com/pop-up')">`);
     });
     const app = await launch();
     const { page } = app;

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { describe, expect, test } from "vitest";
 import type { Api } from "./bridge.fixture.ts";
 import type { CheckApp } from "./checkApp.fixture.ts";
-import { SCREENS, serve, useCheckApp } from "./useCheckApp.fixture.ts";
+import { SCREENS, useCheckApp } from "./useCheckApp.fixture.ts";
 
 declare const api: Api;
 declare const window: Window & { frameCount: number };
@@ -123,20 +123,17 @@ describe.each(SCREENS)("windows, %s", (screen) => {
   });
 
   test("a closing page's last request goes out, and the browser outlasts its last window", async () => {
-    const asked: unknown[] = [];
-    const origin = await serve((request, response) => response.end(String(asked.push(request.url))));
     const app = await launch();
-    const sayOnLeaving = (url: string) =>
-      app.page.evaluate((lastWords: string) => void Object.assign(window, { lastWords }), url);
-    await sayOnLeaving(`${origin}/closed`);
+    const sayOnLeaving = (words: string) => addEventListener("beforeunload", () => api.request("print", words));
+    await app.page.evaluate(sayOnLeaving, "closed");
     await app.inMain((main) => main.window().close());
     await expect.poll(app.events).toContain("1 closed");
     await app.inMain((main) => void main.open());
-    await sayOnLeaving(`${origin}/quit`);
+    await app.page.evaluate(sayOnLeaving, "quit");
     expect((await app.events()).join()).not.toContain("child-gone");
     await app.quit();
     expect(await app.exited).toBe(0);
-    await expect.poll(() => asked).toEqual(["/closed", "/quit"]);
+    await expect.poll(app.output).toBe("closed\nquit\n");
     await expect.poll(app.processIds).toEqual([]);
   });
 

@@ -154,16 +154,12 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
   }
 
   tryClose(): boolean {
-    if (this.#isDestroyed || this.#loading.mayClose) return true;
-    if (!isAllowed((event) => this.emit("close", event))) return false;
-    this.#loading.mayClose = true;
-    // Unlike closing the target, this lets the page's last request go out.
-    this.#target?.page.post("Page.close");
-    setTimeout(() => this.destroy(), this.bridge.contextId === undefined ? 0 : UNLOAD_TIMEOUT_MS).unref();
-    return true;
+    // Unlike closing the target, this runs the page's `beforeunload` listeners, which send its last requests.
+    return this.#closeIfAllowed(() => this.#target?.page.post("Page.close"));
   }
 
   destroy(): void {
+    if (this.#isDestroyed) return;
     this.#closeTarget();
     this.#end();
   }
@@ -225,9 +221,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
       this.emit("finished-loading");
       void this.#afterLoad();
     });
-    loading.on("close-wanted", () => {
-      if (isAllowed((event) => this.emit("close", event))) this.destroy();
-    });
+    loading.on("close-wanted", () => this.#closeIfAllowed(() => this.#closeTarget()));
   }
 
   #hearBridge(): void {
@@ -260,6 +254,16 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
     const { contextId } = this.bridge;
     const processId = await this.#target?.findProcessId();
     if (contextId === this.bridge.contextId) this.#processId = processId;
+  }
+
+  /** The window ends when its page has gone, so that what the page says on leaving still arrives. */
+  #closeIfAllowed(closePage: () => void): boolean {
+    if (this.#isDestroyed || this.#loading.mayClose) return true;
+    if (!isAllowed((event) => this.emit("close", event))) return false;
+    this.#loading.mayClose = true;
+    closePage();
+    setTimeout(() => this.destroy(), this.bridge.contextId === undefined ? 0 : UNLOAD_TIMEOUT_MS).unref();
+    return true;
   }
 
   #closeTarget(): void {
