@@ -37,7 +37,7 @@ export class Programs {
   require(name: ProgramName): string {
     const path = this.#find(name);
     if (path) return path;
-    const advice = `Install it with: sudo apt install ${DEBIAN_PACKAGES[name]}`;
+    const advice = `Install it with: sudo apt-get install ${DEBIAN_PACKAGES[name]}`;
     throw new ShellUnavailableError(name, `The program "${name}" is missing. ${advice}`);
   }
 

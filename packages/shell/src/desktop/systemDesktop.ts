@@ -1,5 +1,4 @@
 import type { Shell } from "../api/shell.ts";
-import { localeOf } from "../app/environment.ts";
 import { KeyedStorage } from "./KeyedStorage.ts";
 import { Programs } from "./Programs.ts";
 import { type Opener, SystemOpener } from "./SystemOpener.ts";
@@ -17,7 +16,7 @@ export interface DesktopServices extends Pick<Shell, "dialogs" | "trays" | "powe
 export function systemDesktop(programs: Programs, appName: string, log: (message: string) => void): DesktopServices {
   const yad = new Programs(yadEnvironment(programs.env));
   return {
-    dialogs: new YadDialogs(yad, localeOf(programs.env)),
+    dialogs: new YadDialogs(yad),
     trays: yadTrays(yad, log),
     power: new SystemPower(programs, appName),
     secureStorage: new KeyedStorage(systemKeyring(programs, appName, log)),

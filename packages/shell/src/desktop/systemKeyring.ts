@@ -6,7 +6,7 @@ import type { Programs } from "./Programs.ts";
 
 /** Long enough for the user to type the keyring's password. */
 const TIMEOUT_MS = 120_000;
-const ADVICE = "If none is installed: sudo apt install gnome-keyring libsecret-tools";
+const ADVICE = "If none is installed: sudo apt-get install gnome-keyring libsecret-tools";
 
 /** The desktop's keyring, through secret-tool. A failure is logged once and not remembered: the user may yet unlock it. */
 export function systemKeyring(programs: Programs, appName: string, log: (message: string) => void): Keyring {

@@ -1,0 +1,164 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import type { MessageBox } from "../api/dialogs.ts";
+import { childEnvironment } from "../app/environment.ts";
+import { startDisplay } from "../chromium/checks/display.fixture.ts";
+import { buildProgram } from "../testing/contract/buildProgram.fixture.ts";
+import { processFamily } from "../testing/real/processFamily.ts";
+import { waitUntil } from "../testing/real/waitUntil.ts";
+import { Bitmap } from "./Bitmap.ts";
+import { Programs } from "./Programs.ts";
+import { systemDesktop } from "./systemDesktop.ts";
+
+const program = buildProgram();
+const home = mkdtempSync(join(tmpdir(), "shell-yad-"));
+let display: Awaited<ReturnType<typeof startDisplay>>;
+
+beforeAll(async () => {
+  display = await startDisplay();
+});
+afterAll(async () => {
+  await display.stop();
+  rmSync(home, { recursive: true, maxRetries: 5 });
+});
+
+const environment = () => childEnvironment({ HOME: home, PATH: process.env.PATH, DISPLAY: display.name });
+const desktop = () => systemDesktop(new Programs(environment()), "Probe", vi.fn());
+const xdotool = (...args: unknown[]) => display.run("xdotool", ...args.map(String));
+const activeTitle = () => xdotool("getactivewindow", "getwindowname");
+const untilShown = (title: string) => waitUntil(`the dialog "${title}"`, () => activeTitle() === title);
+
+async function startPanel(): Promise<void> {
+  const panel = spawn("tint2", { env: environment(), stdio: ["ignore", "ignore", "pipe"] });
+  onTestFinished(async () => void (panel.kill("SIGKILL") && (await once(panel, "exit"))));
+  let log = "";
+  panel.stderr.on("data", (text) => {
+    log += text;
+  });
+  await waitUntil("the tray", () => log.includes("systray started"));
+}
+
+const box: MessageBox = {
+  type: "warning",
+  title: "关闭 Korvane",
+  message: "Stores are still running. 仍有店铺在运行。",
+  detail: `C:\\new <b>not bold</b> & ${"a long sentence that must wrap, ".repeat(8)}`,
+  buttons: ["Hide: to_tray!", "退出", "Cancel"],
+  defaultId: 1,
+  cancelId: 2,
+};
+
+test.each([
+  { what: "Enter presses the default button", keys: ["Return"], answer: { button: 1, checked: false } },
+  { what: "another button keeps its index", keys: ["Tab", "space"], answer: { button: 0, checked: false } },
+  { what: "closing it is cancelling", keys: ["Escape"], answer: { button: 2, checked: false } },
+  {
+    what: "the check box is read",
+    checkbox: "Don't ask_me: 记住",
+    keys: ["space", "Tab", "Tab", "space"],
+    answer: { button: 0, checked: true },
+  },
+])("a message box: $what", async ({ checkbox, keys, answer }) => {
+  const asking = desktop().dialogs.message({ ...box, checkbox });
+  await untilShown(box.title);
+  xdotool("key", ...keys);
+  expect(await asking).toEqual(answer);
+});
+
+test("the blocking box answers too, and a display that is gone is no answer", () => {
+  const press = `until [ "$(xdotool getactivewindow getwindowname)" = Fatal ]; do sleep 0.1; done; xdotool key Return`;
+  spawn("timeout", ["60", "sh", "-c", press], { env: environment(), stdio: "ignore" });
+  expect(desktop().dialogs.messageSync({ ...box, type: "error", title: "Fatal" })).toBe(1);
+  const lost = systemDesktop(new Programs({ ...environment(), DISPLAY: ":4999" }), "Probe", vi.fn());
+  expect(() => lost.dialogs.messageSync(box)).toThrow("cannot open display");
+});
+
+test("pickers give a path, ask before overwriting, and can be cancelled", async () => {
+  const path = join(home, "backup|店.zip");
+  writeFileSync(path, "");
+  const filters = [{ name: "Backup", extensions: ["zip"] }];
+  const saving = desktop().dialogs.save(null, { title: "Export", defaultPath: path, filters });
+  await untilShown("Export");
+  await pressUntilLeft("Export", "alt+s");
+  await waitUntil("the question", () => display.run("wmctrl", "-l").split("\n").length === 2);
+  xdotool("key", "alt+y");
+  expect(await saving).toBe(path);
+
+  // The first file of the folder is selected from the start.
+  for (const [key, paths] of [
+    ["alt+o", [path]],
+    ["alt+c", []],
+  ] as const) {
+    const opening = desktop().dialogs.open(null, { title: key, pick: "files", filters });
+    await untilShown(key);
+    await pressUntilLeft(key, key);
+    expect(await opening).toEqual(paths);
+  }
+});
+
+/** A picker is on screen before it has read its folder. */
+async function pressUntilLeft(title: string, key: string): Promise<void> {
+  await waitUntil(`"${title}" to take ${key}`, async () => {
+    await setTimeout(1_000);
+    if (activeTitle() !== title) return true;
+    xdotool("key", key);
+  });
+}
+
+const icon = (red: number) =>
+  Bitmap.fromBgra(
+    new Uint8Array(32 * 32 * 4).map((_, at) => [200, 90, red, 255][at % 4] ?? 0),
+    32,
+    32,
+  );
+
+test("without a tray there is no icon and no process", async () => {
+  expect(await desktop().trays.create(icon(0))).toBeNull();
+  await expect.poll(() => processFamily(home)).toEqual([]);
+});
+
+test("a left click opens the tray's menu, and no label can smuggle in a command", async () => {
+  await startPanel();
+  const tray = await desktop().trays.create(icon(0));
+  if (!tray) throw new Error("No tray icon appeared.");
+  onTestFinished(() => tray.destroy());
+  const clicks: string[] = [];
+  const attack = `touch ${home}/attacked`;
+  tray.setImage(icon(255));
+  tray.setToolTip("Korvane <2>\n未读_消息");
+  tray.setMenu([
+    { label: `新消息 a_b|c!d\x1f${attack}\naction:${attack}`, click: () => clicks.push("message") },
+    "separator",
+    { label: "Disabled", enabled: false, click: () => clicks.push("disabled") },
+    { label: "Quit", click: () => clicks.push("quit") },
+  ]);
+  // The long label makes the menu much wider than icon and tool tip.
+  const isMenuOpen = () =>
+    /WIDTH=[3-9]\d\d/.test(xdotool("search", "--onlyvisible", "--class", "yad", "getwindowgeometry", "--shell", "%@"));
+  for (const [round, key] of ["Home", "End"].entries()) {
+    await expect.poll(isMenuOpen).toBe(false);
+    const { x, y, width, height } = tray.bounds();
+    xdotool("mousemove", x + width / 2, y + height / 2);
+    xdotool("click", 1);
+    await expect.poll(isMenuOpen).toBe(true);
+    xdotool("key", key, "Return");
+    await expect.poll(() => clicks).toHaveLength(round + 1);
+  }
+  expect(clicks).toEqual(["message", "quit"]);
+  expect(existsSync(join(home, "attacked"))).toBe(false);
+});
+
+test("an open dialog and the tray icon end with a killed application", async () => {
+  await startPanel();
+  const app = await program.launch({ args: ["--try-desktop"], display: display.name, env: { SHELL_CONTROL: "" } });
+  await untilShown("Probe");
+  const family = () => processFamily(app.home);
+  expect(family().length).toBeGreaterThanOrEqual(3);
+  app.process.kill("SIGKILL");
+  await expect.poll(family, { timeout: 2_000 }).toEqual([]);
+});
