@@ -1,11 +1,17 @@
-import type { BridgeScript } from "@korvane/shell/bridge";
-import { IpcChannels } from "#shared/channels/IpcChannels.ts";
+import type { BridgeShell } from "@korvane/shell/bridge";
+import type { LogLevel } from "#shared/logging/Logger.ts";
+import { startBridgeErrorReporting } from "./bridgeErrorReporting.ts";
+import { mainChannels } from "./mainChannels.ts";
+import { startBridge } from "./startBridge.ts";
 
-/** The API objects aren't built yet. A page without them has no drafts, and says so, so that a quit needn't wait. */
-const bridge: BridgeScript = (shell) => {
-  shell.listen(IpcChannels.CHAT_COMPOSER_DRAFT_PREPARE, ({ requestId }) => {
-    shell.send(IpcChannels.CHAT_COMPOSER_DRAFT_PREPARE_RESULT, { requestId, ok: true });
-  });
-};
+export default function start(shell: BridgeShell): void {
+  // The service's address stands in the document, which is parsed only after this script and before the page's own.
+  document.addEventListener("readystatechange", () => startBridgeErrorReporting(mainChannels(shell)), { once: true });
+  startBridge(shell, { error: logAt("error"), warn: logAt("warn"), info: logAt("info"), debug: logAt("debug") });
+}
 
-export default bridge;
+/** The console leads to the main log, but of an object only the first few fields would arrive. */
+function logAt(level: LogLevel) {
+  return (message: string, ...details: unknown[]) =>
+    console[level](message, ...details.map((detail) => JSON.stringify(detail)));
+}
