@@ -1,5 +1,5 @@
 import type { MessageBox } from "@korvane/shell";
-import { delay } from "es-toolkit";
+import { delay, once } from "es-toolkit";
 import { errorName } from "#shared/errorName.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import {
@@ -168,10 +168,10 @@ export class MainProcessWatch {
     }
   }
 
-  private end(): void {
+  private readonly end = once(() => {
     this.stopLooking();
     this.monitor.stop();
     this.prompts.dispose();
     this.options.hands.end();
-  }
+  });
 }

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { createDefaultSetupConfig } from "@korvane/agent-core";
 import { ensureAgentConfig } from "../../main/app/bootstrap/ensureAgentConfig.ts";
 import { settleInterruptedImport } from "../../main/app/bootstrap/settleInterruptedImport.ts";
 import { registerFilePreviewProtocol } from "../../main/app/files/filePreviewProtocol.ts";
@@ -14,7 +15,7 @@ export async function runInfrastructurePhase({ shell, paths, log, dataTransfer, 
   const { pendingImmediateUpdateCheck } = await updates.verifyPendingUpdate(paths);
 
   const sqlite = openMainDatabase(paths.dbPath);
-  ensureAgentConfig(paths.korvaneHome, () => ({ memory: { autoDream: { enabled: false } } }), log);
+  ensureAgentConfig(paths.korvaneHome, createDefaultSetupConfig, log);
   registerFilePreviewProtocol(shell);
   if (!shell.app.isPackaged) {
     shell.macOnly?.setDockIcon(shell.images.fromFile(join(shell.app.path("resources"), "icons/korvane-icon.png")));
