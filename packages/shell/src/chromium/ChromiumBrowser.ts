@@ -49,7 +49,7 @@ export class ChromiumBrowser {
   readonly #session: DevToolsSession;
   readonly #tenants = new Map<string, Tenant>();
   readonly #strays = new Set<string>();
-  readonly #processIds = new ProcessIds();
+  readonly #processIds: ProcessIds;
   readonly #xWindows: XWindows | undefined;
   #lastOpening: Promise<unknown>;
   #onWindowTarget: ((page: DevToolsSession, id: string) => void) | undefined;
@@ -59,6 +59,7 @@ export class ChromiumBrowser {
     private readonly options: BrowserOptions,
   ) {
     this.#session = process.pipe.browser;
+    this.#processIds = new ProcessIds(this.#session);
     this.#xWindows = process.isHeadless ? undefined : new XWindows(process, options.warn);
     this.#session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       this.#admit(process.pipe.session(sessionId), targetInfo);

@@ -88,9 +88,10 @@ describe.each(SCREENS)("windows, %s", (screen) => {
     onDisplay("xdotool", "windowminimize", id);
     await expect.poll(app.events).toContain("1 minimize");
     await expect.poll(() => app.inMain(({ shell }) => shell.windows.focused()?.id)).toBeUndefined();
-    onDisplay("xdotool", "windowactivate", id);
+    // The window manager gives no focus to a window that is still on its way to the taskbar.
+    const activate = () => onDisplay("xdotool", "windowactivate", id);
+    await expect.poll(() => activate() || app.inMain(({ shell }) => shell.windows.focused()?.id)).toBe(1);
     await expect.poll(app.events).toContain("1 restore");
-    await expect.poll(() => app.inMain(({ shell }) => shell.windows.focused()?.id)).toBe(1);
 
     onDisplay("xdotool", "windowminimize", id);
     await expect.poll(() => app.inMain((main) => main.window().isMinimized())).toBe(true);

@@ -5,8 +5,7 @@ import type { DevToolsEvents, ResultOf } from "./protocol.ts";
 /** Chromium stops listening for good when a message is longer. */
 const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 const BROWSER_SESSION = "";
-/** The id of commands whose answer nobody reads. */
-const UNREAD = 0;
+const HIGHEST_ID = 2 ** 31 - 1;
 
 interface Incoming {
   id?: number;
@@ -36,7 +35,7 @@ export function ignoreDevToolsError(error: unknown): undefined {
 /** The line to the browser itself or to one of its targets. */
 export class DevToolsSession extends Emitter<DevToolsEvents> {
   readonly #waiting = new Map<number, { method: string; resolve(result: never): void; reject(error: Error): void }>();
-  #lastId = UNREAD;
+  #lastId = 0;
   #detached = false;
 
   constructor(
@@ -44,6 +43,8 @@ export class DevToolsSession extends Emitter<DevToolsEvents> {
     private readonly output: Writable,
   ) {
     super();
+    // A crashed page answers nothing until it is loaded again; a trace is the browser's work, and goes on.
+    this.on("Inspector.targetCrashed", () => this.#abandonCalls((method) => !method.startsWith("Tracing.")));
   }
 
   get isDetached(): boolean {
@@ -53,14 +54,13 @@ export class DevToolsSession extends Emitter<DevToolsEvents> {
   send<Method extends string>(method: Method, params: object = {}): Promise<ResultOf<Method>> {
     return new Promise((resolve, reject) => {
       if (this.#detached) throw detachedError(method);
-      this.#write(++this.#lastId, method, params);
-      this.#waiting.set(this.#lastId, { method, resolve, reject });
+      this.#waiting.set(this.#write(method, params), { method, resolve, reject });
     });
   }
 
   /** Sends a command whose outcome changes nothing for the caller. */
   post(method: string, params: object = {}): void {
-    if (!this.#detached) this.#write(UNREAD, method, params);
+    if (!this.#detached) this.#write(method, params);
   }
 
   receive({ id, method, params, result, error }: Incoming): void {
@@ -77,17 +77,28 @@ export class DevToolsSession extends Emitter<DevToolsEvents> {
   detach(): void {
     if (this.#detached) return;
     this.#detached = true;
-    for (const call of this.#waiting.values()) call.reject(detachedError(call.method));
-    this.#waiting.clear();
+    this.#abandonCalls(() => true);
     this.emit("detached");
   }
 
-  #write(id: number, method: string, params: object): void {
+  #abandonCalls(isLost: (method: string) => boolean): void {
+    for (const [id, { method, reject }] of this.#waiting) {
+      if (!isLost(method)) continue;
+      this.#waiting.delete(id);
+      reject(detachedError(method));
+    }
+  }
+
+  /** Gives the command's id. Chromium drops a command whose id is still under way, so posted ones get their own too. */
+  #write(method: string, params: object): number {
+    const id = (this.#lastId % HIGHEST_ID) + 1;
+    this.#lastId = id;
     const bytes = Buffer.from(`${JSON.stringify({ id, method, params, sessionId: this.id || undefined })}\0`);
     if (bytes.length >= MAX_MESSAGE_BYTES) {
       throw new DevToolsError("DEVTOOLS_MESSAGE_TOO_LONG", `${method}: the message is too long for the browser`);
     }
     this.output.write(bytes);
+    return id;
   }
 }
 

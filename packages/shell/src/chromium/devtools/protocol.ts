@@ -65,14 +65,13 @@ export interface TraceEvent {
 }
 
 export interface Results {
-  "Browser.getVersion": { product: string };
   "Browser.getWindowForTarget": { windowId: number; bounds: WindowBounds };
   "DOM.getFileInfo": { path: string };
   "Debugger.evaluateOnCallFrame": Evaluation;
   "Page.captureScreenshot": { data: string };
   "Runtime.callFunctionOn": Evaluation;
   "Runtime.evaluate": Evaluation;
-  "Target.openDevTools": { targetId: string };
+  "SystemInfo.getProcessInfo": { processInfo: { type: string; id: number }[] };
 }
 
 export type ResultOf<Method extends string> = Method extends keyof Results ? Results[Method] : unknown;
@@ -82,6 +81,7 @@ export type DevToolsEvents = {
   "Browser.downloadWillBegin": [{ guid: string; suggestedFilename: string }];
   "Debugger.paused": [{ callFrames: { callFrameId: string; functionName: string }[] }];
   "Fetch.requestPaused": [PausedRequest];
+  "Inspector.targetCrashed": [];
   "Page.frameNavigated": [{ frame: { id: string; url: string; urlFragment?: string } }];
   "Page.frameRequestedNavigation": [{ frameId: string; disposition: string }];
   "Page.frameStartedNavigating": [{ frameId: string; url: string; navigationType: string }];

@@ -1,17 +1,26 @@
 import { type DevToolsSession, ignoreDevToolsError } from "../devtools/DevToolsPipe.ts";
 import type { TraceEvent } from "../devtools/protocol.ts";
 
-/** Finds the process that runs a page. Only the head of a trace names it, and a browser makes one trace at a time. */
+/** Finds the process that runs a page. */
 export class ProcessIds {
-  #last: Promise<unknown> = Promise.resolve();
+  #lastTrace: Promise<unknown> = Promise.resolve();
 
-  of(page: DevToolsSession, frameId: string): Promise<number | undefined> {
-    const found = this.#last.then(async () => {
+  constructor(private readonly browser: DevToolsSession) {}
+
+  async of(page: DevToolsSession, frameId: string): Promise<number | undefined> {
+    const all = await this.browser.send("SystemInfo.getProcessInfo").catch(ignoreDevToolsError);
+    const [only, ...others] = all?.processInfo.filter(({ type }) => type === "renderer") ?? [];
+    return others.length === 0 ? only?.id : this.#fromTrace(page, frameId);
+  }
+
+  /** Nothing but the head of a trace tells which of several it is, and a browser makes one trace at a time. */
+  #fromTrace(page: DevToolsSession, frameId: string): Promise<number | undefined> {
+    const found = this.#lastTrace.then(async () => {
       const events = await trace(page).catch(ignoreDevToolsError);
       const frames = events?.find(({ name }) => name === "TracingStartedInBrowser")?.args?.data?.frames;
       return frames?.find(({ frame }) => frame === frameId)?.processId;
     });
-    this.#last = found;
+    this.#lastTrace = found;
     return found;
   }
 }
