@@ -114,7 +114,11 @@ InputOTP.Slot = InputOTPSlot;
 InputOTP.Separator = InputOTPSeparator;
 
 export function InputOTPGroup({ className, ...props }: ComponentProps<"div">) {
-  return <div data-slot="input-otp-group" className={cn("flex -space-x-px", className)} {...props} />;
+  const code = use(CodeContext);
+  // A full code has no active slot to show the focus.
+  const ring = code?.isFocused &&
+    code.value.length >= code.maxLength && ["ring-3", code.error ? "ring-ring-error" : "ring-ring-frame"];
+  return <div data-slot="input-otp-group" className={cn("flex -space-x-px rounded-md", ring, className)} {...props} />;
 }
 
 export function InputOTPSlot({ index, className, ...props }: ComponentProps<"div"> & { index: number }) {

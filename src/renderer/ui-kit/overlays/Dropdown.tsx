@@ -41,6 +41,10 @@ export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<Pop
 /** Long enough for the pointer to cross the gap between trigger and popup. */
 const HOVER_CLOSE_DELAY_MS = 80;
 
+/** A popup that the pointer merely passes must not take the focus from a field in which someone is typing. */
+const byKeyboard = (interaction: string) => interaction === "keyboard";
+const HOVER_FOCUS = { initialFocus: byKeyboard, finalFocus: byKeyboard };
+
 const HoverHandlers = createContext<{ onMouseEnter(): void; onMouseLeave(): void } | undefined>(undefined);
 
 /** A trigger with free content in a popup. For a real menu with submenus, see `DropdownMenu`. */
@@ -120,6 +124,7 @@ function Trigger({ render, children, ...props }: PropsOf<typeof Menu.Trigger, "r
 }
 
 function Popup({ placement = "bottom", anchor, sideOffset = 4, zIndex, className, children }: PopupProps) {
+  const hoverHandlers = use(HoverHandlers);
   return (
     <Menu.Portal>
       <Menu.Positioner
@@ -131,7 +136,7 @@ function Popup({ placement = "bottom", anchor, sideOffset = 4, zIndex, className
       >
         <Menu.Popup
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
-          {...use(HoverHandlers)}
+          {...(hoverHandlers && { ...hoverHandlers, ...HOVER_FOCUS })}
         >
           {children}
         </Menu.Popup>

@@ -16,7 +16,8 @@ export function HintTooltip({ ref, visible, variant, title }: HintTooltipProps) 
     <div
       ref={ref}
       {...announcement(variant === "error")}
-      className="pointer-events-none absolute bottom-full left-1/2 z-popover mb-2 flex w-max max-w-62.5 -translate-x-1/2 animate-hint items-center gap-2 rounded-md bg-gray-700 px-3 py-2 text-sm text-white backdrop-blur-sm motion-reduce:animate-none"
+      // The bubble belongs to its field: it goes under a dialog that covers the field.
+      className="[body:has([aria-modal])_&:not([aria-modal]_*)]:z-10 pointer-events-none absolute bottom-full left-1/2 z-popover mb-2 flex w-max max-w-62.5 -translate-x-1/2 animate-hint items-center gap-2 rounded-md bg-gray-700 px-3 py-2 text-sm text-white backdrop-blur-sm motion-reduce:animate-none"
     >
       <StatusIcon status={variant} weight="bold" className="text-white" />
       <span className="wrap-anywhere min-w-0">{title}</span>

@@ -23,7 +23,7 @@ export interface DialogPopupProps extends PropsOf<typeof Primitive.Popup> {
 }
 
 /** A dialog that another one covers sinks to the backdrop's layer, so that the newer backdrop dims it too. */
-export const MODAL_SURFACE_LAYER = "z-surface in-aria-hidden:z-backdrop aria-hidden:z-backdrop";
+export const MODAL_SURFACE_LAYER = "z-surface in-data-base-ui-inert:z-backdrop data-base-ui-inert:z-backdrop";
 
 const Variant = createContext<DialogVariant>("custom");
 const InsideHeader = createContext(false);

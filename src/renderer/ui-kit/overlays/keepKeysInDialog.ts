@@ -1,27 +1,29 @@
-const OPERATING_KEYS = ["Tab", "Enter", " "];
+const OPERATING_KEYS = ["Tab", "Enter", " ", "Escape"];
 
 /**
- * A ref for a modal popup that opens without taking the focus. The focus then still lies on the page behind it, where
- * Enter would press the covered button again and Tab would walk the covered page. Such a key enters the popup instead.
+ * A ref for the element around a modal popup that opens without taking the focus. The focus then still lies on what the
+ * popup covers, where Enter would press the covered button again, Tab would walk the covered page and Escape would
+ * close a covered dialog. Such a key goes to the popup instead.
  */
 export function keepKeysInDialog(viewport: HTMLElement | null): (() => void) | undefined {
   if (!viewport) return undefined;
 
   const redirect = (event: KeyboardEvent) => {
-    const popup = viewport.querySelector<HTMLElement>("[role=dialog][data-open]");
-    if (!popup || isCovered(popup) || !OPERATING_KEYS.includes(event.key)) return;
-    const focused = document.activeElement;
-    if (focused && focused !== document.body && !isCovered(focused)) return;
-    event.stopPropagation();
+    if (!OPERATING_KEYS.includes(event.key) || !isCovered(event.target)) return;
+    const topmost = [...document.querySelectorAll<HTMLElement>("[aria-modal][data-open]")].at(-1);
+    if (!topmost || !viewport.contains(topmost) || topmost === event.target) return;
+
+    event.stopImmediatePropagation();
     // Tab goes on from the popup to its first control.
     if (event.key !== "Tab") event.preventDefault();
-    popup.focus();
+    if (event.key === "Escape") topmost.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+    else topmost.focus();
   };
-  document.addEventListener("keydown", redirect, true);
-  return () => document.removeEventListener("keydown", redirect, true);
+  window.addEventListener("keydown", redirect, true);
+  return () => window.removeEventListener("keydown", redirect, true);
 }
 
 /** The primitive hides from screen readers all that a modal popup covers. */
-function isCovered(element: Element): boolean {
-  return element.closest("[aria-hidden=true]") !== null;
+function isCovered(target: EventTarget | null): boolean {
+  return target === document.body || (target instanceof Element && target.closest("[aria-hidden=true]") !== null);
 }

@@ -1,0 +1,236 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Locator, type Page } from "playwright-core";
+import { build, type PreviewServer, preview } from "vite";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { galleryConfig } from "../../../../scripts/kitGalleryConfig.mjs";
+
+let outDir: string;
+let server: PreviewServer;
+let browser: Browser;
+let page: Page;
+let complaints: string[];
+
+beforeAll(async () => {
+  outDir = mkdtempSync(join(tmpdir(), "korvane-kit-"));
+  const config = { ...galleryConfig(), logLevel: "error", preview: { host: "127.0.0.1", port: 0 } } as const;
+  await build({ ...config, build: { ...config.build, outDir, emptyOutDir: true } });
+  server = await preview({ ...config, build: { outDir } });
+  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", ignoreDefaultArgs: ["--hide-scrollbars"] });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+  rmSync(outDir, { recursive: true, force: true });
+});
+
+beforeEach(async () => {
+  complaints = [];
+  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  page.on("pageerror", (error) => complaints.push(error.message));
+  page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
+  await show("en");
+});
+
+afterEach(async () => {
+  await page.close();
+  expect(complaints).toEqual([]);
+});
+
+async function show(language: string) {
+  await page.goto(`${server.resolvedUrls?.local[0]}?lang=${language}`);
+  await sample("spinners").waitFor();
+  await page.evaluate(() => document.fonts.ready);
+}
+
+const sample = (name: string) => page.locator(`[data-sample="${name}"]`);
+const boxOf = (element: Locator) =>
+  element.first().evaluate((found) => found.getBoundingClientRect().toJSON() as DOMRect);
+const styleOf = (element: Locator, property: string) =>
+  element.first().evaluate((found, name) => getComputedStyle(found).getPropertyValue(name), property);
+const hasFocus = (element: Locator) => element.evaluate((found) => found === document.activeElement);
+const isLocked = () =>
+  page.evaluate(() =>
+    [document.documentElement, document.body].some((element) => getComputedStyle(element).overflowY === "hidden"),
+  );
+
+async function press(...keys: string[]) {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+test.each(["en", "zh-CN"])("controls have their sizes and nothing spills out of its place in %s", async (language) => {
+  await show(language);
+  const frame = "[data-slot=input-frame]";
+  const sizes = [
+    ["default", "button", undefined, 36],
+    ["input, long and clearable", frame, 256, 36],
+    ["select, long and error", frame, 256, 36],
+    ["multi-select", frame, 256, 36],
+    ["tree select, multiple", frame, 256, 36],
+    ["cascader", frame, 256, 44],
+    ["date", frame, 248, 36],
+    ["range calendar", "[aria-pressed]", 32, 32],
+    ["one-time code", "[data-slot=input-otp-slot]", 36, 36],
+    ["checkbox", "[role=checkbox]", 16, 16],
+    ["switch, default", "[role=switch]", 36, 20],
+    ["switch, sm", "[role=switch]", 33, 16],
+    ["segmented", "[role=tablist]", undefined, 40],
+    ["pagination", "input", 32, 32],
+  ] as const;
+  for (const [name, selector, width, height] of sizes) {
+    expect(await boxOf(sample(name).locator(selector)), name).toMatchObject(width ? { width, height } : { height });
+  }
+  const spilling = await page
+    .locator("[data-sample]")
+    .evaluateAll((samples) =>
+      samples.filter((one) => one.scrollWidth > one.clientWidth + 1).map((one) => one.dataset.sample),
+    );
+  expect(spilling).toEqual([]);
+  expect(await page.evaluate(() => [...document.fonts].some((font) => font.status === "loaded"))).toBe(true);
+});
+
+test("Tab reaches every enabled control in the page's order, and each shows its focus", async () => {
+  const visited: string[] = [];
+  const unmarked: string[] = [];
+  await press("Tab");
+  while (visited.length < 500) {
+    await press("Tab");
+    const stop = await page.evaluate(() => {
+      const focused = document.activeElement;
+      const name = focused?.closest<HTMLElement>("[data-sample]")?.dataset.sample;
+      if (!focused || !name) return undefined;
+      const frames = [
+        focused,
+        focused.parentElement,
+        ...(focused.parentElement?.querySelectorAll("[data-slot^=input-otp]") ?? []),
+      ];
+      const ringed = frames.some((frame) => frame && getComputedStyle(frame).boxShadow.includes("0px 3px"));
+      return { name, marked: ringed || getComputedStyle(focused).outlineStyle === "solid" };
+    });
+    if (!stop) break;
+    if (visited.at(-1) !== stop.name) visited.push(stop.name);
+    if (!stop.marked) unmarked.push(stop.name);
+  }
+  const operable = await page
+    .locator("[data-sample]:not([data-sample$=disabled]):has(input, textarea, button:enabled, [role=combobox])")
+    .evaluateAll((samples) => samples.map((one) => one.dataset.sample));
+  expect(visited).toEqual(operable);
+  expect(unmarked).toEqual([]);
+});
+
+test("the counter of hidden tags follows the room that there is", async () => {
+  const row = sample("multi-select").locator("[data-select-tag-container]");
+  const shownAt = async (width: number) => {
+    await sample("multi-select").evaluate(
+      (element, pixels) => element.style.setProperty("width", `${pixels}px`),
+      width,
+    );
+    return (await row.locator("> :not([inert])").allInnerTexts()).map((text) => text.slice(0, 7));
+  };
+  await expect.poll(() => shownAt(900)).toEqual(["United ", "Germany", "Japan", "United ", "Pause e"]);
+  await expect.poll(() => shownAt(120)).toEqual(["+5"]);
+  await expect.poll(() => shownAt(280)).toEqual(["United ", "Germany", "+3"]);
+});
+
+test("the hidden tags show under the pointer and can be removed there, without taking the focus", async () => {
+  const field = sample("search").getByRole("textbox");
+  await field.focus();
+  const counter = sample("multi-select").locator("[data-slot=tag-counter]").first();
+  await counter.hover();
+  await page.getByRole("menu").getByRole("button", { name: "Remove Japan" }).click();
+  await expect.poll(() => counter.innerText()).toBe("+2");
+  await page.mouse.move(0, 0);
+  await page.getByRole("menu").waitFor({ state: "detached" });
+  expect(await hasFocus(field)).toBe(true);
+  expect(await sample("multi-select").getByRole("combobox").getAttribute("aria-expanded")).toBe("false");
+});
+
+test("a select's popup flips where there is no room, keeps its highlight in view, and Tab leads on past it", async () => {
+  const trigger = sample("select, empty").getByRole("combobox");
+  await trigger.evaluate((element) => element.scrollIntoView({ block: "end" }));
+  await trigger.press("Enter");
+  const list = page.getByRole("listbox");
+  await expect.poll(() => hasFocus(list)).toBe(true);
+  const frame = await boxOf(sample("select, empty").locator("[data-slot=input-frame]"));
+  await expect
+    .poll(() => boxOf(page.locator("[data-select-popup]")))
+    .toMatchObject({ left: frame.left, bottom: frame.top - 7, height: 240 });
+  await press("End");
+  await expect.poll(async () => (await boxOf(list.locator("[data-highlighted]"))).bottom <= frame.top - 7).toBe(true);
+  await press("Tab");
+  await list.waitFor({ state: "detached" });
+  await expect.poll(() => hasFocus(sample("select, search and clear").getByRole("combobox"))).toBe(true);
+});
+
+test("a date is picked by keyboard alone", async () => {
+  const field = sample("date").getByRole("combobox");
+  await field.press("Enter");
+  const calendar = page.getByRole("dialog");
+  await calendar.waitFor();
+  const fifth = calendar.getByRole("button", { name: "5", exact: true }).first();
+  for (let stops = 0; stops < 6 && !(await hasFocus(fifth)); stops += 1) await press("Tab");
+  await press("Enter");
+  await calendar.waitFor({ state: "detached" });
+  expect([await field.inputValue(), await hasFocus(field)]).toEqual(["2027-01-05", true]);
+});
+
+test("keys go to the topmost layer only: select, then confirm, then dialog", async () => {
+  await sample("dialog").getByRole("button").press("Enter");
+  const dialog = page.locator("[role=dialog]", { hasText: "Move store" });
+  await dialog.waitFor();
+  await press("Tab");
+  expect(await hasFocus(dialog.getByRole("button", { name: "Close" }))).toBe(true);
+
+  await press("Tab", "Enter");
+  await expect.poll(() => hasFocus(page.getByRole("listbox"))).toBe(true);
+  await press("Escape");
+  await page.getByRole("listbox").waitFor({ state: "detached" });
+
+  await press("Tab", "Enter");
+  const confirm = page.locator("[role=dialog]", { hasText: "standard browser" });
+  await confirm.waitFor();
+  await press("Escape");
+  await confirm.waitFor({ state: "detached" });
+  expect(await dialog.getAttribute("data-open")).toBe("");
+
+  await press("Enter");
+  await confirm.waitFor();
+  await press("Enter", "Tab", "Tab", "Enter");
+  await page.locator("#toast-container").getByText("Local cache cleared").waitFor();
+  await confirm.waitFor({ state: "detached" });
+  await press("Escape");
+  await dialog.waitFor({ state: "detached" });
+});
+
+test("a confirm dims the drawer under it, and the page stays locked until both are gone", async () => {
+  await sample("drawer").getByRole("button").click();
+  const drawer = page.locator("[data-slot=drawer-popup]");
+  await drawer.getByRole("button", { name: "Clear cache" }).click();
+  const confirm = page.locator("[data-slot=dialog-popup]");
+  await confirm.waitFor();
+  await expect
+    .poll(() => page.evaluate(() => document.elementFromPoint(1400, 800)?.getAttribute("data-slot")))
+    .toBe("dialog-backdrop");
+  await confirm.getByRole("button", { name: "Cancel" }).click();
+  await confirm.waitFor({ state: "detached" });
+  expect(await isLocked()).toBe(true);
+  await drawer.getByRole("button", { name: "Close" }).click();
+  await expect.poll(isLocked).toBe(false);
+});
+
+test("a submenu opens beside its item, and a destructive item looks like its neighbours", async () => {
+  await sample("menu").getByRole("button").click();
+  const item = (name: string) => page.getByRole("menuitem", { name });
+  expect(await styleOf(item("Delete"), "color")).toBe(await styleOf(item("Refresh Tab"), "color"));
+  await item("Move to").hover();
+  const offset = async () => {
+    const [from, to] = [
+      await boxOf(item("Move to")),
+      await boxOf(page.locator("[data-slot=dropdown-menu-sub-content]")),
+    ];
+    return [Math.round(to.left - from.right), Math.round(to.top - from.top)].join();
+  };
+  await expect.poll(offset).toBe("0,-3");
+});
