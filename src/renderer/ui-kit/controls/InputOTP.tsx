@@ -66,7 +66,12 @@ export function InputOTP({
 
   return (
     <div
-      className={cn("relative inline-flex items-center gap-2", disabled && "opacity-50", containerClassName, className)}
+      className={cn(
+        "relative isolate inline-flex items-center gap-2",
+        disabled && "opacity-50",
+        containerClassName,
+        className,
+      )}
     >
       <CodeContext value={{ value: text, maxLength, isFocused, disabled, error }}>
         {children ??

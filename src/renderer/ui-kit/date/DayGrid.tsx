@@ -15,7 +15,7 @@ export function DayGrid({ month, limits, marked, onPick, onHover }: DayGridProps
   return (
     <fieldset
       aria-label="Calendar"
-      className="grid w-56 grid-cols-7 text-center text-xs"
+      className="isolate grid w-56 grid-cols-7 text-center text-xs"
       onMouseLeave={() => onHover?.(undefined)}
     >
       {WEEKDAY_NAMES.map((name) => (

@@ -32,7 +32,7 @@ export function Loading({
 
   if (!fullScreen && children !== undefined) {
     return (
-      <div aria-busy={shown} className={cn("relative", className)} {...props}>
+      <div aria-busy={shown} className={cn("relative isolate", className)} {...props}>
         {children}
         {shown && <Indicator {...indicator} className="absolute inset-0 z-10 bg-background" />}
       </div>

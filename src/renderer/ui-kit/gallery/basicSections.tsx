@@ -23,7 +23,7 @@ const SWATCHES = [
 
 export function FoundationSection() {
   return (
-    <Section title="Colour and type" note="Solid colour asks for an act, tint informs. The pennant means “your turn”.">
+    <Section title="Colour and type" note="Solid colour asks for an act, tint informs. The pennant means: your turn.">
       <div className="flex w-full flex-wrap gap-4">
         {SWATCHES.map((color) => (
           <Sample key={color} name={color.slice(3)} className="w-23">

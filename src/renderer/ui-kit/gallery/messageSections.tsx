@@ -79,7 +79,7 @@ export function OverlaySection() {
   return (
     <Section
       title="Overlays"
-      note="Only what covers something else gets a shadow. A dialog’s button repeats its title’s verb."
+      note="Only what covers something else gets a shadow. The button of a dialog repeats the verb of its title."
     >
       <Sample name="tooltip" className="w-auto">
         <Tooltip content={longText()} arrowClassName="bg-gray-600">

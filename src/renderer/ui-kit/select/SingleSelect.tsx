@@ -31,7 +31,7 @@ export function SingleSelect({
       chosenValues={chosen === null ? [] : [chosen]}
       onChoose={(next) => {
         setOpen(false);
-        if (next !== chosen) setChosen(next);
+        setChosen(next);
       }}
       onClear={clear}
       // The clear button shows only under the pointer, so the keyboard needs a way of its own.
