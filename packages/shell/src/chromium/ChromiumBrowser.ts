@@ -105,7 +105,7 @@ export class ChromiumBrowser {
       this.#session.send("Browser.getWindowForTarget", { targetId: id }).catch(ignoreDevToolsError),
       this.#findSurface(page, before ?? []),
     ]);
-    if (place) await tenant.moveIn(new NativeWindow(this.#session, id, place.windowId, surface));
+    if (place) await tenant.moveIn(new NativeWindow(this.#session, page, id, place.windowId, surface));
   }
 
   #openTarget(tenant: Tenant): Promise<{ page: DevToolsSession; id: string }> {

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { describe, expect, test } from "vitest";
+import type { Notifications } from "../../api/desktop.ts";
 import type { Api } from "./bridge.fixture.ts";
 import type { CheckApp } from "./checkApp.fixture.ts";
 import { SCREENS, useCheckApp } from "./useCheckApp.fixture.ts";
@@ -88,10 +89,9 @@ describe.each(SCREENS)("windows, %s", (screen) => {
     onDisplay("xdotool", "windowminimize", id);
     await expect.poll(app.events).toContain("1 minimize");
     await expect.poll(() => app.inMain(({ shell }) => shell.windows.focused()?.id)).toBeUndefined();
-    // The window manager gives no focus to a window that is still on its way to the taskbar.
-    const activate = () => onDisplay("xdotool", "windowactivate", id);
-    await expect.poll(() => activate() || app.inMain(({ shell }) => shell.windows.focused()?.id)).toBe(1);
+    onDisplay("xdotool", "windowactivate", id);
     await expect.poll(app.events).toContain("1 restore");
+    await expect.poll(() => app.inMain(({ shell }) => shell.windows.focused()?.id)).toBe(1);
 
     onDisplay("xdotool", "windowminimize", id);
     await expect.poll(() => app.inMain((main) => main.window().isMinimized())).toBe(true);
@@ -99,6 +99,22 @@ describe.each(SCREENS)("windows, %s", (screen) => {
     await expect.poll(listed).toBe(false);
     await app.inMain((main) => main.window().show());
     await expect.poll(() => onDisplay("xdotool", "getactivewindow", "getwindowname")).toBe("Shell check");
+    await expect.poll(() => app.page.evaluate(() => document.hasFocus())).toBe(true);
+  });
+
+  test("a notification is shown where there is a screen, and tells how it ended", async () => {
+    const app = await launch();
+    await app.page.waitFor("h1");
+    await app.inMain(({ shell, events }) => {
+      // Past the scripted desktop, which would only record it.
+      const notifications: Notifications = Object(shell.windows).notifications;
+      const shown = notifications.show({ title: "New order", body: "店铺" });
+      for (const event of ["click", "close", "failed"] as const) shown.on(event, () => events.push(event));
+      shown.on("click", () => shown.close());
+    });
+    const clickCorner = () => onDisplay("xdotool", "mousemove", "1450", "960", "click", "1");
+    await expect.poll(() => clickCorner() || app.events(), { interval: 500 }).toContain(hasScreen ? "click" : "failed");
+    if (hasScreen) await expect.poll(app.events).toContain("close");
   });
 
   test("several opened at once each get their own page, messages and process", async () => {

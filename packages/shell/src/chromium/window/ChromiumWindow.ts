@@ -227,7 +227,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
   #hearBridge(): void {
     this.bridge.on("connected", () => {
       this.#armCloseQuestion();
-      if (this.#target) this.#hangWatch ??= new HangWatch(this.#target.page, (event) => this.emit(event));
+      // No event tells that a window was moved, so its frame is also read at each ping.
+      const readFrame = () => this.#frame.refresh();
+      if (this.#target) this.#hangWatch ??= new HangWatch(this.#target.page, (event) => this.emit(event), readFrame);
     });
     this.bridge.on("report", (report) => {
       if (report.type === "open-link") this.host.openLink(report.url);

@@ -10,6 +10,7 @@ export class HangWatch {
   constructor(
     private readonly page: DevToolsSession,
     private readonly tell: (event: "responsive" | "unresponsive") => void,
+    private readonly onAnswer: () => void,
   ) {}
 
   stop(): void {
@@ -33,6 +34,7 @@ export class HangWatch {
     const wasHanging = this.#state === "hanging";
     this.#state = "answered";
     if (wasHanging) this.tell("responsive");
+    this.onAnswer();
   }
 
   #giveUp(): void {

@@ -12,6 +12,7 @@ const STATE_CHANGE_TIMEOUT_MS = 1500;
 export class NativeWindow {
   constructor(
     private readonly browser: DevToolsSession,
+    private readonly page: DevToolsSession,
     private readonly targetId: string,
     private readonly windowId: number,
     private readonly surface: Surface,
@@ -47,7 +48,13 @@ export class NativeWindow {
 
   async activate(): Promise<void> {
     if (this.surface.type === "x11") await this.surface.tools.do("windowactivate", this.surface.id);
-    else await this.browser.send("Target.activateTarget", { targetId: this.targetId });
+    this.page.post("Page.bringToFront");
+  }
+
+  /** After being minimized, a window can be the active one while its page gets no keys until it is clicked. */
+  async regainKeyboard(): Promise<void> {
+    if (this.surface.type !== "x11") return;
+    if (await this.surface.tools.isActive(this.surface.id)) this.page.post("Page.bringToFront");
   }
 
   async raise(): Promise<void> {

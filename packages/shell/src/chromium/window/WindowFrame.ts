@@ -128,6 +128,7 @@ export class WindowFrame {
   #adopt(next: WindowFrame["flags"]): void {
     const last = this.#flags;
     this.#flags = next;
+    if (last.minimized && !next.minimized) this.whileVisible((window) => window.regainKeyboard());
     if (next.minimized !== last.minimized) this.emit(next.minimized ? "minimize" : "restore");
     if (next.fullScreen !== last.fullScreen) this.emit(next.fullScreen ? "enter-full-screen" : "leave-full-screen");
   }

@@ -55,6 +55,10 @@ export class XWindows {
     await this.#run("xdotool", action, ...(action.endsWith("map") ? ["--sync"] : []), id);
   }
 
+  async isActive(id: string): Promise<boolean> {
+    return (await this.#run("xdotool", "getactivewindow")).trim() === id;
+  }
+
   async keepAbove(id: string, on: boolean): Promise<void> {
     await this.#run("wmctrl", "-i", "-r", id, "-b", `${on ? "add" : "remove"},above`);
   }
