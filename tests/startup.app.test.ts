@@ -59,8 +59,11 @@ test("a second launch brings the first forward, hands over its link, and leaves 
   expect(await plain.exited).toBe(0);
   await first.page.waitFor("#root");
 
+  const linksHeard = () => first.page.heard("desktopAPI.onDeepLink");
+  await linksHeard();
   const withLink = await first.launchAgain({ args: ["korvane://inbox?secret=1"] });
   expect(await withLink.exited).toBe(0);
+  await expect.poll(linksHeard).toEqual(["korvane://inbox?secret=1"]);
 
   expect([...plain.processIds(), ...withLink.processIds()]).toEqual([]);
   expect(crashMarker(first)).toEqual(marker);

@@ -1,75 +1,36 @@
 import { spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { delay } from "es-toolkit";
-import { backoffMs } from "#shared/backoffMs.ts";
 import { errorName } from "#shared/errorName.ts";
-import type { Logger } from "#shared/logging/Logger.ts";
-import { openProcessHealthJournal, type ProcessHealthJournal } from "../../../companion/processHealthJournal.ts";
-import {
-  RESUME_GRACE_MS,
-  type ShutdownReason,
-  type WatchdogDatagram,
-  type WatchdogHeartbeat,
-  type WatchdogLifecycleMessage,
+import { openProcessHealthJournal } from "../../../companion/processHealthJournal.ts";
+import type {
+  ShutdownReason,
+  WatchdogDatagram,
+  WatchdogHeartbeat,
+  WatchdogLifecycleMessage,
 } from "../../../companion/watchdogMessages.ts";
-import { countHeartbeats, HEARTBEAT_INTERVAL_MS, type HeartbeatSource, RESTART_BACKOFF } from "./heartbeats.ts";
 import { type WatchdogLoss, WatchdogProcess, type WatchdogProcessOptions } from "./WatchdogProcess.ts";
+import { WatcherHost, type WatcherHostOptions } from "./WatcherHost.ts";
 
 const UNAVAILABLE_AFTER_FAILURES = 5;
 const LAST_HEARTBEAT_WAIT = { limitMs: 2000, pollMs: 20 };
 
-export interface DetachedMainWatchdogOptions extends Pick<WatchdogProcessOptions, "executable" | "inheritedEnv"> {
+export interface DetachedMainWatchdogOptions
+  extends WatcherHostOptions,
+    Pick<WatchdogProcessOptions, "executable" | "inheritedEnv"> {
   appPath: string;
-  diagnosticsPath: string;
   recoveryDepth: number;
-  source: HeartbeatSource;
   getShutdownReason(): ShutdownReason | null;
   /** Once for each row of failed starts. Starting goes on. */
   onUnavailable(details: { consecutiveFailures: number }): void;
-  log: Logger;
   spawnProcess?: WatchdogProcessOptions["spawnProcess"];
 }
 
-/** The main process's side of the detached watchdog: starts it, feeds it heartbeats, and starts it again when lost. */
-export class DetachedMainWatchdog {
-  private readonly nextHeartbeat: () => WatchdogHeartbeat;
-  private readonly journal: ProcessHealthJournal;
+/** Hosts the detached watchdog: this executable once more, which outlives us and gets its heartbeats as datagrams. */
+export class DetachedMainWatchdog extends WatcherHost<DetachedMainWatchdogOptions> {
+  private readonly journal = openProcessHealthJournal(this.options.diagnosticsPath, "detached");
   private watchdog: WatchdogProcess | undefined;
-  private status: "new" | "started" | "stopped" = "new";
-  private systemSuspended = false;
-  private restartAttempt = 0;
   private startupFailureCount = 0;
-  private heartbeatTimer: NodeJS.Timeout | undefined;
-  private restartTimer: NodeJS.Timeout | undefined;
-
-  constructor(private readonly options: DetachedMainWatchdogOptions) {
-    this.nextHeartbeat = countHeartbeats(options.source, options.log);
-    this.journal = openProcessHealthJournal(options.diagnosticsPath, "detached");
-  }
-
-  start(): void {
-    if (this.status !== "new") return;
-    this.status = "started";
-    this.heartbeatTimer = setInterval(() => void this.publishHeartbeat(), HEARTBEAT_INTERVAL_MS).unref();
-    this.launch();
-  }
-
-  /** Not part of a normal quit, which the watchdog watches to its end. */
-  stop(): void {
-    this.status = "stopped";
-    clearInterval(this.heartbeatTimer);
-    clearTimeout(this.restartTimer);
-    this.watchdog?.terminate();
-    this.watchdog = undefined;
-  }
-
-  /** Never rejects. */
-  async publishHeartbeat(): Promise<void> {
-    if (!this.watchdog?.isReady || this.systemSuspended) return;
-    const snapshot = { ...this.nextHeartbeat(), shutdownReason: this.options.getShutdownReason() };
-    const { sequence } = snapshot;
-    await this.send({ snapshot }, "[health-watchdog] detached heartbeat delivery failed", { sequence });
-  }
 
   /** Waits a little for a watchdog that is still starting, which would otherwise take an early exit for a crash. */
   async publishLastHeartbeat(): Promise<void> {
@@ -80,22 +41,11 @@ export class DetachedMainWatchdog {
     await this.publishHeartbeat();
   }
 
-  notifySystemSuspended(): void {
-    this.systemSuspended = true;
-    this.sendLifecycleMessage({ type: "system-suspended" });
-  }
-
-  notifySystemResumed(): void {
-    this.systemSuspended = false;
-    this.sendLifecycleMessage({ type: "system-resumed", graceMs: RESUME_GRACE_MS });
-    void this.publishHeartbeat();
-  }
-
   notifyMainResponsive(sequence: number): void {
     this.sendLifecycleMessage({ type: "main-responsive", sequence });
   }
 
-  private launch(): void {
+  protected launch(): void {
     const {
       spawnProcess = spawn,
       executable,
@@ -128,14 +78,33 @@ export class DetachedMainWatchdog {
     }
   }
 
+  protected dismiss(): void {
+    this.watchdog?.terminate();
+    this.watchdog = undefined;
+  }
+
+  protected isListening(): boolean {
+    return this.watchdog?.isReady === true;
+  }
+
+  protected sendHeartbeat(heartbeat: WatchdogHeartbeat): Promise<void> {
+    const snapshot = { ...heartbeat, shutdownReason: this.options.getShutdownReason() };
+    const { sequence } = heartbeat;
+    return this.send({ snapshot }, "[health-watchdog] detached heartbeat delivery failed", { sequence });
+  }
+
+  protected sendLifecycleMessage(lifecycle: WatchdogLifecycleMessage): void {
+    if (!this.isListening()) return;
+    void this.send({ lifecycle }, "[health-watchdog] detached lifecycle delivery failed", { type: lifecycle.type });
+  }
+
   private replace(loss: WatchdogLoss): void {
     const { type, ...details } = loss;
     this.watchdog = undefined;
     this.journal(loss);
     if (type === "watchdog-exited") this.options.log.warn("[health-watchdog] detached watchdog exited", details);
     else this.countStartupFailure(details);
-    const waitMs = backoffMs(this.restartAttempt++, RESTART_BACKOFF);
-    this.restartTimer = setTimeout(() => this.launch(), waitMs).unref();
+    this.scheduleRestart();
   }
 
   private countStartupFailure(details: object): void {
@@ -146,11 +115,6 @@ export class DetachedMainWatchdog {
     const message = "[health-watchdog] detached watchdog unavailable after repeated startup failures";
     log.error(message, { consecutiveFailures, ...details });
     onUnavailable({ consecutiveFailures });
-  }
-
-  private sendLifecycleMessage(lifecycle: WatchdogLifecycleMessage): void {
-    if (!this.watchdog?.isReady) return;
-    void this.send({ lifecycle }, "[health-watchdog] detached lifecycle delivery failed", { type: lifecycle.type });
   }
 
   private async send(datagram: WatchdogDatagram, warning: string, details: object): Promise<void> {

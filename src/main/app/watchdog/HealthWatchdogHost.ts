@@ -1,16 +1,10 @@
 import { check, keepingRecord, positiveInteger, taggedBy } from "@korvane/protocol";
 import type { HelperProcess, Processes } from "@korvane/shell";
 import * as z from "zod";
-import { backoffMs } from "#shared/backoffMs.ts";
 import { errorName } from "#shared/errorName.ts";
-import type { Logger } from "#shared/logging/Logger.ts";
 import { observerVariables } from "../../../companion/watchdogLaunch.ts";
-import {
-  RESUME_GRACE_MS,
-  type WatchdogHeartbeat,
-  type WatchdogLifecycleMessage,
-} from "../../../companion/watchdogMessages.ts";
-import { countHeartbeats, HEARTBEAT_INTERVAL_MS, type HeartbeatSource, RESTART_BACKOFF } from "./heartbeats.ts";
+import type { WatchdogHeartbeat, WatchdogLifecycleMessage } from "../../../companion/watchdogMessages.ts";
+import { WatcherHost, type WatcherHostOptions } from "./WatcherHost.ts";
 
 export const HEALTH_WATCHDOG_SERVICE_NAME = "korvane-health-watchdog";
 const KILL_AFTER_STOP_MS = 1000;
@@ -21,67 +15,19 @@ const ObserverEvent = taggedBy("type", [
 ]);
 export type ObserverEvent = z.infer<typeof ObserverEvent>;
 
-export interface HealthWatchdogHostOptions {
+export interface HealthWatchdogHostOptions extends WatcherHostOptions {
   processes: Pick<Processes, "fork">;
   entryPath: string;
-  diagnosticsPath: string;
-  source: HeartbeatSource;
   /** False keeps a lost observer from being replaced. */
   shouldRun(): boolean;
   onObserverEvent(event: ObserverEvent): void;
-  log: Logger;
 }
 
-/** The main process's side of the observer: starts it, feeds it heartbeats, and replaces it when it is lost. */
-export class HealthWatchdogHost {
-  private readonly nextHeartbeat: () => WatchdogHeartbeat;
+/** Hosts the observer: a helper process, which gets its heartbeats as messages and tells what it saw. */
+export class HealthWatchdogHost extends WatcherHost<HealthWatchdogHostOptions> {
   private observer: HelperProcess | undefined;
-  private status: "new" | "started" | "stopped" = "new";
-  private systemSuspended = false;
-  private restartAttempt = 0;
-  private heartbeatTimer: NodeJS.Timeout | undefined;
-  private restartTimer: NodeJS.Timeout | undefined;
 
-  constructor(private readonly options: HealthWatchdogHostOptions) {
-    this.nextHeartbeat = countHeartbeats(options.source, options.log);
-  }
-
-  start(): void {
-    if (this.status !== "new") return;
-    this.status = "started";
-    this.heartbeatTimer = setInterval(() => this.publishHeartbeat(), HEARTBEAT_INTERVAL_MS).unref();
-    this.launchObserver();
-  }
-
-  /** Not part of a normal quit, which the observer watches to its end. */
-  stop(): void {
-    const { observer } = this;
-    this.sendLifecycleMessage({ type: "stop" });
-    this.status = "stopped";
-    this.observer = undefined;
-    clearInterval(this.heartbeatTimer);
-    clearTimeout(this.restartTimer);
-    if (observer) setTimeout(() => observer.kill(), KILL_AFTER_STOP_MS).unref();
-  }
-
-  publishHeartbeat(): void {
-    if (!this.observer || this.systemSuspended) return;
-    const heartbeat = this.nextHeartbeat();
-    this.post(heartbeat, "[health-watchdog] heartbeat delivery failed", { sequence: heartbeat.sequence });
-  }
-
-  notifySystemSuspended(): void {
-    this.systemSuspended = true;
-    this.sendLifecycleMessage({ type: "system-suspended" });
-  }
-
-  notifySystemResumed(): void {
-    this.systemSuspended = false;
-    this.sendLifecycleMessage({ type: "system-resumed", graceMs: RESUME_GRACE_MS });
-    this.publishHeartbeat();
-  }
-
-  private launchObserver(): void {
+  protected launch(): void {
     const { processes, entryPath, diagnosticsPath, shouldRun, log } = this.options;
     if (!shouldRun()) return;
     try {
@@ -90,11 +36,30 @@ export class HealthWatchdogHost {
       observer.on("message", (message) => this.receive(message));
       observer.on("exit", (code) => this.onExit(observer, code));
       this.observer = observer;
-      this.publishHeartbeat();
+      void this.publishHeartbeat();
     } catch (error) {
       log.warn("[health-watchdog] observer could not start", { errorName: errorName(error) });
       this.scheduleRestart();
     }
+  }
+
+  protected dismiss(): void {
+    const { observer } = this;
+    this.sendLifecycleMessage({ type: "stop" });
+    this.observer = undefined;
+    if (observer) setTimeout(() => observer.kill(), KILL_AFTER_STOP_MS).unref();
+  }
+
+  protected isListening(): boolean {
+    return this.observer !== undefined;
+  }
+
+  protected sendHeartbeat(heartbeat: WatchdogHeartbeat): void {
+    this.post(heartbeat, "[health-watchdog] heartbeat delivery failed", { sequence: heartbeat.sequence });
+  }
+
+  protected sendLifecycleMessage(message: WatchdogLifecycleMessage): void {
+    this.post(message, "[health-watchdog] lifecycle delivery failed", { type: message.type });
   }
 
   private receive(message: unknown): void {
@@ -111,15 +76,6 @@ export class HealthWatchdogHost {
     this.observer = undefined;
     this.options.log.warn("[health-watchdog] observer process exited", { code });
     this.scheduleRestart();
-  }
-
-  private scheduleRestart(): void {
-    const waitMs = backoffMs(this.restartAttempt++, RESTART_BACKOFF);
-    this.restartTimer = setTimeout(() => this.launchObserver(), waitMs).unref();
-  }
-
-  private sendLifecycleMessage(message: WatchdogLifecycleMessage): void {
-    this.post(message, "[health-watchdog] lifecycle delivery failed", { type: message.type });
   }
 
   private post(message: WatchdogHeartbeat | WatchdogLifecycleMessage, warning: string, details: object): void {

@@ -6,8 +6,8 @@ import { FINAL_EXIT_STAGE } from "../../../companion/watchdogMessages.ts";
 import type { ShutdownStage } from "../lifecycle/gracefulShutdown.ts";
 import { DetachedMainWatchdog } from "./DetachedMainWatchdog.ts";
 import { HealthWatchdogHost } from "./HealthWatchdogHost.ts";
-import type { HeartbeatSource } from "./heartbeats.ts";
 import { ThreadpoolProbe } from "./ThreadpoolProbe.ts";
+import type { HeartbeatSource } from "./WatcherHost.ts";
 
 type WatchdogStage = "application-bootstrap" | "ready" | "quit-requested" | ShutdownStage | typeof FINAL_EXIT_STAGE;
 
@@ -72,6 +72,7 @@ export class Watchdogs {
 
   /** Both run until this process has ended, and then end by themselves. */
   start(): void {
+    if (this.options.isQuitting()) return;
     for (const host of [this.detached, this.observer]) {
       host.start();
       this.options.shell.power.on("suspend", () => host.notifySystemSuspended());
@@ -87,13 +88,13 @@ export class Watchdogs {
   announce(stage: "quit-requested" | ShutdownStage): void {
     this.stage = stage;
     void this.detached.publishHeartbeat();
-    this.observer.publishHeartbeat();
+    void this.observer.publishHeartbeat();
   }
 
   /** Await this before ending the process on purpose; without it the exit is journaled as unexpected. */
   async announceOrderedExit(): Promise<void> {
     this.stage = FINAL_EXIT_STAGE;
-    this.observer.publishHeartbeat();
+    void this.observer.publishHeartbeat();
     await this.detached.publishLastHeartbeat();
   }
 

@@ -10,8 +10,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { DetachedMainWatchdog } from "./DetachedMainWatchdog.ts";
 import { HEALTH_WATCHDOG_SERVICE_NAME, HealthWatchdogHost } from "./HealthWatchdogHost.ts";
-import type { HeartbeatSource } from "./heartbeats.ts";
 import { ThreadpoolProbe } from "./ThreadpoolProbe.ts";
+import type { HeartbeatSource } from "./WatcherHost.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
