@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type LocalServices, type LocalServicesOptions, startLocalServices } from "@korvane/local-services";
 import { type LaunchedApp, type LaunchOptions, launchApp, type TestPage } from "@korvane/shell/testing";
-import { onTestFinished } from "vitest";
+import { expect, onTestFinished } from "vitest";
 import { RELEASE_CHANNEL } from "#shared/release.ts";
 import { getAppProfile } from "../src/main/app/appProfile.ts";
 import { resolveUserDataPaths, type UserDataPaths } from "../src/main/app/userDataPaths.ts";
@@ -14,8 +14,16 @@ export const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
 
 type Launch = Omit<LaunchOptions, "home">;
 
+/** As the local services' seed has them: a1 (c1, c2, the suspended c3), a2 (c1) and the disabled a3 (c1). */
+interface Person {
+  account?: string;
+  company?: string;
+}
+
 export interface KorvaneOptions extends Launch {
   services?: LocalServicesOptions;
+  /** Signs in before the test begins: `true` is Ann at Acme. */
+  signIn?: true | Person;
   /** Runs before the first launch: the place to put files into the profile or faults into the services. */
   prepare?(machine: Machine): unknown;
 }
@@ -34,6 +42,8 @@ export interface Korvane extends LaunchedApp, Machine {
   log(): LogLine[];
   /** The lines of process-health.jsonl. */
   healthJournal(): HealthRecord[];
+  /** While nobody is signed in: opens the sign-in page, continues there, and waits until the session is committed. */
+  signIn(person?: Person): Promise<void>;
   /** Starts the application once more in the same home, beside whatever still runs. */
   launchAgain(launch?: Launch): Promise<Korvane>;
   /** Quits in order, then launches again. */
@@ -44,7 +54,7 @@ export type HealthRecord = { type: string; observer: "detached" | "utility" } & 
 
 /** The built application in a fresh home, with local services of its own. All of it is gone when the test ends. */
 export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korvane> {
-  const { services: serviceOptions, prepare, ...launch } = options;
+  const { services: serviceOptions, prepare, signIn: person, ...launch } = options;
   // These run in reverse order: first the launches end, then the services, then the home goes.
   const home = mkdtempSync(join(tmpdir(), "korvane-home-"));
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
@@ -56,7 +66,9 @@ export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korva
   services.writeSettings(paths.userDataDir);
   const machine = { home, paths, services };
   await prepare?.(machine);
-  return launchOn(machine, launch);
+  const korvane = await launchOn(machine, launch);
+  if (person) await korvane.signIn(person === true ? {} : person);
+  return korvane;
 }
 
 async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
@@ -74,12 +86,21 @@ async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
     page: app.test.page(),
     log: () => readJsonLines(mainLogPath(paths.userDataDir)),
     healthJournal: () => readJsonLines(paths.healthJournalPath),
+    signIn: (person) => signIn(app.test.page(), services, person),
     launchAgain,
     async restart(next) {
       await app.quit();
       return launchAgain(next);
     },
   };
+}
+
+async function signIn(page: TestPage, services: LocalServices, { account = "a1", company = "c1" }: Person = {}) {
+  services.patchState({ visitor: { account, company } });
+  const announced = async () => (await page.heard("authAPI.onAppContext")).length;
+  const before = await announced();
+  await page.call("authAPI.openLoginBrowser", { attemptId: "test", url: `${services.consoleUrl}/auth/login` });
+  await expect.poll(announced, { timeout: 30_000 }).toBeGreaterThan(before);
 }
 
 function readJsonLines<Line>(path: string): Line[] {

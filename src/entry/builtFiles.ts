@@ -4,6 +4,8 @@ import { join } from "node:path";
 export const builtFiles = {
   applicationDir: join(import.meta.dirname, "../.."),
   pagesDir: join(import.meta.dirname, "../renderer"),
+  /** Only a workspace has it. */
+  localServices: join(import.meta.dirname, "../local-services/start.js"),
   /** The script made of src/entry/NAME.entry.ts. */
   processEntry: (name: string) => join(import.meta.dirname, `${name}.js`),
   /** The script made of src/bridge/NAME.entry.ts. */

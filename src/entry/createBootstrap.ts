@@ -27,7 +27,7 @@ export function createBootstrap(core: MainCore, initialLink: string | undefined)
       reporter,
       flushReports: reporter.flush,
       isQuitting: () => life.isQuitting,
-      deliverDeepLink,
+      deliverDeepLink: (url, services) => deliverDeepLink(core, url, services),
       onStartupFailure: (failure) =>
         (failure instanceof DataTransferRecoveryFailure || profile.verifyRestoredData) &&
         relaunchIntoRecoveryProfile(failure, { app: shell.app, args: process.argv.slice(1), profile, log }),

@@ -2,6 +2,7 @@ import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, Shell } from "@korvane/shell";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import { DEEP_LINK_SCHEME } from "#shared/release.ts";
+import { createMcpOAuth } from "../main/agent-host/mcp-oauth/createMcpOAuth.ts";
 import type { ChosenProfile } from "../main/app/bootstrap/recoveryProfile.ts";
 import { UrlScheme } from "../main/app/bootstrap/UrlScheme.ts";
 import { IpcRegistry } from "../main/app/IpcRegistry.ts";
@@ -11,6 +12,7 @@ import { WriteGate } from "../main/app/lifecycle/WriteGate.ts";
 import { createBroadcast } from "../main/app/pageEvents.ts";
 import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
 import { Watchdogs } from "../main/app/watchdog/Watchdogs.ts";
+import type { SessionAgent } from "../main/auth/sessionAgent.ts";
 import { createBrowserMode } from "../main/browser-mode/browserMode.ts";
 import { createDataTransfer } from "../main/data-transfer/dataTransfer.ts";
 import type { Diagnostics } from "../main/telemetry/createDiagnostics.ts";
@@ -21,7 +23,8 @@ import { builtFiles } from "./builtFiles.ts";
 export type MainCore = ReturnType<typeof createMainCore>;
 
 /** What the rest of the process needs of the agent's host. */
-interface RunningAgent {
+interface RunningAgent extends SessionAgent {
+  supervisor: { getState(): string; send(message: unknown): unknown };
   shutdown(): Promise<unknown>;
   getHealthWatchdogProcesses(): { pid: number; role: string }[];
 }
@@ -34,6 +37,9 @@ interface MainCoreParts {
   /** Set when the shutdown starts, and never cleared. */
   life: { isQuitting: boolean };
   getMainWindow(): AppWindow | null;
+  /** Settled at once where the services are real ones. */
+  localServicesStarted: Promise<void>;
+  showMainWindow(): void;
 }
 
 export function createMainCore(parts: MainCoreParts) {
@@ -50,6 +56,20 @@ export function createMainCore(parts: MainCoreParts) {
   const draftSaves = createDraftSaveRequester({ getRenderer: getMainWindow });
   ipcRegistry.on(IpcChannels.CHAT_COMPOSER_DRAFT_PREPARE_RESULT, ({ window }, result) =>
     draftSaves.acknowledge(window.id, result),
+  );
+
+  const mcpOAuth = createMcpOAuth(
+    {
+      openAuthorizationUrl: (url) => shell.desktop.openExternal(url),
+      bringToFront: parts.showMainWindow,
+      sendToAgent(message) {
+        const supervisor = agentRef.current?.supervisor;
+        if (supervisor?.getState() !== "running") return false;
+        supervisor.send(message);
+        return true;
+      },
+    },
+    log,
   );
 
   const watchdogs = new Watchdogs({
@@ -79,6 +99,7 @@ export function createMainCore(parts: MainCoreParts) {
     urlScheme: new UrlScheme({ scheme: DEEP_LINK_SCHEME, platform, app, log }),
     watchdogs,
     agentRef,
+    mcpOAuth,
     browserMode,
     updates,
     dataTransfer: createDataTransfer(),

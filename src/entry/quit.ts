@@ -32,5 +32,6 @@ async function runQuitShutdown(core: MainCore, { currentServices }: Bootstrap): 
   } catch (error) {
     log.error("[main] gracefulShutdown failed:", error);
   }
+  await core.mcpOAuth.close();
   await watchdogs.announceOrderedExit();
 }

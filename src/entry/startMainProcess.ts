@@ -3,14 +3,17 @@ import type { AppWindow, Shell } from "@korvane/shell";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { DEEP_LINK_SCHEME, RELEASE_CHANNEL } from "#shared/release.ts";
 import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
+import { isMcpLink } from "../main/agent-host/mcp-oauth/McpOAuthRedirectBroker.ts";
 import { getAppProfile } from "../main/app/appProfile.ts";
-import { chooseProfile } from "../main/app/bootstrap/recoveryProfile.ts";
+import { type ChosenProfile, chooseProfile, DATA_RECOVERY_FLAG } from "../main/app/bootstrap/recoveryProfile.ts";
 import { showStartupFailedDialog } from "../main/app/bootstrap/startupFailedDialog.ts";
+import { ensureLocalServices } from "../main/app/ensureLocalServices.ts";
 import { registerFileIpc } from "../main/app/files/fileIpc.ts";
 import { createUncaughtExceptionHandler } from "../main/app/lifecycle/uncaughtExceptions.ts";
 import { runStartupMigrationPrompt } from "../main/migration/startupMigrationPrompt.ts";
 import { createDiagnostics, type Diagnostics } from "../main/telemetry/createDiagnostics.ts";
-import { createAppShell } from "./createAppShell.ts";
+import { builtFiles } from "./builtFiles.ts";
+import { createAppShell, LOCAL_SERVICES_DIR } from "./createAppShell.ts";
 import { type Bootstrap, createBootstrap } from "./createBootstrap.ts";
 import { createMainCore, type MainCore } from "./mainCore.ts";
 import { guardQuit } from "./quit.ts";
@@ -34,12 +37,32 @@ export function startMainProcess(): void {
   diagnostics.startReporting(settings.errorReportDsn);
   if (settings.refused.length > 0) diagnostics.log.warn("[settings] ignored, not acceptable:", settings.refused);
 
-  const getMainWindow = (): AppWindow | null => bootstrap.currentServices.windowManager?.getMain() ?? null;
-  const core = createMainCore({ shell, settings, diagnostics, profile, life, getMainWindow });
-  const bootstrap = createBootstrap(core, findDeepLink(process.argv, DEEP_LINK_SCHEME));
+  const core = createMainCore({
+    shell,
+    settings,
+    diagnostics,
+    profile,
+    life,
+    localServicesStarted: settings.local ? startLocalServices(shell, profile, diagnostics) : Promise.resolve(),
+    getMainWindow: (): AppWindow | null => bootstrap.currentServices.windowManager?.getMain() ?? null,
+    showMainWindow: (): void => void bootstrap.handleSecondInstance([]),
+  });
+  const initialLink = findDeepLink(process.argv, DEEP_LINK_SCHEME);
+  const bootstrap = createBootstrap(core, initialLink && isMcpLink(initialLink) ? undefined : initialLink);
+  if (initialLink) core.mcpOAuth.handleDeepLink(initialLink);
   registerEarlyChannels(core);
   followApplication(core, bootstrap);
   void startWhenReady(core, bootstrap);
+}
+
+function startLocalServices({ app }: Shell, profile: ChosenProfile, { log }: Diagnostics): Promise<void> {
+  return ensureLocalServices({
+    dir: LOCAL_SERVICES_DIR,
+    serverCommand: [app.path("exe"), builtFiles.localServices],
+    applicationCommand: [app.path("exe"), app.path("app"), ...(profile.onRecoveryProfile ? [DATA_RECOVERY_FLAG] : [])],
+    env: process.env,
+    log,
+  });
 }
 
 function watchForFailures(shell: Shell, diagnostics: Diagnostics): void {
@@ -64,10 +87,13 @@ function followApplication(core: MainCore, bootstrap: Bootstrap): void {
   const { app } = core.shell;
   app.on("before-quit", guardQuit(core, bootstrap));
   app.on("activate", () => void bootstrap.handleActivate());
-  app.on("second-instance", (argv) => void bootstrap.handleSecondInstance(argv));
+  app.on("second-instance", (argv) => {
+    const link = findDeepLink(argv, DEEP_LINK_SCHEME);
+    if (!link || !core.mcpOAuth.handleDeepLink(link)) void bootstrap.handleSecondInstance(argv);
+  });
   app.on("open-url", (event, url) => {
     event.preventDefault();
-    void bootstrap.routeDeepLink(url);
+    if (!core.mcpOAuth.handleDeepLink(url)) void bootstrap.routeDeepLink(url);
   });
   process.on("exit", () => core.browserMode.forceCloseAllBrowserRuntimes());
 }

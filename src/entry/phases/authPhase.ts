@@ -1,20 +1,33 @@
-import type { AppContext } from "@korvane/protocol";
 import type { AppWindow } from "@korvane/shell";
-import { IpcChannels } from "#shared/channels/IpcChannels.ts";
-import { sendToWindow } from "../../main/app/pageEvents.ts";
+import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
+import { routeDeepLinkToAuth } from "../../main/auth/links/routeDeepLinkToAuth.ts";
+import { startSession } from "../../main/auth/startSession.ts";
 import type { MainCore } from "../mainCore.ts";
 import type { InfrastructureServices } from "./infrastructurePhase.ts";
 
-export interface AuthServices {
-  auth: { getReadyContext(): AppContext | null; dispose(): void };
+export type AuthServices = Awaited<ReturnType<typeof runAuthPhase>>;
+
+export async function runAuthPhase(core: MainCore, { sqlite }: InfrastructureServices) {
+  const { shell, settings, drafts, agentRef } = core;
+  await core.localServicesStarted;
+  const auth = await startSession({
+    ...core,
+    database: sqlite,
+    identityBaseUrl: settings.identity.url,
+    devLoginSession: settings.devLoginSession,
+    withDraftSaveProtection: drafts.withDraftSaveProtection,
+    getAgent: () => agentRef.current,
+    getLanguage: () => normalizeUiLanguage(shell.app.systemLocale()),
+    fetch,
+    now: Date.now,
+  });
+  return { auth };
 }
 
-/** The session isn't connected yet: nobody is ever signed in. */
-export async function runAuthPhase(_core: MainCore, _services: InfrastructureServices): Promise<AuthServices> {
-  return { auth: { getReadyContext: () => null, dispose: () => {} } };
-}
-
-/** Until the session is connected, every link goes to the page. */
-export function deliverDeepLink(url: string, services: AuthServices & { windowManager: { ensureMain(): AppWindow } }) {
-  sendToWindow(services.windowManager.ensureMain(), IpcChannels.DEEP_LINK, url);
+export function deliverDeepLink(
+  { log }: MainCore,
+  url: string,
+  { auth, windowManager }: AuthServices & { windowManager: { ensureMain(): AppWindow } },
+): Promise<void> {
+  return routeDeepLinkToAuth(url, auth.links, () => windowManager.ensureMain(), log);
 }

@@ -23,7 +23,8 @@ export async function runDeferredStartup(core: MainCore, services: Services, ini
     ipcRegistry.addCleanup(() => clearTimeout(timer));
   }
 
-  if (initialLink) await attempt("initial deep link", () => deliverDeepLink(initialLink, services));
+  // Not awaited: a sign-in link waits for the user's answer.
+  if (initialLink) void attempt("initial deep link", () => deliverDeepLink(core, initialLink, services));
   void attempt("async protocol patch", () => core.urlScheme.patchDevBundle());
   attemptLater("auto updater init", () => startUpdater(core, services));
   attemptLater("log shipper init", () => core.diagnostics.startLogShipper(core.settings));

@@ -33,6 +33,7 @@ export interface EventDetails {
   tags?: Record<string, string>;
   fingerprint?: string[];
   contexts?: Record<string, object>;
+  extra?: Record<string, string>;
   /** In place of whoever is signed in now; null, or a record without an account id, stands for nobody. */
   sourceContext?: unknown;
   release?: string;
@@ -123,6 +124,7 @@ export class ErrorReportClient {
       fingerprint: details.fingerprint,
       user,
       contexts: { account, ...this.masked(details.contexts) },
+      extra: details.extra && this.masked(details.extra),
       exception: this.masked({ values: this.exceptionsOf(error, details.handled ?? true) }),
       breadcrumbs: this.masked(this.breadcrumbs),
       debug_meta: details.debugImages?.length ? { images: details.debugImages } : undefined,

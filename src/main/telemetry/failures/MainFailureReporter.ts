@@ -54,6 +54,11 @@ export class MainFailureReporter implements FailureReporter {
     return this.client !== null;
   }
 
+  /** For an event that has a form of its own. */
+  get errorReportClient(): ErrorReportClient | null {
+    return this.client;
+  }
+
   initErrorReporting(options: Omit<ErrorReportClientOptions, "platform">): boolean {
     this.client = startErrorReportClient({ ...options, platform: "node" });
     return this.isRunning;

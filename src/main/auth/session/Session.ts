@@ -1,0 +1,186 @@
+import {
+  type AppContext,
+  type AuthSnapshot,
+  checked,
+  isSameContext,
+  type SwitchContextInput,
+  SwitchContextResult,
+  type UnloadContextInput,
+  UnloadContextResult,
+} from "@korvane/protocol";
+import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import { ListenerSet } from "#shared/ListenerSet.ts";
+import { SerialQueue } from "#shared/SerialQueue.ts";
+import type { AuthTokenResponse } from "../identityClient.ts";
+import type { PersistedSession } from "../stores/sessionFileStore.ts";
+import type { SessionEvent, SessionOperations } from "./SessionOperations.ts";
+
+/**
+ * One sign-in. A refresh changes this very object, whatever the session has done meanwhile, and a rollback puts
+ * the object back rather than a copy of its tokens: that is why no rotated token is ever lost.
+ */
+export interface Login {
+  tokens: PersistedSession;
+  /** `answered`: the new tokens are in, and are being stored and handed on. */
+  refresh?: { outcome: Promise<AuthSnapshot>; answered: boolean };
+  /** Agent and pages have yet to get these tokens. */
+  unpublished?: boolean;
+}
+
+export interface SessionState {
+  login: Login | null;
+  context: AppContext | null;
+  /** Nobody is signed in, and not by their own choice. */
+  expired: boolean;
+}
+
+export const SIGNED_OUT: SessionState = { login: null, context: null, expired: false };
+
+/** Who is signed in, and the steps with which every change keeps stores, agent and pages in line with that. */
+export class Session {
+  state = SIGNED_OUT;
+  /** The agent is known not to hold the committed context. */
+  agentOutOfSync = false;
+  readonly notificationListeners = new ListenerSet<[NotificationContext | null]>();
+  private revision = 0;
+  private transitions = 0;
+  private readonly storeWrites = new SerialQueue();
+
+  constructor(readonly operations: SessionOperations) {}
+
+  get accessToken(): string | null {
+    return this.state.login?.tokens.accessToken ?? null;
+  }
+
+  get snapshot(): AuthSnapshot {
+    const { accessToken, state } = this;
+    if (state.expired) return { status: "expired", accessToken };
+    if (state.login?.refresh?.answered === false) return { status: "refreshing", accessToken };
+    return { status: accessToken ? "authenticated" : "anonymous", accessToken };
+  }
+
+  get notificationContext(): NotificationContext | null {
+    const { context } = this.state;
+    const isSettled = this.transitions === 0 && !this.agentOutOfSync;
+    return isSettled && context && this.accessToken ? { ...context, revision: this.revision } : null;
+  }
+
+  /** While account or company may change, no browser starts and nothing counts as the context to act on. */
+  async transition<Result>(change: () => Promise<Result>): Promise<Result> {
+    const allowLaunches = this.operations.blockBrowserLaunches();
+    this.revision++;
+    this.transitions++;
+    this.notify();
+    try {
+      return await change();
+    } finally {
+      if (--this.transitions === 0) this.notify();
+      allowLaunches();
+      await this.publishRotatedTokens();
+    }
+  }
+
+  /** Gives the test whether the session is still as it is now, with no transition begun or under way. */
+  watch(): () => boolean {
+    const { revision, state } = this;
+    return () => this.transitions === 0 && this.revision === revision && this.state === state;
+  }
+
+  tokensFrom({ accessToken, refreshToken, expiresInSeconds }: AuthTokenResponse): PersistedSession {
+    const now = this.operations.now();
+    return { accessToken, accessTokenExpiresAt: now + expiresInSeconds * 1000, refreshToken, updatedAt: now };
+  }
+
+  /** A refresh can end in the middle of any change, so whoever writes the session file takes turns. */
+  writeInTurn(write: () => Promise<void>): Promise<void> {
+    return this.storeWrites.run("session", write);
+  }
+
+  /** Makes the session file say what memory says when its turn comes. */
+  storeTokens(): Promise<void> {
+    return this.writeInTurn(() => {
+      const { login } = this.state;
+      return login ? this.operations.writePersistedSession(login.tokens) : this.operations.clearPersistedSession();
+    });
+  }
+
+  storeContext(): Promise<void> {
+    const { context } = this.state;
+    return context ? this.operations.writePersistedContext(context) : this.operations.clearPersistedContext();
+  }
+
+  /** Signs out in memory at once. Both stores are tried before the failure of either is raised. */
+  async clear({ expired }: { expired: boolean }): Promise<void> {
+    this.state = { ...SIGNED_OUT, expired };
+    for (const outcome of await Promise.allSettled([this.storeTokens(), this.storeContext()])) {
+      if (outcome.status === "rejected") throw outcome.reason;
+    }
+  }
+
+  async switchAgent(input: SwitchContextInput): Promise<SwitchContextResult> {
+    return checked(SwitchContextResult, await this.operations.switchAgentContext(input));
+  }
+
+  async unloadAgent(input: UnloadContextInput): Promise<UnloadContextResult> {
+    return checked(UnloadContextResult, await this.operations.unloadAgentContext(input));
+  }
+
+  /** The agent takes the token only if it is in that context, and serves the context only once it has the token. */
+  pushToken(expectedContext = this.state.context): Promise<void> {
+    const { accessToken } = this;
+    return this.operations.pushUtilityToken(
+      accessToken && expectedContext ? { accessToken, expectedContext } : { accessToken },
+    );
+  }
+
+  /** A page that misses an event asks for the state when it loads. */
+  async tellPages(...event: SessionEvent): Promise<void> {
+    await succeeds(() => this.operations.broadcastRenderer(...event));
+  }
+
+  /** Leads the agent to the committed context and gives it the token. Gives way to any change that begins meanwhile. */
+  async resyncAgent(): Promise<void> {
+    const { context } = this.state;
+    const isUnchanged = this.watch();
+    if (!context || !isUnchanged()) return;
+    const isActive = await this.switchAgent(context).then(
+      (result) => activates(result, context),
+      () => false,
+    );
+    const isBound = isActive && isUnchanged() && (await succeeds(() => this.pushToken()));
+    if (!isBound || !isUnchanged()) return;
+    this.agentOutOfSync = false;
+    this.notify();
+  }
+
+  /** During a transition nobody may be told of the context that is being left; its end comes back here. */
+  async publishRotatedTokens(): Promise<void> {
+    const { login } = this.state;
+    if (!login?.unpublished || this.transitions > 0) return;
+    login.unpublished = false;
+    const isUnchanged = this.watch();
+    await this.tellPages("auth:changed", this.snapshot);
+    if (isUnchanged()) await this.resyncAgent();
+    if (isUnchanged()) return;
+    login.unpublished = true;
+    await this.publishRotatedTokens();
+  }
+
+  private notify(): void {
+    this.notificationListeners.emit(this.notificationContext);
+  }
+}
+
+export function activates(result: SwitchContextResult, context: AppContext): boolean {
+  return (result.status === "switched" || result.status === "noop") && isSameContext(result.context, context);
+}
+
+/** For a step whose failure must not stop the next. The operation itself logs or reports it. */
+export async function succeeds(step: () => unknown): Promise<boolean> {
+  try {
+    await step();
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,50 @@
+import { isSameContext } from "@korvane/protocol";
+import { activates, type Session, type SessionState, succeeds } from "./Session.ts";
+
+export interface RollbackOutcome {
+  persistenceRestored: boolean;
+  runtimeRestored: boolean;
+  /** One side could not be put back, so everybody was signed out instead. */
+  invalidated: boolean;
+}
+
+/** Undoes a commit that failed half-way. The pages have not been told of it, and hear only if this fails too. */
+export async function rollBack(
+  session: Session,
+  previous: SessionState,
+  touched: "context" | "tokens-and-context",
+): Promise<RollbackOutcome> {
+  session.state = previous;
+  const stores = await Promise.all([
+    succeeds(() => touched === "context" || session.storeTokens()),
+    succeeds(() => session.storeContext()),
+  ]);
+  const persistenceRestored = stores.every(Boolean);
+  const runtimeRestored = persistenceRestored && (await restoreAgent(session).catch(() => false));
+  if (runtimeRestored) session.agentOutOfSync = false;
+  else await invalidate(session);
+  return { persistenceRestored, runtimeRestored, invalidated: !runtimeRestored };
+}
+
+async function restoreAgent(session: Session): Promise<boolean> {
+  const unloading = await session.unloadAgent({ reason: "auth.session-commit-rollback" });
+  if (unloading.status === "failed") return false;
+  const { context } = session.state;
+  if (context) {
+    const result = await session.switchAgent(context);
+    const fellBackToIt = result.status === "rolled_back" && isSameContext(result.restoredContext, context);
+    if (!activates(result, context) && !fellBackToIt) return false;
+  }
+  await session.pushToken();
+  return true;
+}
+
+async function invalidate(session: Session): Promise<void> {
+  const expired = session.snapshot.status !== "anonymous" || session.state.context !== null;
+  await Promise.allSettled([
+    session.clear({ expired }),
+    session.pushToken(),
+    session.unloadAgent({ reason: "auth.session-commit-invalidated" }),
+  ]);
+  if (expired) await session.tellPages("auth:expired", { reason: "revoked" });
+}
