@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import { keepEarlyMessages } from "@korvane/agent-core";
 import type { FailureSink, runGateway } from "@korvane/agent-core/gateway";
-import { check, type ErrorReportIdentity, ErrorReportIdentityMessage } from "@korvane/protocol";
 import { isAcceptedAddress } from "@korvane/settings";
 import type { ParentPort } from "@korvane/shell/helper";
 import type { ErrorReportClient } from "#shared/failures/ErrorReportClient.ts";
+import { createErrorReportIdentityListener } from "#shared/failures/errorReportIdentity.ts";
 import { initUtilityErrorReporting } from "../../main/telemetry/failures/initUtilityErrorReporting.ts";
 
 const FLUSH_LIMIT_MS = 2_000;
@@ -43,17 +43,6 @@ export async function runAgentEntry({ parentPort, env, loadGateway, exit }: Agen
     console.error("[agent-entry] fatal:", error);
     exit(1);
   }
-}
-
-/** Applies each identity that is newer than the last; every other message passes by. */
-export function createErrorReportIdentityListener(apply: (identity: ErrorReportIdentity | null) => void) {
-  let appliedGeneration = -1;
-  return (data: unknown): void => {
-    const message = check(ErrorReportIdentityMessage, data);
-    if (!message.ok || message.value.generation <= appliedGeneration) return;
-    appliedGeneration = message.value.generation;
-    apply(message.value.identity);
-  };
 }
 
 function startReporting(env: AgentEntryOptions["env"]): ErrorReportClient | null {

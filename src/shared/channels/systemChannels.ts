@@ -1,8 +1,9 @@
+import type { AppIdentity } from "../AppIdentity.ts";
 import type { Event, Request, Unsettled } from "./channelKinds.ts";
 
 export interface SystemChannels {
   "system:get-locale": Request<[], string>;
-  "system:get-app-identity": Request<Unsettled[], Unsettled>;
+  "system:get-app-identity": Request<[], AppIdentity>;
   "system:keep-awake:get-enabled": Request<Unsettled[], Unsettled>;
   "system:keep-awake:set-enabled": Request<Unsettled[], Unsettled>;
   "system:inbox-notifications:get-enabled": Request<Unsettled[], Unsettled>;
