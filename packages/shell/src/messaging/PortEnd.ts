@@ -12,6 +12,8 @@ export interface PortSink {
 export class PortEnd extends Emitter<PortEvents> implements Port {
   #state: "waiting" | "started" | "closed" | "sent-on" = "waiting";
   #inbox: string[] = [];
+  /** Taken from the inbox and reversed, since taking from the front of a long array is slow. */
+  #due: string[] = [];
   #otherEndClosed = false;
   #deliveryPlanned = false;
 
@@ -53,6 +55,7 @@ export class PortEnd extends Emitter<PortEvents> implements Port {
     if (!this.#isUsable()) return;
     this.#state = "closed";
     this.#inbox = [];
+    this.#due = [];
     this.otherEnd.end();
   }
 
@@ -60,7 +63,7 @@ export class PortEnd extends Emitter<PortEvents> implements Port {
   sendOn(successor: PortSink): void {
     const isOver = this.#otherEndClosed || !this.#isUsable();
     this.#state = "sent-on";
-    for (const text of this.#inbox.splice(0)) successor.accept(text);
+    for (let text = this.#next(); text !== undefined; text = this.#next()) successor.accept(text);
     Object.assign(this.sink, successor);
     if (isOver) successor.end();
   }
@@ -71,6 +74,11 @@ export class PortEnd extends Emitter<PortEvents> implements Port {
 
   #isUsable(): boolean {
     return this.#state === "waiting" || this.#state === "started";
+  }
+
+  #next(): string | undefined {
+    if (this.#due.length === 0) this.#due = this.#inbox.splice(0).reverse();
+    return this.#due.pop();
   }
 
   #planDelivery(): void {
@@ -84,7 +92,7 @@ export class PortEnd extends Emitter<PortEvents> implements Port {
 
   #deliver(): void {
     while (this.#state === "started") {
-      const text = this.#inbox.shift();
+      const text = this.#next();
       if (text === undefined) break;
       try {
         this.emit("message", decode(text));
@@ -94,7 +102,12 @@ export class PortEnd extends Emitter<PortEvents> implements Port {
         throw error;
       }
     }
-    if (this.#otherEndClosed && this.#inbox.length === 0 && this.#isUsable() && this.isHeard("close")) {
+    if (
+      this.#otherEndClosed &&
+      this.#inbox.length + this.#due.length === 0 &&
+      this.#isUsable() &&
+      this.isHeard("close")
+    ) {
       this.#state = "closed";
       this.emit("close");
     }
