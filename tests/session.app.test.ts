@@ -1,0 +1,98 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AppContext } from "@korvane/protocol";
+import { chromium } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
+import { dialogsShown } from "./processWatching.ts";
+
+const ANN = { accountId: "a1", companyId: "c1" };
+const ANN_AT_BETA = { accountId: "a1", companyId: "c2" };
+const WANG = { accountId: "a2", companyId: "c1" };
+
+async function expectEverybodyOn({ page }: Korvane, context: AppContext | null): Promise<void> {
+  const views = async () => ({
+    main: await page.call("authAPI.getAppContext"),
+  });
+  await expect.poll(views).toEqual({ main: context });
+}
+
+test("a day's work: sign in, switch, lose the network, refresh, restart, become somebody else, sign out", async () => {
+  const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
+  const { services } = app;
+  await expectEverybodyOn(app, ANN);
+  expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({ status: "switched" });
+  expect(await app.page.heard("authAPI.onAppContext")).toEqual([ANN, ANN_AT_BETA]);
+  await expectEverybodyOn(app, ANN_AT_BETA);
+
+  const reconnect = services.addFault({ path: "*", drop: "before" });
+  await expect(app.page.call("authAPI.ensureFreshSession", { forceRefresh: true })).rejects.toThrow();
+  await expectEverybodyOn(app, ANN_AT_BETA);
+  reconnect();
+
+  services.setClock({ advanceMs: 3_600_000 });
+  services.clearCalls();
+  expect(await app.page.evaluate(askThreeTimesAtOnce, services.url)).toEqual(Array(3).fill([401, 200]));
+  expect(services.calls({ path: "*/auth/refresh" })).toMatchObject([{ company: "c2", status: 200 }]);
+
+  const next = await app.restart();
+  await expectEverybodyOn(next, ANN_AT_BETA);
+  await next.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
+
+  await next.page.heard("authAPI.onPendingDeepLinkRequest");
+  await next.launchAgain({ args: [services.signIn({ account: "a2" }).link] });
+  await expect
+    .poll(() => next.page.heard("authAPI.onPendingDeepLinkRequest"))
+    .toMatchObject([{ targetAccountId: "a2" }]);
+  await expectEverybodyOn(next, ANN_AT_BETA);
+  const { requestId } = await next.page.call("authAPI.getPendingDeepLinkRequest");
+  await next.page.call("authAPI.resolvePendingDeepLinkRequest", { requestId, decision: "confirm" });
+  await expectEverybodyOn(next, WANG);
+
+  await next.page.heard("authAPI.onLogoutComplete");
+  await next.page.call("authAPI.logout");
+  expect(await next.page.heard("authAPI.onLogoutComplete")).toHaveLength(1);
+  await expectEverybodyOn(next, null);
+  expect(JSON.stringify(next.log())).not.toMatch(/eyJhbGci|\b(rt|ls)-\d+-/);
+  await expectEverybodyOn(await next.restart(), null);
+});
+
+/** In the page. Gives the two statuses of each request: with the old token, and with the one it then asked for. */
+async function askThreeTimesAtOnce(api: string) {
+  const { authAPI } = window;
+  const ask = async ({ accessToken }: { accessToken: string | null }) => {
+    const headers = { "X-App-Code": "quorell", Authorization: `Bearer ${accessToken}` };
+    return (await fetch(`${api}/identity/v1/auth/me`, { headers })).status;
+  };
+  const old = await authAPI.getSnapshot();
+  const refusals = await Promise.all([ask(old), ask(old), ask(old)]);
+  return Promise.all(
+    refusals.map(async (refusal) => [refusal, await ask(await authAPI.ensureFreshSession({ forceRefresh: true }))]),
+  );
+}
+
+test("a sign-in link that starts the application is asked about, in the system's language", async () => {
+  const app = await launchKorvane({ state: { locale: "zh-CN" } });
+  await app.quit();
+  const started = await app.launchAgain({ args: [app.services.signIn().link] });
+  await started.test.answer("message", 1);
+  await expectEverybodyOn(started, ANN);
+  expect(await dialogsShown(started)).toMatchObject([{ buttons: ["取消", "登录"], defaultId: 0 }]);
+});
+
+test("a person signs in through a real browser, though no URL scheme is registered", async () => {
+  const app = await launchKorvane({ env: { KORVANE_OPEN_EXTERNAL: "" } });
+  const url = `${app.services.consoleUrl}/auth/login?source=desktop&app=korvane&channel=prod`;
+  await app.page.call("authAPI.openLoginBrowser", { attemptId: "1", url });
+  const secondLaunch = { command: [process.execPath, MAIN_SCRIPT], env: { HOME: app.home } };
+  writeFileSync(join(app.services.dir, "app.json"), JSON.stringify(secondLaunch));
+
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+  onTestFinished(() => browser.close());
+  const tab = await browser.newPage();
+  await tab.goto(url);
+  await tab.getByText("Beta Trading").click();
+  await tab.getByRole("button", { name: "Continue" }).click();
+  await tab.getByText("You can return to Korvane").waitFor();
+  await expectEverybodyOn(app, ANN_AT_BETA);
+});
