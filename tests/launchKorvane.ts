@@ -2,7 +2,14 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type LocalServices, type LocalServicesOptions, startLocalServices } from "@korvane/local-services";
-import { type LaunchedApp, type LaunchOptions, launchApp, type TestPage } from "@korvane/shell/testing";
+import {
+  killAll,
+  type LaunchedApp,
+  type LaunchOptions,
+  launchApp,
+  processFamily,
+  type TestPage,
+} from "@korvane/shell/testing";
 import { expect, onTestFinished } from "vitest";
 import { RELEASE_CHANNEL } from "#shared/release.ts";
 import { getAppProfile } from "../src/main/app/appProfile.ts";
@@ -38,6 +45,8 @@ interface Machine {
 export interface Korvane extends LaunchedApp, Machine {
   /** The main window's page. */
   page: TestPage;
+  /** Of all launches in this home. Unlike `processIds` it also finds a browser whose main process is gone. */
+  allProcessIds(): number[];
   /** The main log, of all launches in this home. */
   log(): LogLine[];
   /** The lines of process-health.jsonl. */
@@ -57,7 +66,10 @@ export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korva
   const { services: serviceOptions, prepare, signIn: person, ...launch } = options;
   // These run in reverse order: first the launches end, then the services, then the home goes.
   const home = mkdtempSync(join(tmpdir(), "korvane-home-"));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  onTestFinished(async () => {
+    await killAll(() => processFamily(home));
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  });
   const services = await startLocalServices(serviceOptions);
   onTestFinished(() => services.close());
 
@@ -84,6 +96,7 @@ async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
     ...app,
     ...machine,
     page: app.test.page(),
+    allProcessIds: () => processFamily(home),
     log: () => readJsonLines(mainLogPath(paths.userDataDir)),
     healthJournal: () => readJsonLines(paths.healthJournalPath),
     signIn: (person) => signIn(app.test.page(), services, person),

@@ -17,7 +17,7 @@ test("starts, and quits through every stage in order without leaving a process o
   await app.quit();
 
   expect(await app.exited).toBe(0);
-  await expect.poll(app.processIds).toEqual([]);
+  await expect.poll(app.allProcessIds).toEqual([]);
   const story = app.healthJournal().filter(({ observer }) => observer === "detached");
   expect(
     story.filter(({ type, phase }) => type !== "system-resumed" && phase !== "running").map(({ stage }) => stage),
@@ -44,7 +44,7 @@ test("a quit in the middle of start-up is an ordered one too", async () => {
   await app.quit();
 
   expect(await app.exited).toBe(0);
-  await expect.poll(app.processIds).toEqual([]);
+  await expect.poll(app.allProcessIds).toEqual([]);
   expect(app.healthJournal().filter(({ type }) => type.startsWith("main-exited"))).toEqual([]);
   expect(await dialogsShown(app)).toEqual([]);
 });
@@ -83,7 +83,7 @@ test('a broken database ends in "Startup Failed", which can open the data folder
     { kind: "opened", data: { path: app.paths.userDataDir } },
   ]);
   expect(reportedCodes(app)).toEqual(["STARTUP_FAILED"]);
-  await expect.poll(app.processIds).toEqual([]);
+  await expect.poll(app.allProcessIds).toEqual([]);
 });
 
 test("restored data that doesn't start leads to the recovery profile, with a folder of its own", async () => {

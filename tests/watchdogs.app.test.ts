@@ -72,12 +72,12 @@ test('"restart" brings a blocked application back; when that one stops too, it c
   await untilReady(app);
   const successor = await app.mainPid();
   expect(successor).not.toBe(pid);
-  await expect.poll(() => app.processIds().filter((id) => oldProcesses.includes(id))).toEqual([]);
+  await expect.poll(() => app.allProcessIds().filter((id) => oldProcesses.includes(id))).toEqual([]);
   await expect.poll(() => reportedCodes(app)).toContain("MAIN_PROCESS_LOST");
 
   await app.test.answer("message", ACT);
   process.kill(successor, "SIGSTOP");
-  await expect.poll(app.processIds, { timeout: 30_000 }).toEqual([]);
+  await expect.poll(app.allProcessIds, { timeout: 30_000 }).toEqual([]);
   expect(story().at(-1)).toMatchObject({ type: "main-force-quit-completed", pid: successor });
   expect((await dialogsShown(app)).map(({ buttons }) => buttons[ACT])).toEqual(["重启 Korvane", "退出 Korvane"]);
 });
@@ -93,7 +93,7 @@ test("lost watchers are replaced; a killed main process is journaled and takes e
 
   process.kill(pid, "SIGKILL");
 
-  await expect.poll(app.processIds).toEqual([]);
+  await expect.poll(app.allProcessIds).toEqual([]);
   expect(story()).toMatchObject([
     { type: "watchdog-exited" },
     { type: "main-exited-unexpectedly", pid, stage: "ready", shutdownReason: null },
@@ -107,7 +107,7 @@ test("a process that hangs after its shutdown is ended without a question", asyn
 
   await app.quit();
 
-  await expect.poll(app.processIds).toEqual([]);
+  await expect.poll(app.allProcessIds).toEqual([]);
   expect(story().at(-1)).toMatchObject({ type: "main-final-exit-terminated", pid, shutdownReason: "user" });
   expect(await dialogsShown(app)).toEqual([]);
 });

@@ -120,7 +120,7 @@ function environmentIn(home: string): NodeJS.ProcessEnv {
   return { ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !foreign.test(name))), ...folders };
 }
 
-async function killAll(processIds: () => number[]): Promise<void> {
+export async function killAll(processIds: () => number[]): Promise<void> {
   // A child is found only through its parent, so those seen once are remembered.
   const seen = new Set<number>();
   await waitUntil("the application's processes to end", () => {
