@@ -1,0 +1,201 @@
+import { randomUUID } from "node:crypto";
+import type {
+  AppContext,
+  ErrorReportIdentityMessage,
+  SwitchContextInput,
+  SwitchContextResult,
+  UnloadContextInput,
+  UnloadContextResult,
+  UpdateTokenInput,
+  UpdateTokenResult,
+} from "@korvane/protocol";
+import type { Shell } from "@korvane/shell";
+import type { AgentHttpConfig } from "#shared/agent/agentStates.ts";
+import type { BrowserMode } from "../browser-mode/browserMode.ts";
+import { activateStartupContext } from "./context/activateStartupContext.ts";
+import { ContextReadiness, type ContextReadinessOptions, type ReadyAgentContext } from "./context/ContextReadiness.ts";
+import { type AgentMessageRoutes, routeAgentMessage } from "./context/routeAgentMessage.ts";
+import { type AgentEnvironmentSources, agentEnvironment } from "./environment/agentEnvironment.ts";
+import { ListenerAnnouncer, type ListenerAnnouncerOptions } from "./ListenerAnnouncer.ts";
+import { logFailureOf } from "./logFailureOf.ts";
+import { RendererPortRegistry } from "./ports/RendererPortRegistry.ts";
+import { AgentReadyHandshake, type AgentStart } from "./process/AgentReadyHandshake.ts";
+import { AgentSupervisor, type AgentSupervisorState } from "./process/AgentSupervisor.ts";
+import { reportAgentLifecycle } from "./process/reportAgentLifecycle.ts";
+import { handleAgentSupervisorRequest, type MainSupervisorIpcSurface } from "./requests/handleAgentSupervisorRequest.ts";
+import { SupervisorClient } from "./requests/SupervisorClient.ts";
+
+export interface AgentHostOptions
+  extends AgentEnvironmentSources,
+    Omit<ContextReadinessOptions, "client" | "onChange">,
+    Pick<AgentMessageRoutes, "telemetry" | "onRawAgentMessage">,
+    Pick<ListenerAnnouncerOptions, "sidecar"> {
+  shell: Shell;
+  entryPath: string;
+  browserMode: Pick<BrowserMode, "browserServer" | "attachBrowserBridgeListener">;
+  getReadyAccessToken(): string | null;
+  mainSupervisorIpcSurface: MainSupervisorIpcSurface;
+}
+
+type IdentityUpdate = Omit<ErrorReportIdentityMessage, "type">;
+
+/** Forks the agent. A host serves until its `shutdown()` and never starts again. */
+export function createAgentHost(options: AgentHostOptions): AgentHost {
+  const host = new AgentHost(options);
+  host.supervisor.start();
+  return host;
+}
+
+/** The one object through which the rest of the main process reaches the agent. */
+export class AgentHost {
+  readonly supervisor: AgentSupervisor;
+  private readonly client: SupervisorClient;
+  private readonly readiness: ContextReadiness;
+  private readonly ports: RendererPortRegistry;
+  private readonly listener: ListenerAnnouncer;
+  private readonly handshake: AgentReadyHandshake;
+  private readonly subscriptions: (() => void)[] = [];
+  private identityUpdate: IdentityUpdate = { generation: 0, identity: null };
+  private shuttingDown: Promise<void> | undefined;
+
+  /** The pieces hear the supervisor in the order in which they are made. */
+  constructor(private readonly options: AgentHostOptions) {
+    const { shell, browserMode, mainSupervisorIpcSurface, log } = options;
+    const httpToken = randomUUID();
+    const supervisor = new AgentSupervisor({
+      ...options,
+      processes: shell.processes,
+      env: agentEnvironment(options, httpToken),
+      onProcess: (child) => browserMode.attachBrowserBridgeListener(child),
+    });
+    this.supervisor = supervisor;
+    this.client = new SupervisorClient(supervisor, options);
+    this.subscriptions.push(handleAgentSupervisorRequest(supervisor, mainSupervisorIpcSurface, log));
+    this.readiness = new ContextReadiness({
+      ...options,
+      client: this.client,
+      onChange: (ready) => this.followReadiness(ready),
+    });
+    this.ports = new RendererPortRegistry({ ...options, supervisor, getReady: () => this.readiness.current });
+    this.listener = new ListenerAnnouncer(options);
+    // These two stay subscribed after the shutdown, to tell of the agent's end.
+    supervisor.onState((state) => this.followProcess(state));
+    reportAgentLifecycle(supervisor, options);
+    this.handshake = new AgentReadyHandshake({
+      ...options,
+      supervisor,
+      httpToken,
+      onAgentReady: (start) => this.welcome(start),
+      onHttpConfig: (config) => this.listener.announce(config),
+    });
+    const routes = { ...options, readiness: this.readiness };
+    this.subscriptions.push(supervisor.onMessage((message) => routeAgentMessage(message, routes)));
+  }
+
+  isContextReady(): boolean {
+    return this.readiness.current !== null;
+  }
+
+  getContextReadiness(): { agentContext: AppContext | null; contextLifecycleGeneration: number } {
+    const { current, generation } = this.readiness;
+    return { agentContext: current?.agentContext ?? null, contextLifecycleGeneration: generation };
+  }
+
+  /** The session has committed a context. */
+  confirmCommittedContext(): void {
+    this.readiness.confirmCommittedContext();
+  }
+
+  getHttpConfig(): AgentHttpConfig | null {
+    return this.handshake.getHttpConfig();
+  }
+
+  switchContext(params: SwitchContextInput): Promise<SwitchContextResult> {
+    return this.client.switchContext(params);
+  }
+
+  unloadContext(params?: UnloadContextInput): Promise<UnloadContextResult> {
+    return this.client.unloadContext(params);
+  }
+
+  /** The first token after a switch is what opens the context to the pages. */
+  updateToken(params: UpdateTokenInput): Promise<UpdateTokenResult> {
+    return this.readiness.updateToken(params);
+  }
+
+  syncStudioModel(modelRef: string | null): void {
+    this.options.sidecar?.syncModel(modelRef);
+  }
+
+  syncErrorReportIdentity(update: IdentityUpdate): void {
+    if (update.generation < this.identityUpdate.generation) return;
+    this.identityUpdate = update;
+    this.sendIdentity();
+    this.options.sidecar?.syncErrorReportIdentity(update);
+  }
+
+  getHealthWatchdogProcesses(): { pid: number; role: string }[] {
+    const pids = { agent: this.supervisor.getCurrentPid(), "langgraph-sidecar": this.options.sidecar?.getCurrentPid() };
+    return Object.entries(pids).flatMap(([role, pid]) => (pid ? [{ pid, role }] : []));
+  }
+
+  /** Resolves when the agent is gone, for every caller. Never rejects. */
+  shutdown(): Promise<void> {
+    this.shuttingDown ??= this.stopInOrder();
+    return this.shuttingDown;
+  }
+
+  private async stopInOrder(): Promise<void> {
+    const { sidecar, log, reporter } = this.options;
+    this.ports.dispose();
+    this.listener.removeDescriptor();
+    for (const unsubscribe of this.subscriptions) unsubscribe();
+    this.client.dispose();
+    this.handshake.shutdown();
+    await logFailureOf(() => sidecar?.shutdown(), log, "[agent-setup] sidecar shutdown failed:");
+    try {
+      await this.supervisor.shutdown("user-quit");
+    } catch (error) {
+      const code = "AGENT_SHUTDOWN_FAILED";
+      reporter.report(error, { component: "agent", operation: "shutdown", stage: "supervisor_shutdown", code });
+      log.error("[agent-setup] supervisor.shutdown failed:", error);
+    }
+  }
+
+  private followProcess(event: AgentSupervisorState): void {
+    const { state } = event;
+    this.options.log.info("[agent-setup] supervisor state:", event);
+    if (state === "running") {
+      this.ports.forgetAll();
+      this.sendIdentity();
+    } else if (state !== "stopping") {
+      this.client.cancelPending(`agent ${state}`);
+      this.listener.withdraw();
+      this.readiness.markUnavailable(`agent.${state}`);
+    }
+  }
+
+  private followReadiness(ready: ReadyAgentContext | null): void {
+    const { sidecar, log } = this.options;
+    if (ready) {
+      const syncSidecar = () => sidecar?.syncContext(ready.agentContext);
+      void logFailureOf(syncSidecar, log, "[agent-setup] failed to sync langgraph sidecar context:");
+      this.ports.deliverToAll();
+    } else {
+      this.ports.forgetAll();
+    }
+  }
+
+  private welcome(start: AgentStart): void {
+    const { client, readiness } = this;
+    const isShuttingDown = () => this.shuttingDown !== undefined;
+    void activateStartupContext(start, { ...this.options, client, readiness, isShuttingDown });
+    const config = this.getHttpConfig();
+    if (config) this.listener.announce(config);
+  }
+
+  private sendIdentity(): void {
+    const { generation, identity } = this.identityUpdate;
+    this.supervisor.send({ type: "error-report.identity", generation, identity } satisfies ErrorReportIdentityMessage);
+  }
+}

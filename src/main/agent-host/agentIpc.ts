@@ -1,0 +1,48 @@
+import type { AgentProcessState } from "#shared/agent/agentStates.ts";
+import { IpcChannels } from "#shared/channels/IpcChannels.ts";
+import type { Logger } from "#shared/logging/Logger.ts";
+import type { IpcRegistry } from "../app/IpcRegistry.ts";
+import type { BroadcastToWindows } from "../app/pageEvents.ts";
+import { clearTestTag, readTestTag, writeTestTag } from "../app/testTag.ts";
+import type { UserDataPaths } from "../app/userDataPaths.ts";
+import type { AgentHost } from "./AgentHost.ts";
+import type { AgentRef } from "./AgentRef.ts";
+import { logFailureOf } from "./logFailureOf.ts";
+
+export interface AgentIpcOptions {
+  agentRef: AgentRef;
+  paths: Pick<UserDataPaths, "testTagPath">;
+  broadcast: BroadcastToWindows;
+  log: Logger;
+}
+
+export function registerAgentIpc(registry: IpcRegistry, options: AgentIpcOptions): void {
+  const { agentRef, paths } = options;
+  registry
+    .handle(IpcChannels.AGENT_STATE, () => processStateOf(agentRef.current))
+    .handle(IpcChannels.AGENT_HTTP_CONFIG, () => agentRef.current?.getHttpConfig() ?? null)
+    .handle(IpcChannels.STUDIO_SYNC_MODEL, (_sender, modelRef) => agentRef.current?.syncStudioModel(textOrNull(modelRef)))
+    .handle(IpcChannels.TEST_TAG_GET, () => readTestTag(paths.testTagPath))
+    .on(IpcChannels.TEST_TAG_SET_AND_RESTART, (_sender, tag) => changeTestTag(textOrNull(tag) || null, options));
+}
+
+function processStateOf(host: AgentHost | undefined): AgentProcessState {
+  if (!host) return { state: "stopped", pid: null, contextReady: false, agentContext: null, contextLifecycleGeneration: 0 };
+  return {
+    state: host.supervisor.getState(),
+    pid: host.supervisor.getCurrentPid(),
+    contextReady: host.isContextReady(),
+    ...host.getContextReadiness(),
+  };
+}
+
+function changeTestTag(tag: string | null, { agentRef, paths, broadcast, log }: AgentIpcOptions): void {
+  if (tag) writeTestTag(paths.testTagPath, tag, log);
+  else clearTestTag(paths.testTagPath);
+  broadcast(IpcChannels.TEST_TAG_CHANGED, tag);
+  void logFailureOf(() => agentRef.restart(tag), log, "[test-tag] failed to restart agent after tag change:");
+}
+
+function textOrNull(given: unknown): string | null {
+  return typeof given === "string" ? given : null;
+}
