@@ -2,6 +2,7 @@ import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, Shell } from "@korvane/shell";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import { DEEP_LINK_SCHEME } from "#shared/release.ts";
+import { AgentRef } from "../main/agent-host/AgentRef.ts";
 import { createMcpOAuth } from "../main/agent-host/mcp-oauth/createMcpOAuth.ts";
 import type { ChosenProfile } from "../main/app/bootstrap/recoveryProfile.ts";
 import { UrlScheme } from "../main/app/bootstrap/UrlScheme.ts";
@@ -12,7 +13,6 @@ import { WriteGate } from "../main/app/lifecycle/WriteGate.ts";
 import { createBroadcast } from "../main/app/pageEvents.ts";
 import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
 import { Watchdogs } from "../main/app/watchdog/Watchdogs.ts";
-import type { SessionAgent } from "../main/auth/sessionAgent.ts";
 import { createBrowserMode } from "../main/browser-mode/browserMode.ts";
 import { createDataTransfer } from "../main/data-transfer/dataTransfer.ts";
 import type { Diagnostics } from "../main/telemetry/createDiagnostics.ts";
@@ -21,13 +21,6 @@ import { builtFiles } from "./builtFiles.ts";
 
 /** What there is one of in the main process and what needs no start-up phase. Every phase gets it. */
 export type MainCore = ReturnType<typeof createMainCore>;
-
-/** What the rest of the process needs of the agent's host. */
-interface RunningAgent extends SessionAgent {
-  supervisor: { getState(): string; send(message: unknown): unknown };
-  shutdown(): Promise<unknown>;
-  getHealthWatchdogProcesses(): { pid: number; role: string }[];
-}
 
 interface MainCoreParts {
   shell: Shell;
@@ -50,8 +43,7 @@ export function createMainCore(parts: MainCoreParts) {
   const ipcRegistry = new IpcRegistry(shell.channels);
   const browserMode = createBrowserMode();
   const updates = createUpdates();
-  /** Empty until the agent phase; a restart of the agent puts a new host here. */
-  const agentRef: { current?: RunningAgent } = {};
+  const agentRef = new AgentRef({ testTagPath: paths.testTagPath, isQuitting: () => life.isQuitting, log });
 
   const draftSaves = createDraftSaveRequester({ getRenderer: getMainWindow });
   ipcRegistry.on(IpcChannels.CHAT_COMPOSER_DRAFT_PREPARE_RESULT, ({ window }, result) =>

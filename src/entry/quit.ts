@@ -26,7 +26,7 @@ async function runQuitShutdown(core: MainCore, { currentServices }: Bootstrap): 
     windowManager?.allowCloseForQuit();
 
     await gracefulShutdown(
-      { ipcRegistry, authRuntime: auth, browsers: core.browserMode, agent: core.agentRef.current, sqlite },
+      { ipcRegistry, authRuntime: auth, browsers: core.browserMode, agent: core.agentRef, sqlite },
       { onStage: (stage) => watchdogs.announce(stage), log, reporter, flushReports: reporter.flush },
     );
   } catch (error) {

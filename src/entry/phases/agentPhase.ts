@@ -1,12 +1,74 @@
+import { errorMessage } from "#shared/errorMessage.ts";
+import { type AgentHost, createAgentHost } from "../../main/agent-host/AgentHost.ts";
+import { registerAgentIpc } from "../../main/agent-host/agentIpc.ts";
+import { createLangGraphSidecar, isSidecarEnabled } from "../../main/agent-host/langGraphSidecar.ts";
+import {
+  createTelemetryService,
+  registerTelemetryIpc,
+  type TelemetryService,
+} from "../../main/telemetry/analytics/createTelemetryService.ts";
 import { createLogExporter, registerLogExportIpc } from "../../main/telemetry/export/createLogExporter.ts";
+import { builtFiles } from "../builtFiles.ts";
 import type { MainCore } from "../mainCore.ts";
 import type { AuthServices } from "./authPhase.ts";
-import type { InfrastructureServices } from "./infrastructurePhase.ts";
 
 export type AgentServices = Awaited<ReturnType<typeof runAgentPhase>>;
 
-/** The agent's host isn't connected yet. It is started here and put into `core.agentRef`. */
-export async function runAgentPhase(core: MainCore, _services: InfrastructureServices & AuthServices) {
-  registerLogExportIpc(core.ipcRegistry, createLogExporter(core));
-  return {};
+/** Ends once the agent is forked, not when it is ready. Its host is in `core.agentRef` from then on. */
+export async function runAgentPhase(core: MainCore, services: AuthServices) {
+  const { ipcRegistry, agentRef, mcpOAuth } = core;
+  const telemetry = startTelemetry(core, services);
+  registerLogExportIpc(ipcRegistry, createLogExporter(core));
+  agentRef.start(hostFactory(core, services, telemetry));
+  registerAgentIpc(ipcRegistry, core);
+  mcpOAuth.flushPendingCallbacks();
+  return { telemetry };
+}
+
+function startTelemetry({ shell, settings, diagnostics, ipcRegistry, log }: MainCore, { auth }: AuthServices) {
+  const { device } = diagnostics;
+  const telemetry = createTelemetryService({
+    auth,
+    analytics: settings.analytics,
+    platform: shell.platform,
+    device,
+    log,
+  });
+  auth.setTelemetryService(telemetry);
+  registerTelemetryIpc(ipcRegistry, telemetry);
+  // Not awaited: a slow identity service must not keep the window shut, and an event waits for the names by itself.
+  auth.refreshTelemetryIdentity().catch((error) => {
+    log.warn("[telemetry] identity hydration failed", { reason: errorMessage(error) });
+  });
+  return telemetry;
+}
+
+function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: TelemetryService) {
+  const { shell, paths, profile, dataTransfer, mcpOAuth, log } = core;
+  const contextLifecycleGenerationRef = { current: 0 };
+  return (testTag: string | null): AgentHost => {
+    const host = createAgentHost({
+      ...core,
+      companySwitchDiagnostics: core.diagnostics.companySwitchDiagnostics,
+      entryPath: builtFiles.processEntry("agent"),
+      env: process.env,
+      now: Date.now,
+      korvaneHome: paths.korvaneHome,
+      sidecar: isSidecarEnabled(process.env, shell.app.isPackaged) ? createLangGraphSidecar(log) : null,
+      getReadyContext: auth.getReadyContext,
+      getReadyAccessToken: auth.getAccessToken,
+      mainSupervisorIpcSurface: auth.mainSupervisorIpcSurface,
+      telemetry,
+      testTag,
+      contextLifecycleGenerationRef,
+      onRawAgentMessage: mcpOAuth.handleAgentMessage,
+      async onContextReady() {
+        await dataTransfer.markDataTransferAgentHealthy(paths);
+        profile.verifyRestoredData = false;
+      },
+      onContextFailed: () => dataTransfer.onAgentContextFailed(),
+    });
+    host.syncErrorReportIdentity(auth.errorReportIdentity.getCurrent());
+    return host;
+  };
 }

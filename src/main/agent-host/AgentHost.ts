@@ -22,7 +22,10 @@ import { RendererPortRegistry } from "./ports/RendererPortRegistry.ts";
 import { AgentReadyHandshake, type AgentStart } from "./process/AgentReadyHandshake.ts";
 import { AgentSupervisor, type AgentSupervisorState } from "./process/AgentSupervisor.ts";
 import { reportAgentLifecycle } from "./process/reportAgentLifecycle.ts";
-import { handleAgentSupervisorRequest, type MainSupervisorIpcSurface } from "./requests/handleAgentSupervisorRequest.ts";
+import {
+  handleAgentSupervisorRequest,
+  type MainSupervisorIpcSurface,
+} from "./requests/handleAgentSupervisorRequest.ts";
 import { SupervisorClient } from "./requests/SupervisorClient.ts";
 
 export interface AgentHostOptions

@@ -55,7 +55,11 @@ export class AgentRef {
     const { createHost, host: previous } = this;
     if (!createHost || isQuitting()) return;
     this.host = undefined;
-    await logFailureOf(() => previous?.shutdown(), log, "[bootstrap] failed to shut down previous agent before restart:");
+    await logFailureOf(
+      () => previous?.shutdown(),
+      log,
+      "[bootstrap] failed to shut down previous agent before restart:",
+    );
     if (!isQuitting()) this.host = createHost(testTag);
   }
 }

@@ -21,13 +21,16 @@ export function registerAgentIpc(registry: IpcRegistry, options: AgentIpcOptions
   registry
     .handle(IpcChannels.AGENT_STATE, () => processStateOf(agentRef.current))
     .handle(IpcChannels.AGENT_HTTP_CONFIG, () => agentRef.current?.getHttpConfig() ?? null)
-    .handle(IpcChannels.STUDIO_SYNC_MODEL, (_sender, modelRef) => agentRef.current?.syncStudioModel(textOrNull(modelRef)))
+    .handle(IpcChannels.STUDIO_SYNC_MODEL, (_sender, modelRef) =>
+      agentRef.current?.syncStudioModel(textOrNull(modelRef)),
+    )
     .handle(IpcChannels.TEST_TAG_GET, () => readTestTag(paths.testTagPath))
     .on(IpcChannels.TEST_TAG_SET_AND_RESTART, (_sender, tag) => changeTestTag(textOrNull(tag) || null, options));
 }
 
 function processStateOf(host: AgentHost | undefined): AgentProcessState {
-  if (!host) return { state: "stopped", pid: null, contextReady: false, agentContext: null, contextLifecycleGeneration: 0 };
+  if (!host)
+    return { state: "stopped", pid: null, contextReady: false, agentContext: null, contextLifecycleGeneration: 0 };
   return {
     state: host.supervisor.getState(),
     pid: host.supervisor.getCurrentPid(),

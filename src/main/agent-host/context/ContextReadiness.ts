@@ -101,7 +101,12 @@ export class ContextReadiness {
     onChange(null);
     if (!wasReady && !alwaysAnnounce) return;
     const contextLifecycleGeneration = this.advanceGeneration();
-    broadcast(IpcChannels.AGENT_CONTEXT_READY, { ready: false, reason, agentContext: null, contextLifecycleGeneration });
+    broadcast(IpcChannels.AGENT_CONTEXT_READY, {
+      ready: false,
+      reason,
+      agentContext: null,
+      contextLifecycleGeneration,
+    });
     log.info(`[agent-setup] contextReady → false (event: ${reason})`);
   }
 

@@ -11,7 +11,12 @@ export interface LegacyAgentEnvSources {
 }
 
 /** The variables under the earlier product's names, which parts of the agent may still read. */
-export function mapLegacyAgentEnv({ appVersion, channel, env, testTag }: LegacyAgentEnvSources): Record<string, string> {
+export function mapLegacyAgentEnv({
+  appVersion,
+  channel,
+  env,
+  testTag,
+}: LegacyAgentEnvSources): Record<string, string> {
   return {
     ...nonBlankVariables({
       QUORELL_LANGGRAPH_DEV_ACCOUNT_ID: env.KORVANE_LANGGRAPH_DEV_ACCOUNT_ID,
@@ -23,6 +28,7 @@ export function mapLegacyAgentEnv({ appVersion, channel, env, testTag }: LegacyA
     ...givenVariables(env, (name) => name.startsWith("QUORELL_") && name !== "QUORELL_TEST_TAG"),
     QUORELL_ENV: channel,
     QUORELL_APP_VERSION: appVersion,
-    QUORELL_PROMPT_SOURCE: env.QUORELL_PROMPT_SOURCE?.trim() || env.KORVANE_PROMPT_SOURCE?.trim() || DEFAULT_PROMPT_SOURCE,
+    QUORELL_PROMPT_SOURCE:
+      env.QUORELL_PROMPT_SOURCE?.trim() || env.KORVANE_PROMPT_SOURCE?.trim() || DEFAULT_PROMPT_SOURCE,
   };
 }

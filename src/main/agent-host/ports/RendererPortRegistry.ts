@@ -133,7 +133,12 @@ export class RendererPortRegistry {
 
   private connect(agent: HelperProcess, window: AppWindow, ready: ReadyAgentContext, allocationId: string): void {
     const { agentContext: context, contextLifecycleGeneration } = ready;
-    const notice: RendererPortMessage = { type: "renderer:port", windowId: window.id, context, contextLifecycleGeneration };
+    const notice: RendererPortMessage = {
+      type: "renderer:port",
+      windowId: window.id,
+      context,
+      contextLifecycleGeneration,
+    };
     const [agentEnd, windowEnd] = this.options.shell.processes.createChannel();
     try {
       agent.postMessage(notice, agentEnd);

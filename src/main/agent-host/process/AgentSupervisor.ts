@@ -48,7 +48,8 @@ export class AgentSupervisor {
   private backoffTimer: NodeJS.Timeout | undefined;
   private readonly stdoutTail = new OutputTail();
   private readonly stderrTail = new OutputTail();
-  private readonly logListenerError = (error: unknown) => this.options.log.error("[supervisor] listener failed:", error);
+  private readonly logListenerError = (error: unknown) =>
+    this.options.log.error("[supervisor] listener failed:", error);
   private readonly messageListeners = new ListenerSet<[unknown]>(this.logListenerError);
   private readonly stateListeners = new ListenerSet<[AgentSupervisorState]>(this.logListenerError);
   private readonly gatewayListeners = new ListenerSet<[AgentGatewayEvent]>(this.logListenerError);

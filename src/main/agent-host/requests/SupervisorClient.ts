@@ -94,7 +94,10 @@ export class SupervisorClient {
     return null;
   }
 
-  private settle({ meta: action, resolve, reject }: PendingRequest<unknown, SupervisorAction>, answer: SupervisorResult) {
+  private settle(
+    { meta: action, resolve, reject }: PendingRequest<unknown, SupervisorAction>,
+    answer: SupervisorResult,
+  ) {
     if (answer.ok) return resolve(answer.result);
     const { code, message } = answer.error;
     this.surroundings.log.error(`[supervisor-client] ${action} failed:`, answer.error);

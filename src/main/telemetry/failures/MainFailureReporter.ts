@@ -75,8 +75,8 @@ export class MainFailureReporter implements FailureReporter {
   }
 
   /** Sends an error as it is, without a report's fields and without looking whether it was sent before. */
-  captureError(error: Error, tags: Record<string, string>): void {
-    this.client?.capture(error, { tags });
+  captureError(error: Error, tags: Record<string, string>, contexts?: EventDetails["contexts"]): void {
+    this.client?.capture(error, { tags, contexts });
   }
 
   private detailsOf(report: CheckedFailureReport): EventDetails {
