@@ -1,19 +1,27 @@
 import type { AppIdentity } from "../AppIdentity.ts";
-import type { Event, Request, Unsettled } from "./channelKinds.ts";
+import type { NotificationContext } from "../auth/sessionRecords.ts";
+import type {
+  InboxNotificationMessage,
+  InboxNotificationSnapshot,
+  InboxOpenTarget,
+} from "../notifications/inboxNotifications.ts";
+import type { UiLanguage } from "../uiLanguage.ts";
+import type { Event, Request } from "./channelKinds.ts";
 
+/** A request that names a context is refused unless that is the current one. */
 export interface SystemChannels {
   "system:get-locale": Request<[], string>;
   "system:get-app-identity": Request<[], AppIdentity>;
-  "system:keep-awake:get-enabled": Request<Unsettled[], Unsettled>;
-  "system:keep-awake:set-enabled": Request<Unsettled[], Unsettled>;
-  "system:inbox-notifications:get-enabled": Request<Unsettled[], Unsettled>;
-  "system:inbox-notifications:set-enabled": Request<Unsettled[], Unsettled>;
-  "system:inbox-notifications:set-locale": Request<Unsettled[], Unsettled>;
-  "system:inbox-notifications:sync": Request<Unsettled[], Unsettled>;
-  "system:inbox-notifications:get-context": Request<Unsettled[], Unsettled>;
-  "system:inbox-notifications:context-changed": Event<Unsettled>;
-  "system:inbox-notifications:announce": Request<Unsettled[], Unsettled>;
-  "system:inbox-notifications:peek-open-target": Request<Unsettled[], Unsettled>;
-  "system:inbox-notifications:ack-open-target": Request<Unsettled[], Unsettled>;
-  "system:inbox-notifications:open-target-available": Event<Unsettled>;
+  "system:keep-awake:get-enabled": Request<[], boolean>;
+  "system:keep-awake:set-enabled": Request<[enabled: boolean], boolean>;
+  "system:inbox-notifications:get-enabled": Request<[], boolean>;
+  "system:inbox-notifications:set-enabled": Request<[enabled: boolean], boolean>;
+  "system:inbox-notifications:set-locale": Request<[language: UiLanguage]>;
+  "system:inbox-notifications:sync": Request<[snapshot: InboxNotificationSnapshot, context: NotificationContext]>;
+  "system:inbox-notifications:get-context": Request<[], NotificationContext | null>;
+  "system:inbox-notifications:context-changed": Event<NotificationContext | null>;
+  "system:inbox-notifications:announce": Request<[message: InboxNotificationMessage, context: NotificationContext]>;
+  "system:inbox-notifications:peek-open-target": Request<[context: NotificationContext], InboxOpenTarget | null>;
+  "system:inbox-notifications:ack-open-target": Request<[operationId: string, context: NotificationContext]>;
+  "system:inbox-notifications:open-target-available": Event;
 }

@@ -1,4 +1,11 @@
-import type { Event, OneWay, Request, Unsettled } from "./channelKinds.ts";
+import type { CloseBehavior } from "../localData/closeBehavior.ts";
+import type { Event, OneWay, Request } from "./channelKinds.ts";
+
+export interface PlanOpenRequest {
+  sessionId: string;
+  sourceMessageId?: string;
+  title?: string;
+}
 
 export interface WindowChannels {
   "window:minimize": OneWay;
@@ -9,8 +16,8 @@ export interface WindowChannels {
   "window:get-visibility": Request<[], boolean>;
   "window:visibility-changed": Event<boolean>;
   "window:close": OneWay;
-  "window:close-behavior:get": Request<Unsettled[], Unsettled>;
-  "window:close-behavior:set": Request<Unsettled[], Unsettled>;
+  "window:close-behavior:get": Request<[], CloseBehavior>;
+  "window:close-behavior:set": Request<[behavior: CloseBehavior], CloseBehavior>;
   "file-preview:open": Event<string>;
-  "plan:open": Event<Unsettled>;
+  "plan:open": Event<PlanOpenRequest>;
 }
