@@ -13,8 +13,9 @@ const WANG = { accountId: "a2", companyId: "c1" };
 async function expectEverybodyOn({ page }: Korvane, context: AppContext | null): Promise<void> {
   const views = async () => ({
     main: await page.call("authAPI.getAppContext"),
+    agent: (await page.call("agentAPI.getContextState")).agentContext,
   });
-  await expect.poll(views).toEqual({ main: context });
+  await expect.poll(views).toEqual({ main: context, agent: context });
 }
 
 test("a day's work: sign in, switch, lose the network, refresh, restart, become somebody else, sign out", async () => {
@@ -70,6 +71,51 @@ async function askThreeTimesAtOnce(api: string) {
     refusals.map(async (refusal) => [refusal, await ask(await authAPI.ensureFreshSession({ forceRefresh: true }))]),
   );
 }
+
+test("with the agent killed in mid-switch, everybody is still on the old company", async () => {
+  const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
+  const { page } = app;
+  await expectEverybodyOn(app, ANN);
+  const { pid } = await page.call("agentAPI.getContextState");
+  process.kill(pid, "SIGSTOP");
+  const switching = page.call("authAPI.switchCompany", { companyId: "c2" });
+  await expect.poll(() => page.call("authAPI.getCompanySwitchDiagnostic")).toMatchObject({ stage: "agent_switch" });
+  process.kill(pid, "SIGKILL");
+
+  expect(await switching).toMatchObject({ status: "failed" });
+  await expectEverybodyOn(app, ANN);
+  await expect.poll(() => page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
+  expect(await page.heard("authAPI.onAppContext")).toEqual([ANN]);
+
+  const next = await app.restart();
+  await expectEverybodyOn(next, ANN);
+  await next.page.call("authAPI.switchCompany", { companyId: "c2" });
+  await expectEverybodyOn(next, ANN_AT_BETA);
+});
+
+test("a refresh whose answer is lost ends, at the next one, in a sign-out that everybody hears of", async () => {
+  const app = await launchKorvane({ signIn: true });
+  const refresh = () => app.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
+  await app.page.heard("authAPI.onExpired");
+  app.services.addFault({ path: "*/auth/refresh", drop: "after", times: 1 });
+  await expect(refresh()).rejects.toThrow();
+  expect(await refresh()).toEqual({ status: "expired", accessToken: null });
+  expect(await app.page.heard("authAPI.onExpired")).toEqual([{ reason: "revoked" }]);
+
+  await app.signIn();
+  await expectEverybodyOn(app, ANN);
+  await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
+});
+
+test("links of an MCP authorization reach neither page nor log, well-formed or not", async () => {
+  const app = await launchKorvane({ args: ["korvane://mcp/oauth/callback?code=hush&state=s"] });
+  await app.page.heard("desktopAPI.onDeepLink");
+  for (const link of ["korvane://mcp/oauth/callback?code=hush&code=2&state=s", "korvane://inbox"]) {
+    await app.test.emit("second-instance", [link]);
+  }
+  await expect.poll(() => app.page.heard("desktopAPI.onDeepLink")).toEqual(["korvane://inbox"]);
+  expect(JSON.stringify(app.log())).not.toContain("hush");
+});
 
 test("a sign-in link that starts the application is asked about, in the system's language", async () => {
   const app = await launchKorvane({ state: { locale: "zh-CN" } });

@@ -63,6 +63,7 @@ function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: Telemetr
       contextLifecycleGenerationRef,
       onRawAgentMessage: mcpOAuth.handleAgentMessage,
       async onContextReady() {
+        auth.coordinator.onAgentContextReady();
         mcpOAuth.flushPendingCallbacks();
         await dataTransfer.markDataTransferAgentHealthy(paths);
         profile.verifyRestoredData = false;

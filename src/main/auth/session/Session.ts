@@ -148,7 +148,12 @@ export class Session {
       () => false,
     );
     const isBound = isActive && isUnchanged() && (await succeeds(() => this.pushToken()));
-    if (!isBound || !isUnchanged()) return;
+    if (isBound && isUnchanged()) this.markAgentInSync();
+  }
+
+  /** A transition under way settles the question itself. */
+  markAgentInSync(): void {
+    if (!this.agentOutOfSync || this.transitions > 0) return;
     this.agentOutOfSync = false;
     this.notify();
   }

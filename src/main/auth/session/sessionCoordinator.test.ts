@@ -119,6 +119,15 @@ test("during a switch no browser starts and there is no context to act on", asyn
   expect(allow).toHaveBeenCalledOnce();
 });
 
+test("an agent that dies in a switch leaves no context to act on, until it is back", async () => {
+  const { coordinator, agent } = await startTestSession();
+  agent.switchContext.mockRejectedValue(new Error("agent stopped"));
+  expect(await coordinator.switchCompany("c2")).toMatchObject({ status: "failed" });
+  expect([coordinator.getAppContext(), coordinator.getNotificationContext()]).toEqual([ANN, null]);
+  coordinator.onAgentContextReady();
+  expect(coordinator.getNotificationContext()).toMatchObject(ANN);
+});
+
 test("a switch to where the agent already is gets committed all the same", async () => {
   const session = await startTestSession();
   session.agent.held.context = ANN_AT_BETA;

@@ -22,7 +22,6 @@ export function createSessionCoordinator(operations: SessionOperations) {
     getNotificationContext: () => session.notificationContext,
     onNotificationContextChanged: (listener: (context: NotificationContext | null) => void) =>
       session.notificationListeners.add(listener),
-    isAgentOutOfSync: () => session.agentOutOfSync,
 
     restore: () => restore(session),
     ensureFreshSession: (input?: EnsureFreshSessionInput) => ensureFreshSession(session, input),
@@ -36,6 +35,8 @@ export function createSessionCoordinator(operations: SessionOperations) {
       protect(() => switchCompany(session, { companyId, force: options?.force })),
     logout: () => protect(() => logOut(session)),
 
+    /** A restarted agent finds its way to the committed context by itself; its host then says so. */
+    onAgentContextReady: () => session.markAgentInSync(),
     resyncCommittedContext: () => session.resyncAgent(),
     /** The agent counts as out of sync until a sign-in, a switch or a resync. */
     unloadContext: (input: UnloadContextInput) =>
