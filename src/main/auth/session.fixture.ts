@@ -160,6 +160,7 @@ function createPlayedAgent() {
   const done = { operationId: "op" };
   return {
     held,
+    supervisor: { getState: vi.fn(() => "running") },
     switchContext: vi.fn<SessionAgent["switchContext"]>(
       async ({ accountId, companyId }): Promise<SwitchContextResult> => {
         const context = { accountId, companyId };

@@ -1,5 +1,6 @@
 import { isSameContext } from "@korvane/protocol";
 import { activates, type Session, type SessionState, succeeds } from "./Session.ts";
+import { AgentNotRunningError } from "./SessionOperations.ts";
 
 export interface RollbackOutcome {
   persistenceRestored: boolean;
@@ -20,9 +21,10 @@ export async function rollBack(
     succeeds(() => session.storeContext()),
   ]);
   const persistenceRestored = stores.every(Boolean);
-  const runtimeRestored = persistenceRestored && (await restoreAgent(session).catch(() => false));
-  if (runtimeRestored) session.agentOutOfSync = false;
-  else await invalidate(session);
+  session.agentOutOfSync = true;
+  const runtimeRestored =
+    persistenceRestored && (await restoreAgent(session).catch((error) => error instanceof AgentNotRunningError));
+  if (!runtimeRestored) await invalidate(session);
   return { persistenceRestored, runtimeRestored, invalidated: !runtimeRestored };
 }
 
@@ -36,6 +38,7 @@ async function restoreAgent(session: Session): Promise<boolean> {
     if (!activates(result, context) && !fellBackToIt) return false;
   }
   await session.pushToken();
+  session.agentOutOfSync = false;
   return true;
 }
 

@@ -119,14 +119,24 @@ test("during a switch no browser starts and there is no context to act on", asyn
   expect(allow).toHaveBeenCalledOnce();
 });
 
-test("an agent that dies in a switch leaves no context to act on, until it is back", async () => {
-  const { coordinator, agent } = await startTestSession();
-  agent.switchContext.mockRejectedValue(new Error("agent stopped"));
-  expect(await coordinator.switchCompany("c2")).toMatchObject({ status: "failed" });
-  expect([coordinator.getAppContext(), coordinator.getNotificationContext()]).toEqual([ANN, null]);
-  coordinator.onAgentContextReady();
-  expect(coordinator.getNotificationContext()).toMatchObject(ANN);
-});
+test.each(["switchContext", "updateToken"] as const)(
+  "an agent that dies in a switch's %s signs nobody out",
+  async (step) => {
+    const session = await startTestSession();
+    const { coordinator, agent } = session;
+    agent[step].mockImplementationOnce(async () => {
+      agent.supervisor.getState.mockReturnValue("stopped");
+      for (const request of [agent.switchContext, agent.unloadContext]) request.mockReturnValue(new Promise(() => {}));
+      throw new Error("agent stopped");
+    });
+    await Promise.allSettled([coordinator.switchCompany("c2")]);
+    expect(coordinator.getNotificationContext()).toBeNull();
+
+    Object.assign(agent.held, { context: coordinator.getAppContext(), accessToken: coordinator.getAccessToken() });
+    coordinator.onAgentContextReady();
+    await session.expectEverybodyOn(ANN);
+  },
+);
 
 test("a switch to where the agent already is gets committed all the same", async () => {
   const session = await startTestSession();
