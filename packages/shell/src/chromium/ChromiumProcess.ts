@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync, readFileSync, readlinkSync } from "node:fs";
+import { mkdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -16,6 +16,8 @@ export interface ChromiumOptions {
   env: NodeJS.ProcessEnv;
 }
 
+/** A link to "HOST-PID". */
+const PROFILE_LOCK = "SingletonLock";
 const PREDECESSOR_WAIT_MS = 3000;
 const CLOSE_WAIT_MS = 3000;
 const KEPT_ERROR_OUTPUT = 2000;
@@ -63,6 +65,8 @@ export class ChromiumProcess {
     // A new browser would hand over to the dying one of the last run, and exit.
     const deadline = performance.now() + PREDECESSOR_WAIT_MS;
     while (isProfileInUse(options.profileDir) && performance.now() < deadline) await sleep(25);
+    // Chromium clears a dead browser's lock itself, but not after the machine has got another name.
+    if (!isProfileInUse(options.profileDir)) rmSync(join(options.profileDir, PROFILE_LOCK), { force: true });
     return new ChromiumProcess(options);
   }
 
@@ -131,11 +135,11 @@ export class ChromiumProcess {
   }
 }
 
-/** The lock is a link to "HOST-PID". */
 function isProfileInUse(profileDir: string): boolean {
   try {
-    const pid = readlinkSync(join(profileDir, "SingletonLock")).split("-").at(-1);
-    return !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+    const pid = readlinkSync(join(profileDir, PROFILE_LOCK)).split("-").at(-1);
+    // After a restart of the machine the pid may be anybody's.
+    return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(profileDir);
   } catch {
     // No lock, or no such process.
     return false;

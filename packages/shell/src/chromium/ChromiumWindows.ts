@@ -66,7 +66,9 @@ export class ChromiumWindows implements Windows {
     this.#startBrowser()
       .then((browser) => browser.open(window))
       .catch((error: Error) => {
-        if (!window.isDestroyed()) window.onLoadFailed(error.message);
+        if (window.isDestroyed()) return;
+        this.options.warn(error.message);
+        window.onLoadFailed(error.message);
         window.destroy();
       });
     app.emit("window-created", window);

@@ -16,12 +16,13 @@ import {
   REPORT_BINDING,
   type Report,
 } from "./bridgeWorldTerms.ts";
+import { Outbox } from "./Outbox.ts";
 import startPageWorld from "./pageWorld.page.ts?script";
-import { joinPieces, sendInPieces } from "./pieces.ts";
+import { joinPieces } from "./pieces.ts";
 
 type State =
   /** What is sent now goes to the next document. */
-  | { status: "waiting"; outbox: string[] }
+  | { status: "waiting" }
   | { status: "connected"; page: DevToolsSession; contextId: number; takePiece(piece: string): void }
   | { status: "lost" };
 
@@ -31,7 +32,8 @@ const ONLY_OUR_TOP_FRAME = `if (window === top && origin === ${JSON.stringify(PA
 export class PageBridge extends Emitter<{ report: [Report]; connected: []; disconnected: [] }> {
   /** How many documents have connected. */
   documents = 0;
-  #state: State = { status: "waiting", outbox: [] };
+  #state: State = { status: "waiting" };
+  #outbox = new Outbox();
   #connection: PageConnection;
 
   constructor(
@@ -100,30 +102,23 @@ export class PageBridge extends Emitter<{ report: [Report]; connected: []; disco
   #leaveDocument(): void {
     if (this.#state.status === "waiting") return;
     this.lose();
-    this.#state = { status: "waiting", outbox: [] };
+    this.#state = { status: "waiting" };
+    this.#outbox = new Outbox();
     this.#connection = this.#newConnection();
   }
 
   #connect(page: DevToolsSession, contextId: number): void {
     this.#leaveDocument();
-    const outbox = this.#state.status === "waiting" ? this.#state.outbox : [];
     const takePiece = joinPieces((line) => this.#connection.receive(line));
     this.#state = { status: "connected", page, contextId, takePiece };
     this.documents++;
-    for (const line of outbox) this.#deliver(line);
+    this.#outbox.open((piece) => page.post("Runtime.callFunctionOn", callOf("receive", [piece], contextId)));
     this.emit("connected");
   }
 
   #newConnection(): PageConnection {
-    return new PageConnection(this.channels, this.sender, (line) => this.#deliver(line));
-  }
-
-  #deliver(line: string): void {
-    const state = this.#state;
-    if (state.status === "waiting") state.outbox.push(line);
-    if (state.status !== "connected") return;
-    sendInPieces(line, (piece) => {
-      state.page.post("Runtime.callFunctionOn", callOf("receive", [piece], state.contextId));
+    return new PageConnection(this.channels, this.sender, (line) => {
+      if (this.#state.status !== "lost") this.#outbox.add(line);
     });
   }
 }

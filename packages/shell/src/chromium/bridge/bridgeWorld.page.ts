@@ -10,8 +10,9 @@ import {
 } from "./bridgeWorldTerms.ts";
 import { copyImage } from "./copyImage.page.ts";
 import { guardPage } from "./guardPage.page.ts";
+import { Inbox } from "./Inbox.page.ts";
 import { PageNotifications } from "./PageNotifications.page.ts";
-import { joinPieces, sendInPieces } from "./pieces.ts";
+import { joinPieces, LINE_END, sendInPieces } from "./pieces.ts";
 import { WIRE_GIVEN, WIRE_WANTED, WorldWire } from "./WorldWire.page.ts";
 
 type Bindings = Record<typeof PIECE_BINDING | typeof REPORT_BINDING, (payload: string) => void>;
@@ -31,7 +32,7 @@ export default function startBridgeWorld(
   const inbox = new Inbox((line) => connection.receive(line));
   const notifications = new PageNotifications(report);
   world[ENTRANCE] = {
-    receive: joinPieces((line) => inbox.add(line)),
+    receive: joinPieces((text) => inbox.add(text.split(LINE_END))),
     nextFrame,
     showNotification: (id, content) => notifications.show(id, content),
     closeNotification: (id) => notifications.close(id),
@@ -70,45 +71,6 @@ function offerWire(): (name: string, api: object) => void {
     if (early) early.push([name, api]);
     else wire.expose(name, api);
   };
-}
-
-/** The main process's calls also run while a script is paused; a message must not cut into the paused handler. */
-class Inbox {
-  readonly #held: string[] = [];
-  #isPaused = false;
-
-  constructor(private readonly deliver: (line: string) => void) {}
-
-  add(line: string): void {
-    if (!this.#isPaused && this.#held.length === 0) this.#deliverOne(line);
-    else this.#held.push(line);
-  }
-
-  holdDuring<T>(pause: () => T): T {
-    const heldBefore = this.#held.length;
-    this.#isPaused = true;
-    const result = pause();
-    this.#isPaused = false;
-    if (heldBefore === 0) this.#planNext();
-    return result;
-  }
-
-  #planNext(): void {
-    if (this.#held.length === 0) return;
-    setTimeout(() => {
-      for (const line of this.#held) this.#deliverOne(line);
-      this.#held.length = 0;
-    });
-  }
-
-  #deliverOne(line: string): void {
-    try {
-      this.deliver(line);
-    } catch (error) {
-      // Thrown further, it would end in an answer to the main process that nobody reads.
-      reportError(error);
-    }
-  }
 }
 
 function nextFrame(): Promise<void> {

@@ -1,5 +1,7 @@
 /** Chromium passes a long text three times as fast in pieces of this many characters. */
 const PIECE_LENGTH = 64 * 1024;
+/** Stands between messages that travel as one text. Being JSON, they hold none themselves. */
+export const LINE_END = "\n";
 const MORE = "+";
 const LAST = ".";
 

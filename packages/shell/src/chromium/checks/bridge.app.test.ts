@@ -121,6 +121,23 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
     await expect.poll(() => page.evaluate(() => window.seen)).toEqual([[file, folder], [file], [""]]);
   });
 
+  test("in a burst, the code that awaits an answer runs before the message behind that answer", async () => {
+    const app = await launch();
+    await app.inMain((main) => {
+      main.shell.channels.handle("snapshot", () => {
+        main.window().send("news", "before");
+        void Promise.resolve().then(() => process.nextTick(() => main.window().send("news", "after")));
+        return "answer";
+      });
+    });
+    await app.page.evaluate(async () => {
+      window.seen = [];
+      api.onNews((news) => window.seen.push(news));
+      window.seen.push(await api.request("snapshot"));
+    });
+    await expect.poll(() => app.page.evaluate(() => window.seen)).toEqual(["before", "answer", "after"]);
+  });
+
   test("a message waits while the page asks for a path", async () => {
     const { page } = await launch();
     const order = await page.evaluate(async () => {

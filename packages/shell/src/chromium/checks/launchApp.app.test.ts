@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -7,6 +7,12 @@ import { isAlive } from "../../testing/real/processFamily.ts";
 import { useCheckApp } from "./useCheckApp.fixture.ts";
 
 const { launch } = useCheckApp();
+
+function temporaryHome(): string {
+  const home = mkdtempSync(join(tmpdir(), "shell-home-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  return home;
+}
 
 test("a test's steps wait for a late window, and drive it as a user does", async () => {
   const app = await launch({ args: ["--no-window"] });
@@ -33,8 +39,7 @@ test("a test's steps wait for a late window, and drive it as a user does", async
 });
 
 test("in the same home, keyring and local storage are still there", async () => {
-  const home = mkdtempSync(join(tmpdir(), "shell-home-"));
-  onTestFinished(() => rmSync(home, { recursive: true }));
+  const home = temporaryHome();
   const first = await launch({ home });
   const secret = await first.inMain(({ shell }) => shell.secureStorage.encrypt("token"));
   await first.page.evaluate(() => localStorage.setItem("draft", "kept"));
@@ -69,6 +74,21 @@ test("when the main process is killed, browser and helper end by themselves, and
   app.process.kill("SIGKILL");
   await expect.poll(() => running.filter(isAlive)).toEqual([]);
   await expect(app.page.waitFor("h1")).rejects.toThrow("The application has ended (SIGKILL)");
+});
+
+test("a lock that a browser left under another host name doesn't keep the window from opening", async () => {
+  const home = temporaryHome();
+  const profile = join(home, ".config/ShellCheck/shell-profile");
+  mkdirSync(profile, { recursive: true });
+  symlinkSync(`former-name-${process.pid}`, join(profile, "SingletonLock"));
+  const app = await launch({ home });
+  expect(await app.page.call("api.request", "echo", "open")).toBe("open");
+});
+
+test("when the browser can't start, the window fails and closes, and the output says why", async () => {
+  const app = await launch({ display: ":54321" });
+  await expect.poll(app.events).toEqual(expect.arrayContaining(["1 failed-loading", "1 closed"]));
+  expect(app.output()).toMatch(/Chromium opened no window.*Missing X server/s);
 });
 
 test("an application that can't start fails the first step with its output", async () => {

@@ -108,6 +108,8 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
       window.open("file:///etc/passwd");
       location.href = "https://example.com/leave";
     }, foreign);
+    await page.evaluate(() => location.assign("about:blank"));
+    await page.evaluate(() => location.assign(URL.createObjectURL(new Blob(["elsewhere"]))));
     for (const selector of ["#blank", "#plain", "#handled", "iframe"]) await page.click(selector);
 
     const opened = async () => (await app.test.recorded()).map(({ data }) => new URL(data.url).pathname);

@@ -83,7 +83,7 @@ export type DevToolsEvents = {
   "Fetch.requestPaused": [PausedRequest];
   "Inspector.targetCrashed": [];
   "Page.frameNavigated": [{ frame: { id: string; url: string; urlFragment?: string } }];
-  "Page.frameRequestedNavigation": [{ frameId: string; disposition: string }];
+  "Page.frameRequestedNavigation": [{ frameId: string; disposition: string; url: string }];
   "Page.frameStartedNavigating": [{ frameId: string; url: string; navigationType: string }];
   "Page.frameStoppedLoading": [{ frameId: string }];
   "Page.javascriptDialogOpening": [{ type: string; frameId?: string }];

@@ -1,4 +1,5 @@
 import { Emitter } from "../../Emitter.ts";
+import { PAGE_ORIGIN } from "../../pageOrigin.ts";
 import type { DevToolsSession } from "../devtools/DevToolsPipe.ts";
 
 /** Follows the top frame from document to document, and tells its navigations from the user's wish to close. */
@@ -13,7 +14,8 @@ export class PageLoading extends Emitter<{
   isLoading = true;
   /** Set once we close the page ourselves. */
   mayClose = false;
-  #isLeaving = false;
+  /** Where the top frame is about to go. */
+  #destination: "own-page" | "elsewhere" | undefined;
   #hasFailed = false;
 
   constructor(public url: string) {
@@ -21,39 +23,46 @@ export class PageLoading extends Emitter<{
   }
 
   watch(page: DevToolsSession, topFrameId: string): void {
-    page.on("Page.frameRequestedNavigation", ({ frameId, disposition }) => {
-      if (frameId === topFrameId && disposition === "currentTab") this.#isLeaving = true;
+    page.on("Page.frameRequestedNavigation", ({ frameId, disposition, url }) => {
+      if (frameId === topFrameId && disposition === "currentTab") this.#destination = destinationOf(url);
     });
-    page.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+    page.on("Page.frameStartedNavigating", ({ frameId, navigationType, url }) => {
       if (frameId !== topFrameId || /sameDocument/i.test(navigationType)) return;
-      this.#isLeaving = true;
+      this.#destination = destinationOf(url);
+      if (this.#destination === "elsewhere") return;
       this.#hasFailed = false;
       this.isLoading = true;
       this.emit("navigation-started", { inPage: false });
     });
     page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== topFrameId) return;
-      this.#isLeaving = false;
+      this.#destination = undefined;
       this.url = url;
       this.emit("navigation-started", { inPage: true });
     });
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== topFrameId) return;
-      this.#isLeaving = false;
+      this.#destination = undefined;
       this.url = frame.url + (frame.urlFragment ?? "");
     });
     page.on("Page.loadEventFired", () => {
-      if (!this.#isLeaving) this.isLoading = false;
+      if (this.#destination !== "own-page") this.isLoading = false;
       if (!this.#hasFailed) this.emit("finished-loading");
     });
     page.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId === topFrameId) this.stop();
     });
     page.on("Page.javascriptDialogOpening", ({ type, frameId = topFrameId }) => {
+      const answer = (accept: boolean) => page.post("Page.handleJavaScriptDialog", { accept });
       // An unanswered dialog would stop the page. `confirm` and `prompt` get a no: nobody has agreed to anything.
-      const isClose = type === "beforeunload" && frameId === topFrameId && !this.#isLeaving && !this.mayClose;
-      page.post("Page.handleJavaScriptDialog", { accept: type === "beforeunload" && !isClose });
-      if (isClose) this.emit("close-wanted");
+      if (type !== "beforeunload") answer(false);
+      else if (frameId !== topFrameId || this.mayClose || this.#destination === "own-page") answer(true);
+      else {
+        const isClose = this.#destination === undefined;
+        this.#destination = undefined;
+        answer(false);
+        if (isClose) this.emit("close-wanted");
+      }
     });
   }
 
@@ -63,8 +72,13 @@ export class PageLoading extends Emitter<{
   }
 
   stop(): void {
-    this.#isLeaving = false;
+    this.#destination = undefined;
     this.isLoading = false;
     this.emit("stopped-loading");
   }
+}
+
+/** The request guard would refuse to leave too, but it never sees "about:" and "blob:" addresses. */
+function destinationOf(url: string): "own-page" | "elsewhere" {
+  return url.startsWith(`${PAGE_ORIGIN}/`) ? "own-page" : "elsewhere";
 }

@@ -33,7 +33,8 @@ export class WindowFrame {
     const { width, height } = options;
     // Chromium opens a window as the last one was left, which may be maximized.
     this.whenOpen((window) => window.setBounds({ width, height }));
-    if (!this.isVisible) this.whenOpen((window) => window.hide());
+    // A page that is ready before its window was hidden needn't blink.
+    this.whenOpen(async (window) => this.isVisible || window.hide());
   }
 
   get flags(): Readonly<{ minimized: boolean; fullScreen: boolean; maximized: boolean }> {
