@@ -1,8 +1,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { ChatEventMessage } from "@korvane/protocol";
 import { onTestFinished } from "vitest";
-import { createTestAgent, type TestAgentOptions } from "./testing/index.ts";
+import { answer, call } from "./scripted/Scene.ts";
+import { ScriptedModel } from "./scripted/ScriptedModel.ts";
+import { createTestAgent, type TestAgentOptions, type TurnModel } from "./testing/index.ts";
 
 export function freshHome(): string {
   const home = mkdtempSync(join(tmpdir(), "korvane-agent-"));
@@ -17,5 +20,23 @@ export const companyFolderIn = (home: string, companyId = "company-1") =>
 export async function signedInAgent({ home = freshHome(), ...options }: Partial<TestAgentOptions> = {}) {
   const agent = createTestAgent({ home, ...options });
   onTestFinished(agent.kill);
-  return { agent, home, window: await agent.signIn() };
+  const window = await agent.signIn();
+  await window.control("preference", "update", { uiLocale: "en" });
+  return { agent, home, window };
+}
+
+/** A model that makes these calls in its first answer, and then says "Done". */
+export function modelCalling(...calls: [name: string, args: Record<string, unknown>][]): TurnModel {
+  const model: TurnModel = new ScriptedModel(async () => {});
+  model.respond = async function* ({ messages }) {
+    if (messages.at(-1)?.role === "user") yield* calls.map(([name, args]) => call(name, args));
+    else yield answer("Done");
+  };
+  return model;
+}
+
+/** The events' types, or names, with repeats folded into one. */
+export function storyOf(envelopes: ChatEventMessage[]): string {
+  const names = envelopes.map(({ event }) => (event.type === "CUSTOM" ? event.name : event.type));
+  return names.filter((name, index) => name !== names[index - 1]).join(" ");
 }

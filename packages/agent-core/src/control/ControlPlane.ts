@@ -17,6 +17,7 @@ import {
 import * as z from "zod";
 import type { WindowPort } from "../context/WindowPort.ts";
 import type { Surroundings } from "../process/Surroundings.ts";
+import { UnknownSessionError } from "../store/SessionTable.ts";
 
 export type ResourceHandlers<Resource extends ControlResource> = {
   [Action in ControlActionOf<Resource>]?: (
@@ -79,6 +80,7 @@ export class ControlPlane {
   }
 
   #errorOf({ resource, action }: Asked, error: unknown): AgentControlError {
+    if (error instanceof UnknownSessionError) return { code: "NOT_FOUND", message: error.message };
     const isRefusal = error instanceof ControlRefusal;
     if (!isRefusal) this.surroundings.reportDefect(error);
     const { code, message } = isRefusal ? error : new ControlRefusal("INTERNAL_ERROR", `${resource}.${action} failed`);

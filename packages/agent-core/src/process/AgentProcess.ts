@@ -28,8 +28,9 @@ export class AgentProcess {
   }
 
   async start(): Promise<void> {
-    const { settings, faults, log, exit } = this.surroundings;
+    const { settings, catalog, faults, log, exit } = this.surroundings;
     if (settings.faults?.startsWith("exit:")) return exit(Number(settings.faults.slice("exit:".length)));
+    await catalog.refresh();
     this.#listener = await openHttpListener(settings.bearerToken, faults);
     const { host, port, close } = this.#listener;
     if (this.#hasEnded) return close();

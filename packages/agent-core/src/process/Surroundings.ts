@@ -1,4 +1,7 @@
 import { setImmediate, setTimeout } from "node:timers/promises";
+import { ModelCatalog } from "../model/ModelCatalog.ts";
+import type { TurnModel } from "../model/TurnModel.ts";
+import { ScriptedModel } from "../scripted/ScriptedModel.ts";
 import type { AgentLog } from "./AgentLog.ts";
 import type { AgentSettings } from "./agentSettings.ts";
 import { PlayedFaults } from "./PlayedFaults.ts";
@@ -7,6 +10,8 @@ import { PlayedFaults } from "./PlayedFaults.ts";
 export interface Outside {
   settings: AgentSettings;
   log: AgentLog;
+  /** The scripted model by default. */
+  model?: TurnModel;
   now(): number;
   newId(): string;
   exit(code: number): void;
@@ -15,6 +20,8 @@ export interface Outside {
 }
 
 export interface Surroundings extends Outside {
+  model: TurnModel;
+  catalog: ModelCatalog;
   faults: PlayedFaults;
   timestamp(): string;
   /** Scaled by the speed setting. Rejects when the signal aborts. */
@@ -23,11 +30,15 @@ export interface Surroundings extends Outside {
 
 export function createSurroundings(outside: Outside): Surroundings {
   const { speed, faults } = outside.settings;
+  const pause: Surroundings["pause"] = (ms, signal) =>
+    speed === 0 ? setImmediate(undefined, { signal }) : setTimeout(ms * speed, undefined, { signal });
+  const model = outside.model ?? new ScriptedModel(pause);
   return {
     ...outside,
+    model,
+    catalog: new ModelCatalog(model),
     faults: new PlayedFaults(faults === "1", outside.exit),
     timestamp: () => new Date(outside.now()).toISOString(),
-    pause: (ms, signal) =>
-      speed === 0 ? setImmediate(undefined, { signal }) : setTimeout(ms * speed, undefined, { signal }),
+    pause,
   };
 }

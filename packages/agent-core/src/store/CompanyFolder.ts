@@ -1,6 +1,9 @@
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { AppContext } from "@korvane/protocol";
 
+/** Valid JSON for "./", in a spelling that `JSON.stringify` never writes, so no text of the user's is taken for it. */
+const RELATIVE_MARK = ".\\/";
+
 /** An id becomes a folder's name, so it may hold nothing that leads elsewhere. */
 export const isFolderId = (id: string) => /^[A-Za-z0-9][A-Za-z0-9_-]*$/.test(id);
 
@@ -12,9 +15,11 @@ export function isInside(folder: string, path: string): boolean {
 /** Where one account keeps what it has in one company. */
 export class CompanyFolder {
   readonly path: string;
+  readonly #pathInJson: string;
 
   constructor(home: string, { accountId, companyId }: AppContext) {
     this.path = resolve(home, "accounts", accountId, "companies", companyId);
+    this.#pathInJson = JSON.stringify(this.path + sep).slice(1, -1);
   }
 
   ofSession(sessionId: string): string {
@@ -26,12 +31,12 @@ export class CompanyFolder {
     return join(this.ofSession(sessionId), "plan.md");
   }
 
-  /** An import moves the folder, so paths inside it are stored relative to it. */
-  toStored(path: string): string {
-    return isAbsolute(path) && isInside(this.path, path) ? relative(this.path, path).replaceAll(sep, "/") : path;
+  /** An import moves the folder, so every path inside it, wherever it stands, is stored relative to it. */
+  toStoredJson(value: unknown): string {
+    return JSON.stringify(value).replaceAll(this.#pathInJson, RELATIVE_MARK);
   }
 
-  fromStored(path: string): string {
-    return resolve(this.path, path);
+  fromStoredJson(json: string): unknown {
+    return JSON.parse(json.replaceAll(RELATIVE_MARK, () => this.#pathInJson));
   }
 }

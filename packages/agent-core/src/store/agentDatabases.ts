@@ -6,7 +6,7 @@ export const DEFAULT_AGENT_ID = "main";
 
 // The migration from the earlier product copies a table only when the old one has every column that is a primary key
 // or NOT NULL without a default. So the tables up to `turn_timeline_item` demand only their ids, and have no foreign
-// keys. `state` holds, as JSON, the fields that no query asks for.
+// keys. `state` holds, as JSON, the fields that no query asks for. The tombstones and `writes` only take what is migrated.
 const STORE_STEPS = [
   `CREATE TABLE agent (id TEXT PRIMARY KEY, name TEXT, is_default INTEGER NOT NULL DEFAULT 0, workspace TEXT);
    CREATE TABLE session (
@@ -19,16 +19,15 @@ const STORE_STEPS = [
    CREATE INDEX turn_of_session ON turn (session_id, position);
    CREATE INDEX turn_running ON turn (id) WHERE status = 'running';
    CREATE TABLE message (
-     id TEXT PRIMARY KEY, session_id TEXT NOT NULL, turn_id TEXT, position INTEGER, role TEXT, created_at TEXT, state TEXT);
+     id TEXT PRIMARY KEY, session_id TEXT NOT NULL, turn_id TEXT, position INTEGER, role TEXT, created_at TEXT,
+     feedback TEXT, state TEXT);
    CREATE INDEX message_of_session ON message (session_id, position);
    CREATE INDEX message_of_turn ON message (turn_id);
    CREATE TABLE message_part (message_id TEXT NOT NULL, position INTEGER, part TEXT);
    CREATE UNIQUE INDEX part_of_message ON message_part (message_id, position);
-   CREATE TABLE session_compaction (session_id TEXT NOT NULL, first_kept_position INTEGER, summary TEXT);
+   CREATE TABLE session_compaction (session_id TEXT NOT NULL, first_kept_turn_position INTEGER, summary TEXT);
    CREATE INDEX compaction_of_session ON session_compaction (session_id);
-   CREATE TABLE chat_turn_presentation_tombstone (
-     session_id TEXT NOT NULL, turn_id TEXT, stream_epoch TEXT, terminal_seq INTEGER);
-   CREATE INDEX tombstone_of_turn ON chat_turn_presentation_tombstone (turn_id);
+   CREATE TABLE chat_turn_presentation_tombstone (session_id TEXT NOT NULL, turn_id TEXT);
    CREATE TABLE turn_timeline_item (turn_id TEXT NOT NULL, from_status TEXT, to_status TEXT, at TEXT);
    CREATE INDEX timeline_of_turn ON turn_timeline_item (turn_id);
 

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ParentPort } from "@korvane/shell/helper";
 import { keepEarlyMessages } from "../keepEarlyMessages.ts";
+import type { TurnModel } from "../model/TurnModel.ts";
 import { AgentLog } from "../process/AgentLog.ts";
 import { AgentProcess } from "../process/AgentProcess.ts";
 import { type AgentSettings, readAgentSettings } from "../process/agentSettings.ts";
@@ -8,6 +9,7 @@ import { createSurroundings } from "../process/Surroundings.ts";
 
 export interface TestAgentOptions extends Partial<AgentSettings> {
   home: string;
+  model?: TurnModel;
   clock?: () => number;
   newId?: () => string;
   /** The agent has ended itself. With the in-memory shell: `(code) => shell.test.exitHelper("korvane-agent", code)`. */
@@ -23,7 +25,7 @@ export interface AgentInThisProcess {
 
 /** The gateway's own code without a process around it. Pauses take no time unless `speed` says so. */
 export function agentInThisProcess(options: TestAgentOptions): AgentInThisProcess {
-  const { clock: now = Date.now, newId = randomUUID, onExit, ...given } = options;
+  const { clock: now = Date.now, newId = randomUUID, model, onExit, ...given } = options;
   const settings = { ...readAgentSettings({ KORVANE_HOME: given.home }), speed: 0, ...given };
   const defects: unknown[] = [];
   let agent: AgentProcess | undefined;
@@ -35,7 +37,7 @@ export function agentInThisProcess(options: TestAgentOptions): AgentInThisProces
         if (agent === started) onExit?.(code);
       };
       const log = new AgentLog(settings.home, now);
-      const outside = { settings, log, now, newId, exit, reportDefect: (error: unknown) => defects.push(error) };
+      const outside = { settings, log, model, now, newId, exit, reportDefect: (error: unknown) => defects.push(error) };
       const started: AgentProcess = new AgentProcess(keepEarlyMessages(parent), createSurroundings(outside));
       agent = started;
       return started.start();

@@ -1,4 +1,7 @@
+export * from "../model/TurnModel.ts";
 export * from "./AgentDriver.ts";
 export * from "./agentInThisProcess.ts";
+export * from "./chatRequests.ts";
 export * from "./createTestAgent.ts";
 export * from "./TestWindow.ts";
+export * from "./threads.ts";

@@ -46,6 +46,8 @@ export const ChatSnapshotResult = portMessage("chat-snapshot-result", {
   subAgentSessions: z.array(SubAgentSession).optional(),
   replayEvents: z.array(ChatEventMessage).optional(),
   turns: z.array(SnapshotTurn),
+  /** Only when a `turnLimit` was asked for. */
+  hasOlderTurns: z.boolean().optional(),
   /** The finished turns, each with the number of its last event. */
   presentationTombstones: z.array(strictRecord({ turnId, terminalSeq: positiveInteger })),
 });

@@ -94,7 +94,13 @@ export type ChatTurnActionExecutionsGet = z.infer<typeof ChatTurnActionExecution
 export const PagePortMessage = taggedBy("type", [
   ChatRequestMessage,
   ChatHistoryGet,
-  portMessage("chat-snapshot-get", { sessionId }),
+  portMessage("chat-snapshot-get", {
+    sessionId,
+    /** Only the last turns, so that a long session opens as fast as a short one. Absent: all of them. */
+    turnLimit: positiveInteger.optional(),
+    /** For scrolling back: the turns before this one. */
+    beforeTurnId: turnId.optional(),
+  }),
   portMessage("chat-subscribe", {
     sessionId,
     streamEpoch: nonBlankText.optional(),

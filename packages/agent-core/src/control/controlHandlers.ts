@@ -1,0 +1,105 @@
+import type { ControlSession } from "@korvane/protocol";
+import { isWaitingMessage, statusOnceSeen } from "../inbox/Inbox.ts";
+import { AUTO_MODEL } from "../model/ModelCatalog.ts";
+import type { Session } from "../store/Session.ts";
+import type { Conversations } from "../turn/Conversations.ts";
+import type { TurnServices } from "../turn/Run.ts";
+import { type ControlHandlers, ControlRefusal, type ResourceHandlers } from "./ControlPlane.ts";
+
+/** The pairs that the agent serves. Scheduled tasks, memory, skill changes, plugins, boards and MCP are to join here. */
+export function controlHandlers(services: TurnServices, conversations: Conversations): ControlHandlers {
+  const { store, inbox, skills } = services;
+  return {
+    session: sessionHandlers(services, conversations),
+    model: modelHandlers(services),
+    inbox: inboxHandlers(services, conversations),
+    inboxRuntime: {
+      setFocusedSession({ viewerId, sessionId }) {
+        inbox.setFocus(viewerId, sessionId);
+        return { sessionId };
+      },
+    },
+    preference: { update: (changes) => store.preferences.change(changes) },
+    skill: { list: (params) => skills.list(params) },
+    // The pages' own catalogs know every tool that the agent has; only MCP tools will need entries.
+    toolPresentation: { get: () => ({ schemaVersion: 1, entries: [], snapshotGeneration: 0 }) },
+  };
+}
+
+function sessionHandlers(
+  { store, surroundings }: TurnServices,
+  conversations: Conversations,
+): ResourceHandlers<"session"> {
+  return {
+    update({ id, name, status, authorizationPreference }) {
+      if (status && status !== "in_progress") conversations.stop(id, "user_cancelled");
+      const session = store.sessions.update(id, {
+        ...(name && { title: name, titleSource: "manual", updatedAt: surroundings.timestamp() }),
+        // Only a request sets a session to work.
+        ...(status && status !== "in_progress" && { status }),
+        ...(authorizationPreference && { authorizationPreference }),
+      });
+      return controlSessionOf(session);
+    },
+    stop({ id }) {
+      conversations.stop(id, "user_cancelled");
+      return { id };
+    },
+  };
+}
+
+function controlSessionOf(session: Session): ControlSession {
+  const { id, agentId, channel, title, status, authorizationPreference, createdAt, updatedAt } = session;
+  return { id, agentId, channel, name: title, status, authorizationPreference, createdAt, updatedAt };
+}
+
+function modelHandlers({ store, surroundings: { catalog } }: TurnServices): ResourceHandlers<"model"> {
+  const nameOf = (modelRef: string) => catalog.describe(modelRef).displayName ?? modelRef;
+  const unavailable = (modelRef: string) => `The model ${nameOf(modelRef)} is not available`;
+  return {
+    list: async () => ({ models: await catalog.refresh() }),
+    get({ sessionId }) {
+      const preferred = store.preferences.read();
+      const ofSession = sessionId && store.sessions.require(sessionId).modelRef;
+      const modelRef = ofSession || (!preferred.autoModeEnabled && preferred.modelRef) || AUTO_MODEL;
+      const autoModeEnabled = ofSession ? ofSession === AUTO_MODEL : preferred.autoModeEnabled;
+      return { selectedModel: { modelRef, modelName: nameOf(modelRef) }, autoModeEnabled };
+    },
+    set({ modelRef, sessionId }) {
+      if (!catalog.isAvailable(modelRef)) throw new ControlRefusal("INVALID_STATE", unavailable(modelRef));
+      if (sessionId) store.sessions.update(sessionId, { modelRef });
+      else
+        store.preferences.change(
+          modelRef === AUTO_MODEL ? { autoModeEnabled: true } : { modelRef, autoModeEnabled: false },
+        );
+      return { modelRef, displayName: nameOf(modelRef) };
+    },
+    setAuto: ({ enabled }) => store.preferences.change({ autoModeEnabled: enabled }),
+    validate: ({ modelRef }) =>
+      catalog.isAvailable(modelRef)
+        ? { modelRef, available: true }
+        : { modelRef, available: false, message: unavailable(modelRef) },
+  };
+}
+
+function inboxHandlers({ inbox }: TurnServices, conversations: Conversations): ResourceHandlers<"inbox"> {
+  const moveNamed = (ids: string[], status: "pending" | "processed") => {
+    const result = inbox.move(inbox.withIds(ids), () => status);
+    return { ...result, missing: new Set(ids).size - result.matched };
+  };
+  return {
+    list: (params) => inbox.list(params),
+    getUnreadCount: () => ({ count: inbox.unreadCount() }),
+    openBySession: ({ sessionId }) => inbox.move(inbox.unread(sessionId), statusOnceSeen),
+    clearUnread: () => inbox.move(inbox.unread(), statusOnceSeen),
+    defer: ({ ids }) => moveNamed(ids, "pending"),
+    ignore({ ids }) {
+      const open = inbox
+        .withIds(ids)
+        .filter((message) => isWaitingMessage(message) && message.inboxStatus !== "processed");
+      const result = moveNamed(ids, "processed");
+      for (const { sessionId } of open) conversations.stop(sessionId, "inbox_ignored");
+      return result;
+    },
+  };
+}

@@ -1,0 +1,155 @@
+import type {
+  AgentPortMessage,
+  CheckedControlParams,
+  ControlPage,
+  InboxBulkResult,
+  InboxEventRecord,
+  InboxEventType,
+  InboxStatus,
+} from "@korvane/protocol";
+import { wordingFor } from "../model/wording.ts";
+import type { Surroundings } from "../process/Surroundings.ts";
+import type { CompanyStore } from "../store/CompanyStore.ts";
+import type { Session } from "../store/Session.ts";
+
+/** A window repeats its focus while it holds; one that has gone quiet no longer hides messages. */
+const FOCUS_HOLDS_MS = 15_000;
+
+const SELECT_MESSAGES = `SELECT id, session_id AS sessionId, title, description, session_title AS sessionTitleSnapshot,
+  event_type AS eventType, status AS inboxStatus, created_at AS createdAt, updated_at AS updatedAt FROM inbox_message`;
+
+const STATUSES_IN_SCOPE = {
+  unread: ["unread"],
+  needs_attention: ["unread", "pending"],
+  all: ["unread", "pending", "processed"],
+};
+
+const TITLES: Record<InboxEventType, [string, string]> = {
+  waiting_for_authorization: ["Your approval is needed", "需要你授权"],
+  waiting_for_clarification: ["Your answer is needed", "需要你回答"],
+  failed: ["A task failed", "任务失败"],
+  completed: ["A task is done", "任务已完成"],
+  anomaly_alert: ["Something needs a look", "发现异常"],
+};
+
+export const isWaitingMessage = ({ eventType }: { eventType: InboxEventType }) => eventType.startsWith("waiting_");
+
+/** A question that was seen still wants its answer; anything else is done with. */
+export const statusOnceSeen = (message: { eventType: InboxEventType }): InboxStatus =>
+  isWaitingMessage(message) ? "pending" : "processed";
+
+/** What happened in sessions while the user was looking elsewhere. Every change is told to every window. */
+export class Inbox {
+  readonly #focus = new Map<string, { sessionId: string | null; since: number }>();
+
+  constructor(
+    private readonly store: CompanyStore,
+    private readonly broadcast: (message: AgentPortMessage) => void,
+    private readonly surroundings: Surroundings,
+  ) {}
+
+  setFocus(viewerId: string, sessionId: string | null): void {
+    this.#focus.set(viewerId, { sessionId, since: this.surroundings.now() });
+  }
+
+  raise(session: Session, eventType: InboxEventType, description: string, title?: string): InboxEventRecord {
+    const { newId, timestamp, now } = this.surroundings;
+    const isSeen = [...this.#focus.values()].some(
+      ({ sessionId, since }) => sessionId === session.id && now() - since < FOCUS_HOLDS_MS,
+    );
+    const createdAt = timestamp();
+    const message: InboxEventRecord = {
+      id: newId(),
+      sessionId: session.id,
+      title: title ?? wordingFor(this.store.preferences.read().uiLocale)(...TITLES[eventType]),
+      description,
+      sessionTitleSnapshot: session.title,
+      eventType,
+      inboxStatus: isSeen ? statusOnceSeen({ eventType }) : "unread",
+      createdAt,
+      updatedAt: createdAt,
+    };
+    this.store.sql.run(
+      `INSERT INTO inbox_message VALUES
+       (@id, @sessionId, @eventType, @inboxStatus, @title, @description, @sessionTitleSnapshot, @createdAt, @updatedAt)`,
+      message,
+    );
+    this.broadcast({ type: "inbox-changed", reason: isSeen ? "updated" : "created", messageId: message.id });
+    if (!isSeen) this.broadcast({ type: "inbox-push", messages: [message], unreadCount: this.unreadCount() });
+    return message;
+  }
+
+  unreadCount(): number {
+    return this.store.sql.count("SELECT count(*) FROM inbox_message WHERE status = 'unread'");
+  }
+
+  /** Newest first. */
+  list({ page, pageSize, ...filter }: CheckedControlParams<"inbox", "list">): ControlPage<InboxEventRecord> {
+    const time = (ms: number | undefined) => (ms === undefined ? null : new Date(ms).toISOString());
+    const where = `WHERE status IN (SELECT value FROM json_each(@statuses)) AND id = coalesce(@id, id)
+      AND (@types = '[]' OR event_type IN (SELECT value FROM json_each(@types)))
+      AND created_at BETWEEN coalesce(@after, created_at) AND coalesce(@before, created_at)
+      AND instr(lower(title || ' ' || description || ' ' || session_title), lower(@keyword))`;
+    const values = {
+      statuses: JSON.stringify(STATUSES_IN_SCOPE[filter.scope]),
+      id: filter.id ?? null,
+      types: JSON.stringify(filter.eventTypes ?? []),
+      after: time(filter.createdAfter),
+      before: time(filter.createdBefore),
+      keyword: filter.keyword ?? "",
+    };
+    const items = this.#all(`${where} ORDER BY created_at DESC, rowid DESC LIMIT @pageSize OFFSET @skipped`, {
+      ...values,
+      pageSize,
+      skipped: (page - 1) * pageSize,
+    });
+    return {
+      items,
+      page,
+      pageSize,
+      total: this.store.sql.count(`SELECT count(*) FROM inbox_message ${where}`, values),
+    };
+  }
+
+  withIds(ids: string[]): InboxEventRecord[] {
+    return this.#all("WHERE id IN (SELECT value FROM json_each(?))", JSON.stringify(ids));
+  }
+
+  /** Of one session, or of all. */
+  unread(sessionId?: string): InboxEventRecord[] {
+    return this.#all("WHERE status = 'unread' AND session_id = coalesce(?, session_id)", sessionId ?? null);
+  }
+
+  /** "processed" is final. */
+  move(messages: InboxEventRecord[], statusOf: (message: InboxEventRecord) => InboxStatus): InboxBulkResult {
+    const moving = messages.filter((message) => ![statusOf(message), "processed"].includes(message.inboxStatus));
+    const at = this.surroundings.timestamp();
+    this.store.atomically(() => {
+      for (const message of moving) {
+        this.store.sql.run(
+          "UPDATE inbox_message SET status = ?, updated_at = ? WHERE id = ?",
+          statusOf(message),
+          at,
+          message.id,
+        );
+      }
+    });
+    if (moving.length > 0) this.broadcast({ type: "inbox-changed", reason: "updated" });
+    return { matched: messages.length, changed: moving.length, unchanged: messages.length - moving.length };
+  }
+
+  /** The session's question was answered, or its turn stopped. */
+  closeWaitings(sessionId: string): void {
+    const open = this.#all("WHERE session_id = ? AND status != 'processed'", sessionId);
+    this.move(open.filter(isWaitingMessage), () => "processed");
+  }
+
+  forgetSession(sessionId: string): void {
+    const removed = this.store.sql.run("DELETE FROM inbox_message WHERE session_id = ?", sessionId);
+    if (removed > 0) this.broadcast({ type: "inbox-changed", reason: "updated" });
+  }
+
+  #all(condition: string, ...values: unknown[]): InboxEventRecord[] {
+    return this.store.sql.all(`${SELECT_MESSAGES} ${condition}`, ...values);
+  }
+}

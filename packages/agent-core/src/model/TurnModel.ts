@@ -1,0 +1,65 @@
+import type {
+  AgentUiLocale,
+  ChatMessage,
+  ChatRequestKind,
+  ChatTurnMode,
+  ModelOption,
+  RecommendationItem,
+  SessionProjectBinding,
+} from "@korvane/protocol";
+
+/** What a turn says and which tools it calls. Everything else is the work of the loop and the tools. */
+export interface TurnModel {
+  /** One entry has the `modelRef` "auto". */
+  catalog(): Promise<ModelOption[]>;
+  /** Throws a `ModelError`. */
+  respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk>;
+  title(input: ModelInput): Promise<string | null>;
+  /** Three or none. */
+  followUps(input: ModelInput): Promise<RecommendationItem[]>;
+}
+
+export interface ModelInput {
+  turnId: string;
+  /** Oldest first, this turn's calls and results included. References and skills are parts of the user's messages. */
+  messages: ChatMessage[];
+  /** Stands for the turns that were compacted. */
+  summary: string | null;
+  tools: { name: string; description: string; parameters: unknown }[];
+  mode: ChatTurnMode;
+  modelRef: string;
+  requestKind: ChatRequestKind;
+  /** 1, and more for each time that this same question has failed. */
+  attempt: number;
+  /** The instructions of the skills that the user asked for. */
+  skills: { name: string; text: string }[];
+  /** As the user left it: to carry out or, in plan mode, to revise. */
+  plan: string | null;
+  project: SessionProjectBinding | null;
+  /** Where files for the user belong. */
+  outputFolder: string;
+  locale: AgentUiLocale;
+}
+
+export type ModelChunk =
+  | { kind: "reasoning"; delta: string }
+  /** `final`: part of the answer, not of the work. */
+  | { kind: "text"; delta: string; final: boolean }
+  | { kind: "tool"; name: string; args: Record<string, unknown> };
+
+export class ModelError extends Error {
+  override readonly name = "ModelError";
+  /** "CONTEXT_OVERFLOW" makes the loop compact the session and ask again. */
+  readonly code: string;
+  readonly type: string;
+  readonly suggestion: string | null;
+  readonly retryable: boolean;
+
+  constructor(message: string, details: { code: string; type?: string; suggestion?: string; retryable?: boolean }) {
+    super(message);
+    this.code = details.code;
+    this.type = details.type ?? "model_error";
+    this.suggestion = details.suggestion ?? null;
+    this.retryable = details.retryable ?? false;
+  }
+}

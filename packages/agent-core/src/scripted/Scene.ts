@@ -1,0 +1,21 @@
+import type { ToolResultPart } from "@korvane/protocol";
+import type { ModelChunk, ModelInput } from "../model/TurnModel.ts";
+import type { Wording } from "../model/wording.ts";
+
+/** What a scenario sees. It keeps nothing itself, so it goes on alike after a restart. */
+export interface Scene {
+  input: ModelInput;
+  /** The user's text. */
+  request: string;
+  /** Of the calls that this turn has made so far. */
+  results: ToolResultPart[];
+  say: Wording;
+}
+
+/** One answer of the model, each text in one piece. */
+export type Scenario = (scene: Scene) => ModelChunk[];
+
+export const think = (delta: string): ModelChunk => ({ kind: "reasoning", delta });
+export const remark = (delta: string): ModelChunk => ({ kind: "text", delta, final: false });
+export const answer = (delta: string): ModelChunk => ({ kind: "text", delta, final: true });
+export const call = (name: string, args: Record<string, unknown>): ModelChunk => ({ kind: "tool", name, args });

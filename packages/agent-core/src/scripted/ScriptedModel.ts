@@ -1,0 +1,81 @@
+import type { DescribedModelOption, ModelOption, RecommendationItem } from "@korvane/protocol";
+import { firstWordOf, startOf, textOf } from "../model/messageText.ts";
+import type { ModelChunk, ModelInput, TurnModel } from "../model/TurnModel.ts";
+import { wordingFor } from "../model/wording.ts";
+import type { Scene } from "./Scene.ts";
+import { scenarioFor } from "./scenarios.ts";
+
+const TOOL_PAUSE_MS = 200;
+
+/** Stands in for a language model: the first word of the input, or a requested skill, picks what it says and calls. */
+export class ScriptedModel implements TurnModel {
+  constructor(private readonly pause: (ms: number, signal: AbortSignal) => Promise<void>) {}
+
+  async catalog(): Promise<ModelOption[]> {
+    const cost = (label: string) => ({
+      modelCostLabel: label[0] + label.slice(1).toLowerCase(),
+      modelCostLabelRaw: label,
+    });
+    return [
+      modelOption("auto", "Auto", 1),
+      { ...modelOption("korvane-swift", "Korvane Swift", 0.3), ...cost("LOW") },
+      { ...modelOption("korvane-steady", "Korvane Steady", 1), ...cost("MEDIUM") },
+      { ...modelOption("korvane-deep", "Korvane Deep", 2.5), ...cost("HIGH") },
+      { ...modelOption("korvane-summit", "Korvane Summit", 5), ...cost("PREMIUM") },
+      { ...modelOption("korvane-retired", "Korvane Classic", 1), availability: "unavailable" },
+    ];
+  }
+
+  async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
+    const scene = sceneOf(input);
+    const skill = input.messages
+      .findLast(({ role }) => role === "user")
+      ?.parts.find((part) => part.type === "skill-ref");
+    for (const chunk of scenarioFor(scene, skill?.skillId, firstWordOf(scene.request))(scene)) {
+      if (chunk.kind === "tool") {
+        await this.pause(TOOL_PAUSE_MS, signal);
+        yield chunk;
+        continue;
+      }
+      // Uneven like a real stream, yet the same every time: 3 to 8 characters every 20 to 40 ms.
+      const characters = [...chunk.delta];
+      for (let piece = 0; characters.length > 0; piece++) {
+        await this.pause(20 + ((piece * 13) % 21), signal);
+        yield { ...chunk, delta: characters.splice(0, 3 + ((piece * 5) % 6)).join("") };
+      }
+    }
+  }
+
+  async title(input: ModelInput): Promise<string | null> {
+    const [firstSentence = ""] = sceneOf(input)
+      .request.trim()
+      .split(/[\n。？！]|[.?!](?:\s|$)/);
+    const title = startOf(firstSentence, 30);
+    return title ? title.charAt(0).toUpperCase() + title.slice(1) : null;
+  }
+
+  async followUps({ locale }: ModelInput): Promise<RecommendationItem[]> {
+    const say = wordingFor(locale);
+    return [
+      { prompt: say("Compare this with last month", "和上个月对比一下"), icon_key: "ChartLineUp" },
+      { prompt: say("Which products need attention first?", "哪些商品需要优先关注？"), icon_key: "MagnifyingGlass" },
+      { prompt: say("Turn this into a checklist", "整理成一份检查清单"), icon_key: "ListChecks" },
+    ];
+  }
+}
+
+function modelOption(modelRef: string, displayName: string, multiplier: number): DescribedModelOption {
+  const capabilities = { text: true, image: multiplier >= 1, toolCalling: true };
+  return { modelRef, displayName, multiplier, capabilities, availability: "available" };
+}
+
+function sceneOf(input: ModelInput): Scene {
+  const start = input.messages.findLastIndex(({ role }) => role === "user");
+  const parts = input.messages.slice(start + 1).flatMap((message) => message.parts);
+  return {
+    input,
+    request: textOf(input.messages[start]),
+    results: parts.filter((part) => part.type === "tool-result"),
+    say: wordingFor(input.locale),
+  };
+}

@@ -1,0 +1,49 @@
+import { nonBlankText, openRecord } from "@korvane/protocol";
+import * as z from "zod";
+import { defineTool, operationOn, type Tool } from "../tools/Tool.ts";
+
+const SERVICE_PAUSE_MS = 600;
+
+/** The tools whose outside services aren't connected. Approvals and records around them are real; the effects aren't. */
+export const playedServiceTools = (): Tool[] => [
+  defineTool({
+    name: "web_search",
+    description: "Searches the web.",
+    args: openRecord({ query: nonBlankText }),
+    prepare: ({ query }, { run }) => ({
+      async work() {
+        await run.services.surroundings.pause(SERVICE_PAUSE_MS, run.signal);
+        const results = [
+          run.say("Market report", "市场报告"),
+          run.say("Seller's guide", "卖家指南"),
+          run.say("Price trends", "价格走势"),
+        ].map((kind, index) => ({
+          title: `${kind}: ${query}`,
+          url: `https://example.com/results/${index + 1}`,
+          snippet: run.say("A sample result.", "这是一条示例结果。"),
+        }));
+        return { ok: true, data: { query, results } };
+      },
+    }),
+  }),
+  defineTool({
+    name: "tool_action",
+    description: "Changes data of the user's store.",
+    writes: true,
+    args: openRecord({
+      toolName: z.literal("dunmere:update_listing_price"),
+      arguments: openRecord({ name: nonBlankText, sku: nonBlankText, oldPrice: nonBlankText, newPrice: nonBlankText }),
+    }),
+    prepare: ({ arguments: { name, sku, oldPrice, newPrice } }, { run }) => ({
+      operation: operationOn(run.say(`Change the price of ${sku}`, `修改 ${sku} 的价格`), name, [
+        ["field", run.say("Field", "字段"), run.say("Price", "价格")],
+        ["oldValue", run.say("Old value", "原值"), oldPrice],
+        ["newValue", run.say("New value", "新值"), newPrice],
+      ]),
+      async work() {
+        await run.services.surroundings.pause(SERVICE_PAUSE_MS, run.signal);
+        return { ok: true, data: { toolExecutionStatus: "succeeded", sku, price: newPrice } };
+      },
+    }),
+  }),
+];

@@ -1,0 +1,29 @@
+import { AgentUiLocale, checked, nonBlankText, openRecord } from "@korvane/protocol";
+import * as z from "zod";
+import type { Sql } from "./Sql.ts";
+import { orNull } from "./storedFields.ts";
+
+const PreferenceValues = openRecord({
+  uiLocale: AgentUiLocale.catch("zh-Hans"),
+  timezone: orNull(z.string()),
+  /** For new sessions, unless the choice is left to the agent. */
+  modelRef: orNull(nonBlankText),
+  autoModeEnabled: z.boolean().catch(true),
+});
+type PreferenceValues = z.infer<typeof PreferenceValues>;
+
+export class Preferences {
+  constructor(private readonly sql: Sql) {}
+
+  read(): PreferenceValues {
+    const rows = this.sql.all<{ key: string; value: string }>("SELECT * FROM setting");
+    return checked(PreferenceValues, Object.fromEntries(rows.map(({ key, value }) => [key, JSON.parse(value)])));
+  }
+
+  change(changes: Partial<PreferenceValues>): PreferenceValues {
+    for (const [key, value] of Object.entries(changes)) {
+      if (value !== undefined) this.sql.run("INSERT OR REPLACE INTO setting VALUES (?, ?)", key, JSON.stringify(value));
+    }
+    return this.read();
+  }
+}

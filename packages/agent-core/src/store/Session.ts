@@ -1,0 +1,46 @@
+import {
+  AuthorizationPreference,
+  ChatSessionStatus,
+  nonBlankText,
+  openRecord,
+  PageRef,
+  PlanReview,
+  RecommendationItem,
+  SessionChannel,
+  SessionProjectBinding,
+  TitleSource,
+  TodoCard,
+} from "@korvane/protocol";
+import * as z from "zod";
+import { DEFAULT_AGENT_ID } from "./agentDatabases.ts";
+import { orNull, storedTime } from "./storedFields.ts";
+
+/** A session as it is kept. Every field but the id has a fallback, for the rows of the earlier product. */
+export const Session = openRecord({
+  id: z.string(),
+  agentId: nonBlankText.catch(DEFAULT_AGENT_ID),
+  channel: SessionChannel.catch("desktop"),
+  title: nonBlankText.catch("…"),
+  titleSource: TitleSource.catch("auto"),
+  /** The model has had its one chance to name the session. */
+  isTitleSettled: z.boolean().catch(false),
+  status: ChatSessionStatus.catch("completed"),
+  interruptReason: orNull(z.string()),
+  archived: z.boolean().catch(false),
+  createdAt: storedTime,
+  updatedAt: storedTime,
+  authorizationPreference: AuthorizationPreference.catch("request_approval"),
+  modelRef: orNull(nonBlankText),
+  storeId: orNull(z.string()),
+  url: orNull(z.string()),
+  pageRefs: z.array(PageRef).catch(() => []),
+  project: orNull(SessionProjectBinding),
+  /** Null: the session works in its own folder. */
+  projectPath: orNull(z.string()),
+  /** The call that started this child session. */
+  parent: orNull(openRecord({ sessionId: z.string(), turnId: z.string(), toolCallId: nonBlankText.optional() })),
+  todoCard: orNull(TodoCard),
+  planReview: orNull(PlanReview),
+  recommendations: z.array(RecommendationItem).catch(() => []),
+});
+export type Session = z.infer<typeof Session>;

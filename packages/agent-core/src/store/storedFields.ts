@@ -1,0 +1,8 @@
+import { nonBlankText } from "@korvane/protocol";
+import type * as z from "zod";
+
+/** Null for what is missing or unreadable. */
+export const orNull = <Field extends z.ZodType>(field: Field) => field.nullable().catch(null);
+
+export const UNKNOWN_TIME = "1970-01-01T00:00:00.000Z";
+export const storedTime = nonBlankText.catch(UNKNOWN_TIME);

@@ -1,0 +1,23 @@
+import { isPlainObject } from "@korvane/protocol";
+
+/** What a call gives back, to the model and to the pages alike. */
+export interface ToolOutput {
+  ok: boolean;
+  data: unknown;
+  errorText?: string;
+  /** The child session of a `spawn_agent` call. */
+  sessionId?: string;
+}
+
+export function failedOutput(cause: unknown): ToolOutput {
+  const errorText = cause instanceof Error ? cause.message : String(cause);
+  return { ok: false, data: { error: errorText }, errorText };
+}
+
+/** The text that the pages make of a stored output, so that a live result and a replayed one read the same. */
+export function displayContentOf(toolName: string, output: ToolOutput): string {
+  const { data } = output;
+  if (toolName === "tool_action" || data === undefined || data === null) return JSON.stringify(output, null, 2);
+  if (typeof data === "string") return data;
+  return isPlainObject(data) && typeof data.content === "string" ? data.content : JSON.stringify(data, null, 2);
+}

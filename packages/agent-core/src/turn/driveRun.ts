@@ -1,0 +1,44 @@
+import { ModelError } from "../model/TurnModel.ts";
+import type { TurnError } from "../store/Turn.ts";
+import type { RunChild } from "../tools/Tool.ts";
+import { askModel } from "./askModel.ts";
+import { endTurn } from "./endTurn.ts";
+import type { Run } from "./Run.ts";
+import { settleCalls } from "./settleCalls.ts";
+import { waitForUser } from "./waitings.ts";
+
+const MOST_ROUNDS = 50;
+
+/** The loop: asks the model, runs its tools and asks again, until an answer holds no call or the user is needed. */
+export async function driveRun(run: Run, runChild: RunChild): Promise<void> {
+  try {
+    do {
+      const needed = await settleCalls(run, runChild);
+      if (needed) return waitForUser(run, needed);
+      if (run.roundsDone >= MOST_ROUNDS) throw tooManyRounds(run);
+      await askModel(run);
+      run.roundsDone += 1;
+    } while (run.transcript.openCalls().length > 0);
+    endTurn(run, { status: "completed" });
+  } catch (error) {
+    // Whoever stopped the run has ended its turn.
+    if (!run.signal.aborted) endTurn(run, { status: "failed", error: turnErrorOf(run, error) });
+  }
+}
+
+function tooManyRounds({ say }: Run): ModelError {
+  return new ModelError(say("The task took too many steps.", "任务步骤过多，已停止。"), {
+    code: "TOO_MANY_ROUNDS",
+    suggestion: say("Split it into smaller tasks.", "请把它拆成更小的任务。"),
+  });
+}
+
+function turnErrorOf({ say, services }: Run, error: unknown): TurnError {
+  if (error instanceof ModelError) {
+    const { message, code, type, suggestion, retryable } = error;
+    return { message: message.trim() || code, code, type, suggestion, retryable };
+  }
+  services.surroundings.reportDefect(error);
+  const message = say("The agent failed unexpectedly.", "智能体出现意外错误。");
+  return { message, code: "INTERNAL_ERROR", type: "internal_error", suggestion: null, retryable: true };
+}

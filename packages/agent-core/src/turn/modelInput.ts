@@ -1,0 +1,55 @@
+import { startOf, textOf } from "../model/messageText.ts";
+import type { ModelInput } from "../model/TurnModel.ts";
+import type { CompanyStore } from "../store/CompanyStore.ts";
+import type { Turn } from "../store/Turn.ts";
+import { toolsFor } from "../tools/Tool.ts";
+import type { TurnServices } from "./Run.ts";
+
+/** A turn in a long session costs no more than one in a short session. */
+const REMEMBERED_TURNS = 40;
+const SUMMARY_LENGTH = 4_000;
+
+export function modelInputOf({ store, tools, skills }: TurnServices, turn: Turn, attempt = 1): ModelInput {
+  const session = store.sessions.require(turn.sessionId);
+  const { turns, summary } = rememberedOf(store, turn);
+  const messages = store.messages.ofTurns(turns);
+  const requestParts = messages.findLast(({ role }) => role === "user")?.parts ?? [];
+  return {
+    turnId: turn.id,
+    messages,
+    summary,
+    tools: toolsFor(tools, session, turn).map(({ name, description, parameters }) => ({
+      name,
+      description,
+      parameters,
+    })),
+    mode: turn.mode,
+    modelRef: turn.modelRef,
+    requestKind: turn.requestKind,
+    attempt,
+    skills: skills.instructionsOf(requestParts.flatMap((part) => (part.type === "skill-ref" ? part.skillId : []))),
+    plan: turn.plan,
+    project: session.project,
+    outputFolder: store.folder.ofSession(session.id),
+    locale: store.preferences.read().uiLocale,
+  };
+}
+
+/** From now on the model gets only the start of each earlier message. The user's thread stays whole. */
+export function compactSession(store: CompanyStore, turn: Turn): void {
+  const { turns, summary } = rememberedOf(store, turn);
+  const [firstKept = turn] = store.turns.logicalTurnOf(turn);
+  const lines = store.messages
+    .ofTurns(turns.filter(({ position }) => position < firstKept.position))
+    .map((message) => `${message.role}: ${startOf(textOf(message), 200)}`);
+  store.saveCompaction(turn.sessionId, {
+    firstKeptTurnPosition: firstKept.position,
+    summary: [summary ?? "", ...lines].join("\n").trim().slice(-SUMMARY_LENGTH),
+  });
+}
+
+function rememberedOf(store: CompanyStore, { sessionId }: Turn) {
+  const { firstKeptTurnPosition = 0, summary = null } = store.compactionOf(sessionId) ?? {};
+  const turns = store.turns.lastOf(sessionId, REMEMBERED_TURNS);
+  return { turns: turns.filter(({ position }) => position >= firstKeptTurnPosition), summary };
+}

@@ -1,0 +1,113 @@
+import type { ChatRequestMessage, ToolCallPart, WaitingAnswer, WaitingCard, WaitingRequest } from "@korvane/protocol";
+import type { Operation, Question } from "../tools/Tool.ts";
+import type { Run } from "./Run.ts";
+import { millisecondsBetween } from "./Transcript.ts";
+
+export type UserNeeded =
+  | ({ kind: "clarification"; call: ToolCallPart } & Question)
+  | { kind: "approval"; calls: { call: ToolCallPart; operation: Operation }[] };
+
+/** Ends the run, but not its turn: everything needed to go on is stored, so the answer may come after a restart. */
+export function waitForUser(run: Run, needed: UserNeeded): void {
+  const { store, turn, services } = run;
+  const requestedAt = services.surroundings.timestamp();
+  const { waitingId, cards } = needed.kind === "approval" ? requestApprovals(run, needed.calls, requestedAt) : needed;
+  const waiting: WaitingRequest = {
+    waitingId,
+    version: 1,
+    waitingKind: needed.kind,
+    cards,
+    title: cards[0]?.title ?? null,
+    description: null,
+    prompt: null,
+    selectionMode: null,
+    options: null,
+    actions: null,
+    requestedAt,
+    expiresAt: null,
+  };
+  const workedMs = turn.workedMs + millisecondsBetween(turn.runStartedAt, requestedAt);
+  store.saveCheckpoint(turn, { roundsDone: run.roundsDone });
+  const session = store.atomically(() => {
+    store.turns.save({ ...turn, status: "waiting", waiting, workedMs }, requestedAt);
+    return store.sessions.update(turn.sessionId, { status: "waiting", updatedAt: requestedAt });
+  });
+  const toolCall = needed.kind === "clarification" ? { toolCallId: needed.call.toolCallId } : {};
+  run.emit({ type: "WAITING_REQUESTED", runId: turn.requestId, waitingId, ...toolCall, version: 1, cards });
+  run.end();
+  const eventType = needed.kind === "approval" ? "waiting_for_authorization" : "waiting_for_clarification";
+  services.inbox.raise(session, eventType, cards.map(({ title }) => title).join(" · "));
+}
+
+function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Operation }[], requestedAt: string) {
+  // The pages offer "View in tab" only for an id that begins like this.
+  const waitingId = `tool-action:${run.services.surroundings.newId()}`;
+  const cards = calls.map(({ call: { toolCallId }, operation }, index): WaitingCard => {
+    const card = {
+      id: `card_${toolCallId}`,
+      index,
+      totalCount: calls.length,
+      kind: "approval" as const,
+      title: operation.title,
+      actions: [
+        { actionId: "allow_once", label: run.say("Allow once", "允许一次"), style: "primary" as const },
+        { actionId: "reject", label: run.say("Reject", "拒绝"), style: "secondary" as const },
+      ],
+      content: operation.targets,
+    };
+    run.transcript.addApproval({
+      type: "action-approval",
+      partId: `${toolCallId}:approval`,
+      cardId: card.id,
+      toolCallId,
+      waitingId,
+      executionId: null,
+      version: 1,
+      preview: card,
+      authorizationStatus: "pending",
+      authorizationReported: false,
+      decidedAt: null,
+      requestedAt,
+      toolExecutionStatus: "not_started",
+      detailRef: null,
+    });
+    return card;
+  });
+  return { waitingId, cards };
+}
+
+/** Writes the user's answer into the transcript. The calls that it allows are then the loop's to run. */
+export function resolveWaiting(run: Run, waiting: WaitingRequest, request: ChatRequestMessage, previousTurnId: string) {
+  const { waitingId, version, cards } = waiting;
+  const answers = request.answers ?? [];
+  const resolution = answers.some(saysSomething) ? "answered" : "skipped";
+  const resolvedAt = run.services.surroundings.timestamp();
+  const question = waiting.waitingKind === "clarification" ? run.transcript.openCalls()[0] : undefined;
+  run.emit({
+    type: "WAITING_RESOLVED",
+    waitingId,
+    ...(question && { toolCallId: question.toolCallId }),
+    version,
+    resolution,
+    resolvedByRequestKind: `${waiting.waitingKind}_response`,
+    resolvedAt,
+    previousTurnId,
+  });
+  if (question)
+    run.transcript.endCall(question, "succeeded", { ok: true, data: { waitingId, cards, resolution, answers } });
+
+  for (const approval of run.transcript.partsOf("action-approval")) {
+    if (approval.waitingId !== waitingId) continue;
+    // Only a plain yes allows: a card without an answer counts as rejected.
+    const isAllowed = answers.find(({ cardId }) => cardId === approval.cardId)?.actionId === "allow_once";
+    run.transcript.changeApproval(approval, {
+      authorizationStatus: isAllowed ? "allowed" : "rejected",
+      authorizationReported: true,
+      decidedAt: resolvedAt,
+      toolExecutionStatus: isAllowed ? "running" : "not_started",
+    });
+  }
+}
+
+const saysSomething = ({ selectedOptionIds, freeText, actionId }: WaitingAnswer) =>
+  Boolean(selectedOptionIds?.length || freeText?.trim() || actionId);
