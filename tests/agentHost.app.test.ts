@@ -1,0 +1,130 @@
+import type { ChatEventMessage, ChatSnapshotResult } from "@korvane/protocol";
+import { makeChatRequest } from "@korvane/protocol/testing";
+import { expect, test } from "vitest";
+import type { AgentProcessState, AgentTransportState } from "#shared/agent/agentStates.ts";
+import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { reportedCodes } from "./processWatching.ts";
+
+const agentState = ({ page }: Korvane): Promise<AgentProcessState> => page.call("agentAPI.getContextState");
+const transport = ({ page }: Korvane): Promise<AgentTransportState> => page.call("agentAPI.getTransportState");
+const chatEvents = ({ page }: Korvane): Promise<ChatEventMessage[]> => page.heard("agentAPI.chat.onEvent");
+const snapshot = ({ page }: Korvane, sessionId: string): Promise<ChatSnapshotResult> =>
+  page.call("agentAPI.chat.getSnapshot", sessionId);
+
+async function untilConnected(app: Korvane, contextLifecycleGeneration: number): Promise<AgentTransportState> {
+  await expect.poll(() => transport(app)).toMatchObject({ status: "connected", contextLifecycleGeneration });
+  await expect.poll(() => app.page.call("agentAPI.getPortHealth")).toMatchObject({ connected: true });
+  return transport(app);
+}
+
+async function killAgent(app: Korvane): Promise<void> {
+  await expect.poll(async () => (await agentState(app)).pid, { timeout: 30_000 }).not.toBeNull();
+  const { pid } = await agentState(app);
+  if (!pid) throw new Error("The agent ended by itself");
+  process.kill(pid, "SIGKILL");
+  await expect.poll(async () => (await agentState(app)).pid).not.toBe(pid);
+}
+
+async function streamedText(app: Korvane): Promise<string> {
+  return (await chatEvents(app))
+    .map(({ event }) => (event.type === "TEXT_MESSAGE_CONTENT" ? event.delta : ""))
+    .join("");
+}
+
+async function untilMoreText(app: Korvane, characters: number): Promise<string> {
+  const before = await streamedText(app);
+  await expect.poll(async () => (await streamedText(app)).length).toBeGreaterThan(before.length + characters);
+  return streamedText(app);
+}
+
+/** Signs in and asks for a minute of text. */
+async function launchAnswering() {
+  const app = await launchKorvane({ signIn: true });
+  const port = await untilConnected(app, 1);
+  await chatEvents(app);
+  await app.page.call("agentAPI.chat.request", makeChatRequest({ input: "slow" }));
+  await untilMoreText(app, 20);
+  return { app, port, sessionId: (await chatEvents(app))[0]?.sessionId ?? "" };
+}
+
+function answerIn({ messages }: ChatSnapshotResult): string {
+  const parts = messages.filter(({ role }) => role === "assistant").flatMap((message) => message.parts);
+  return parts.map((part) => (part.type === "text" ? part.text : "")).join("");
+}
+
+test("an agent killed in mid-answer comes back with the text so far, on a new port", async () => {
+  const { app, port, sessionId } = await launchAnswering();
+  const seenEarly = await streamedText(app);
+  // Text reaches the file within 250 ms; this much more takes longer to write.
+  await untilMoreText(app, 200);
+  await killAgent(app);
+
+  const newPort = await untilConnected(app, 3);
+  expect(newPort.runtimeInstanceId).not.toBe(port.runtimeInstanceId);
+  const restored = await snapshot(app, sessionId);
+  expect(restored.detail.status).toBe("interrupted");
+  expect(answerIn(restored).slice(0, seenEarly.length)).toBe(seenEarly);
+  expect(await streamedText(app)).toContain(answerIn(restored));
+
+  await app.page.call("agentAPI.chat.request", makeChatRequest({ requestId: "req_2", sessionId, input: "hello" }));
+  await expect.poll(async () => (await snapshot(app, sessionId)).detail.status).toBe("completed");
+  await expect.poll(() => reportedCodes(app)).toEqual(["AGENT_PROCESS_LOST"]);
+});
+
+test("six kills in a minute end in a degraded agent and one notice; the application still quits in order", async () => {
+  const app = await launchKorvane({ signIn: true });
+  await untilConnected(app, 1);
+  await app.page.heard("agentAPI.onDegraded");
+  await app.page.heard("agentAPI.onGatewayEvent");
+  for (let kills = 0; kills < 6; kills++) await killAgent(app);
+
+  expect(await agentState(app)).toMatchObject({ state: "degraded", pid: null, contextReady: false });
+  expect(await app.page.call("agentAPI.getPortHealth")).toMatchObject({ connected: false, degraded: true });
+  expect(await app.page.heard("agentAPI.onDegraded")).toEqual([{ reason: "restart-limit-exceeded" }]);
+  const lifecycle = await app.page.heard("agentAPI.onGatewayEvent");
+  expect(lifecycle.flatMap(({ delayMs }) => delayMs ?? [])).toEqual([1000, 2000, 4000, 8000, 16_000]);
+  await expect.poll(() => reportedCodes(app).filter((code) => code === "AGENT_DEGRADED")).toHaveLength(1);
+
+  await app.quit();
+  expect(await app.exited).toBe(0);
+  await expect.poll(app.processIds).toEqual([]);
+}, 150_000);
+
+test("a company switch during a run asks first, and each company keeps its own sessions", async () => {
+  const { app, port, sessionId } = await launchAnswering();
+  expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({
+    status: "confirmation_required",
+    runningSessionCount: 1,
+  });
+  await untilMoreText(app, 20);
+  expect(await transport(app)).toEqual(port);
+
+  expect(await app.page.call("authAPI.switchCompany", { companyId: "c2", force: true })).toMatchObject({
+    status: "switched",
+  });
+  await untilConnected(app, 3);
+  expect((await agentState(app)).agentContext).toEqual({ accountId: "a1", companyId: "c2" });
+  await expect(snapshot(app, sessionId)).rejects.toThrow("Unknown session");
+
+  await app.page.call("authAPI.switchCompany", { companyId: "c1" });
+  await untilConnected(app, 5);
+  expect((await snapshot(app, sessionId)).detail.status).toBe("interrupted");
+});
+
+test("a reload gets a new port while the run goes on, and a quit in mid-answer loses none of the text", async () => {
+  const { app, port, sessionId } = await launchAnswering();
+  await app.page.reload();
+  expect((await untilConnected(app, 1)).allocationId).not.toBe(port.allocationId);
+  const running = await snapshot(app, sessionId);
+  expect(running.detail.status).toBe("in_progress");
+
+  const next = await app.restart();
+  await untilConnected(next, 1);
+  const restored = await snapshot(next, sessionId);
+  expect(restored.detail.status).toBe("interrupted");
+  expect(answerIn(restored)).toContain(answerIn(running));
+  expect(next.log().map(({ message }) => message)).toContainEqual(
+    expect.stringContaining('"exitCode":0,"graceful":true'),
+  );
+  expect(reportedCodes(next)).toEqual([]);
+});
