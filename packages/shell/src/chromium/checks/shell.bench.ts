@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -11,6 +11,7 @@ import { ChromiumProcess } from "../ChromiumProcess.ts";
 import { findChromium } from "../findChromium.ts";
 import type { Api } from "./bridge.fixture.ts";
 import { buildCheckApp } from "./checkApp.fixture.ts";
+import { startDisplay } from "./display.fixture.ts";
 
 declare const api: Api;
 
@@ -24,22 +25,30 @@ const SOCKET = "loopback WebSocket";
 
 export default async function measure() {
   const built = await buildCheckApp();
+  const hasScreenTools = ["Xvfb", "openbox", "wmctrl"].every((tool) => existsSync(`/usr/bin/${tool}`));
+  const display = hasScreenTools ? await startDisplay() : undefined;
   try {
-    return [...(await measureStarts(built)), ...(await measureMessages(built))];
+    return [
+      ...(await measureStarts(built, undefined)),
+      ...(display ? await measureStarts(built, display.name) : []),
+      ...(await measureMessages(built)),
+    ];
   } finally {
+    await display?.stop();
     built.remove();
   }
 }
 
-async function measureStarts(built: Built) {
+async function measureStarts(built: Built, display: string | undefined) {
   const [ours, bare]: [Start[], Start[]] = [[], []];
   for (let round = 0; round < STARTS; round++) {
-    ours.push(await startShell(built));
-    bare.push(await startBareBrowser(built));
+    ours.push(await startShell(built, display));
+    bare.push(await startBareBrowser(built, display));
   }
   const figure = (what: string, key: keyof Start, unit: string, goal: number) => {
     const of = (starts: Start[]) => median(starts.map((start) => start[key]));
-    return { what, value: of(ours), unit, yardstick: { what: BARE, value: of(bare) }, goal };
+    const where = display ? "on a screen" : "headless";
+    return { what: `${what}, ${where}`, value: of(ours), unit, yardstick: { what: BARE, value: of(bare) }, goal };
   };
   return [
     figure("shell: start to painted page", "ms", "ms", 1.5),
@@ -47,9 +56,9 @@ async function measureStarts(built: Built) {
   ];
 }
 
-async function startShell(built: Built): Promise<Start> {
+async function startShell(built: Built, display: string | undefined): Promise<Start> {
   const began = Date.now();
-  const app = await built.launch({ args: ["--page=painted.html"] });
+  const app = await built.launch({ args: ["--page=painted.html"], display });
   try {
     const ms = (await app.page.evaluate(firstPaint)) - began;
     await sleep(SETTLE_MS);
@@ -59,9 +68,9 @@ async function startShell(built: Built): Promise<Start> {
   }
 }
 
-async function startBareBrowser(built: Built): Promise<Start> {
+async function startBareBrowser(built: Built, display: string | undefined): Promise<Start> {
   const home = mkdtempSync(join(tmpdir(), "bare-browser-"));
-  const env = childEnvironment({ PATH: process.env.PATH, HOME: home });
+  const env = childEnvironment({ PATH: process.env.PATH, HOME: home, DISPLAY: display });
   const began = Date.now();
   const chromium = await ChromiumProcess.launch({
     binary: findChromium(env),
@@ -71,9 +80,14 @@ async function startBareBrowser(built: Built): Promise<Start> {
   });
   try {
     const { browser } = chromium.pipe;
-    const url = `file://${built.folder}/pages/painted.html`;
-    const { targetId } = Object(await browser.send("Target.createTarget", { url, newWindow: true }));
-    const { sessionId } = Object(await browser.send("Target.attachToTarget", { targetId, flatten: true }));
+    const opened = new Promise<string>((resolve) => {
+      browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+        if (targetInfo.type === "page") resolve(sessionId);
+      });
+    });
+    await browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
+    chromium.openWindow(`file://${built.folder}/pages/painted.html`);
+    const sessionId = await opened;
     // Asked late: the page knows when it was painted, and until then it is left alone.
     await sleep(SETTLE_MS);
     const { result } = await chromium.pipe
