@@ -1,0 +1,90 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { answerFieldsFor, usualAnswersTo } from "@korvane/agent-core/testing";
+import type { ChatEventMessage, ChatSnapshotResult } from "@korvane/protocol";
+import { makeChatRequest } from "@korvane/protocol/testing";
+import { expect, test } from "vitest";
+import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { loadableAddressOf, messageFromFrame } from "./previewFrames.ts";
+
+const chatEvents = ({ page }: Korvane): Promise<ChatEventMessage[]> => page.heard("agentAPI.chat.onEvent");
+const sessions = async ({ page }: Korvane) => (await page.call("agentAPI.chat.getSessionList")).items;
+
+async function launchConnected(): Promise<Korvane> {
+  const app = await launchKorvane({ signIn: true });
+  await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
+  await chatEvents(app);
+  return app;
+}
+
+async function untilEvent(app: Korvane, type: string): Promise<ChatEventMessage> {
+  const find = async () => (await chatEvents(app)).find(({ event }) => event.type === type);
+  await expect.poll(find).toBeDefined();
+  return (await find()) as ChatEventMessage;
+}
+
+test("a page chats, answers a question and finds the session in its list", async () => {
+  const app = await launchConnected();
+  await app.page.call("agentAPI.chat.request", makeChatRequest({ input: "ask" }));
+  const question = await untilEvent(app, "WAITING_REQUESTED");
+  const { sessionId, turnId } = question;
+  const answer = { requestId: "req_2", input: null, ...answerFieldsFor(question), answers: usualAnswersTo(question) };
+  await app.page.call("agentAPI.chat.request", makeChatRequest(answer));
+  expect(await untilEvent(app, "TURN_FINALIZED")).toMatchObject({ requestId: "req_2", turnId });
+  expect(await sessions(app)).toMatchObject([{ sessionId, status: "completed" }]);
+});
+
+test("after a reload in mid-stream the events go on without a gap", async () => {
+  const app = await launchConnected();
+  await app.page.call("agentAPI.chat.request", makeChatRequest({ input: "slow" }));
+  const { sessionId } = await untilEvent(app, "TEXT_MESSAGE_CONTENT");
+  await app.page.reload();
+
+  await chatEvents(app);
+  const { streamEpoch, atSeq }: ChatSnapshotResult = await app.page.call("agentAPI.chat.getSnapshot", sessionId);
+  await app.page.call("agentAPI.chat.subscribe", sessionId, { streamEpoch, afterSeq: atSeq });
+  const firstTen = async () => (await chatEvents(app)).slice(0, 10).map(({ seq }) => seq - atSeq);
+  await expect.poll(firstTen).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10]);
+});
+
+test("what waited for a port fails with its code at a company switch, and reaches no agent", async () => {
+  const app = await launchConnected();
+  for (let delivery = 0; delivery < 3; delivery++) await app.test.loseNext("agent:renderer-port");
+  await app.page.reload();
+
+  const outcome = await app.page.evaluate(
+    async (request) => {
+      const { agentAPI, authAPI } = window;
+      const refusal = new Promise((resolve) => agentAPI.chat.onError(({ error }) => resolve(error.code)));
+      agentAPI.chat.request(request);
+      const control = agentAPI
+        .control({ resource: "memory", action: "getFlags", params: {} })
+        .catch(({ code }) => code);
+      const { connected } = agentAPI.getPortHealth();
+      await authAPI.switchCompany({ companyId: "c2" });
+      return { connected, control: await control, chat: await refusal };
+    },
+    makeChatRequest({ input: "For Acme only" }),
+  );
+
+  expect(outcome).toEqual({ connected: false, control: "AGENT_NOT_READY", chat: "AGENT_NOT_READY" });
+  await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
+  expect(await sessions(app)).toEqual([]);
+});
+
+test("the page has its sixteen objects and nothing of Node; a frame of another origin has none of them", async () => {
+  const app = await launchKorvane();
+  const page = join(app.home, "foreign.html");
+  const bridged =
+    "Object.getOwnPropertyNames(window).filter((name) => /API$|^(telemetry|require|process)$/.test(name))";
+  writeFileSync(
+    page,
+    `<script>let reachedParent = true;
+     try { parent.agentAPI } catch { reachedParent = false }
+     parent.postMessage({ found: ${bridged}, reachedParent }, "*")</script>`,
+  );
+
+  expect(await messageFromFrame(app, await loadableAddressOf(app, page))).toEqual({ found: [], reachedParent: false });
+  const names = await app.page.evaluate(() => Object.getOwnPropertyNames(window));
+  expect(names.filter((name) => /API$|^(telemetry|require|process)$/.test(name))).toHaveLength(16);
+});
