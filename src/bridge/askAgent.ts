@@ -10,18 +10,21 @@ export interface Query<Answer extends AgentPortMessageType> {
   answer: Answer;
   /** The fields that an answer must repeat to be this request's. */
   matching: Record<string, string>;
+  /** For what only the success form repeats. */
+  fits?(answer: AgentPortMessageOf<Answer>): boolean;
   timeoutMs?: number;
 }
 
 /** Sends a chat message and waits for the first answer that matches, in its success or its error form. */
 export function askAgent<Answer extends AgentPortMessageType>(
   client: AgentPortClient,
-  { name, request, answer, matching, timeoutMs = 10_000 }: Query<Answer>,
+  { name, request, answer, matching, fits, timeoutMs = 10_000 }: Query<Answer>,
 ): Promise<AgentPortMessageOf<Answer>> {
   return new Promise((resolve, reject) => {
     let withdraw = () => {};
     const stopListening = client.onTypedEvent(answer, (message) => {
       if (!Object.entries(matching).every(([field, value]) => Reflect.get(message, field) === value)) return;
+      if (fits && !fits(message)) return;
       stop();
       resolve(message);
     });

@@ -16,6 +16,7 @@ import { askAgent } from "./askAgent.ts";
 import { getTurnActionExecutions } from "./getTurnActionExecutions.ts";
 
 type SessionListOptions = Pick<ChatSessionListGet, "cursor" | "limit" | "keyword" | "archived">;
+type SnapshotRange = Pick<PagePortMessageOf<"chat-snapshot-get">, "turnLimit" | "beforeTurnId">;
 
 /** `agentAPI.chat`: the chat stream, and the questions about sessions. */
 export function createChatApi(client: AgentPortClient, getGeneration: () => number, log: Logger) {
@@ -57,8 +58,7 @@ export function createChatApi(client: AgentPortClient, getGeneration: () => numb
 }
 
 function sessionQueries(client: AgentPortClient) {
-  type Question =
-    PagePortMessageOf<`chat-${"snapshot" | "session-detail" | "session-recommendation" | "context-strip"}-get`>;
+  type Question = PagePortMessageOf<`chat-${"session-detail" | "session-recommendation" | "context-strip"}-get`>;
   const ask = <Answer extends AgentPortMessageType>(
     name: string,
     type: Question["type"],
@@ -67,8 +67,16 @@ function sessionQueries(client: AgentPortClient) {
   ) => askAgent(client, { name, request: { type, sessionId }, answer, matching: { sessionId } });
 
   return {
-    async getSnapshot(sessionId: string) {
-      const answer = await ask("getSnapshot", "chat-snapshot-get", "chat-snapshot-result", sessionId);
+    /** Without a range, the whole session. */
+    async getSnapshot(sessionId: string, range: SnapshotRange = {}) {
+      const answer = await askAgent(client, {
+        name: "getSnapshot",
+        request: { ...range, type: "chat-snapshot-get", sessionId },
+        answer: "chat-snapshot-result",
+        matching: { sessionId },
+        fits: (given) =>
+          "error" in given || (given.turnLimit === range.turnLimit && given.beforeTurnId === range.beforeTurnId),
+      });
       if (!("error" in answer)) return answer;
       throw new Error(typeof answer.error?.message === "string" ? answer.error.message : "getSnapshot failed");
     },

@@ -1,5 +1,4 @@
 // What the main process imports. Nothing here may load the store: the agent itself is "./gateway".
 export * from "./createDefaultSetupConfig.ts";
 export * from "./keepEarlyMessages.ts";
-export * from "./mcpOAuthLoopback.ts";
 export * from "./resolveLangSmithTracingEnv.ts";

@@ -156,7 +156,8 @@ export class ChatDesk {
         const terminalSeq = endedTurns.get(id);
         return terminalSeq ? { turnId: id, terminalSeq } : [];
       }),
-      ...(turnLimit && { hasOlderTurns }),
+      ...(turnLimit && { turnLimit, hasOlderTurns }),
+      ...(beforeTurnId && { beforeTurnId }),
     };
   }
 

@@ -46,7 +46,10 @@ export const ChatSnapshotResult = portMessage("chat-snapshot-result", {
   subAgentSessions: z.array(SubAgentSession).optional(),
   replayEvents: z.array(ChatEventMessage).optional(),
   turns: z.array(SnapshotTurn),
-  /** Only when a `turnLimit` was asked for. */
+  /** The range that was asked for, if any. */
+  turnLimit: positiveInteger.optional(),
+  beforeTurnId: turnId.optional(),
+  /** Only with a `turnLimit`. */
   hasOlderTurns: z.boolean().optional(),
   /** The finished turns, each with the number of its last event. */
   presentationTombstones: z.array(strictRecord({ turnId, terminalSeq: positiveInteger })),
