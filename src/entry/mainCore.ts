@@ -11,6 +11,7 @@ import { createDraftProtections } from "../main/app/lifecycle/draftProtections.t
 import { createDraftSaveRequester } from "../main/app/lifecycle/draftSaveRequester.ts";
 import { WriteGate } from "../main/app/lifecycle/WriteGate.ts";
 import { createBroadcast } from "../main/app/pageEvents.ts";
+import { ShellLanguage } from "../main/app/system/ShellLanguage.ts";
 import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
 import { Watchdogs } from "../main/app/watchdog/Watchdogs.ts";
 import { createBrowserMode } from "../main/browser-mode/browserMode.ts";
@@ -86,6 +87,7 @@ export function createMainCore(parts: MainCoreParts) {
     paths,
     ipcRegistry,
     broadcast: createBroadcast(shell.windows, log),
+    language: new ShellLanguage(() => app.systemLocale()),
     writeGate: new WriteGate(),
     drafts: createDraftProtections(draftSaves, { platform, log }),
     urlScheme: new UrlScheme({ scheme: DEEP_LINK_SCHEME, platform, app, log }),

@@ -15,7 +15,7 @@ export function guardQuit(core: MainCore, bootstrap: Bootstrap): BeforeQuitGuard
 
 async function runQuitShutdown(core: MainCore, { currentServices }: Bootstrap): Promise<void> {
   const { diagnostics, log, reporter, watchdogs, ipcRegistry } = core;
-  const { windowManager, auth, sqlite } = currentServices;
+  const { windowManager, trayManager, auth, sqlite } = currentServices;
   core.life.isQuitting = true;
   watchdogs.announce("quit-requested");
   try {
@@ -24,6 +24,7 @@ async function runQuitShutdown(core: MainCore, { currentServices }: Bootstrap): 
     const abandonedUpdate = core.updates.getPendingMandatoryUpdateNotice();
     if (abandonedUpdate) log.warn("[update-telemetry] update_abandoned", abandonedUpdate);
     windowManager?.allowCloseForQuit();
+    trayManager?.destroy();
 
     await gracefulShutdown(
       { ipcRegistry, authRuntime: auth, browsers: core.browserMode, agent: core.agentRef, sqlite },

@@ -2,7 +2,6 @@ import { findDeepLink } from "@korvane/protocol";
 import type { AppWindow, Shell } from "@korvane/shell";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { DEEP_LINK_SCHEME, RELEASE_CHANNEL } from "#shared/release.ts";
-import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
 import { isMcpLink } from "../main/agent-host/mcp-oauth/McpOAuthRedirectBroker.ts";
 import { getAppProfile } from "../main/app/appProfile.ts";
 import { type ChosenProfile, chooseProfile, DATA_RECOVERY_FLAG } from "../main/app/bootstrap/recoveryProfile.ts";
@@ -10,6 +9,7 @@ import { showStartupFailedDialog } from "../main/app/bootstrap/startupFailedDial
 import { ensureLocalServices } from "../main/app/ensureLocalServices.ts";
 import { registerFileIpc } from "../main/app/files/fileIpc.ts";
 import { createUncaughtExceptionHandler } from "../main/app/lifecycle/uncaughtExceptions.ts";
+import { registerSystemIpc } from "../main/app/system/registerSystemIpc.ts";
 import { runStartupMigrationPrompt } from "../main/migration/startupMigrationPrompt.ts";
 import { createDiagnostics, type Diagnostics } from "../main/telemetry/createDiagnostics.ts";
 import { builtFiles } from "./builtFiles.ts";
@@ -50,7 +50,7 @@ export function startMainProcess(): void {
   const initialLink = findDeepLink(process.argv, DEEP_LINK_SCHEME);
   const bootstrap = createBootstrap(core, initialLink && isMcpLink(initialLink) ? undefined : initialLink);
   if (initialLink) core.mcpOAuth.handleDeepLink(initialLink);
-  registerEarlyChannels(core);
+  registerEarlyChannels(core, bootstrap);
   followApplication(core, bootstrap);
   void startWhenReady(core, bootstrap);
 }
@@ -78,9 +78,19 @@ function watchForFailures(shell: Shell, diagnostics: Diagnostics): void {
 }
 
 /** The channels that need no phase, or wait for its gate by themselves. */
-function registerEarlyChannels({ shell, ipcRegistry, dataTransfer }: MainCore): void {
-  registerFileIpc(ipcRegistry, shell, () => normalizeUiLanguage(shell.app.systemLocale()));
+function registerEarlyChannels(core: MainCore, bootstrap: Bootstrap): void {
+  const { shell, ipcRegistry, dataTransfer, language, diagnostics } = core;
+  const { whenInfrastructureReady, whenAuthReady, whenWindowReady } = bootstrap;
+  registerFileIpc(ipcRegistry, shell, language.selectShellLanguage);
   dataTransfer.registerBackupPickerIpc(ipcRegistry);
+  registerSystemIpc(ipcRegistry, {
+    ...core,
+    getAppIdentity: diagnostics.device.getAppIdentity,
+    trayHoverBridge: builtFiles.bridge("trayHover"),
+    whenInfrastructureReady,
+    whenAuthReady,
+    whenWindowReady,
+  });
 }
 
 function followApplication(core: MainCore, bootstrap: Bootstrap): void {

@@ -1,5 +1,4 @@
 import type { AppWindow } from "@korvane/shell";
-import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
 import { routeDeepLinkToAuth } from "../../main/auth/links/routeDeepLinkToAuth.ts";
 import { startSession } from "../../main/auth/startSession.ts";
 import type { MainCore } from "../mainCore.ts";
@@ -8,7 +7,7 @@ import type { InfrastructureServices } from "./infrastructurePhase.ts";
 export type AuthServices = Awaited<ReturnType<typeof runAuthPhase>>;
 
 export async function runAuthPhase(core: MainCore, { sqlite }: InfrastructureServices) {
-  const { shell, settings, drafts, agentRef } = core;
+  const { language, settings, drafts, agentRef } = core;
   await core.localServicesStarted;
   const auth = await startSession({
     ...core,
@@ -17,7 +16,7 @@ export async function runAuthPhase(core: MainCore, { sqlite }: InfrastructureSer
     devLoginSession: settings.devLoginSession,
     withDraftSaveProtection: drafts.withDraftSaveProtection,
     getAgent: () => agentRef.current,
-    getLanguage: () => normalizeUiLanguage(shell.app.systemLocale()),
+    getLanguage: language.selectShellLanguage,
     fetch,
     now: Date.now,
   });

@@ -1,15 +1,17 @@
-import type { AppWindow } from "@korvane/shell";
+import { registerOpenInApp } from "../../main/app/windows/registerOpenInApp.ts";
+import { registerTrafficMonitorIpc } from "../../main/app/windows/registerTrafficMonitorIpc.ts";
+import { startWindows } from "../../main/app/windows/startWindows.ts";
 import { registerLocalDataIpc } from "../../main/storage/localDataIpc.ts";
 import { builtFiles } from "../builtFiles.ts";
 import type { MainCore } from "../mainCore.ts";
 import type { AgentServices } from "./agentPhase.ts";
-import type { AuthServices } from "./authPhase.ts";
+import { type AuthServices, deliverDeepLink } from "./authPhase.ts";
 import type { InfrastructureServices } from "./infrastructurePhase.ts";
 
 export type WindowServices = Awaited<ReturnType<typeof runWindowPhase>>;
 
 export async function runWindowPhase(core: MainCore, services: InfrastructureServices & AuthServices & AgentServices) {
-  const { ipcRegistry, writeGate, paths, log } = core;
+  const { shell, browserMode, ipcRegistry, writeGate, paths, log } = core;
   registerLocalDataIpc(ipcRegistry, {
     database: services.sqlite,
     korvaneHome: paths.korvaneHome,
@@ -17,19 +19,22 @@ export async function runWindowPhase(core: MainCore, services: InfrastructureSer
     writeGate,
     log,
   });
-  const windowManager = createPlainWindowManager(core);
-  windowManager.ensureMain();
-  return { windowManager };
-}
+  const { windowManager, trayManager } = startWindows(ipcRegistry, {
+    shell,
+    bridge: builtFiles.bridge("main"),
+    database: services.sqlite,
+    getLanguage: core.language.selectShellLanguage,
+    onCreated: (window) => void browserMode.initBrowserMode(window),
+    log,
+  });
 
-/** Holds the place of the window manager and the tray, which aren't connected yet: one plain window. */
-function createPlainWindowManager({ shell, browserMode }: MainCore) {
-  let main: AppWindow | null = null;
-  const getMain = () => (main?.isDestroyed() ? null : main);
-  function open(): AppWindow {
-    main = shell.windows.create({ page: "index.html", bridge: builtFiles.bridge("main"), width: 960, height: 700 });
-    void browserMode.initBrowserMode(main);
-    return main;
-  }
-  return { getMain, ensureMain: () => getMain() ?? open(), allowCloseForQuit: () => {} };
+  registerTrafficMonitorIpc(ipcRegistry, windowManager, { browserMode, browserLog: core.diagnostics.browserLog });
+  browserMode.registerTrafficRoutingIpc(ipcRegistry, {
+    coordinator: services.auth.coordinator,
+    getTrafficMonitor: () => windowManager.getTrafficMonitor(),
+  });
+  registerOpenInApp(browserMode.browserServer, windowManager, (url) =>
+    deliverDeepLink(core, url, { ...services, windowManager }),
+  );
+  return { windowManager, trayManager };
 }

@@ -13,6 +13,31 @@ export function sendToWindow<Name extends EventChannel>(window: AppWindow, chann
   if (!window.isDestroyed()) window.send(channel, payload);
 }
 
+/** A page that is still loading would not hear it. Dropped when the load fails or the window closes first. */
+export function sendWhenLoaded<Name extends EventChannel>(
+  window: AppWindow,
+  channel: Name,
+  payload: PayloadOf<Name>,
+): void {
+  if (window.isDestroyed()) return;
+  if (!window.isLoadingMainFrame()) {
+    sendToWindow(window, channel, payload);
+    return;
+  }
+  const send = () => {
+    stopWaiting();
+    sendToWindow(window, channel, payload);
+  };
+  const stopWaiting = () => {
+    window.off("finished-loading", send);
+    window.off("failed-loading", stopWaiting);
+    window.off("closed", stopWaiting);
+  };
+  window.on("finished-loading", send);
+  window.on("failed-loading", stopWaiting);
+  window.on("closed", stopWaiting);
+}
+
 export function createBroadcast(windows: Windows, log: Logger): BroadcastToWindows {
   return (channel, payload, { quiet = false } = {}) => {
     const all = windows.all();

@@ -1,7 +1,33 @@
 import type { AppContext } from "@korvane/protocol";
 import type { AppWindow, HelperProcess } from "@korvane/shell";
+import type { Unsettled } from "#shared/channels/channelKinds.ts";
+import type { IpcRegistry } from "../app/IpcRegistry.ts";
+import type { SessionCoordinator } from "../auth/session/sessionCoordinator.ts";
 
-/** What start-up, the session, the agent host and the shutdown ask of the store browsers. */
+export interface OpenInKorvaneRequest {
+  sessionId?: string;
+  newSession?: boolean;
+  openToolReplay?: boolean;
+  toolCallId?: string;
+  sessionTitle?: string;
+}
+
+/** Whom the browser server calls when the extension wants something opened. Each answers whether it opened anything. */
+export interface OpenInAppCallbacks {
+  registerOpenInKorvane(open: (request: OpenInKorvaneRequest) => Promise<boolean>): void;
+  registerOpenFilePreview(open: (path: string) => Promise<boolean>): void;
+  registerOpenPlan(
+    open: (plan: { sessionId: string; sourceMessageId: string; planTitle: string }) => Promise<boolean>,
+  ): void;
+}
+
+/** A log that the traffic monitor shows. */
+interface MonitoredLog {
+  snapshot(): Unsettled[];
+  subscribe(listener: (entry: Unsettled) => void): () => void;
+}
+
+/** What start-up, the session, the agent host, the windows and the shutdown ask of the store browsers. */
 export interface BrowserMode {
   /** For every new main window. */
   initBrowserMode(mainWindow: AppWindow): Promise<void>;
@@ -15,17 +41,25 @@ export interface BrowserMode {
   getBrowserHealthWatchdogProcesses(): { pid: number; role: string }[];
   /** Answers the helper's requests for a port to the browser tools. */
   attachBrowserBridgeListener(helper: HelperProcess): void;
-  browserServer: {
+  browserServer: OpenInAppCallbacks & {
     /** Where the browser extension reaches the agent. */
     setChatConfig(config: { chatServerPort: number; chatToken: string }): void;
     clearChatConfig(): void;
   };
-  trafficLog: { clear(): void };
+  trafficLog: MonitoredLog & { clear(): void; subscribeReset(listener: () => void): () => void };
+  /** The requests to the browser-management service. */
+  mainNetworkLog: MonitoredLog;
+  /** The routing channels, which serve the traffic monitor's window only. */
+  registerTrafficRoutingIpc(
+    registry: IpcRegistry,
+    parts: { coordinator: SessionCoordinator; getTrafficMonitor(): AppWindow | null },
+  ): void;
   trafficRoutingService: { setContext(context: (AppContext & { revision: number }) | null): void; dispose(): void };
 }
 
 /** Store browsers aren't built yet: none ever runs, and an agent that asks for their tools is told so. */
 export function createBrowserMode(): BrowserMode {
+  const emptyLog: MonitoredLog = { snapshot: () => [], subscribe: () => () => {} };
   return {
     initBrowserMode: async () => {},
     closeAllBrowserRuntimes: async () => {},
@@ -40,8 +74,16 @@ export function createBrowserMode(): BrowserMode {
         helper.postMessage({ type: "browser-mode:bridge:port", ok: false, error });
       });
     },
-    browserServer: { setChatConfig: () => {}, clearChatConfig: () => {} },
-    trafficLog: { clear: () => {} },
+    browserServer: {
+      setChatConfig: () => {},
+      clearChatConfig: () => {},
+      registerOpenInKorvane: () => {},
+      registerOpenFilePreview: () => {},
+      registerOpenPlan: () => {},
+    },
+    trafficLog: { ...emptyLog, clear: () => {}, subscribeReset: () => () => {} },
+    mainNetworkLog: emptyLog,
+    registerTrafficRoutingIpc: () => {},
     trafficRoutingService: { setContext: () => {}, dispose: () => {} },
   };
 }

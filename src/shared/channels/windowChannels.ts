@@ -3,8 +3,8 @@ import type { Event, OneWay, Request } from "./channelKinds.ts";
 
 export interface PlanOpenRequest {
   sessionId: string;
-  sourceMessageId?: string;
-  title?: string;
+  sourceMessageId: string;
+  title: string;
 }
 
 export interface WindowChannels {

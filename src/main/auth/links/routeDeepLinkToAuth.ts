@@ -1,10 +1,9 @@
 import { classifyDeepLink, deepLinkForLog } from "@korvane/protocol";
 import type { AppWindow } from "@korvane/shell";
-import type { EventChannel, PayloadOf } from "#shared/channels/channelContracts.ts";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { DEEP_LINK_SCHEME } from "#shared/release.ts";
-import { sendToWindow } from "../../app/pageEvents.ts";
+import { sendWhenLoaded } from "../../app/pageEvents.ts";
 import type { SessionLinks } from "./SessionLinks.ts";
 
 /** Hands a link to the session and tells the main window what came of it. Other links go on to its page. */
@@ -34,25 +33,4 @@ export async function routeDeepLinkToAuth(
     if (isSessionLink) sendWhenLoaded(window, IpcChannels.AUTH_LOGIN_FAILED, { reason: "authentication-failed" });
     log.error("[main] deep link handling failed:", error);
   }
-}
-
-/** A page that is still loading would not hear it. Dropped when the load fails or the window closes first. */
-function sendWhenLoaded<Name extends EventChannel>(window: AppWindow, channel: Name, payload: PayloadOf<Name>): void {
-  if (window.isDestroyed()) return;
-  if (!window.isLoadingMainFrame()) {
-    sendToWindow(window, channel, payload);
-    return;
-  }
-  const send = () => {
-    stopWaiting();
-    sendToWindow(window, channel, payload);
-  };
-  const stopWaiting = () => {
-    window.off("finished-loading", send);
-    window.off("failed-loading", stopWaiting);
-    window.off("closed", stopWaiting);
-  };
-  window.on("finished-loading", send);
-  window.on("failed-loading", stopWaiting);
-  window.on("closed", stopWaiting);
 }

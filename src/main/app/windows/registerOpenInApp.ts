@@ -1,0 +1,35 @@
+import { buildDeepLink } from "@korvane/protocol";
+import { IpcChannels } from "#shared/channels/IpcChannels.ts";
+import { DEEP_LINK_SCHEME } from "#shared/release.ts";
+import type { OpenInAppCallbacks, OpenInKorvaneRequest } from "../../browser-mode/browserMode.ts";
+import { sendWhenLoaded } from "../pageEvents.ts";
+import type { WindowManager } from "./WindowManager.ts";
+
+/** Lets the browser extension open a conversation, a file or a plan in the main window. */
+export function registerOpenInApp(
+  browserServer: OpenInAppCallbacks,
+  windowManager: WindowManager,
+  routeDeepLink: (url: string) => Promise<void>,
+): void {
+  browserServer.registerOpenInKorvane(async (request) => {
+    const link = deepLinkFor(request);
+    if (link) await routeDeepLink(link);
+    return link !== undefined;
+  });
+  browserServer.registerOpenFilePreview(async (path) => {
+    sendWhenLoaded(windowManager.ensureMain(), IpcChannels.FILE_PREVIEW_OPEN, path);
+    return true;
+  });
+  browserServer.registerOpenPlan(async ({ sessionId, sourceMessageId, planTitle: title }) => {
+    sendWhenLoaded(windowManager.ensureMain(), IpcChannels.PLAN_OPEN, { sessionId, sourceMessageId, title });
+    return true;
+  });
+}
+
+function deepLinkFor(request: OpenInKorvaneRequest): string | undefined {
+  const { sessionId, newSession, openToolReplay, toolCallId, sessionTitle } = request;
+  if (!sessionId) return newSession ? buildDeepLink(DEEP_LINK_SCHEME, "new-session") : undefined;
+  return openToolReplay
+    ? buildDeepLink(DEEP_LINK_SCHEME, "agent-tools-replay", { sessionId, toolCallId, sessionTitle })
+    : buildDeepLink(DEEP_LINK_SCHEME, "conversation", { sessionId });
+}
