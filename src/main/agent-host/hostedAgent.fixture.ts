@@ -10,6 +10,7 @@ import { IpcRegistry } from "../app/IpcRegistry.ts";
 import { createBroadcast } from "../app/pageEvents.ts";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { resolveUserDataPaths } from "../app/userDataPaths.ts";
+import { createBrowserMode } from "../browser-mode/browserMode.ts";
 import { type AgentHostOptions, createAgentHost } from "./AgentHost.ts";
 import { AgentRef } from "./AgentRef.ts";
 import { registerAgentIpc } from "./agentIpc.ts";
@@ -48,7 +49,7 @@ export async function hostAgent({ signedIn = ACME, bridge = "real", ...overrides
     companySwitchDiagnostics: { current: vi.fn().mockReturnValue(null), record: vi.fn() },
     browserMode: {
       attachBrowserBridgeListener: vi.fn(),
-      browserServer: { setChatConfig: vi.fn(), clearChatConfig: vi.fn() },
+      browserServer: { ...createBrowserMode().browserServer, setChatConfig: vi.fn(), clearChatConfig: vi.fn() },
     },
     telemetry: { track: vi.fn() },
     onRawAgentMessage: vi.fn(),

@@ -165,7 +165,11 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
   }
 
   openDevTools(): void {
-    this.#frame.whenOpen(async () => this.#target?.browser.post("Target.openDevTools", { targetId: this.#target.id }));
+    this.#frame.whenOpen(async () => {
+      // Without a screen nobody could see them, and they cost a process.
+      if (this.#target?.isHeadless === false)
+        this.#target.browser.post("Target.openDevTools", { targetId: this.#target.id });
+    });
   }
 
   send(channel: string, payload?: unknown): void {

@@ -1,5 +1,4 @@
 import { Emitter } from "../../Emitter.ts";
-import { PAGE_ORIGIN } from "../../pageOrigin.ts";
 import type { DevToolsSession } from "../devtools/DevToolsPipe.ts";
 
 /** Follows the top frame from document to document, and tells its navigations from the user's wish to close. */
@@ -17,18 +16,20 @@ export class PageLoading extends Emitter<{
   /** Where the top frame is about to go. */
   #destination: "own-page" | "elsewhere" | undefined;
   #hasFailed = false;
+  readonly #ownDocument: string;
 
   constructor(public url: string) {
     super();
+    this.#ownDocument = documentOf(url);
   }
 
   watch(page: DevToolsSession, topFrameId: string): void {
     page.on("Page.frameRequestedNavigation", ({ frameId, disposition, url }) => {
-      if (frameId === topFrameId && disposition === "currentTab") this.#destination = destinationOf(url);
+      if (frameId === topFrameId && disposition === "currentTab") this.#destination = this.#destinationOf(url);
     });
     page.on("Page.frameStartedNavigating", ({ frameId, navigationType, url }) => {
       if (frameId !== topFrameId || /sameDocument/i.test(navigationType)) return;
-      this.#destination = destinationOf(url);
+      this.#destination = this.#destinationOf(url);
       if (this.#destination === "elsewhere") return;
       this.#hasFailed = false;
       this.isLoading = true;
@@ -76,9 +77,13 @@ export class PageLoading extends Emitter<{
     this.isLoading = false;
     this.emit("stopped-loading");
   }
+
+  /** The request guard never sees "about:" and "blob:" addresses, and would serve a relative link's other file. */
+  #destinationOf(url: string): "own-page" | "elsewhere" {
+    return documentOf(url) === this.#ownDocument ? "own-page" : "elsewhere";
+  }
 }
 
-/** The request guard would refuse to leave too, but it never sees "about:" and "blob:" addresses. */
-function destinationOf(url: string): "own-page" | "elsewhere" {
-  return url.startsWith(`${PAGE_ORIGIN}/`) ? "own-page" : "elsewhere";
+function documentOf(url: string): string {
+  return url.replace(/[?#].*/s, "");
 }
