@@ -81,15 +81,15 @@ test("what came with a message is kept with it; the user's title and rating stay
   });
 });
 
-test("a session that was migrated with nothing but its ids opens and goes on", async () => {
+test("a session that was migrated with next to nothing but its ids opens and goes on", async () => {
   const home = freshHome();
   const storePath = join(companyFolderIn(home), "store.sqlite");
   bootstrapAgentDatabase(storePath, join(home, "checkpoints.sqlite"));
   createDatabase(storePath)
-    .exec(`INSERT INTO session (id) VALUES ('old'); INSERT INTO turn (id, session_id) VALUES ('t', 'old');
-      INSERT INTO message (id, session_id) VALUES ('m', 'old'); INSERT INTO message_part (message_id) VALUES ('m')`)
+    .exec(`INSERT INTO session (id, status) VALUES ('../old', 'in_progress'); INSERT INTO turn (id, session_id) VALUES ('t', '../old');
+      INSERT INTO message (id, session_id) VALUES ('m', '../old'); INSERT INTO message_part (message_id) VALUES ('m')`)
     .close();
   const { window } = await signedInAgent({ home });
-  const { turnId } = await window.run("hello", { sessionId: "old" });
-  expect((await window.snapshot("old")).turns).toMatchObject([{ turnId: "t" }, { turnId }]);
+  const { turnId } = await window.run("hello", { sessionId: "../old" });
+  expect((await window.snapshot("../old")).turns).toMatchObject([{ turnId: "t" }, { turnId }]);
 });

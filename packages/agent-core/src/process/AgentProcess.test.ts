@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { createTestShell } from "@korvane/shell/testing";
 import { expect, onTestFinished, test } from "vitest";
 import { companyFolderIn, freshHome, signedInAgent } from "../testAgent.fixture.ts";
-import { AgentDriver, agentInThisProcess, TEST_CONTEXT } from "../testing/index.ts";
+import { AgentDriver, agentInThisProcess, createTestAgent, TEST_CONTEXT } from "../testing/index.ts";
 
 const OTHER = { ...TEST_CONTEXT, companyId: "company-2" };
 
@@ -85,4 +85,23 @@ test("as a helper of the shell it obeys a shutdown and leaves no write-ahead log
   expect(await new Promise((resolve) => helper.on("exit", resolve))).toBe(0);
   const files = readdirSync(companyFolderIn(home)).filter((name) => name.includes("sqlite"));
   expect(files.sort()).toEqual(["checkpoints.sqlite", "store.sqlite"]);
+});
+
+test("a test can spoil the start, play a supervisor's answer, and order an exit", async () => {
+  expect(await createTestAgent({ home: freshHome(), faults: "exit:7" }).exited).toBe(7);
+  const { agent } = await signedInAgent({ bearerToken: "secret", faults: "1" });
+  const order = async (fault: object) =>
+    fetch(`${await agent.whenReady()}/test/fault`, {
+      method: "POST",
+      headers: { authorization: "Bearer secret" },
+      body: JSON.stringify(fault),
+    });
+  const result = { operationId: "played", status: "noop" };
+  await order({ supervisor: "unloadContext", result });
+  expect([await agent.ask("unloadContext"), await agent.ask("unloadContext")]).toMatchObject([
+    result,
+    { status: "unloaded" },
+  ]);
+  await order({ exit: 3 });
+  expect(await agent.exited).toBe(3);
 });

@@ -113,7 +113,7 @@ test("each approval goes from pending to its outcome, and auto-execute asks for 
 
 test("a plan is revised, edited, approved once, superseded and dismissed", async () => {
   const { window } = await signedInAgent();
-  const { sessionId } = await window.run("plan");
+  const { sessionId } = await window.run("prepare the sale", { requestedMode: "plan" });
   const review = async () => (await window.snapshot(sessionId)).detail.planReview;
   const decision = async (choice: PlanReviewChoice) => ({
     type: "chat-plan-review-resolve" as const,

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { AppContext } from "@korvane/protocol";
 
@@ -23,8 +24,9 @@ export class CompanyFolder {
   }
 
   ofSession(sessionId: string): string {
-    if (!isFolderId(sessionId)) throw new Error("The session id can't name a folder");
-    return join(this.path, "sessions", sessionId);
+    // Our own ids are fit for it; a migrated one may not be.
+    const name = isFolderId(sessionId) ? sessionId : createHash("sha256").update(sessionId).digest("hex");
+    return join(this.path, "sessions", name);
   }
 
   planOf(sessionId: string): string {

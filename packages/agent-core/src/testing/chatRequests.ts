@@ -5,10 +5,9 @@ import type { ChatEventMessage, ChatRequestMessage, WaitingAnswer } from "@korva
 export const SCENARIO_WORDS =
   "hello ask approve plan files agents todo fail retry compact alert remember cron skill board browse mcp".split(" ");
 
-/** With an id of its own; "plan" is asked in plan mode. */
+/** Each has a request id of its own. */
 export function chatRequest(input: string | null, fields: Partial<ChatRequestMessage> = {}): ChatRequestMessage {
   const requestId = `req_${randomUUID()}`;
-  const mode = input === "plan" ? { requestedMode: "plan" as const } : {};
   return {
     type: "chat-request",
     requestId,
@@ -16,7 +15,7 @@ export function chatRequest(input: string | null, fields: Partial<ChatRequestMes
     modelDisplayName: "Auto",
     input,
     data: {},
-    ...mode,
+
     ...fields,
   };
 }

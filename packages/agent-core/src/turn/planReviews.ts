@@ -6,7 +6,7 @@ import type { Run } from "./Run.ts";
 
 /** Writes the plan that a turn proposed, and returns its review. Undefined when the session's review stays as it is. */
 export function reviewAfterTurn(run: Run, answer: ChatMessage | undefined): PlanReview | undefined {
-  if (run.turn.mode !== "plan") return undefined;
+  if (run.session.parent) return undefined;
   const plan = /<proposed_plan>(.*)<\/proposed_plan>/s.exec(textOf(answer))?.[1]?.trim();
   if (!answer || !plan) {
     const { planReview } = run.session;
