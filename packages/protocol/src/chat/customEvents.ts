@@ -1,5 +1,5 @@
 import * as z from "zod";
-import { nonBlankText, nonEmptyText, openRecord, taggedBy } from "../checkKit.ts";
+import { nonEmptyText, openRecord, taggedBy } from "../checkKit.ts";
 import { ActionApprovalPart } from "./actionApprovals.ts";
 import { ChatSessionStatus } from "./chatStates.ts";
 import { PlanReview } from "./planReviews.ts";
@@ -15,7 +15,7 @@ export type SubAgentStatusUpdate = z.infer<typeof SubAgentStatusUpdate>;
 
 /** The CUSTOM run events that the pages act on. */
 export const KnownCustomEvent = taggedBy("name", [
-  openRecord({ name: z.literal("SESSION_TITLE_UPDATED"), value: openRecord({ title: nonBlankText }) }),
+  openRecord({ name: z.literal("SESSION_TITLE_UPDATED"), value: openRecord({ title: z.string().regex(/\S/) }) }),
   openRecord({ name: z.literal("plan-review-updated"), value: openRecord({ planReview: PlanReview.nullable() }) }),
   openRecord({ name: z.literal("action-approval-updated"), value: openRecord({ approval: ActionApprovalPart }) }),
   openRecord({ name: z.literal("SUB_AGENT_STATUS"), value: SubAgentStatusUpdate }),

@@ -1,0 +1,255 @@
+import {
+  type ChatCancelResult,
+  type ChatErrorMessage,
+  type ChatEventMessage,
+  type ChatRunEvent,
+  durableEventKey,
+  isTerminalSessionStatus,
+} from "@korvane/protocol";
+import { ListenerSet } from "#shared/ListenerSet.ts";
+import type { Logger } from "#shared/logging/Logger.ts";
+import { type ChatRuntimeState, initialChatRuntimeState } from "../state/ChatRuntimeState.ts";
+import { type ChatRuntimeAction, chatRuntimeReducer } from "../state/chatRuntimeReducer.ts";
+import { isRunEnd } from "../state/EventEnvelope.ts";
+import { type EndedSnapshot, recoverEndedTurn } from "../state/reconcileSessionDetail.ts";
+import type { ChatRuntimeEvents, ChatRuntimeHandle, ChatRuntimeSnapshot } from "./ChatRuntimeHandle.ts";
+import { logModelRetry } from "./chatEventLog.ts";
+import { RecentItems } from "./RecentItems.ts";
+
+export interface RuntimeSurroundings {
+  log: Logger;
+  now(): number;
+  onListenerError(error: unknown): void;
+  /** Has the request's messages routed to the runtime. False when they already go to another. */
+  aliasRequest(runtime: ChatRuntime, requestId: string): boolean;
+}
+
+const REMEMBERED_EVENTS = 2000;
+const PASSIVE_CUSTOM_EVENTS = ["plan-review-updated", "action-approval-updated", "SUB_AGENT_STATUS"];
+
+/** One session's state and requests. Only the registry holds it; views get its `handle`. */
+export class ChatRuntime {
+  readonly handle = this.createHandle();
+  sessionId: string | null;
+  private requestId: string | null;
+  private activeRequestId: string | null;
+  private cancelRequestedRequestId: string | null = null;
+  private readonly terminalRequestIds = new Set<string>();
+  /** The state to go back to, until the claim is final. */
+  private pendingClaim: { requestId: string; state: ChatRuntimeState } | null = null;
+  private released = false;
+  private stopHandler: (() => void) | null = null;
+  private snapshot: ChatRuntimeSnapshot;
+
+  private readonly seenKeys = new Set<string>();
+  private readonly seenKeysInOrder = new RecentItems<string>(REMEMBERED_EVENTS);
+  private readonly routedEventHistory = new RecentItems<ChatEventMessage>(REMEMBERED_EVENTS);
+  private readonly toolEventHistory = new RecentItems<ChatEventMessage>(REMEMBERED_EVENTS);
+
+  private readonly listeners = this.createListeners<ChatRuntimeSnapshot>();
+  private readonly eventListeners = this.createListeners<ChatEventMessage>();
+  private readonly errorListeners = this.createListeners<ChatErrorMessage>();
+  private readonly cancelResultListeners = this.createListeners<ChatCancelResult>();
+
+  constructor(
+    private readonly surroundings: RuntimeSurroundings,
+    { requestId, sessionId }: { requestId?: string; sessionId?: string },
+  ) {
+    this.requestId = requestId ?? null;
+    this.activeRequestId = this.requestId;
+    this.sessionId = sessionId ?? null;
+    this.snapshot = this.snapshotOf(initialChatRuntimeState);
+  }
+
+  hasEnded(requestId: string): boolean {
+    return this.terminalRequestIds.has(requestId);
+  }
+
+  /** False for an event that nobody is to hear of: a duplicate, or approval cards that were asked for before. */
+  receiveEvent(envelope: ChatEventMessage): boolean {
+    if (this.isDuplicate(envelope)) return false;
+    const { event, requestId } = envelope;
+    const state = this.reduce({ type: "CHAT_EVENT", msg: envelope });
+    logModelRetry(this.surroundings.log, envelope, this.state.modelRetry, state.modelRetry);
+    if (event.type === "WAITING_REQUESTED" && state === this.state) return false;
+
+    this.finalizeClaim(requestId);
+    this.routedEventHistory.add(envelope);
+    if (event.type.startsWith("TOOL_CALL_")) this.toolEventHistory.add(envelope);
+    if (isRunEnd(event)) this.endRequest(requestId);
+    else if (!this.hasEnded(requestId) && !isPassive(event)) this.activeRequestId = requestId;
+    this.publish(state);
+    this.eventListeners.emit(envelope);
+    return true;
+  }
+
+  /** News of the connection: no request's, and not kept for late listeners. */
+  receiveStreamControl(envelope: ChatEventMessage): void {
+    this.dispatch({ type: "CHAT_EVENT", msg: envelope });
+    this.eventListeners.emit(envelope);
+  }
+
+  receiveError(refusal: ChatErrorMessage): void {
+    const { message, retryable, code } = refusal.error;
+    this.endRequest(refusal.requestId);
+    this.dispatch({ type: "CHAT_ERROR", error: { message, retryable, errorCode: code } });
+    this.errorListeners.emit(refusal);
+  }
+
+  /** An accepted stop changes nothing yet: the run's own RUN_CANCELLED ends it. */
+  receiveCancelResult(result: ChatCancelResult): void {
+    this.cancelResultListeners.emit(result);
+    if (result.accepted || this.cancelRequestedRequestId !== result.requestId) return;
+    this.cancelRequestedRequestId = null;
+    this.publish(this.state);
+  }
+
+  private createHandle(): ChatRuntimeHandle {
+    return Object.freeze<ChatRuntimeHandle>({
+      getSnapshot: () => this.snapshot,
+      subscribe: (listener) => this.listeners.add(listener),
+      applySessionDetail: (detail, source, atSeq) =>
+        this.dispatch({ type: "APPLY_SESSION_DETAIL", detail, source, atSeq }),
+      recoverTerminalSnapshot: (detail, atSeq, executionByTurnId, finalizationsByTurnId) =>
+        this.recover({ detail, atSeq, executionByTurnId, finalizationsByTurnId }),
+      claimPendingRequest: (requestId) => this.claim(requestId),
+      releasePendingRequest: (requestId) => this.undoClaim(requestId),
+      releaseUnclaimedDraft: () => this.releaseDraft(),
+      markCancelRequested: (requestId) => this.markCancelRequested(requestId),
+      interruptActiveRequest: (requestId) => this.interrupt(requestId),
+      setStopHandler: (handler) => {
+        this.stopHandler = handler;
+      },
+      stop: () => this.stop(),
+      dismissWaiting: (waitingId, answers) => {
+        if (waitingId) this.dispatch({ type: "DISMISS_WAITING", waitingId, answers });
+      },
+      events: Object.freeze<ChatRuntimeEvents>({
+        onChatEvent: (listener) => this.eventListeners.add(listener),
+        onChatError: (listener) => this.errorListeners.add(listener),
+        onCancelResult: (listener) => this.cancelResultListeners.add(listener),
+        getRoutedEventHistory: () => this.routedEventHistory.oldestFirst(),
+        getToolEventHistory: () => this.toolEventHistory.oldestFirst(),
+      }),
+    });
+  }
+
+  private claim(requestId: string): string {
+    if (this.released) throw new Error("cannot claim a released draft runtime");
+    if (!requestId) throw new Error("requestId is required to claim a chat runtime");
+    if (!this.surroundings.aliasRequest(this, requestId)) {
+      throw new Error(`request ${requestId} belongs to a different chat runtime`);
+    }
+    this.requestId ??= requestId;
+    this.pendingClaim = { requestId, state: this.state };
+    this.activate(requestId);
+    this.dispatch({ type: "REQUEST_CLAIMED" });
+    return requestId;
+  }
+
+  private undoClaim(requestId: string): void {
+    const claim = this.pendingClaim;
+    if (claim?.requestId !== requestId || this.activeRequestId !== requestId) return;
+    this.pendingClaim = null;
+    this.activate(null);
+    this.publish(claim.state);
+  }
+
+  private finalizeClaim(requestId: string): void {
+    if (this.pendingClaim?.requestId === requestId) this.pendingClaim = null;
+  }
+
+  private releaseDraft(): void {
+    if (this.requestId || this.sessionId) return;
+    this.released = true;
+    this.listeners.clear();
+    this.eventListeners.clear();
+    this.errorListeners.clear();
+  }
+
+  private markCancelRequested(requestId: string): void {
+    if (requestId !== this.activeRequestId) return;
+    this.cancelRequestedRequestId = requestId;
+    this.publish(this.state);
+  }
+
+  private interrupt(requestId: string): void {
+    if (requestId !== this.activeRequestId) return;
+    this.endRequest(requestId);
+    this.dispatch({ type: "LOCAL_REQUEST_INTERRUPTED" });
+  }
+
+  private stop(): boolean {
+    const handler = this.stopHandler;
+    handler?.();
+    return handler !== null;
+  }
+
+  private recover(snapshot: EndedSnapshot): void {
+    if (!isTerminalSessionStatus(snapshot.detail.status) || snapshot.atSeq <= this.state.control.lastSeq) return;
+    if (this.activeRequestId) this.markTerminal(this.activeRequestId);
+    const state = recoverEndedTurn(this.state, snapshot, this.surroundings.now());
+    if (state === this.state) return;
+    this.activate(null);
+    this.publish(state);
+  }
+
+  private endRequest(requestId: string): void {
+    this.markTerminal(requestId);
+    this.activate(null);
+  }
+
+  private markTerminal(requestId: string): void {
+    this.terminalRequestIds.add(requestId);
+    this.finalizeClaim(requestId);
+  }
+
+  private activate(requestId: string | null): void {
+    this.activeRequestId = requestId;
+    this.cancelRequestedRequestId = null;
+  }
+
+  /** Remembers the event as well. */
+  private isDuplicate(envelope: ChatEventMessage): boolean {
+    const key = durableEventKey(envelope);
+    if (key === null) return false;
+    if (this.seenKeys.has(key)) return true;
+    this.seenKeys.add(key);
+    const forgotten = this.seenKeysInOrder.add(key);
+    if (forgotten !== undefined) this.seenKeys.delete(forgotten);
+    return false;
+  }
+
+  private get state(): ChatRuntimeState {
+    return this.snapshot.state;
+  }
+
+  private reduce(action: ChatRuntimeAction): ChatRuntimeState {
+    return chatRuntimeReducer(this.state, action, this.surroundings.now());
+  }
+
+  private dispatch(action: ChatRuntimeAction): void {
+    this.publish(this.reduce(action));
+  }
+
+  private publish(state: ChatRuntimeState): void {
+    this.snapshot = this.snapshotOf(state);
+    this.listeners.emit(this.snapshot);
+  }
+
+  /** The state isn't copied: a view redraws only for the fields whose identity has changed. */
+  private snapshotOf(state: ChatRuntimeState): ChatRuntimeSnapshot {
+    const { requestId, activeRequestId, cancelRequestedRequestId, sessionId } = this;
+    return { requestId, activeRequestId, cancelRequestedRequestId, sessionId, state };
+  }
+
+  private createListeners<Message>(): ListenerSet<[Message]> {
+    return new ListenerSet((error) => this.surroundings.onListenerError(error));
+  }
+}
+
+/** These may come long after their run, and don't mean that it is going on. */
+function isPassive(event: ChatRunEvent): boolean {
+  if (event.type === "CUSTOM") return PASSIVE_CUSTOM_EVENTS.includes(event.name);
+  return event.type === "SESSION_RECOMMENDATION_READY";
+}

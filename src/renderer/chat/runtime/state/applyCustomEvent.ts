@@ -1,0 +1,67 @@
+import {
+  type ActionApprovalPart,
+  type ChatRunEventOf,
+  mergeActionApproval,
+  readCustomEvent,
+  type SubAgentStatusUpdate,
+} from "@korvane/protocol";
+import { assertNever } from "#shared/assertNever.ts";
+import type { ActionApprovalEntry, ChatRuntimeState } from "./ChatRuntimeState.ts";
+import { withEntry } from "./copyOnWrite.ts";
+import { type EventEnvelope, eventTimeOf, presentationTurnOf } from "./EventEnvelope.ts";
+
+/** An unknown name, or a value of the wrong form, changes nothing. */
+export function applyCustomEvent(
+  state: ChatRuntimeState,
+  envelope: EventEnvelope,
+  event: ChatRunEventOf<"CUSTOM">,
+): ChatRuntimeState {
+  const known = readCustomEvent(event);
+  if (!known) return state;
+  const turnId = presentationTurnOf(envelope);
+  switch (known.name) {
+    case "SUB_AGENT_STATUS":
+      return withSubAgent(state, known.value);
+    case "SESSION_TITLE_UPDATED":
+      return withTitle(state, known.value.title, eventTimeOf(envelope));
+    case "plan-review-updated":
+      return { ...state, planReview: known.value.planReview };
+    case "action-approval-updated":
+      return withApproval(state, known.value.approval, turnId);
+    case "MODEL_RETRY_STATUS": {
+      if (!turnId) return state;
+      const { attempt, maxAttempts } = known.value;
+      return { ...state, modelRetry: { turnId, retryNumber: attempt - 1, maxRetries: maxAttempts - 1 } };
+    }
+    default:
+      return assertNever(known);
+  }
+}
+
+function withSubAgent(state: ChatRuntimeState, update: SubAgentStatusUpdate): ChatRuntimeState {
+  const held = state.subAgentStatuses.get(update.subSessionId);
+  const { subSessionId, title, status, toolCallId = held?.toolCallId, description = held?.description } = update;
+  const subAgent = { toolCallId, title, description, status };
+  return { ...state, subAgentStatuses: withEntry(state.subAgentStatuses, subSessionId, subAgent) };
+}
+
+function withTitle(state: ChatRuntimeState, sessionTitle: string, updatedAt: string | null): ChatRuntimeState {
+  if (sessionTitle === state.control.sessionTitle) return state;
+  return {
+    ...state,
+    control: { ...state.control, sessionTitle, sessionTitleUpdatedAt: updatedAt, sessionTitleSource: "custom_event" },
+  };
+}
+
+function withApproval(state: ChatRuntimeState, approval: ActionApprovalPart, turnId: string | null): ChatRuntimeState {
+  const held = state.actionApprovalsByPartId.get(approval.partId);
+  const cursor = state.approvalTimelineCursor;
+  const isNewQuestion = !held && approval.authorizationStatus === "pending";
+  const entry: ActionApprovalEntry = {
+    ...held,
+    ...(isNewQuestion && cursor?.turnId === turnId && cursor.boundary && { boundary: cursor.boundary }),
+    approval: mergeActionApproval(held?.approval, approval),
+    presentationTurnId: held?.presentationTurnId ?? turnId ?? approval.detailRef?.turnId ?? null,
+  };
+  return { ...state, actionApprovalsByPartId: withEntry(state.actionApprovalsByPartId, approval.partId, entry) };
+}

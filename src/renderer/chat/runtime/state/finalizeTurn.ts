@@ -1,0 +1,47 @@
+import { type ChatArtifact, type ChatRunEventOf, isPlainObject } from "@korvane/protocol";
+import type { ChatRuntimeState, LiveArtifact, TurnFinalization } from "./ChatRuntimeState.ts";
+import { withEntry } from "./copyOnWrite.ts";
+import { settledStatusOf, settleExecutionTimer } from "./executionTimer.ts";
+
+type TurnFinalized = ChatRunEventOf<"TURN_FINALIZED">;
+
+export function finalizeTurn(state: ChatRuntimeState, event: TurnFinalized, now: number): ChatRuntimeState {
+  const { turnId, status, finalAssistantMessageId } = event;
+  const finalization: TurnFinalization = {
+    finalAssistantMessageId,
+    status,
+    ...(event.actionResultsQueryEnabled === false && { actionResultsQueryEnabled: false }),
+  };
+  return {
+    ...state,
+    finalizationsByTurnId: withEntry(state.finalizationsByTurnId, turnId, finalization),
+    liveArtifactsMap: withArtifacts(state.liveArtifactsMap, event),
+    modelRetry: null,
+    todoCard: null,
+    hasLiveTodoCard: true,
+    todoCardTurnId: null,
+    activeTurnId: state.activeTurnId === turnId ? null : state.activeTurnId,
+    execution: settleExecutionTimer(state.execution, turnId, event.endedAt, settledStatusOf(status), now),
+  };
+}
+
+function withArtifacts(held: ChatRuntimeState["liveArtifactsMap"], event: TurnFinalized) {
+  const { finalAssistantMessageId: messageId, artifacts } = event;
+  const announced = Array.isArray(artifacts) ? artifacts.filter(isPlainObject).map(toLiveArtifact) : [];
+  if (!messageId || announced.length === 0) return held;
+  const byId = new Map([...(held.get(messageId) ?? []), ...announced].map((file) => [file.artifactId, file]));
+  return withEntry(held, messageId, [...byId.values()]);
+}
+
+function toLiveArtifact(artifact: Partial<ChatArtifact>): LiveArtifact {
+  return {
+    artifactId: artifact.artifactId ?? "",
+    fileName: artifact.fileName ?? "",
+    filePath: artifact.filePath ?? null,
+    mimeType: artifact.mimeType ?? null,
+    sizeBytes: artifact.sizeBytes ?? null,
+    status: artifact.status ?? "ready",
+    errorMessage: artifact.errorMessage ?? null,
+    downloadUrl: artifact.downloadUrl ?? null,
+  };
+}
