@@ -1,7 +1,9 @@
 // Builds dist/ unless it is up to date. Every NAME.entry.ts of src/entry and src/bridge becomes NAME.js.
+import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { promisify } from "node:util";
 import { buildConstants } from "./buildConstants.mjs";
 import { filesIn, root } from "./project.mjs";
 
@@ -22,6 +24,8 @@ async function buildEverything() {
   const define = buildConstants;
   mkdirSync(join(dist, "bridge"), { recursive: true });
   await Promise.all([
+    // In a process of its own: it would switch this one's NODE_ENV to "development".
+    promisify(execFile)(process.execPath, [join(root, "scripts/checkTaskTemplates.mjs")]),
     build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" }),
     bundleForNode({ input: entriesIn("src/entry"), outDir: join(dist, "main"), define }),
     bundleForNode({
