@@ -1,0 +1,79 @@
+import { expect, test, vi } from "vitest";
+import { ListenerSet } from "#shared/ListenerSet.ts";
+import { createBrowserMode, type OpenInAppCallbacks } from "../../browser-mode/browserMode.ts";
+import { BrowserConsoleLog } from "../../telemetry/log/BrowserConsoleLog.ts";
+import { startDesktop } from "./desktop.fixture.ts";
+import { registerOpenInApp } from "./registerOpenInApp.ts";
+import { registerTrafficMonitorIpc } from "./registerTrafficMonitorIpc.ts";
+
+async function startMonitor(isPackaged: boolean) {
+  const desktop = await startDesktop({ isPackaged });
+  const traffic = new ListenerSet<[unknown]>();
+  const browserMode = createBrowserMode();
+  browserMode.trafficLog.subscribe = (listener) => traffic.add(listener);
+  const browserLog = new BrowserConsoleLog(() => {});
+  registerTrafficMonitorIpc(desktop.registry, desktop.windowManager, { browserMode, browserLog });
+  return { ...desktop, traffic, browserLog };
+}
+
+test("there is one traffic monitor, and only it hears new entries", async () => {
+  const { ask, shell, window, windowManager, traffic, browserLog } = await startMonitor(false);
+  browserLog.logBrowserMode("log", "before");
+  expect([await ask("browser-traffic-monitor:open"), await ask("browser-traffic-monitor:open")]).toEqual([true, true]);
+  const [toMain, toMonitor, ...others] = shell.windows.all().map((each) => vi.spyOn(each, "send"));
+  expect([others, windowManager.getTrafficMonitor()?.url()]).toEqual([[], `${window.url()}?browserTrafficMonitor=1`]);
+
+  traffic.emit({ host: "shop.example" });
+  browserLog.logBrowserMode("warn", "after");
+  await shell.test.page(1).close();
+  browserLog.logBrowserMode("log", "closed");
+
+  expect(toMain).not.toHaveBeenCalled();
+  expect(toMonitor?.mock.calls).toMatchObject([
+    ["browser-traffic-log:entry", { host: "shop.example" }],
+    ["browser-console-log:entry", { message: "after" }],
+  ]);
+  expect(await ask("browser-console-log:get")).toHaveLength(3);
+});
+
+test("a packaged build has no traffic monitor", async () => {
+  const { ask, shell } = await startMonitor(true);
+  expect([await ask("browser-traffic-monitor:open"), shell.windows.all().length]).toEqual([false, 1]);
+});
+
+async function startOpenInApp() {
+  const desktop = await startDesktop();
+  const server = {
+    registerOpenInKorvane: vi.fn<OpenInAppCallbacks["registerOpenInKorvane"]>(),
+    registerOpenFilePreview: vi.fn<OpenInAppCallbacks["registerOpenFilePreview"]>(),
+    registerOpenPlan: vi.fn<OpenInAppCallbacks["registerOpenPlan"]>(),
+  };
+  const links: string[] = [];
+  registerOpenInApp(server, desktop.windowManager, async (link) => void links.push(link));
+  return { ...desktop, server, links };
+}
+
+test.each([
+  [{ sessionId: "a&b", newSession: true }, ["korvane://conversation?sessionId=a%26b"]],
+  [
+    { sessionId: "s", openToolReplay: true, sessionTitle: "Q3 ads" },
+    ["korvane://agent-tools-replay?sessionId=s&sessionTitle=Q3+ads"],
+  ],
+  [{ newSession: true, openToolReplay: true }, ["korvane://new-session"]],
+  [{ toolCallId: "t" }, []],
+])("the extension's %j opens %j", async (request, expected) => {
+  const { server, links } = await startOpenInApp();
+  const opened = await server.registerOpenInKorvane.mock.lastCall?.[0](request);
+  expect([opened, links]).toEqual([expected.length > 0, expected]);
+});
+
+test("a file or a plan from the extension brings the window back", async () => {
+  const { server, page, window } = await startOpenInApp();
+  const heard = () => Promise.all([page.heard("desktopAPI.onFilePreviewOpen"), page.heard("desktopAPI.onPlanOpen")]);
+  await heard();
+  await page.close();
+  await server.registerOpenFilePreview.mock.lastCall?.[0]("/tmp/a.csv");
+  await server.registerOpenPlan.mock.lastCall?.[0]({ sessionId: "s", sourceMessageId: "m", planTitle: "Plan" });
+  expect(await heard()).toEqual([["/tmp/a.csv"], [{ sessionId: "s", sourceMessageId: "m", title: "Plan" }]]);
+  expect(window.isVisible()).toBe(true);
+});
