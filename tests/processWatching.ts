@@ -6,7 +6,7 @@ import type { Korvane } from "./launchKorvane.ts";
 
 /** Until the window shows its page and the main process has started, as the detached watchdog has heard. */
 export async function untilReady(app: Korvane): Promise<void> {
-  await app.page.waitFor("#root");
+  await app.page.waitFor("#app");
   // A watchdog journals changes only, so it is given one: waking up.
   const pid = await app.mainPid();
   const hasHeardHeartbeat = async () => {

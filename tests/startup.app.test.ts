@@ -57,7 +57,7 @@ test("a second launch brings the first forward, hands over its link, and leaves 
 
   const plain = await first.launchAgain();
   expect(await plain.exited).toBe(0);
-  await first.page.waitFor("#root");
+  await first.page.waitFor("#app");
 
   const linksHeard = () => first.page.heard("desktopAPI.onDeepLink");
   await linksHeard();
@@ -90,7 +90,7 @@ test("restored data that doesn't start leads to the recovery profile, with a fol
   const app = await launchKorvane({ prepare: breakDatabase, args: ["--quorell-verify-restored-data"] });
 
   expect(await app.exited).toBe(0);
-  await app.page.waitFor("#root");
+  await app.page.waitFor("#app");
   expect(await app.test.recorded()).toEqual([
     { kind: "relaunch", data: { args: [MAIN_SCRIPT, "--quorell-data-recovery"] } },
   ]);

@@ -1,3 +1,16 @@
-// The application's page isn't built yet. It has no drafts, and says so, so that a quit needn't wait.
-const { onPrepare, acknowledge } = window.chatComposerDraftLifecycleAPI;
-onPrepare((requestId) => acknowledge(requestId, true));
+import "./ui-kit/styles/app.css";
+import { lazy } from "react";
+import { createRoot } from "react-dom/client";
+import { AppRoot } from "./shell/AppRoot.tsx";
+import { fillShellSlots } from "./shell/slots/shellSlots.ts";
+import { startPageServices } from "./shell/startPageServices.ts";
+
+// Whatever the starting and sign-in screens don't need is loaded when it is first shown.
+fillShellSlots({
+  Workbench: lazy(async () => ({ default: (await import("./shell/signed-in/SignedInScreen.tsx")).SignedInScreen })),
+});
+startPageServices();
+
+const container = document.getElementById("app");
+// An error boundary logs what it catches by itself, with more to say than React has.
+if (container) createRoot(container, { onCaughtError: () => {} }).render(<AppRoot />);

@@ -1,0 +1,23 @@
+import { QueryClientProvider } from "@tanstack/react-query";
+import { Suspense } from "react";
+import { AppErrorBoundary } from "./errors/AppErrorBoundary.tsx";
+import { queryClient } from "./operations/queryClient.ts";
+import { AppRuntime } from "./runtime/AppRuntime.tsx";
+import { useShellSlots } from "./slots/shellSlots.ts";
+import { StartupGate } from "./startup/StartupGate.tsx";
+
+export function AppRoot() {
+  const { TrafficMonitorWindow, UpdateUiRoot } = useShellSlots();
+  if (new URLSearchParams(location.search).get("browserTrafficMonitor") === "1") {
+    return <Suspense>{TrafficMonitorWindow && <TrafficMonitorWindow />}</Suspense>;
+  }
+  return (
+    <AppErrorBoundary>
+      <QueryClientProvider client={queryClient}>
+        <StartupGate />
+        <AppRuntime />
+        <Suspense>{UpdateUiRoot && <UpdateUiRoot />}</Suspense>
+      </QueryClientProvider>
+    </AppErrorBoundary>
+  );
+}

@@ -1,0 +1,55 @@
+import type { Translate } from "../../i18n/i18n.ts";
+import { getErrorMessageText } from "../getErrorMessageText.ts";
+
+/** Only an error's text crosses from the main process. The first rule with a matching phrase wins. */
+type Rule = readonly [kind: string, textKey: string, phrases: RegExp];
+
+const IMPORT_RULES = [
+  ["insufficientSpace", "backupFailureInsufficientSpace", /insufficient disk space|enospc/i],
+  ["tooLarge", "backupFailureTooLarge", /exceeds the size limit|too many entries|compression-ratio/i],
+  ["incompatible", "backupFailureIncompatible", /newer than the current supported schema/i],
+  ["changed", "backupFailureChanged", /changed after preview/i],
+  [
+    "unavailable",
+    "backupFailureFileUnavailable",
+    /enoent|eacces|permission denied|source is missing|location is invalid/i,
+  ],
+  ["invalid", "backupFailureInvalid", /backup|sqlite integrity|file name is invalid/i],
+] as const satisfies Rule[];
+
+const EXPORT_RULES = [
+  ["destinationExists", "backupExportFailureFileExists", /file already exists|eexist/i],
+  ["insufficientSpace", "backupExportFailureInsufficientSpace", /enospc|no space left|insufficient disk space/i],
+  ["tooLarge", "backupExportFailureTooLarge", /exceeds the size limit/i],
+  ["dataBusy", "backupExportFailureDataBusy", /sqlite checkpoint is busy|ebusy/i],
+  ["localDataInvalid", "backupExportFailureLocalDataInvalid", /sqlite integrity|main database is not available/i],
+  [
+    "destinationUnavailable",
+    "backupExportFailureLocationUnavailable",
+    /eacces|eperm|permission denied|operation not permitted/i,
+  ],
+] as const satisfies Rule[];
+
+export const classifyImportError = (error: unknown) => ruleFor(IMPORT_RULES, error)?.[0] ?? "unknown";
+export const classifyExportError = (error: unknown) => ruleFor(EXPORT_RULES, error)?.[0] ?? "unknown";
+
+/** Title and description of the toast. The sign-in page and the settings each have these texts in their namespace. */
+export function describeBackupImportFailure(
+  error: unknown,
+  phase: "preflight" | "import",
+  t: Translate<"common"> | Translate<"settings">,
+) {
+  const description = t(ruleFor(IMPORT_RULES, error)?.[1] ?? "backupFailureUnknown");
+  if (phase === "preflight") return { title: t("backupPreviewFailed"), description };
+  return { title: t("backupImportFailed"), description: description + t("backupImportDataUnchanged") };
+}
+
+export function describeBackupExportFailure(error: unknown, t: Translate<"settings">) {
+  const description = t(ruleFor(EXPORT_RULES, error)?.[1] ?? "backupExportFailureUnknown");
+  return { title: t("backupCreateFailed"), description };
+}
+
+function ruleFor<Known extends Rule>(rules: readonly Known[], error: unknown): Known | undefined {
+  const message = getErrorMessageText(error);
+  return rules.find(([, , phrases]) => phrases.test(message));
+}

@@ -1,0 +1,67 @@
+import { useRef, useState } from "react";
+import type { BackupPreview, PickedBackupPath } from "#shared/dataTransfer/backupImport.ts";
+import { translate } from "../../i18n/i18n.ts";
+import { toast } from "../../ui-kit/feedback/toast.ts";
+import { describeBackupImportFailure } from "./backupFailures.ts";
+
+export interface VerifiedBackup {
+  status: "verified" | "confirmed" | "importing";
+  file: PickedBackupPath;
+  preview: BackupPreview;
+}
+
+type RestoreState = { status: "empty" } | { status: "validating" } | VerifiedBackup;
+
+const EMPTY: RestoreState = { status: "empty" };
+
+/** The way from picking a backup to the restart that imports it. */
+export function useBackupRestore() {
+  const [state, setState] = useState(EMPTY);
+  const newestRequest = useRef(0);
+
+  /** Returns whether the request is still the newest. */
+  function beginRequest(): () => boolean {
+    const request = ++newestRequest.current;
+    return () => request === newestRequest.current;
+  }
+
+  async function pick(): Promise<void> {
+    const isNewest = beginRequest();
+    if (state.status === "validating") setState(EMPTY);
+    try {
+      const file = await window.dataTransferAPI.pickImportPath();
+      if (!file || !isNewest()) return;
+      setState({ status: "validating" });
+      const preview = await window.dataTransferAPI.preflightImport({ backupPathId: file.id });
+      if (isNewest()) setState({ status: "verified", file, preview });
+    } catch (error) {
+      if (!isNewest()) return;
+      setState(EMPTY);
+      toast.error(describeBackupImportFailure(error, "preflight", translate));
+    }
+  }
+
+  async function importAndRestart(): Promise<void> {
+    if (state.status !== "confirmed") return;
+    const isNewest = beginRequest();
+    setState({ ...state, status: "importing" });
+    try {
+      const request = { backupPathId: state.file.id, expectedBackupSha256: state.preview.backupSha256 };
+      await window.dataTransferAPI.importData(request);
+    } catch (error) {
+      if (isNewest()) setState(state);
+      toast.error(describeBackupImportFailure(error, "import", translate));
+    }
+  }
+
+  function setConfirmed(confirmed: boolean): void {
+    if ("preview" in state) setState({ ...state, status: confirmed ? "confirmed" : "verified" });
+  }
+
+  function reset(): void {
+    beginRequest();
+    setState(EMPTY);
+  }
+
+  return { state, pick, setConfirmed, importAndRestart, reset };
+}

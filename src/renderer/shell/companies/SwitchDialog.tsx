@@ -1,0 +1,55 @@
+import { useTranslation } from "../../i18n/useTranslation.ts";
+import { Button } from "../../ui-kit/controls/Button.tsx";
+import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
+
+interface SwitchDialogProps {
+  kind: "account" | "company";
+  companyName?: string | null;
+  /** The switch runs: the dialog can't be closed. */
+  isSwitching: boolean;
+  onConfirm(): void;
+  onCancel(): void;
+}
+
+const TEXT_KEYS = {
+  account: {
+    title: "confirmSwitchAccount",
+    body: "switchAccountConfirmation",
+    confirm: "confirmSwitch",
+    busy: "switchingAccount",
+  },
+  company: {
+    title: "confirmSwitchCompany",
+    body: "switchCompanyConfirmation",
+    confirm: "continueSwitchCompany",
+    busy: "switching",
+  },
+} as const;
+
+/** Asks before a switch that ends running work. */
+export function SwitchDialog({ kind, companyName, isSwitching, onConfirm, onCancel }: SwitchDialogProps) {
+  const { t } = useTranslation("common");
+  const { title, body, confirm, busy } = TEXT_KEYS[kind];
+  return (
+    <Dialog.Root open onOpenChange={onCancel} closeOnEscape={!isSwitching} disablePointerDismissal={isSwitching}>
+      <Dialog.Backdrop />
+      <Dialog.Popup variant="warning">
+        {!isSwitching && <Dialog.Close aria-label={t("close")} />}
+        <Dialog.Header>
+          <Dialog.Title>{t(title)}</Dialog.Title>
+        </Dialog.Header>
+        <Dialog.Description className="wrap-anywhere whitespace-pre-line">
+          {companyName ? t("switchCompanyConfirmationWithName", { companyName }) : t(body)}
+        </Dialog.Description>
+        <Dialog.Footer>
+          <Button variant="outline" disabled={isSwitching} onClick={onCancel}>
+            {t("cancel")}
+          </Button>
+          <Button loading={isSwitching} disabled={isSwitching} onClick={onConfirm}>
+            {t(isSwitching ? busy : confirm)}
+          </Button>
+        </Dialog.Footer>
+      </Dialog.Popup>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,66 @@
+import { anyFields, check, openRecord } from "@korvane/protocol";
+import { MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
+import * as z from "zod";
+import type { FailureReport } from "#shared/failures/FailureReporter.ts";
+import { createOperationReport, reportOperationFailure, type SourceContext } from "./reportOperationFailure.ts";
+
+const QueryObservabilityMeta = openRecord({
+  feature: z.string(),
+  operation: z.string(),
+  criticality: z.enum(["critical", "background"]),
+  /** Who reports the failure. With "operation" the observed call does, and the caches keep quiet. */
+  owner: z.enum(["query", "mutation", "operation"]),
+  sourceContext: anyFields.optional(),
+});
+export type QueryObservabilityMeta = z.infer<typeof QueryObservabilityMeta>;
+
+type Owner = QueryObservabilityMeta["owner"];
+
+/** The `meta` of a query or mutation whose final failure is to be reported. */
+export function buildObservabilityMeta(
+  feature: string,
+  operation: string,
+  owner: Owner,
+  sourceContext?: SourceContext,
+): { observability: QueryObservabilityMeta } {
+  return {
+    observability: { feature, operation, owner, criticality: "critical", ...(sourceContext && { sourceContext }) },
+  };
+}
+
+export const queryClient = createQueryClient();
+
+/** Nothing read under one agent context is shown under the next. `clear()` would leave mounted queries waiting for ever. */
+export function resetQueryCache(): void {
+  queryClient.removeQueries({ predicate: (query) => query.getObserversCount() === 0 });
+  void queryClient.resetQueries();
+}
+
+function createQueryClient(): QueryClient {
+  const baseReports = new WeakMap<object, FailureReport>();
+  function onStart(work: { meta?: Record<string, unknown> }, owner: Owner): void {
+    const meta = check(QueryObservabilityMeta, work.meta?.observability);
+    if (!meta.ok || meta.value.owner !== owner) return;
+    baseReports.set(work, createOperationReport(meta.value.feature, meta.value.operation, meta.value.sourceContext));
+  }
+  function onFailure(error: unknown, work: object): void {
+    const base = baseReports.get(work);
+    baseReports.delete(work);
+    if (base) reportOperationFailure(error, { ...base, stage: "final" });
+  }
+
+  const queryCache = new QueryCache({ onError: onFailure });
+  queryCache.subscribe((event) => {
+    if (event.type === "updated" && event.action.type === "fetch") onStart(event.query, "query");
+  });
+  const mutationCache = new MutationCache({
+    onMutate: (_variables, mutation) => onStart(mutation, "mutation"),
+    onError: (error, _variables, _context, mutation) => onFailure(error, mutation),
+  });
+  // The library would hold all work back while offline: a cloud call would never fail, and the agent needs no network.
+  const defaultOptions = {
+    queries: { networkMode: "always", refetchOnReconnect: true },
+    mutations: { networkMode: "always" },
+  } as const;
+  return new QueryClient({ queryCache, mutationCache, defaultOptions });
+}

@@ -1,0 +1,28 @@
+import type { FetchQueryOptions, QueryClient, QueryKey } from "@tanstack/react-query";
+import type { ContextLease } from "../operations/contextLease.ts";
+
+type PluginKey = (accountId: string, companyId: string, pluginName: string) => QueryKey;
+
+export interface PluginSlots {
+  usePluginInstallFlowStore: {
+    getState(): {
+      flow: { pluginName: string; kind: "install" | "update" | "reauthorize" } | null;
+      markCompleted(pluginName: string): void;
+      reset(): void;
+    };
+  };
+  usePluginSyncStatusStore: {
+    getState(): { clear(accountId: string, companyId: string, pluginName: string): void; reset(): void };
+  };
+  pluginQueryKeys: { list(accountId: string, companyId: string): QueryKey } & Record<
+    "health" | "skills" | "update" | "userProfile",
+    PluginKey
+  >;
+  pluginHealthQuery(accountId: string, companyId: string, pluginName: string): FetchQueryOptions<{ healthy: boolean }>;
+  syncPluginUserProfile(request: {
+    pluginName: string;
+    queryClient: QueryClient;
+    contextLease: ContextLease;
+  }): Promise<unknown>;
+  getPluginDisplayName(pluginId: string): string;
+}

@@ -1,0 +1,28 @@
+import { flushSync } from "react-dom";
+import { initRendererErrorReporting } from "../telemetry/initRendererErrorReporting.ts";
+import { configureTelemetrySinks } from "../telemetry/trackTelemetryEvent.ts";
+import { trackBrowserUsageSummaries } from "./analytics/trackBrowserUsageSummaries.ts";
+import { startDraftLifecycleCoordinator } from "./drafts/startDraftLifecycleCoordinator.ts";
+import { hasBridge } from "./hasBridge.ts";
+import { pageSettings } from "./pageSettings.ts";
+import { shellSlots } from "./slots/shellSlots.ts";
+
+/** What runs in every window for as long as its page lives, outside the tree: no screen's failure can stop it. */
+export function startPageServices(): void {
+  if (hasBridge()) answerDraftRequests();
+  initRendererErrorReporting(pageSettings().errorReportDsn);
+  if (!hasBridge()) return;
+  configureTelemetrySinks({ sink: ({ name, properties }) => window.telemetry.track(name, properties) });
+  trackBrowserUsageSummaries();
+}
+
+/** Until the composer's code is loaded there are no drafts, and the answer comes at once. */
+function answerDraftRequests(): void {
+  const drafts = () => shellSlots().getComposerDraftStore?.();
+  startDraftLifecycleCoordinator({
+    ...window.chatComposerDraftLifecycleAPI,
+    // The composer is locked on screen before another key can reach it.
+    freeze: () => flushSync(() => drafts()?.freeze()) ?? (() => {}),
+    flush: async () => drafts()?.flushAll(),
+  });
+}

@@ -1,0 +1,19 @@
+/** A file that the user has picked. The page never learns its path: the id stands for it. */
+export interface PickedBackupPath {
+  id: string;
+  displayName: string;
+}
+
+/** What a verified archive holds. */
+export interface BackupPreview {
+  createdAt: string;
+  appVersion: string;
+  backupSha256: string;
+  fileCount: number;
+  accountCount: number;
+  companyCount: number;
+  browserProfileCount: number;
+  downloadFileCount: number;
+  skippedSymlinkCount: number;
+  requiresReplace: boolean;
+}
