@@ -1,0 +1,136 @@
+import { expect, test } from "vitest";
+import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
+import { reportedCodes } from "./processWatching.ts";
+
+const ME = "/identity/v1/auth/me";
+
+/** Until nothing covers the signed-in screen any more. */
+async function untilWorkingIn({ page }: Korvane, company: string): Promise<void> {
+  await untilShown(page, company);
+  await expect.poll(() => screenText(page)).not.toMatch(/is starting|Switching company|正在启动|正在切换/);
+}
+
+async function launchSignedIn(): Promise<Korvane> {
+  const app = await launchKorvane({ state: { secureStorage: true } });
+  await clickOn(app.page, "Sign in");
+  await untilWorkingIn(app, "Acme");
+  return app;
+}
+
+/** The services stop answering, and the browser says so as it does when the cable is pulled. */
+async function setOnline({ page, services }: Korvane, online: boolean): Promise<void> {
+  if (online) services.clearFaults();
+  else services.addFault({ path: "/identity/*", drop: "before" });
+  await page.evaluate((onLine: boolean) => {
+    Object.defineProperty(navigator, "onLine", { value: onLine, configurable: true });
+    dispatchEvent(new Event(onLine ? "online" : "offline"));
+  }, online);
+}
+
+test("signs in, switches company, is still there in that company's language after a restart, and logs out", async () => {
+  const first = await launchSignedIn();
+  await untilShown(first.page, "Ann Lee");
+  const [visit] = await first.services.wait({ path: "/mp/collect" });
+  expect(JSON.stringify(visit?.body)).toMatch(/a1.*first_visit.*page_view/);
+  await expect.poll(() => JSON.stringify(first.services.calls({ path: "/2/httpapi" }))).toContain("client_launch");
+
+  await first.page.evaluate(() => localStorage.setItem("korvane.language.c2", "zh-Hans"));
+  await clickOn(first.page, "Switch company");
+  await clickOn(first.page, "Beta Trading");
+  await untilShown(first.page, "切换企业");
+  await untilWorkingIn(first, "Beta Trading");
+  // The page has told the main process that the new company is usable.
+  await expect.poll(() => first.page.call("authAPI.getCompanySwitchDiagnostic")).toBeNull();
+
+  const second = await first.restart();
+  await untilWorkingIn(second, "Beta Trading");
+  await clickOn(second.page, "登出");
+  await untilShown(second.page, "KORVANE");
+  expect(await second.page.call("authAPI.getAppContext")).toBeNull();
+  expect(reportedCodes(second)).toEqual([]);
+  expect(second.log().filter(({ level }) => level === "error")).toEqual([]);
+});
+
+test("a refused sign-in is told at once; an expired token is refreshed unseen; a new company is entered", async () => {
+  const app = await launchKorvane();
+  app.services.addFault({ path: "/identity/v1/auth/exchange", status: 401, times: 1 });
+  await clickOn(app.page, "Sign in");
+  await untilShown(app.page, "Login failed. Please sign in again.");
+  await clickOn(app.page, "Sign in again");
+  await untilWorkingIn(app, "Acme");
+
+  app.services.setClock({ advanceMs: 2 * 3600_000 });
+  await clickOn(app.page, "Switch company");
+  await untilShown(app.page, "Beta Trading");
+  expect(app.services.calls({ path: "/identity/v1/auth/workspaces" }).map(({ status }) => status)).toEqual([401, 200]);
+
+  await clickOn(app.page, "Create organization");
+  await app.page.click("#create-organization-name");
+  await app.page.type("  Gamma Goods ");
+  await app.page.press("Enter");
+  await untilGone(app.page, "Acme");
+  await untilWorkingIn(app, "Gamma Goods");
+});
+
+test("losing the network keeps the workbench; a start without it says so, and goes on when it is back", async () => {
+  const app = await launchSignedIn();
+  await clickOn(app.page, "Switch company");
+  await untilShown(app.page, "Beta Trading");
+  await setOnline(app, false);
+  await clickOn(app.page, "Beta Trading");
+  await untilShown(app.page, "You are offline. Reconnect and try again.");
+  expect(await screenText(app.page)).toMatch(/Acme.*Currently offline/s);
+
+  const restarted = await app.restart();
+  await untilShown(restarted.page, "Please check your network settings");
+  await setOnline(restarted, false);
+  await setOnline(restarted, true);
+  await untilWorkingIn(restarted, "Acme");
+
+  const mend = restarted.services.addFault({ path: ME, cut: true });
+  await restarted.page.reload();
+  await untilShown(restarted.page, "Network error");
+  mend();
+  await clickOn(restarted.page, "Retry");
+  await untilWorkingIn(restarted, "Acme");
+});
+
+test("a disabled member is blocked and can sign in as somebody else, whom the service then logs out", async () => {
+  const app = await launchKorvane({ prepare: ({ services }) => services.patchState({ visitor: { account: "a3" } }) });
+  await clickOn(app.page, "Sign in");
+  await untilShown(app.page, "Your member access is inactive.");
+
+  app.services.patchState({ visitor: { account: "a1" } });
+  await clickOn(app.page, "Sign in again");
+  await clickOn(app.page, "Sign in");
+  await untilWorkingIn(app, "Ann Lee");
+
+  app.services.patchState({ companies: { c1: { status: "suspended" } } });
+  await clickOn(app.page, "Switch company");
+  await untilShown(app.page, "This workspace has been suspended. Logging out now.");
+  await untilShown(app.page, "KORVANE");
+  expect(await app.page.call("authAPI.getAppContext")).toBeNull();
+});
+
+test("a link for another account waits for the user's word", async () => {
+  const app = await launchSignedIn();
+  const followLink = () => app.test.emit("open-url", app.services.signIn({ account: "a2" }).link);
+  await followLink();
+  await clickOn(app.page, "Cancel");
+  await untilGone(app.page, "Confirm account switch?");
+  expect(await screenText(app.page)).toContain("Ann Lee");
+
+  await followLink();
+  await clickOn(app.page, "Confirm switch");
+  await untilWorkingIn(app, "王波");
+});
+
+test("the sign-in screen opens the restore dialog, and says when no service is set", async () => {
+  const app = await launchKorvane({ env: { KORVANE_BUSINESS_ORIGIN: "http://plain.example" } });
+  await untilShown(app.page, "No Korvane service is set up");
+  await clickOn(app.page, "Import backup data");
+  await untilShown(app.page, "1. Select backup file");
+  await app.page.press("Escape");
+  await untilGone(app.page, "1. Select backup file");
+});
