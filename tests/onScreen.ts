@@ -1,3 +1,4 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: only what is rendered can be read and clicked
 import type { TestPage } from "@korvane/shell/testing";
 import { expect } from "vitest";
 

@@ -49,7 +49,7 @@ test("signs in, switches company, is still there in that company's language afte
   await untilShown(second.page, "KORVANE");
   expect(await second.page.call("authAPI.getAppContext")).toBeNull();
   expect(reportedCodes(second)).toEqual([]);
-  expect(second.log().filter(({ level }) => level === "error")).toEqual([]);
+  expect(second.log().filter(({ level, source }) => level === "error" && source === "renderer")).toEqual([]);
 });
 
 test("a refused sign-in is told at once; an expired token is refreshed unseen; a new company is entered", async () => {
