@@ -1,0 +1,434 @@
+import { createHash, createPublicKey, verify } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import { isCdpTargetGoneError } from "./connection/CdpError.ts";
+import type { NativeCdpBrowser } from "./NativeCdpBrowser.ts";
+import type { PausedRequest } from "./pages/interceptors.ts";
+import { withPageSession } from "./targets/sessions.ts";
+import { listTargets } from "./targets/targetInfo.ts";
+import {
+  type HeadlessBrowser,
+  launchHeadlessBrowser,
+  openLoadedPage,
+  SHELL_WEB_ORIGIN,
+} from "./testing/headlessBrowser.fixture.ts";
+import { type LocalSites, serveLocalSites } from "./testing/localSites.fixture.ts";
+
+let sites: LocalSites;
+let chromium: HeadlessBrowser;
+let browser: NativeCdpBrowser;
+
+beforeAll(async () => {
+  sites = await serveLocalSites();
+  chromium = await launchHeadlessBrowser(sites.flags);
+  browser = chromium.browser;
+});
+
+afterAll(async () => {
+  await chromium?.stop();
+  sites?.close();
+});
+
+async function open(html: string, url = "https://shop.test/"): Promise<string> {
+  const pageId = await openLoadedPage(browser, sites.serve(url, `<!doctype html>${html}`));
+  // Some tests close their page themselves.
+  onTestFinished(() => browser.closePage(pageId).catch(() => {}));
+  return pageId;
+}
+
+const textOf = (pageId: string) => browser.getText(pageId, 1000);
+const answerWith = (text: string) => ({
+  status: 200,
+  headers: { "content-type": "text/html; charset=utf-8" },
+  body: Buffer.from(text),
+});
+
+async function expectNoSessionOn(targetId: string) {
+  expect(await listTargets(browser.connection)).toContainEqual(expect.objectContaining({ targetId, attached: false }));
+}
+
+describe("working a page", () => {
+  test("lists, opens, clicks, types, submits and reads", async () => {
+    const pageId = await open(`<title>Orders</title>
+      <button onclick="this.textContent = event.isTrusted ? 'Shipped' : 'Faked'">Ship</button>
+      <form action="/search"><input name="q" placeholder="Search" value="old"></form>`);
+    const pages = await browser.listPages(pageId);
+    expect(pages.filter(({ active }) => active)).toMatchObject([
+      { pageId, url: "https://shop.test/", title: "Orders" },
+    ]);
+    expect((await browser.listPages()).filter(({ active }) => active)).toMatchObject([{ index: 0 }]);
+    expect((await browser.listPages("no such page")).some(({ active }) => active)).toBe(false);
+
+    expect(await browser.snapshot(pageId)).toMatchObject({
+      url: "https://shop.test/",
+      title: "Orders",
+      elements: [
+        { index: 0, role: "button", name: "Ship" },
+        { index: 1, role: "textbox", name: "Search" },
+      ],
+    });
+    await browser.click(pageId, 0);
+    expect(await browser.getText(pageId, 5)).toBe("Shipp");
+    await browser.setPageIdentity(pageId);
+    expect(await browser.evaluate(pageId, "document.documentElement.dataset.kvPageId")).toBe(pageId);
+    await browser.type(pageId, 1, "保温杯", true);
+    await expect.poll(() => textOf(pageId)).toBe(`served ${new URL("https://shop.test/search?q=保温杯")}`);
+    await expectNoSessionOn(pageId);
+  });
+
+  test("takes a picture of the view or of the whole page, also behind another tab", async () => {
+    const pageId = await open(`<body style="margin: 0; height: 3000px; background: teal">`);
+    const measure = (data: string) =>
+      browser.evaluate(
+        pageId,
+        `fetch("data:image/jpeg;base64,${data}").then((r) => r.blob()).then(createImageBitmap).then((image) => {
+          const canvas = new OffscreenCanvas(1, 1).getContext("2d");
+          canvas.drawImage(image, 0, 0);
+          return { height: image.height === innerHeight ? "view" : image.height, green: canvas.getImageData(0, 0, 1, 1).data[1] };
+        })`,
+      );
+    const green = expect.closeTo(128, -1);
+    expect(await measure(await browser.screenshot(pageId))).toEqual({ height: "view", green });
+    expect(await measure(await browser.screenshot(pageId, true))).toEqual({ height: 3000, green });
+    await open("In front", "https://shop.test/front");
+    expect(await measure(await browser.screenshot(pageId))).toMatchObject({ green });
+    await browser.activatePage(pageId);
+    await expect.poll(() => browser.evaluate(pageId, "document.visibilityState")).toBe("visible");
+  });
+
+  test("a snapshot names what is on the screen, and never a password", async () => {
+    const pageId = await open(`<span id="label"> Labelled </span>
+      <a href="#" aria-label="Home">x</a><div role="tab" aria-labelledby="label">x</div>
+      <select><option>One</select><input value="typed"><input type="password" value="secret">
+      <button>${"n".repeat(200)}</button>
+      <input type="hidden"><button hidden>x</button><button style="opacity: 0">x</button>
+      <button style="visibility: hidden">x</button><button style="position: absolute; top: 5000px">x</button>`);
+    const { elements } = await browser.snapshot(pageId);
+    expect(elements.map(({ role, name }) => [role, name])).toEqual([
+      ["link", "Home"],
+      ["tab", "Labelled"],
+      ["combobox", "One"],
+      ["textbox", "typed"],
+      ["textbox", ""],
+      ["button", "n".repeat(120)],
+    ]);
+  });
+
+  test("a snapshot marks 300 elements at most and clears the marks of the one before", async () => {
+    const pageId = await open(`<p data-bm-idx="7"></p>${"<button>.</button>".repeat(400)}`);
+    expect((await browser.snapshot(pageId)).elements).toHaveLength(300);
+    const marked = `[...document.querySelectorAll("[data-bm-idx]")].map((element) => element.localName)`;
+    expect(await browser.evaluate(pageId, marked)).toEqual(Array(300).fill("button"));
+  });
+
+  test("clicks count up, and a selector is clicked at its corner or not at all", async () => {
+    const pageId = await open(`<button title='"' style="position: absolute; left: 20px; top: 30px">x</button><i></i>
+      <script>var seen = []; onmousedown = onmouseup = ondblclick = (e) => void seen.push(e.type + e.detail + ":" + e.button);
+      onclick = (e) => void (window.at = [e.x, e.y])</script>`);
+    await browser.snapshot(pageId);
+    await browser.click(pageId, 0, "left", 2);
+    await browser.click(pageId, 0, "middle");
+    expect(await browser.clickSelector(pageId, "nothing")).toBe(false);
+    expect(await browser.clickSelector(pageId, "i")).toBe(false);
+    expect(await browser.evaluate(pageId, "seen.join(' ')")).toBe(
+      "mousedown1:0 mouseup1:0 mousedown2:0 mouseup2:0 dblclick2:0 mousedown1:1 mouseup1:1",
+    );
+    expect(await browser.clickSelector(pageId, `[title='"']`)).toBe(true);
+    expect(await browser.evaluate(pageId, "at")).toEqual([20, 30]);
+  });
+
+  test("typing replaces the text of every kind of field, and refuses what takes none", async () => {
+    const pageId = await open(`<textarea>old</textarea><div role="combobox" contenteditable>old</div>
+      <input readonly onfocus="this.readOnly = false" value="old">
+      <button>old</button><input type="checkbox" value="old"><input disabled value="old"><input readonly value="old">`);
+    await browser.snapshot(pageId);
+    const text = `"'); \${x} </script>`;
+    for (const index of [0, 1, 2]) await browser.type(pageId, index, text);
+    for (const index of [3, 4, 5, 6]) {
+      await expect(browser.type(pageId, index, "stray")).rejects.toMatchObject({
+        code: "EVALUATE_FAILED",
+        message: `Error: elementIndex ${index} is not editable`,
+      });
+    }
+    const contents = `[...document.querySelectorAll("[data-bm-idx]")].map((e) => e.value || e.textContent)`;
+    expect(await browser.evaluate(pageId, contents)).toEqual([text, text, text, "old", "old", "old", "old"]);
+    await expect(browser.click(pageId, 99)).rejects.toThrow(/elementIndex 99 not found$/);
+    await browser.evaluate(pageId, `document.querySelector("button").hidden = true`);
+    await expect(browser.click(pageId, 3)).rejects.toThrow(/elementIndex 3 is not visible$/);
+    await expectNoSessionOn(pageId);
+  });
+
+  test("scrolls by a distance or to an element", async () => {
+    const pageId = await open(`<html style="scroll-behavior: smooth">
+      <body style="height: 5000px"><button style="position: absolute; top: 2000px">Far</button>`);
+    await browser.scroll(pageId, 0, 1900);
+    expect((await browser.snapshot(pageId)).elements).toMatchObject([{ name: "Far" }]);
+    await browser.scroll(pageId, 0, 300, 99);
+    expect(await browser.evaluate(pageId, "scrollY")).toBe(1900);
+    await browser.scroll(pageId, 0, 300, 0);
+    const middle = Number(await browser.evaluate(pageId, "innerHeight / 2"));
+    expect((await browser.elementPoint(pageId, 0)).y).toBeCloseTo(middle, -1);
+  });
+
+  test("a script gives its value, its description or its error", async () => {
+    const pageId = await open("");
+    const results = {
+      "Promise.resolve({ a: [1] })": { a: [1] },
+      "void 0": undefined,
+      null: null,
+      NaN: "NaN",
+      "2n": "2n",
+    };
+    for (const [script, value] of Object.entries(results))
+      expect(await browser.evaluate(pageId, script)).toEqual(value);
+    await expect(browser.evaluate(pageId, "Promise.reject(new TypeError('no stock'))")).rejects.toMatchObject({
+      code: "EVALUATE_FAILED",
+      message: expect.stringContaining("TypeError: no stock"),
+    });
+    expect(await browser.evaluate(pageId, "window.ran = true", () => false)).toBe(false);
+    expect(await browser.evaluate(pageId, "window.ran")).toBeUndefined();
+  });
+
+  test("cookies are set, read and cleared, those of the session too", async () => {
+    const pageId = await open(`<script>document.cookie = "part=3; Secure; SameSite=None; Partitioned"</script>`);
+    await browser.setCookies([
+      { name: "session", value: "1", domain: "shop.test", path: "/" },
+      { name: "kept", value: "2", domain: ".shop.test", path: "/", expires: Date.now() / 1000 + 3600 },
+    ]);
+    await expect
+      .poll(async () => (await browser.getCookies()).map(({ name }) => name).sort())
+      .toEqual(["kept", "part", "session"]);
+    await browser.clearCookies();
+    expect(await browser.getCookies()).toEqual([]);
+    await expect.poll(() => browser.evaluate(pageId, "document.cookie")).toBe("");
+  });
+
+  test("a download is reported, and lands in the profile's folder", async () => {
+    const url = sites.serve("https://shop.test/orders.csv", "order,price");
+    const pageId = await open(`<a href="${url}" download="orders.csv">Export</a>`);
+    const observer = { onBegin: vi.fn(), onProgress: vi.fn() };
+    onTestFinished(await browser.installDownloadObserver(observer));
+    await browser.clickSelector(pageId, "a");
+    await expect.poll(() => observer.onProgress.mock.lastCall).toMatchObject([{ state: "completed" }]);
+    expect(observer.onBegin.mock.calls).toEqual([[{ guid: expect.any(String), url, suggestedFilename: "orders.csv" }]]);
+    expect(readFileSync(join(chromium.downloadFolder, "orders.csv"), "utf8")).toBe("order,price");
+  });
+});
+
+describe("pages that misbehave", () => {
+  const failureOf = (work: Promise<unknown>) => work.then(() => "no failure").catch((error) => error);
+
+  async function startEndlessScript(pageId: string) {
+    const failure = failureOf(browser.evaluate(pageId, "window.waiting = true; new Promise((r) => (window.keep = r))"));
+    await expect.poll(() => browser.evaluate(pageId, "window.waiting")).toBe(true);
+    return { failure };
+  }
+
+  test("a slow page gets longer than an ordinary command, and a refused one tells why", async () => {
+    const pageId = await open("");
+    await browser.navigate(
+      pageId,
+      sites.serve("https://shop.test/slow", (_, response) => void setTimeout(() => response.end("Late"), 5200)),
+    );
+    await expect.poll(() => textOf(pageId)).toBe("Late");
+    await expect(browser.navigate(pageId, "https://nowhere.invalid/")).rejects.toMatchObject({
+      code: "NAVIGATE_FAILED",
+      message: "net::ERR_NAME_NOT_RESOLVED",
+    });
+  });
+
+  test("a page that closes in mid-command fails it at once, as do later commands", async () => {
+    const pageId = await open("");
+    const { failure } = await startEndlessScript(pageId);
+    await browser.closePage(pageId);
+    expect(await failure).toSatisfy(isCdpTargetGoneError);
+    await expect.poll(() => failureOf(textOf(pageId))).toSatisfy(isCdpTargetGoneError);
+  });
+
+  test("a page that navigates away in mid-command fails it at once", async () => {
+    const pageId = await open("");
+    const { failure } = await startEndlessScript(pageId);
+    await browser.navigate(pageId, "https://other.test/");
+    expect(await failure).toSatisfy(isCdpTargetGoneError);
+  });
+
+  test("a page that crashes in mid-command fails it at once", async () => {
+    const pageId = await open("", "https://fragile.test/");
+    const { failure } = await startEndlessScript(pageId);
+    await failureOf(browser.navigate(pageId, "chrome://kill"));
+    expect(await failure).toMatchObject({ code: "CDP_TARGET_CLOSED", message: expect.stringContaining("crashed") });
+  });
+
+  test("a dialog makes its page's commands time out and holds up no other page", async () => {
+    const otherId = await open("Other", "https://other.test/");
+    const pageId = await open("Asking");
+    const { connection } = browser;
+    await withPageSession(connection, pageId, async (sessionId) => {
+      const opened = new Promise((resolve) =>
+        onTestFinished(connection.onEvent("Page.javascriptDialogOpening", resolve)),
+      );
+      const asking = connection.send("Runtime.evaluate", { expression: "confirm('Sure?')" }, sessionId, {
+        timeoutMs: 200,
+      });
+      await expect(asking).rejects.toMatchObject({ code: "CDP_COMMAND_TIMEOUT" });
+      await opened;
+      expect(await textOf(otherId)).toBe("Other");
+      await connection.send("Page.handleJavaScriptDialog", { accept: true }, sessionId);
+    });
+    expect(await textOf(pageId)).toBe("Asking");
+  });
+
+  test("when the browser is killed, everything that waits fails at once with the reason", async () => {
+    const doomed = await launchHeadlessBrowser(sites.flags);
+    onTestFinished(doomed.stop);
+    const onDisconnected = vi.fn();
+    doomed.browser.onDisconnected(onDisconnected);
+    const pageId = await doomed.browser.createPage();
+    const sessionId = (
+      await doomed.browser.connection.send("Target.attachToTarget", { targetId: pageId, flatten: true })
+    ).sessionId;
+    const endless = { expression: "new Promise((r) => (window.all ??= []).push(r))", awaitPromise: true };
+    const waiting: Promise<unknown>[] = Array.from({ length: 1000 }, () =>
+      failureOf(doomed.browser.connection.send("Runtime.evaluate", endless, String(sessionId), { timeoutMs: 600_000 })),
+    );
+    await expect.poll(() => doomed.browser.evaluate(pageId, "all.length")).toBe(1000);
+    const loadingId = await doomed.browser.createPage();
+    await new Promise((arrived) => {
+      waiting.push(failureOf(doomed.browser.navigate(loadingId, sites.serve("https://shop.test/never", arrived))));
+    });
+
+    doomed.kill();
+    const closed = expect.objectContaining({ code: "CDP_CONNECTION_CLOSED" });
+    expect(await Promise.all(waiting)).toEqual(Array(1001).fill(closed));
+    expect(await failureOf(doomed.browser.listPages())).toEqual(closed);
+    expect(doomed.browser.isDisconnected()).toBe(true);
+    expect(onDisconnected).toHaveBeenCalledOnce();
+  });
+});
+
+describe("interception", () => {
+  test("the shell's API calls are answered by the handler; everything else goes on unchanged", async () => {
+    const pageId = await open("", `${SHELL_WEB_ORIGIN}/security-check`);
+    const asked: PausedRequest[] = [];
+    const dispose = await browser.installRequestInterceptor(pageId, (request) => {
+      asked.push(request);
+      if (request.url.endsWith("throws")) throw new Error("The local server is down");
+      if (request.url.endsWith("unfit")) return { ...answerWith(""), status: -1 };
+      return request.url.endsWith("declined") ? undefined : answerWith("已拦截");
+    });
+    const post = (path: string) =>
+      browser.evaluate(
+        pageId,
+        `fetch("${path}", { method: "POST", body: "{}", headers: { "x-a": "b" } }).then((r) => r.text())`,
+      );
+
+    const selfCheck = "/v1/browser-envs/7/self-check";
+    const answered = [
+      "/api/browser-runtime/context?storeId=1",
+      "/api/close-store",
+      `${selfCheck}/start`,
+      "/v1/browser-envs/7/fingerprint-baseline",
+    ];
+    const letGo = [`${selfCheck}/throws`, `${selfCheck}/unfit`, `${selfCheck}/declined`];
+    const neverAsked = ["/api/browser-runtime/contextual", "/v1/browser-envs/7/8/self-check/start", "/api/other"];
+    for (const path of answered) expect(await post(path)).toBe("已拦截");
+    for (const path of [...letGo, ...neverAsked]) expect(await post(path)).toBe(`served ${SHELL_WEB_ORIGIN}${path}`);
+    expect(asked).toMatchObject(
+      [...answered, ...letGo].map((path) => ({
+        url: SHELL_WEB_ORIGIN + path,
+        method: "POST",
+        postData: "{}",
+        headers: { "x-a": "b" },
+      })),
+    );
+
+    await dispose();
+    await dispose();
+    expect(await post("/api/close-store")).toMatch(/^served/);
+    await expectNoSessionOn(pageId);
+  });
+
+  test("navigations are policed across sites and redirects, frames are not, beside the API interceptor", async () => {
+    const pageId = await open("");
+    const blockPage = `${SHELL_WEB_ORIGIN}/block`;
+    const asked: string[] = [];
+    await browser.installRequestInterceptor(pageId, () => answerWith("by the API"));
+    await browser.installTopLevelNavigationInterceptor(pageId, ({ url }) => {
+      asked.push(url);
+      if (url === blockPage)
+        return answerWith(
+          `<script>fetch("/api/close-store").then((r) => r.text()).then((t) => document.write("Blocked " + t))</script>`,
+        );
+      if (url.includes("forbidden")) return { status: 302, headers: { location: blockPage }, body: Buffer.alloc(0) };
+      return undefined;
+    });
+
+    const frame = sites.serve("https://forbidden.test/frame", `<script>parent.postMessage("Frame ran", "*")</script>`);
+    const framing = sites.serve(
+      "https://other.test/framing",
+      `<script>onmessage = (e) => document.body.append(e.data)</script><iframe src="${frame}"></iframe>`,
+    );
+    await browser.navigate(pageId, framing);
+    await expect.poll(() => textOf(pageId)).toBe("Frame ran");
+    expect((await browser.listPages()).map(({ url }) => url)).not.toContain(frame);
+
+    await browser.navigate(pageId, "https://forbidden.test/");
+    await expect.poll(() => textOf(pageId)).toBe("Blocked by the API");
+    expect(asked).toEqual([framing, "https://forbidden.test/", blockPage]);
+  });
+});
+
+test("a passkey made on one https page signs in on another", async () => {
+  const firstId = await open("", "https://login.test/register");
+  const first = await browser.attachManagedVirtualAuthenticator(firstId);
+  const id = await browser.evaluate(
+    firstId,
+    `navigator.credentials.create({ publicKey: {
+      challenge: new Uint8Array(16), rp: { name: "Shop" }, pubKeyCredParams: [{ type: "public-key", alg: -7 }],
+      user: { id: new Uint8Array(1), name: "seller", displayName: "Seller" },
+    } }).then(({ id }) => id)`,
+  );
+  const privateKey = String((await first.getCredentials())[0]?.privateKey);
+  const toldFirst = vi.fn();
+  first.onCredentialAsserted(toldFirst);
+
+  const secondId = await open("", "https://login.test/sign-in");
+  const second = await browser.attachManagedVirtualAuthenticator(secondId);
+  const toldSecond = vi.fn();
+  second.onCredentialAsserted(toldSecond);
+  await second.addCredential({ credentialId: String(id), rpId: "login.test", privateKey });
+  // Whatever else happens on the page, the passkey stays, and sessions don't pile up.
+  const onAttached = vi.fn();
+  onTestFinished(browser.connection.onEvent("Target.attachedToTarget", onAttached));
+  await (await browser.installTopLevelNavigationInterceptor(secondId, () => undefined))();
+  await browser.navigate(secondId, "https://other.test/");
+  await browser.navigate(secondId, "https://login.test/sign-in");
+  await browser.snapshot(secondId);
+  expect(onAttached).toHaveBeenCalledOnce();
+  await expect(browser.attachManagedVirtualAuthenticator(secondId)).rejects.toThrow(/one internal authenticator/);
+  await second.waitForPageReady();
+  await second.waitForAssertionAvailability();
+  const { authenticatorData, clientDataJSON, signature } = Object(
+    await browser.evaluate(
+      secondId,
+      `navigator.credentials.get({ publicKey: PublicKeyCredential.parseRequestOptionsFromJSON({
+        challenge: "AAAA", userVerification: "required", allowCredentials: [{ type: "public-key", id: "${id}" }],
+      }) }).then((credential) => credential.toJSON().response)`,
+    ),
+  );
+
+  const bytes = (text: string) => Buffer.from(text, "base64url");
+  const signed = Buffer.concat([bytes(authenticatorData), createHash("sha256").update(bytes(clientDataJSON)).digest()]);
+  const publicKey = createPublicKey(`-----BEGIN PRIVATE KEY-----\n${privateKey}\n-----END PRIVATE KEY-----`);
+  expect(verify("sha256", signed, publicKey, bytes(signature))).toBe(true);
+  const credentialId = bytes(String(id)).toString("base64");
+  await expect.poll(() => toldSecond.mock.calls).toEqual([[{ credentialId, rpId: "login.test", signCount: 1 }]]);
+  expect(toldFirst).not.toHaveBeenCalled();
+
+  await second.close();
+  await second.close();
+  await expectNoSessionOn(secondId);
+  await browser.closePage(firstId);
+  await first.close();
+});

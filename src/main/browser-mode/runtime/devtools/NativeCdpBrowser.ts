@@ -1,0 +1,248 @@
+import { anyFields } from "@korvane/protocol";
+import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
+import { summarizeError } from "#shared/logging/summarizeError.ts";
+import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
+import { CdpConnection } from "./connection/CdpConnection.ts";
+import { CdpError } from "./connection/CdpError.ts";
+import { type CdpFields, fieldsOf, readRecord, readRecords, requiredString } from "./connection/cdpFields.ts";
+import { evaluateInSession } from "./connection/evaluateInSession.ts";
+import { bootstrapPluginAutofill, type PluginAutofillBootstrap } from "./extension/bootstrapPluginAutofill.ts";
+import { ExtensionIdentityWriter } from "./extension/ExtensionIdentityWriter.ts";
+import { type ObserveExtensionsOptions, observeManagedExtensions } from "./extension/observeManagedExtensions.ts";
+import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
+import { type MouseButton, sendClicks, sendText } from "./pages/inputEvents.ts";
+import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
+import {
+  installRequestInterceptor,
+  installTopLevelNavigationInterceptor,
+  type RequestHandler,
+} from "./pages/interceptors.ts";
+import { CLICKABLE_ELEMENTS_SCRIPT, PointAnswer, pageActionScript, SnapshotAnswer } from "./pages/pageScripts.ts";
+import type { PageSnapshot, Point } from "./pages/pageScriptTerms.ts";
+import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
+import { NativeRuntimeMonitor, type NativeRuntimeMonitorOptions } from "./targets/NativeRuntimeMonitor.ts";
+import { withPageSession } from "./targets/sessions.ts";
+import { getPageTargets } from "./targets/targetInfo.ts";
+
+export interface PageInfo {
+  pageId: string;
+  index: number;
+  url: string;
+  title: string;
+  active: boolean;
+}
+
+export interface NativeCdpBrowserOptions {
+  /** Where the security-check page and its API are served. */
+  shellWebOrigin: string;
+  logBrowserMode: LogBrowserMode;
+}
+
+const NAVIGATION_TIMEOUT_MS = 20_000;
+const SCREENSHOT_QUALITY = 75;
+
+/**
+ * The handle on one running browser, for as long as its connection lives. Each page operation has a session of its
+ * own, so operations may overlap.
+ *
+ * Not built yet: `resolvePluginAutofillDocument` and `fillPluginAutofillField`, which come with the plugin-autofill
+ * service and are to count as current only while the browser isn't disconnected.
+ */
+export class NativeCdpBrowser {
+  private readonly identityWriter: ExtensionIdentityWriter;
+
+  static async connect(endpointUrl: string, options: NativeCdpBrowserOptions): Promise<NativeCdpBrowser> {
+    const onListenerError = (error: unknown) =>
+      options.logBrowserMode("warn", "[native-cdp] event listener failed", summarizeError(error));
+    return new NativeCdpBrowser(await CdpConnection.connect(endpointUrl, { onListenerError }), options);
+  }
+
+  constructor(
+    readonly connection: CdpConnection,
+    private readonly options: NativeCdpBrowserOptions,
+  ) {
+    this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode);
+    connection.onClose(() => this.identityWriter.dispose());
+  }
+
+  isDisconnected(): boolean {
+    return this.connection.isClosed();
+  }
+
+  onDisconnected(listener: () => void): () => void {
+    return this.connection.onClose(listener);
+  }
+
+  /** Asks the browser to quit. */
+  async requestClose(timeoutMs: number): Promise<void> {
+    await this.connection.send("Browser.close", {}, undefined, { timeoutMs });
+  }
+
+  /** Lets go of the browser, which keeps running. The watches end with the connection. */
+  close(): void {
+    this.connection.close();
+  }
+
+  /** The browser doesn't say which page is in front: the given one counts as active, else the first. */
+  async listPages(activePageId?: string): Promise<PageInfo[]> {
+    const pages = await getPageTargets(this.connection);
+    const activeId = activePageId ?? pages[0]?.targetId;
+    return pages.map(({ targetId: pageId, url, title }, index) => ({
+      pageId,
+      index,
+      url,
+      title,
+      active: pageId === activeId,
+    }));
+  }
+
+  async createPage(url = "about:blank"): Promise<string> {
+    const { targetId } = await this.connection.send("Target.createTarget", { url });
+    return requiredString(targetId, "Target.createTarget targetId");
+  }
+
+  async closePage(pageId: string): Promise<void> {
+    await this.connection.send("Target.closeTarget", { targetId: pageId });
+  }
+
+  async activatePage(pageId: string): Promise<void> {
+    await this.connection.send("Target.activateTarget", { targetId: pageId });
+  }
+
+  /** Returns when the browser has accepted the new document, which may still be loading. */
+  async navigate(pageId: string, url: string): Promise<void> {
+    const { errorText } = await withPageSession(this.connection, pageId, (sessionId) =>
+      this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
+    );
+    if (typeof errorText === "string" && errorText) throw new CdpError("NAVIGATE_FAILED", errorText);
+  }
+
+  /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
+  evaluate(pageId: string, expression: string, isCurrent?: () => boolean): Promise<unknown> {
+    return withPageSession(this.connection, pageId, async (sessionId) => {
+      if (isCurrent && !isCurrent()) return false;
+      return evaluateInSession(this.connection, sessionId, { expression, userGesture: true });
+    });
+  }
+
+  /** Writes the page's id where our extension reads it. */
+  async setPageIdentity(pageId: string): Promise<void> {
+    await this.evaluate(pageId, pageActionScript("setPageIdentity", pageId));
+  }
+
+  /** Gives the page's visible controls fresh indexes, by which the other operations name them. */
+  async snapshot(pageId: string): Promise<PageSnapshot> {
+    return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
+  }
+
+  async elementPoint(pageId: string, elementIndex: number): Promise<Point> {
+    const point = readRecord(PointAnswer, await this.evaluate(pageId, pageActionScript("elementPoint", elementIndex)));
+    if (!point) throw new CdpError("TOOL_PARAM_INVALID", `elementIndex ${elementIndex} not found`);
+    return point;
+  }
+
+  async click(pageId: string, elementIndex: number, button: MouseButton = "left", clickCount = 1): Promise<void> {
+    await sendClicks(this.connection, pageId, await this.elementPoint(pageId, elementIndex), button, clickCount);
+  }
+
+  clickByCoordinates(pageId: string, x: number, y: number): Promise<void> {
+    return sendClicks(this.connection, pageId, { x, y }, "left", 1);
+  }
+
+  /** Clicks just inside the top-left corner of the first match. False when there is nothing to click. */
+  async clickSelector(pageId: string, selector: string): Promise<boolean> {
+    const point = readRecord(PointAnswer, await this.evaluate(pageId, pageActionScript("selectorPoint", selector)));
+    if (!point) return false;
+    await this.clickByCoordinates(pageId, point.x, point.y);
+    return true;
+  }
+
+  /** Replaces what the field holds. */
+  async type(pageId: string, elementIndex: number, text: string, submit = false): Promise<void> {
+    await this.evaluate(pageId, pageActionScript("focusAndEmpty", elementIndex));
+    await sendText(this.connection, pageId, text, submit);
+  }
+
+  /** With an index that element goes to the middle of the view, and the distances don't count. */
+  async scroll(pageId: string, deltaX: number, deltaY: number, elementIndex?: number): Promise<void> {
+    const script =
+      elementIndex === undefined
+        ? pageActionScript("scrollWindow", deltaX, deltaY)
+        : pageActionScript("scrollToElement", elementIndex);
+    await this.evaluate(pageId, script);
+  }
+
+  async getText(pageId: string, maxLength: number): Promise<string> {
+    const text = await this.evaluate(pageId, pageActionScript("visibleText", maxLength));
+    return typeof text === "string" ? text : "";
+  }
+
+  /** A JPEG in Base64. */
+  async screenshot(pageId: string, fullPage = false): Promise<string> {
+    const params = { format: "jpeg", quality: SCREENSHOT_QUALITY, captureBeyondViewport: fullPage };
+    const { data } = await withPageSession(this.connection, pageId, (sessionId) =>
+      this.connection.send("Page.captureScreenshot", params, sessionId),
+    );
+    return requiredString(data, "Page.captureScreenshot data");
+  }
+
+  /** In the protocol's own form. */
+  async getCookies(): Promise<CdpFields[]> {
+    const { cookies } = await this.connection.send("Storage.getCookies");
+    return readRecords(anyFields, cookies);
+  }
+
+  /** The browser refuses the whole list when one entry is invalid. */
+  async setCookies(cookies: readonly CdpFields[]): Promise<void> {
+    await this.connection.send("Storage.setCookies", { cookies });
+  }
+
+  async clearCookies(): Promise<void> {
+    const cookies = await this.getCookies();
+    if (cookies.length > 0) await this.setCookies(cookies.map((cookie) => ({ ...cookie, expires: 0 })));
+  }
+
+  installRequestInterceptor(pageId: string, handler: RequestHandler) {
+    return installRequestInterceptor(this.connection, pageId, this.options.shellWebOrigin, handler);
+  }
+
+  installTopLevelNavigationInterceptor(pageId: string, handler: RequestHandler) {
+    return installTopLevelNavigationInterceptor(this.connection, pageId, handler);
+  }
+
+  installDownloadObserver(observer: DownloadObserver) {
+    return installDownloadObserver(this.connection, observer);
+  }
+
+  createNativeRuntimeMonitor(options?: NativeRuntimeMonitorOptions): NativeRuntimeMonitor {
+    return new NativeRuntimeMonitor(this.connection, options);
+  }
+
+  attachManagedVirtualAuthenticator(pageId: string) {
+    return attachManagedVirtualAuthenticator(this.connection, pageId);
+  }
+
+  observeManagedExtensions(extensionIds: readonly string[], options?: ObserveExtensionsOptions) {
+    return observeManagedExtensions(this.connection, extensionIds, options);
+  }
+
+  bootstrapPluginAutofill(bootstrap: PluginAutofillBootstrap | null): Promise<boolean> {
+    return bootstrapPluginAutofill(this.connection, bootstrap);
+  }
+
+  /** Supplies every worker that our extension starts, until the returned function is called or the browser is gone. */
+  watchPluginAutofillWorker(provideBootstrap: BootstrapProvider): () => void {
+    if (this.isDisconnected()) return () => {};
+    const watch = new PluginAutofillWorkerWatch(this.connection, provideBootstrap);
+    const stopWatchingConnection = this.onDisconnected(() => watch.dispose());
+    watch.start();
+    return () => {
+      stopWatchingConnection();
+      watch.dispose();
+    };
+  }
+
+  syncExtensionErrorReportIdentity(update: ErrorReportIdentityUpdate): Promise<void> {
+    return this.identityWriter.sync(update);
+  }
+}

@@ -1,0 +1,62 @@
+import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
+import { EXTENSION_ERROR_REPORT_IDENTITY_KEY } from "#shared/browser-mode/browserExtension.ts";
+import { errorMessage } from "#shared/errorMessage.ts";
+import { summarizeError } from "#shared/logging/summarizeError.ts";
+import type { LogBrowserMode } from "../../../../telemetry/log/BrowserConsoleLog.ts";
+import type { CdpConnection } from "../connection/CdpConnection.ts";
+import { isCdpConnectionClosed } from "../connection/CdpError.ts";
+import { evaluateInSession } from "../connection/evaluateInSession.ts";
+import { scriptCall } from "../connection/scriptCall.ts";
+import { withWorkerSession } from "../targets/sessions.ts";
+import { isBrowserExtensionWorker, listTargets } from "../targets/targetInfo.ts";
+import storeSessionEntry from "./storeSessionEntry.page.ts?script";
+
+/** Tells our extension in one browser under whose name it reports its errors. Failures are logged, never raised. */
+export class ExtensionIdentityWriter {
+  private latest: ErrorReportIdentityUpdate = { generation: 0, identity: null };
+  private stopDiscovery: (() => void) | undefined;
+
+  constructor(
+    private readonly connection: CdpConnection,
+    private readonly logBrowserMode: LogBrowserMode,
+  ) {}
+
+  async sync(update: ErrorReportIdentityUpdate): Promise<void> {
+    if (update.generation < this.latest.generation) return;
+    this.latest = update;
+    try {
+      await this.ensureDiscovery();
+      const workers = (await listTargets(this.connection)).filter(isBrowserExtensionWorker);
+      await Promise.all(workers.map(({ targetId }) => this.write(targetId)));
+    } catch (error) {
+      this.logFailure(error);
+    }
+  }
+
+  dispose(): void {
+    this.stopDiscovery?.();
+  }
+
+  private async ensureDiscovery(): Promise<void> {
+    if (this.stopDiscovery) return;
+    this.stopDiscovery = this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
+      if (isBrowserExtensionWorker(targetInfo)) void this.write(targetInfo.targetId);
+    });
+    await this.connection.send("Target.setDiscoverTargets", { discover: true });
+  }
+
+  private async write(workerId: string): Promise<void> {
+    // The identity is read only once attached, so that a slow write can't put an older one over a newer.
+    const store = (sessionId: string) => {
+      const expression = scriptCall(storeSessionEntry, EXTENSION_ERROR_REPORT_IDENTITY_KEY, this.latest);
+      return evaluateInSession(this.connection, sessionId, { expression });
+    };
+    await withWorkerSession(this.connection, workerId, store).catch((error) => this.logFailure(error));
+  }
+
+  private logFailure(error: unknown): void {
+    if (isCdpConnectionClosed(error) && this.connection.isClosed()) return;
+    const details = { error: errorMessage(error), ...summarizeError(error) };
+    this.logBrowserMode("warn", "[native-cdp] failed to sync extension identity", details);
+  }
+}

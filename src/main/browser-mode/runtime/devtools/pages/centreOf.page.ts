@@ -1,0 +1,5 @@
+import type { Point } from "./pageScriptTerms.ts";
+
+export function centreOf({ left, top, width, height }: DOMRect): Point {
+  return { x: Math.round(left + width / 2), y: Math.round(top + height / 2) };
+}

@@ -1,0 +1,55 @@
+import { centreOf } from "./centreOf.page.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
+
+const MAX_ELEMENTS = 300;
+const MAX_NAME_LENGTH = 120;
+const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox"];
+const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
+const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
+
+/** Marks what a user could click on the screen now, so that later actions can name it by its index. */
+export default function snapshotClickableElements(): PageSnapshot {
+  for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
+    element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
+  }
+  const visible = [...document.querySelectorAll(INTERACTIVE)].filter(isVisible).slice(0, MAX_ELEMENTS);
+  const elements = visible.map((element, index) => ({
+    index,
+    role: roleOf(element),
+    name: nameOf(element).slice(0, MAX_NAME_LENGTH),
+    ...centreOf(element.getBoundingClientRect()),
+  }));
+  // Marked last: a write between two measurements could make the browser lay the page out again each time.
+  for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
+  return { url: location.href, title: document.title, elements };
+}
+
+function isVisible(element: Element): boolean {
+  const { width, height, top, right, bottom, left } = element.getBoundingClientRect();
+  if (width <= 1 || height <= 1 || bottom <= 0 || right <= 0 || top >= innerHeight || left >= innerWidth) return false;
+  const { display, visibility, opacity } = getComputedStyle(element);
+  return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
+}
+
+function roleOf(element: Element): string {
+  const tag = element.tagName.toLowerCase();
+  return element.getAttribute("role") || ROLE_BY_TAG[tag] || tag;
+}
+
+function nameOf(element: Element): string {
+  return (
+    element.getAttribute("aria-label") ||
+    document.getElementById(element.getAttribute("aria-labelledby") ?? "")?.textContent?.trim() ||
+    // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
+    (element instanceof HTMLElement ? element.innerText : element.textContent)?.trim() ||
+    element.getAttribute("placeholder") ||
+    element.getAttribute("alt") ||
+    shownValueOf(element)
+  );
+}
+
+/** The snapshot goes to the agent's model, which must never see a filled-in password. */
+function shownValueOf(element: Element): string {
+  if (element instanceof HTMLInputElement && element.type === "password") return "";
+  return "value" in element && typeof element.value === "string" ? element.value : "";
+}

@@ -1,0 +1,78 @@
+import { centreOf } from "./centreOf.page.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, PAGE_ID_ATTRIBUTE, type PageActions } from "./pageScriptTerms.ts";
+
+const INPUTS_WITHOUT_TEXT = ["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"];
+
+export default {
+  setPageIdentity(pageId) {
+    document.documentElement.setAttribute(PAGE_ID_ATTRIBUTE, pageId);
+  },
+
+  elementPoint(index) {
+    const box = requireMarked(index).getBoundingClientRect();
+    if (box.width === 0 || box.height === 0) throw refusal(index, "is not visible");
+    return centreOf(box);
+  },
+
+  selectorPoint(selector) {
+    const element = document.querySelector(selector);
+    if (!(element instanceof HTMLElement)) return null;
+    const { left, top, width, height } = element.getBoundingClientRect();
+    if (width <= 0 || height <= 0) return null;
+    return { x: left + Math.min(0.5, width / 2), y: top + Math.min(0.5, height / 2) };
+  },
+
+  focusAndEmpty(index) {
+    const element = requireMarked(index);
+    if (!takesText(element)) throw refusal(index, "is not editable");
+    element.focus();
+    // Asked after the focus, which is when some login forms unlock their fields.
+    if (element.matches(":disabled, input[readonly], textarea[readonly]")) throw refusal(index, "is not editable");
+    empty(element);
+    element.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: "" }));
+  },
+
+  // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
+  scrollToElement(index) {
+    findMarked(index)?.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+  },
+
+  scrollWindow(deltaX, deltaY) {
+    scrollBy({ left: deltaX, top: deltaY, behavior: "instant" });
+  },
+
+  visibleText(maxLength) {
+    // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
+    return (document.body?.innerText ?? "").slice(0, maxLength);
+  },
+} satisfies PageActions;
+
+function findMarked(index: number): Element | null {
+  return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
+}
+
+function requireMarked(index: number): Element {
+  const element = findMarked(index);
+  if (!element) throw refusal(index, "not found");
+  return element;
+}
+
+function takesText(element: Element): element is HTMLElement {
+  if (element instanceof HTMLInputElement) return !INPUTS_WITHOUT_TEXT.includes(element.type);
+  if (element instanceof HTMLTextAreaElement || element instanceof HTMLSelectElement) return true;
+  return element instanceof HTMLElement && element.isContentEditable;
+}
+
+/** Through the setter of the element's type: a framework that put its own on the element would miss the change. */
+function empty(element: HTMLElement): void {
+  if (element instanceof HTMLInputElement) Reflect.set(HTMLInputElement.prototype, "value", "", element);
+  else if (element instanceof HTMLTextAreaElement) Reflect.set(HTMLTextAreaElement.prototype, "value", "", element);
+  else if (!(element instanceof HTMLSelectElement)) element.textContent = "";
+}
+
+/** The browser describes an error by its stack, and the lines of this script would help no caller. */
+function refusal(index: number, reason: string): Error {
+  const error = new Error(`elementIndex ${index} ${reason}`);
+  error.stack = String(error);
+  return error;
+}

@@ -1,0 +1,34 @@
+// What the main process and the scripts that it runs in store pages agree on.
+
+export const ELEMENT_INDEX_ATTRIBUTE = "data-bm-idx";
+export const PAGE_ID_ATTRIBUTE = "data-kv-page-id";
+
+/** In pixels of the viewport. */
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** The point is the element's centre. The index holds until the next snapshot of its page. */
+export interface ClickableElement extends Point {
+  index: number;
+  role: string;
+  name: string;
+}
+
+export interface PageSnapshot {
+  url: string;
+  title: string;
+  elements: ClickableElement[];
+}
+
+export interface PageActions {
+  setPageIdentity(pageId: string): void;
+  elementPoint(index: number): Point;
+  /** Null when the selector finds nothing that could be clicked. */
+  selectorPoint(selector: string): Point | null;
+  focusAndEmpty(index: number): void;
+  scrollToElement(index: number): void;
+  scrollWindow(deltaX: number, deltaY: number): void;
+  visibleText(maxLength: number): string;
+}

@@ -1,0 +1,8 @@
+/** The public key in the manifest of our browser extension. The browser derives the extension's id from it. */
+export const KORVANE_BROWSER_EXTENSION_KEY =
+  "MIIBIjANBgkqhkiG9w0BAQEFAAOCAQ8AMIIBCgKCAQEAq/OFcXvRYvNxRs/QA946o0CYz0xM5n/y/1iyH16iirn8EZECCekp18vagaPaVwl/JRgU66Z4Y5/Za1+jc8Lr5y2mmlkT1XRs8qPcN56VAXonTUxMLfv8WQGFXNSaDzNnM0XBI9DyB6ScB3O+gbsHttLB4agdcytpAPooUN/fgiKTDuW0FM3t7BuqD2ml7zE/ZlDwoRPglufkpDMQNgiyl6mVql/Yp/5vTkYzarms252W05btaF4X3BTZzNS0ElNTuG/TL6boiHsvwfrSiyuydgJr0aypltbGPFknMM5IlZcyJegRamk2yVVQ50Y5okus5cyxq7MU68LAGmCLORalrQIDAQAB";
+
+export const KORVANE_BROWSER_EXTENSION_ID = "lahbfjjkeeiajglinddbhbalkocodanp";
+
+/** The entry of the extension's session storage that says under whose name it reports its errors. */
+export const EXTENSION_ERROR_REPORT_IDENTITY_KEY = "korvane.errorReportIdentity";
