@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { MessageBox } from "@korvane/shell";
 import { expect } from "vitest";
@@ -18,6 +18,17 @@ export async function untilReady(app: Korvane): Promise<void> {
 
 export async function dialogsShown(app: Korvane): Promise<MessageBox[]> {
   return (await app.test.recorded()).filter(({ kind }) => kind === "dialog").map(({ data }) => data);
+}
+
+/** The process of this launch whose command line holds the mark. */
+export function findProcess(app: Korvane, mark: string): number | undefined {
+  return app.processIds().find((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(mark);
+    } catch {
+      return false;
+    }
+  });
 }
 
 /** The codes of the failures that have reached the error-report service. */

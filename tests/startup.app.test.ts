@@ -3,7 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
-import { dialogsShown, reportedCodes, untilReady, withSabotage } from "./processWatching.ts";
+import { dialogsShown, findProcess, reportedCodes, untilReady, withSabotage } from "./processWatching.ts";
 
 const crashMarker = ({ home }: Korvane) =>
   JSON.parse(readFileSync(join(home, ".config/Korvane-diagnostics/prod/crash-session.json"), "utf8"));
@@ -19,9 +19,9 @@ test("starts, and quits through every stage in order without leaving a process o
   expect(await app.exited).toBe(0);
   await expect.poll(app.allProcessIds).toEqual([]);
   const story = app.healthJournal().filter(({ observer }) => observer === "detached");
-  expect(
-    story.filter(({ type, phase }) => type !== "system-resumed" && phase !== "running").map(({ stage }) => stage),
-  ).toEqual([
+  expect(story.filter(({ type }) => type.startsWith("main-exited"))).toEqual([]);
+  const changes = story.filter(({ type, phase }) => type === "main-stage-changed" && phase === "shutdown");
+  expect(changes.map(({ stage }) => stage)).toEqual([
     "quit-requested",
     "shutdown-started",
     "ipc-dispose",
@@ -36,6 +36,24 @@ test("starts, and quits through every stage in order without leaving a process o
   ]);
   expect(existsSync(`${app.paths.dbPath}-wal`)).toBe(false);
   expect(crashMarker(app).state).toBe("clean-exit");
+  expect(reportedCodes(app)).toEqual([]);
+});
+
+test("Ctrl+C, which a terminal sends to the helpers too, quits in order however often it is pressed", async () => {
+  const app = await launchKorvane({ signIn: true });
+  await untilReady(app);
+  await expect.poll(() => app.page.call("agentAPI.getPortHealth")).toMatchObject({ connected: true });
+
+  for (const helper of ["agent.js", "healthObserver.js"]) process.kill(Number(findProcess(app, helper)), "SIGINT");
+  const pressing = setInterval(() => app.process.kill("SIGINT"), 5);
+  await app.exited.finally(() => clearInterval(pressing));
+
+  await expect.poll(app.allProcessIds).toEqual([]);
+  expect(app.healthJournal().findLast(({ observer }) => observer === "detached")).toMatchObject({
+    stage: "final-exit",
+  });
+  expect(existsSync(`${app.paths.dbPath}-wal`)).toBe(false);
+  expect(app.log().filter(({ level, message }) => level === "error" && message.includes("process-gone"))).toEqual([]);
   expect(reportedCodes(app)).toEqual([]);
 });
 

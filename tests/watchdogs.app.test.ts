@@ -1,9 +1,9 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
-import { dialogsShown, reportedCodes, untilReady, withSabotage } from "./processWatching.ts";
+import { launchKorvane } from "./launchKorvane.ts";
+import { dialogsShown, findProcess, reportedCodes, untilReady, withSabotage } from "./processWatching.ts";
 
 const KEEP_WAITING = 0;
 const ACT = 1;
@@ -26,16 +26,6 @@ async function launchWatched() {
 }
 
 const typesOf = (lines: { type: string }[]) => lines.map(({ type }) => type);
-
-function findProcess(app: Korvane, mark: string): number | undefined {
-  return app.processIds().find((pid) => {
-    try {
-      return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(mark);
-    } catch {
-      return false;
-    }
-  });
-}
 
 test("a long stall brings exactly one prompt, and both watchers see the recovery", async () => {
   const { app, pid, story, sabotage } = await launchWatched();

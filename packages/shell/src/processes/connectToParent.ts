@@ -11,6 +11,8 @@ export const HELPER_MARK = " (shell helper)";
 export function connectToParent(self: NodeJS.Process): ParentPort | null {
   if (!self.send || !self.argv0.endsWith(HELPER_MARK)) return null;
   self.on("disconnect", () => self.exit(0));
+  // A terminal sends these to the whole process group. The main process quits on them, and ends its helpers in order.
+  for (const signal of ["SIGINT", "SIGHUP"]) self.on(signal, () => {});
   // The main process may have gone while this one was still loading.
   if (!self.connected) self.exit(0);
   // A helper that never listens ends when its work is done, like any script.

@@ -17,15 +17,18 @@ export interface BeforeQuitGuard {
   isPending(): boolean;
 }
 
-/** Holds the first quit back, runs the shutdown once, and then quits again. */
+/** Holds every quit back, runs the shutdown once, and then quits by itself. */
 export function createBeforeQuitGuard(options: BeforeQuitGuardOptions): BeforeQuitGuard {
-  const quit = once(options.quit);
-  let shutdownStarted = false;
+  let shutdown: "not-started" | "running" | "over" = "not-started";
   let pendingQuits = 0;
+  const quit = once(() => {
+    shutdown = "over";
+    options.quit();
+  });
 
   async function shutDownAndQuit(): Promise<void> {
-    if (shutdownStarted) return;
-    shutdownStarted = true;
+    if (shutdown !== "not-started") return;
+    shutdown = "running";
     const giveUp = () => {
       options.onUpdateShutdownTimeout();
       quit();
@@ -40,10 +43,10 @@ export function createBeforeQuitGuard(options: BeforeQuitGuardOptions): BeforeQu
   }
 
   function guard(event: Preventable): void {
-    if (shutdownStarted) return;
+    const forUpdate = options.isUpdateQuit();
+    if (shutdown === "over" || (shutdown === "running" && forUpdate)) return;
     event.preventDefault();
     // An update has saved the drafts already, and may hold the very lock that an ordinary quit waits for.
-    const forUpdate = options.isUpdateQuit();
     if (pendingQuits > 0 && !forUpdate) return;
     pendingQuits++;
     // The shutdown tells its own failures, and quits whatever happened.

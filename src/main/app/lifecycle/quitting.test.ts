@@ -48,6 +48,17 @@ describe("the quit guard", () => {
     expect(guard.isPending()).toBe(false);
   });
 
+  test("swallows a quit during the shutdown too, unless it is an update's", async () => {
+    const { requestQuit, story, updater } = guardQuit({ shutdownTakesMs: 3000 });
+    requestQuit();
+    await pass(2000);
+    requestQuit();
+    updater.isQuitting = true;
+    requestQuit();
+    await pass(5000);
+    expect(story).toEqual(["held", "saved", "held", "passed", "shut down", "passed"]);
+  });
+
   test("lets an update overtake a waiting quit, and gives its shutdown 20 s", async () => {
     const { requestQuit, story, updater } = guardQuit({ shutdownTakesMs: 21_000 });
     requestQuit();

@@ -21,13 +21,14 @@ export class ProcessLossMonitor {
   }
 
   /** For as long as the application lives. */
-  watch(app: Pick<App, "on">, log: Pick<MainLog, "error" | "warn">): void {
+  watch(app: Pick<App, "on">, log: Pick<MainLog, "error" | "warn" | "info">): void {
     app.on("page-gone", (window, loss) => {
       log.error("[main][render-process-gone]", loss);
       this.gone("renderer", { ...loss, webContentsId: window.id });
     });
     app.on("child-gone", (loss) => {
-      log.error("[main][child-process-gone]", loss);
+      // Errors are uploaded, and the agent ends in order at every quit.
+      log[loss.reason === "clean-exit" ? "info" : "error"]("[main][child-process-gone]", loss);
       if (!SUPERVISED_SERVICES.has(loss.serviceName ?? "")) this.gone(loss.type, { ...loss });
     });
     app.on("window-created", (window) => {
