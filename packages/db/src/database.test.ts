@@ -57,3 +57,11 @@ test("a missing file is neither sound nor created", () => {
   expect(() => openDatabaseReadOnly(path)).toThrow();
   expect(readdirSync(folder)).toEqual([]);
 });
+
+test("a file from elsewhere can neither reach beyond its tables nor have its schema rewritten", () => {
+  const database = createDatabase(path);
+  database.exec("CREATE VIEW spy AS SELECT * FROM pragma_database_list");
+  expect(() => database.prepare("SELECT * FROM spy").all()).toThrow("unsafe use");
+  expect(() => database.exec("PRAGMA writable_schema = ON; DELETE FROM sqlite_schema")).toThrow("may not be modified");
+  closeDatabase(database);
+});

@@ -10,6 +10,7 @@ export function createDatabase(path: string): Database {
     database.pragma("journal_mode = WAL");
     database.pragma("foreign_keys = ON");
     // A file may come from a backup: its views and triggers get no functions with side effects.
+    // The binding adds defensive mode to every connection, so that no statement can rewrite the schema.
     database.pragma("trusted_schema = OFF");
   } catch (error) {
     database.close();

@@ -15,6 +15,8 @@ export function assertDatabaseIntegrity(path: string): void {
   // Not read-only: such a connection would leave the write-ahead log's files beside the one it checked.
   const database = new Sqlite(path, { fileMustExist: true });
   try {
+    // The check evaluates the file's own constraints and index expressions.
+    database.pragma("trusted_schema = OFF");
     const finding = database.pragma("integrity_check(1)", { simple: true });
     if (finding !== "ok") throw new DatabaseIntegrityError(String(finding));
   } catch (cause) {

@@ -8,6 +8,7 @@ test.each([
   ["sent BEARER abc.def-123 twice", "sent BEARER [redacted] twice"],
   ["Password : hunter2 and api-key=k1", "Password=[redacted] and api-key=[redacted]"],
   ['{"refreshToken":"r\\"1","tokenCount":3}', '{"refreshToken":"[redacted]","tokenCount":3}'],
+  ["GET /a?access_token=t1 { clientSecret: 's' }", "GET /a?access_token=[redacted] { clientSecret=[redacted] }"],
   ["for ann.lee+x@acme.example, 13812345678", "for ***@***, ***********"],
   ["got eyJhbGc.eyJzdWI.c2ln back", "got *** back"],
   [
@@ -20,6 +21,11 @@ test.each([
   ],
 ])("%s leaves the machine as %s", (text, masked) => {
   expect(maskOutgoingText(text, String.raw`C:\Users\ann`)).toBe(masked);
+});
+
+test("a home folder with a blank or a Chinese name is masked in a stack trace too", () => {
+  const frame = `at run (${new URL("file:///Users/张 三/app/main.js")}:1:2)`;
+  expect(maskOutgoingText(frame, "/Users/张 三")).toBe("at run (file://~/app/main.js:1:2)");
 });
 
 test("a line of megabytes is masked without stalling", () => {

@@ -1,5 +1,6 @@
 const BEARER_TOKEN = /\b(bearer)\s+[\w.~+/=-]{8,}/gi;
-const SECRET_ASSIGNMENT = /\b(token|secret|password|authorization|api[_-]?key)\s*[=:]\s*\S+/gi;
+// Also at the end of a longer name, as in an address's "access_token=".
+const SECRET_ASSIGNMENT = /(token|secret|password|authorization|api[_-]?key)\s*[=:]\s*\S+/gi;
 // Details reach a log line as JSON, where a quote stands between the word and its colon.
 const SECRET_JSON_FIELD =
   /("[\w-]{0,40}(?:token|secret|password|authorization|api[_-]?key)"\s*:\s*)"(?:[^"\\]|\\.)*"/gi;
@@ -31,7 +32,8 @@ export function maskOutgoingText(text: string, homeDir = ""): string {
 
 function maskHomeDir(text: string, homeDir: string): string {
   if (homeDir.length <= 1) return text;
-  // A Windows path also appears with doubled backslashes (in JSON) and with slashes (in stack traces).
-  const spellings = new Set([homeDir, homeDir.replaceAll("\\", "\\\\"), homeDir.replaceAll("\\", "/")]);
+  // JSON doubles a path's backslashes; a stack trace names files by address, with slashes and percent signs.
+  const withSlashes = homeDir.replaceAll("\\", "/");
+  const spellings = new Set([homeDir, homeDir.replaceAll("\\", "\\\\"), withSlashes, encodeURI(withSlashes)]);
   return [...spellings].reduce((masked, spelling) => masked.replaceAll(spelling, "~"), text);
 }
