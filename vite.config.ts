@@ -1,8 +1,9 @@
+import { createHash } from "node:crypto";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
 import { buildConstants } from "./scripts/buildConstants.mjs";
 
 const root = join(import.meta.dirname, "src/renderer");
@@ -12,13 +13,14 @@ export default defineConfig({
   root,
   base: "./",
   define: buildConstants,
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), debugIds()],
   build: {
     target: "chrome140",
     outDir: "../../dist/renderer",
     emptyOutDir: true,
     assetsInlineLimit: 0,
     manifest: true,
+    sourcemap: "hidden",
     reportCompressedSize: false,
     rolldownOptions: {
       input: readdirSync(root)
@@ -27,3 +29,26 @@ export default defineConfig({
     },
   },
 });
+
+/** Gives each script an id that its source map carries too, so that a reported stack can be read in source terms. */
+function debugIds(): Plugin {
+  // As long as the id that takes its place, or the map's columns would be off.
+  const blank = "00000000-0000-0000-0000-0000000debug";
+  return {
+    name: "debug-ids",
+    banner: `(globalThis._debugIds ??= {})[new Error().stack] = "${blank}";`,
+    // After the bundler's own steps, which write some maps anew.
+    generateBundle: {
+      order: "post",
+      handler(_options, bundle) {
+        for (const script of Object.values(bundle).filter((file) => file.type === "chunk")) {
+          const digest = createHash("sha256").update(script.code).digest("hex");
+          const debugId = digest.replace(/(.{8})(.{4})(.{4})(.{4})(.{12}).*/, "$1-$2-$3-$4-$5");
+          script.code = script.code.replace(blank, debugId);
+          const map = bundle[`${script.fileName}.map`];
+          if (map?.type === "asset") map.source = JSON.stringify({ ...JSON.parse(String(map.source)), debugId });
+        }
+      },
+    },
+  };
+}

@@ -1,8 +1,8 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { LogLine } from "../src/main/telemetry/log/MainLog.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
 import { reportedCodes, untilReady } from "./processWatching.ts";
 
 const LOG_UPLOAD = "/business/api/v1/client-error-logs";
@@ -102,4 +102,15 @@ test("a page that crashes is reported, and the launch's whole log goes with it",
         expect.stringContaining("[main][render-process-gone]"),
       ]),
     );
+});
+
+test("the page's script names the debug id that its source map carries", async () => {
+  const app = await launchKorvane();
+  await untilReady(app);
+  const { entry, debugIds } = await app.page.evaluate(() => ({
+    entry: new URL(Object(document.querySelector("script[type=module]")).src).pathname,
+    debugIds: Object.entries(Object(globalThis)._debugIds),
+  }));
+  const map = JSON.parse(readFileSync(join(MAIN_SCRIPT, "../../renderer", `${entry}.map`), "utf8"));
+  expect(debugIds).toContainEqual([expect.stringContaining(entry), map.debugId]);
 });

@@ -1,6 +1,5 @@
-import { getDebugImagesForResources } from "@sentry/core";
 import { createFailureReporter, failureFingerprint, failureTags } from "#shared/failures/createFailureReporter.ts";
-import { type DebugImage, MAX_DEBUG_IMAGES } from "#shared/failures/DebugImage.ts";
+import type { DebugImage } from "#shared/failures/DebugImage.ts";
 import type { ErrorReportClient } from "#shared/failures/ErrorReportClient.ts";
 
 let hub: ErrorReportClient | null = null;
@@ -29,12 +28,8 @@ export const pageReporter = createFailureReporter({
 
 /** For an error that the main process will report: only the page knows the source maps of its scripts. */
 export function collectDebugImages(error: unknown): DebugImage[] {
-  if (!hub || !(error instanceof Error) || !error.stack) return [];
   try {
-    const scripts = new Set(hub.stackParser(error.stack).flatMap(({ filename }) => filename ?? []));
-    return getDebugImagesForResources(hub.stackParser, [...scripts])
-      .filter((image) => image.type === "sourcemap")
-      .slice(0, MAX_DEBUG_IMAGES);
+    return hub?.debugImagesOf(error) ?? [];
   } catch {
     // The report is still worth sending with its stack as it is.
     return [];

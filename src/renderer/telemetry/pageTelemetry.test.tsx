@@ -76,12 +76,14 @@ test("an uncaught error is reported once, and survives a reload before it was se
   expect(localStorage).toHaveLength(0);
 });
 
-test("debug images name the scripts of the error's stack only", () => {
-  startReporting();
+test("debug images name the scripts of the error's stack only, and go with its report", async () => {
+  const received = startReporting();
   const stackIn = (script: string) => `Error\n    at run (https://app.invalid/${script}:1:2)`;
   vi.stubGlobal("_debugIds", { [stackIn("a.js")]: "id-a", [stackIn("b.js")]: "id-b" });
-  expect(collectDebugImages(Object.assign(new Error(), { stack: stackIn("b.js") }))).toEqual([
-    { type: "sourcemap", code_file: "https://app.invalid/b.js", debug_id: "id-b" },
-  ]);
+  const error = Object.assign(new Error(), { stack: stackIn("b.js") });
+  const images = [{ type: "sourcemap", code_file: "https://app.invalid/b.js", debug_id: "id-b" }];
+  expect(collectDebugImages(error)).toEqual(images);
+  pageReporter.report(error, REPORT);
+  expect(await received()).toMatchObject([{ debug_meta: { images } }]);
   expect(collectDebugImages("text")).toEqual([]);
 });

@@ -3,6 +3,7 @@ import {
   type Breadcrumb,
   createStackParser,
   type Event,
+  getDebugImagesForResources,
   getEnvelopeEndpointWithUrlEncodedAuth,
   makeDsn,
   normalize,
@@ -11,7 +12,7 @@ import {
 import { nodeStackLineParser } from "@sentry/core/server";
 import { isSecretKey, maskOutgoingText } from "../logging/masking.ts";
 import { causesOf } from "../logging/summarizeError.ts";
-import type { DebugImage } from "./DebugImage.ts";
+import { type DebugImage, MAX_DEBUG_IMAGES } from "./DebugImage.ts";
 import { ErrorReportOutbox, type OutboxOptions } from "./ErrorReportOutbox.ts";
 import { raceWithTimeout } from "./raceWithTimeout.ts";
 
@@ -64,7 +65,7 @@ export function startErrorReportClient(options: ErrorReportClientOptions): Error
  */
 export class ErrorReportClient {
   /** Pages and Node share one engine, and so one form of stack trace. */
-  readonly stackParser: StackParser = createStackParser(nodeStackLineParser());
+  private readonly stackParser: StackParser = createStackParser(nodeStackLineParser());
   private readonly outbox: ErrorReportOutbox;
   private readonly now: () => number;
   private readonly breadcrumbs: Breadcrumb[] = [];
@@ -100,6 +101,15 @@ export class ErrorReportClient {
     return eventId;
   }
 
+  /** The scripts of the error's stack to which the build gave a debug id. */
+  debugImagesOf(error: unknown): DebugImage[] {
+    if (!(error instanceof Error) || !error.stack) return [];
+    const scripts = new Set(this.stackParser(error.stack).flatMap(({ filename }) => filename ?? []));
+    return getDebugImagesForResources(this.stackParser, [...scripts])
+      .filter((image) => image.type === "sourcemap")
+      .slice(0, MAX_DEBUG_IMAGES);
+  }
+
   whenAnswered(eventId: string, listener: () => void): void {
     this.outbox.whenAnswered(eventId, listener);
   }
@@ -113,6 +123,7 @@ export class ErrorReportClient {
     const { platform, release, environment, tags } = this.options;
     const { user, account } =
       details.sourceContext === undefined ? signedInAs(this.identity) : actingAs(details.sourceContext);
+    const images = [...this.debugImagesOf(error), ...(details.debugImages ?? [])];
     return {
       event_id: eventId,
       timestamp: this.now() / 1000,
@@ -127,7 +138,7 @@ export class ErrorReportClient {
       extra: details.extra && this.masked(details.extra),
       exception: this.masked({ values: this.exceptionsOf(error, details.handled ?? true) }),
       breadcrumbs: this.masked(this.breadcrumbs),
-      debug_meta: details.debugImages?.length ? { images: details.debugImages } : undefined,
+      debug_meta: images.length > 0 ? { images } : undefined,
     };
   }
 
