@@ -55,6 +55,15 @@ test("after a switch an event waits for the new company's names", async () => {
   ]);
 });
 
+test("an event that waits for the names still goes when the user signs out meanwhile", async () => {
+  const { auth, track, calls, log } = await setUp();
+  track("main", EVENT);
+  auth.getReadyContext.mockReturnValue(null);
+  await auth.refreshTelemetryIdentity();
+  expect(log.lines).toEqual([]);
+  expect((await calls(1))[0]?.body).toHaveProperty("events.0.groups", { company_id: "c2" });
+});
+
 test("without names or a device id, and after a broken connection, events still go", async () => {
   const { services, auth, track, calls, log } = await setUp({ deviceId: "" });
   auth.refreshTelemetryIdentity.mockRejectedValue(new Error("offline"));

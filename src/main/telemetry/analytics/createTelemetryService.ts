@@ -36,18 +36,19 @@ export interface TelemetryServiceOptions {
 /** The telemetry client, with each event waiting until the names of the user and the company are known. */
 export function createTelemetryService(options: TelemetryServiceOptions): TelemetryService {
   const { auth, device } = options;
-  const client = createTelemetryClient({
-    getContext: () => telemetryContextOf(auth),
+  const clientOptions = {
     clientPlatform: options.platform,
     deviceId: () => device.computeDeviceId(),
     sink: createAnalyticsSink(options.analytics, options.fetch),
     logger: options.log,
     now: options.now,
-  });
+  };
   return {
     track(source, request) {
-      const send = () => client.track(source, request);
       const context = auth.getReadyContext();
+      // The user may sign out during the wait, as they always do after "logout_succeeded".
+      const getContext = () => telemetryContextOf(auth.getReadyContext() ?? context, auth.getTelemetryIdentity());
+      const send = () => createTelemetryClient({ ...clientOptions, getContext }).track(source, request);
       if (!context || isSameContext(context, auth.getTelemetryIdentity())) send();
       else auth.refreshTelemetryIdentity().then(send, send);
     },
@@ -58,10 +59,8 @@ export function registerTelemetryIpc(registry: IpcRegistry, telemetry: Telemetry
   registry.handle("telemetry:track", (_sender, request) => telemetry.track("renderer", request));
 }
 
-function telemetryContextOf(auth: TelemetrySession): TelemetryContext | null {
-  const context = auth.getReadyContext();
+function telemetryContextOf(context: AppContext | null, identity: TelemetryIdentity | null): TelemetryContext | null {
   if (!context) return null;
-  const identity = auth.getTelemetryIdentity();
   const names = identity &&
     isSameContext(context, identity) && {
       display_name: identity.displayName,
