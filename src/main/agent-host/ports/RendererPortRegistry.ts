@@ -25,6 +25,8 @@ export class RendererPortRegistry {
   });
   /** Not the process's registry: these listeners end with their host, and the next host brings its own. */
   private readonly listeners: IpcRegistry;
+  /** One for each open window. */
+  private readonly unwatchers = new Set<() => void>();
 
   constructor(private readonly options: RendererPortRegistryOptions) {
     const { app, windows, channels } = options.shell;
@@ -50,6 +52,7 @@ export class RendererPortRegistry {
   dispose(): void {
     this.tracker.dispose();
     this.listeners.dispose();
+    for (const unwatch of this.unwatchers) unwatch();
   }
 
   private watch(window: AppWindow): void {
@@ -58,6 +61,7 @@ export class RendererPortRegistry {
     const onClosed = () => {
       log.info("[agent-setup:window] closed, remove from portRegistry registry. win.id:", id);
       this.tracker.forget(id);
+      unwatch();
     };
     const onNavigation = ({ inPage }: { inPage: boolean }) => inPage || this.tracker.forget(id);
     const onStopped = () => this.deliver(window);
@@ -70,12 +74,14 @@ export class RendererPortRegistry {
     window.on("navigation-started", onNavigation);
     window.on("stopped-loading", onStopped);
     window.on("finished-loading", onFinished);
-    this.listeners.addCleanup(() => {
+    const unwatch = () => {
+      this.unwatchers.delete(unwatch);
       window.off("closed", onClosed);
       window.off("navigation-started", onNavigation);
       window.off("stopped-loading", onStopped);
       window.off("finished-loading", onFinished);
-    });
+    };
+    this.unwatchers.add(unwatch);
   }
 
   private deliver(window: AppWindow): void {
