@@ -71,7 +71,7 @@ test("an agent killed in mid-answer comes back with the text so far, on a new po
   await expect.poll(() => reportedCodes(app)).toEqual(["AGENT_PROCESS_LOST"]);
 });
 
-test("six kills in a minute end in a degraded agent and one notice; the application still quits in order", async () => {
+test("six kills in a minute end in a degraded agent and one notice; one can still sign out and quit", async () => {
   const app = await launchKorvane({ signIn: true });
   await untilConnected(app, 1);
   await app.page.heard("agentAPI.onDegraded");
@@ -84,6 +84,12 @@ test("six kills in a minute end in a degraded agent and one notice; the applicat
   const lifecycle = await app.page.heard("agentAPI.onGatewayEvent");
   expect(lifecycle.flatMap(({ delayMs }) => delayMs ?? [])).toEqual([1000, 2000, 4000, 8000, 16_000]);
   await expect.poll(() => reportedCodes(app).filter((code) => code === "AGENT_DEGRADED")).toHaveLength(1);
+
+  expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({
+    error: { message: "The agent is not running" },
+  });
+  await app.page.call("authAPI.logout");
+  expect(JSON.stringify(app.log())).not.toMatch(/supervisor\.\w+ timed out/);
 
   await app.quit();
   expect(await app.exited).toBe(0);

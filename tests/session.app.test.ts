@@ -1,22 +1,10 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { AppContext } from "@korvane/protocol";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
+import { ANN, ANN_AT_BETA, expectEverybodyOn, WANG } from "./expectEverybodyOn.ts";
+import { launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
 import { dialogsShown } from "./processWatching.ts";
-
-const ANN = { accountId: "a1", companyId: "c1" };
-const ANN_AT_BETA = { accountId: "a1", companyId: "c2" };
-const WANG = { accountId: "a2", companyId: "c1" };
-
-async function expectEverybodyOn({ page }: Korvane, context: AppContext | null): Promise<void> {
-  const views = async () => ({
-    main: await page.call("authAPI.getAppContext"),
-    agent: (await page.call("agentAPI.getContextState")).agentContext,
-  });
-  await expect.poll(views).toEqual({ main: context, agent: context });
-}
 
 test("a day's work: sign in, switch, lose the network, refresh, restart, become somebody else, sign out", async () => {
   const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
@@ -105,6 +93,18 @@ test("a refresh whose answer is lost ends, at the next one, in a sign-out that e
   await app.signIn();
   await expectEverybodyOn(app, ANN);
   await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
+});
+
+test("a quit in mid-refresh waits for the rotated token, so that the next run is still signed in", async () => {
+  const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
+  app.services.addFault({ path: "*/auth/refresh", delayMs: 2000, times: 1 });
+  await app.page.evaluate(() => void window.authAPI.ensureFreshSession({ forceRefresh: true }).catch(() => {}));
+  await app.services.wait({ path: "*/auth/refresh" });
+
+  const next = await app.restart();
+  await expect.poll(() => app.services.calls({ path: "*/auth/refresh" })).toMatchObject([{ status: 200 }]);
+  const refreshed = await next.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
+  expect(refreshed).toMatchObject({ status: "authenticated" });
 });
 
 test("links of an MCP authorization reach neither page nor log, well-formed or not", async () => {

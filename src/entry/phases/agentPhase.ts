@@ -57,6 +57,7 @@ function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: Telemetr
       sidecar: isSidecarEnabled(process.env, shell.app.isPackaged) ? createLangGraphSidecar(log) : null,
       getReadyContext: auth.getReadyContext,
       getReadyAccessToken: auth.getAccessToken,
+      whenSessionSettled: auth.coordinator.whenSettled,
       mainSupervisorIpcSurface: auth.mainSupervisorIpcSurface,
       telemetry,
       testTag,

@@ -12,7 +12,7 @@ import type {
 import type { Shell } from "@korvane/shell";
 import type { AgentHttpConfig } from "#shared/agent/agentStates.ts";
 import type { BrowserMode } from "../browser-mode/browserMode.ts";
-import { activateStartupContext } from "./context/activateStartupContext.ts";
+import { activateStartupContext, type StartupActivationOptions } from "./context/activateStartupContext.ts";
 import { ContextReadiness, type ContextReadinessOptions, type ReadyAgentContext } from "./context/ContextReadiness.ts";
 import { type AgentMessageRoutes, routeAgentMessage } from "./context/routeAgentMessage.ts";
 import { type AgentEnvironmentSources, agentEnvironment } from "./environment/agentEnvironment.ts";
@@ -32,11 +32,11 @@ export interface AgentHostOptions
   extends AgentEnvironmentSources,
     Omit<ContextReadinessOptions, "client" | "onChange">,
     Pick<AgentMessageRoutes, "telemetry" | "onRawAgentMessage">,
+    Pick<StartupActivationOptions, "getReadyAccessToken" | "whenSessionSettled">,
     Pick<ListenerAnnouncerOptions, "sidecar"> {
   shell: Shell;
   entryPath: string;
   browserMode: Pick<BrowserMode, "browserServer" | "attachBrowserBridgeListener">;
-  getReadyAccessToken(): string | null;
   mainSupervisorIpcSurface: MainSupervisorIpcSurface;
 }
 
@@ -190,9 +190,11 @@ export class AgentHost {
   }
 
   private welcome(start: AgentStart): void {
-    const { client, readiness } = this;
+    const { client, readiness, supervisor } = this;
+    const started = supervisor.getCurrentProcess();
+    const isRunning = () => supervisor.getCurrentProcess() === started;
     const isShuttingDown = () => this.shuttingDown !== undefined;
-    void activateStartupContext(start, { ...this.options, client, readiness, isShuttingDown });
+    void activateStartupContext(start, { ...this.options, client, readiness, isShuttingDown, isRunning });
     const config = this.getHttpConfig();
     if (config) this.listener.announce(config);
   }

@@ -40,7 +40,12 @@ export async function hostAgent({ signedIn = ACME, bridge = "real", ...overrides
   });
   const fork = vi.spyOn(shell.processes, "fork");
   const paths = resolveUserDataPaths(temporaryFolder());
-  const session = { context: signedIn, accessToken: "token" as string | null, isQuitting: false };
+  const session = {
+    context: signedIn,
+    accessToken: "token" as string | null,
+    isQuitting: false,
+    settled: Promise.resolve(),
+  };
   const log = createRecordingLogger();
   const given = {
     log,
@@ -71,6 +76,7 @@ export async function hostAgent({ signedIn = ACME, bridge = "real", ...overrides
       now: Date.now,
       getReadyContext: () => session.context,
       getReadyAccessToken: () => session.accessToken,
+      whenSessionSettled: () => session.settled,
       mainSupervisorIpcSurface: {},
       ...overrides,
     }),

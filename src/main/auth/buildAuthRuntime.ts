@@ -104,8 +104,7 @@ export function buildAuthRuntime(parts: AuthRuntimeParts) {
     setTelemetryService(service: TelemetryService): void {
       telemetry = service;
     },
-    /** The runtime holds neither timer nor handle. */
-    dispose(): void {},
+    dispose: coordinator.finishRefreshing,
   };
 }
 

@@ -143,6 +143,23 @@ test.each<[string, (agent: PlayedAgent, hosted: Hosted) => Promise<unknown>, str
   expect([story(hosted), readyEvents(hosted)]).toEqual([[], []]);
 });
 
+test.each(["before", "after"])("the start gives way to a switch that begins %s the agent's ready", async (moment) => {
+  const hosted = await hostAgent();
+  const { session, host } = hosted;
+  const agent = hosted.agent();
+  if (moment === "after") await agent.post({ type: "ready" });
+  session.settled = host.switchContext(BOLT).then(async () => {
+    session.context = BOLT;
+    await host.updateToken({ accessToken: "token", expectedContext: BOLT });
+  });
+  if (moment === "before") await agent.post({ type: "ready" });
+  await agent.serve();
+
+  const requests = agent.received.flatMap(({ payload }) => (payload ? JSON.stringify(payload) : []));
+  expect(requests.slice(moment === "after" ? 1 : 0).join()).not.toContain(ACME.companyId);
+  expect([host.getContextReadiness().agentContext, hosted.reportedCodes()]).toEqual([BOLT, []]);
+});
+
 test("plugin events reach the pages only from the runtime that serves the committed context", async () => {
   const { agent, session, broadcasts } = await hostReadyAgent();
   const event = { type: "plugin.state_changed", name: "lark", timestamp: TIMESTAMP, state: "installed" };

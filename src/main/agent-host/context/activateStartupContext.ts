@@ -10,7 +10,11 @@ export interface StartupActivationOptions extends HostSurroundings {
   client: Pick<SupervisorClient, "switchContext">;
   readiness: Pick<ContextReadiness, "updateToken">;
   getReadyAccessToken(): string | null;
+  /** Resolves when no sign-in, switch or sign-out is under way. */
+  whenSessionSettled(): Promise<void>;
   isShuttingDown(): boolean;
+  /** False once the process that this start is about has ended. */
+  isRunning(): boolean;
 }
 
 const STARTUP = { component: "agent", operation: "startup" };
@@ -19,13 +23,15 @@ const TOKEN_FAILED = { ...STARTUP, stage: "token_sync", code: "AGENT_STARTUP_TOK
 
 /** Brings an agent that has just started to the signed-in user's context, then tells the windows that it is up. */
 export async function activateStartupContext(start: AgentStart, options: StartupActivationOptions): Promise<void> {
-  const { getReadyContext, isShuttingDown, broadcast, now } = options;
-  if (isShuttingDown()) return;
+  const { getReadyContext, whenSessionSettled, isShuttingDown, isRunning, broadcast, now } = options;
+  // A change of the session talks to the agent too. In the middle of one, this would lead the agent back.
+  const mayGoOn = () => whenSessionSettled().then(() => isRunning() && !isShuttingDown());
+  if (!(await mayGoOn())) return;
   const context = getReadyContext();
   if (context) {
-    const isStillWanted = () => !isShuttingDown() && isSameContext(getReadyContext(), context);
-    if (!(await loadContext(context, start, options)) || !isStillWanted()) return;
-    if (!(await bindToken(context, start, options)) || !isStillWanted()) return;
+    const isStillWanted = async () => (await mayGoOn()) && isSameContext(getReadyContext(), context);
+    if (!(await loadContext(context, start, options)) || !(await isStillWanted())) return;
+    if (!(await bindToken(context, start, options)) || !(await isStillWanted())) return;
   }
   broadcast(IpcChannels.AGENT_GATEWAY, { type: "ready", ...start, ts: now() }, { quiet: true });
 }

@@ -9,6 +9,7 @@ import {
   UnloadContextResult,
 } from "@korvane/protocol";
 import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { AuthTokenResponse } from "../identityClient.ts";
@@ -34,16 +35,21 @@ export interface SessionState {
   expired: boolean;
 }
 
-export const SIGNED_OUT: SessionState = { login: null, context: null, expired: false };
+const AGENT_PATIENCE_MS = 5000;
+
+const SIGNED_OUT: SessionState = { login: null, context: null, expired: false };
 
 /** Who is signed in, and the steps with which every change keeps stores, agent and pages in line with that. */
 export class Session {
   state = SIGNED_OUT;
   /** The agent is known not to hold the committed context. */
   agentOutOfSync = false;
+  /** The application is quitting. */
+  isClosed = false;
   readonly notificationListeners = new ListenerSet<[NotificationContext | null]>();
   private revision = 0;
   private transitions = 0;
+  private readonly settledWaiters: (() => void)[] = [];
   private readonly storeWrites = new SerialQueue();
 
   constructor(readonly operations: SessionOperations) {}
@@ -74,10 +80,18 @@ export class Session {
     try {
       return await change();
     } finally {
-      if (--this.transitions === 0) this.notify();
+      if (--this.transitions === 0) {
+        this.notify();
+        for (const wake of this.settledWaiters.splice(0)) wake();
+      }
       allowLaunches();
-      await this.publishRotatedTokens();
+      await letAgentFollow(() => this.publishRotatedTokens());
     }
+  }
+
+  /** Resolves when no transition is under way. */
+  async whenSettled(): Promise<void> {
+    while (this.transitions > 0) await new Promise<void>((wake) => this.settledWaiters.push(wake));
   }
 
   /** Gives the test whether the session is still as it is now, with no transition begun or under way. */
@@ -178,6 +192,14 @@ export class Session {
 
 export function activates(result: SwitchContextResult, context: AppContext): boolean {
   return (result.status === "switched" || result.status === "noop") && isSameContext(result.context, context);
+}
+
+/**
+ * For telling the agent of something that is decided already. A frozen one would hold up the user, and with them
+ * the quit, for each request's whole time limit; so after a few seconds the step goes on unattended.
+ */
+export async function letAgentFollow(step: () => Promise<unknown>): Promise<void> {
+  await raceWithTimeout(step, AGENT_PATIENCE_MS);
 }
 
 /** For a step whose failure must not stop the next. The operation itself logs or reports it. */

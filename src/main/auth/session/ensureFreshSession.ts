@@ -1,9 +1,11 @@
 import { type AuthSnapshot, checked, EnsureFreshSessionInput } from "@korvane/protocol";
+import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { AuthApiError, type AuthTokenResponse, terminalReasonOf } from "../identityClient.ts";
-import type { Login, Session } from "./Session.ts";
+import { type Login, letAgentFollow, type Session } from "./Session.ts";
 import { expire } from "./signOut.ts";
 
 const DEFAULT_MIN_VALID_MS = 60_000;
+const QUIT_WAIT_MS = 4000;
 
 /**
  * One refresh at a time, shared by all who ask: a refresh token works once. It never waits for a transition,
@@ -13,7 +15,7 @@ export async function ensureFreshSession(session: Session, input?: EnsureFreshSe
   const given = checked(EnsureFreshSessionInput, input ?? {});
   const { forceRefresh = false, minValidForMs = DEFAULT_MIN_VALID_MS, reason = "main-timer" } = given;
   const { login } = session.state;
-  if (!login) return session.snapshot;
+  if (!login || session.isClosed) return session.snapshot;
 
   const { accessToken, accessTokenExpiresAt } = login.tokens;
   const isFresh = accessToken && (accessTokenExpiresAt ?? 0) - session.operations.now() > minValidForMs;
@@ -28,6 +30,13 @@ export async function ensureFreshSession(session: Session, input?: EnsureFreshSe
       .then(() => session.snapshot),
   };
   return login.refresh.outcome;
+}
+
+/** A process that ends under a refresh leaves a spent token in the file, and the next run would be signed out. */
+export async function finishRefreshing(session: Session): Promise<void> {
+  session.isClosed = true;
+  const running = session.state.login?.refresh;
+  if (running) await raceWithTimeout(() => running.outcome, QUIT_WAIT_MS);
 }
 
 async function refresh(session: Session, login: Login, reason: string): Promise<void> {
@@ -61,6 +70,6 @@ async function commit(session: Session, login: Login, answer: AuthTokenResponse)
     session.operations.logEvent("auth.refresh.succeeded", { accessTokenExpiresAt, rotatedRt: true });
   } finally {
     login.unpublished = true;
-    await session.publishRotatedTokens();
+    await letAgentFollow(() => session.publishRotatedTokens());
   }
 }

@@ -251,6 +251,18 @@ describe("refreshing", () => {
     await session.expectEverybodyOn(null);
   });
 
+  test("is finished at a quit, and none begins after it", async () => {
+    const session = await startTestSession();
+    const answer = session.holdNextAnswer();
+    const refreshing = session.coordinator.ensureFreshSession(FORCED);
+    const disposing = session.auth.dispose();
+    answer();
+    await disposing.then(() => session.coordinator.ensureFreshSession(FORCED));
+    await refreshing;
+    expect(refreshCalls(session)).toHaveLength(1);
+    await session.expectEverybodyOn(ANN);
+  });
+
   test("that is refused for the company that has been left ends nothing", async () => {
     const session = await startTestSession();
     session.services.patchState({ companies: { c1: { status: "suspended" } } });

@@ -1,7 +1,7 @@
 import type { AuthSnapshot, EnsureFreshSessionInput, UnloadContextInput } from "@korvane/protocol";
 import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
-import { ensureFreshSession } from "./ensureFreshSession.ts";
-import { Session } from "./Session.ts";
+import { ensureFreshSession, finishRefreshing } from "./ensureFreshSession.ts";
+import { letAgentFollow, Session } from "./Session.ts";
 import type { Protection, SessionOperations } from "./SessionOperations.ts";
 import { acceptSession, discardSession, type PreparedDesktopSession, prepareSession } from "./signIn.ts";
 import { logOut } from "./signOut.ts";
@@ -25,6 +25,8 @@ export function createSessionCoordinator(operations: SessionOperations) {
 
     restore: () => restore(session),
     ensureFreshSession: (input?: EnsureFreshSessionInput) => ensureFreshSession(session, input),
+    finishRefreshing: () => finishRefreshing(session),
+    whenSettled: () => session.whenSettled(),
 
     prepareDesktopSession: (sessionId: string) => prepareSession(session, sessionId),
     discardPreparedDesktopSession: (prepared: PreparedDesktopSession) => discardSession(session, prepared),
@@ -37,7 +39,7 @@ export function createSessionCoordinator(operations: SessionOperations) {
 
     /** A restarted agent finds its way to the committed context by itself; its host then says so. */
     onAgentContextReady: () => session.markAgentInSync(),
-    resyncCommittedContext: () => session.resyncAgent(),
+    resyncCommittedContext: () => letAgentFollow(() => session.resyncAgent()),
     /** The agent counts as out of sync until a sign-in, a switch or a resync. */
     unloadContext: (input: UnloadContextInput) =>
       session.transition(() => {

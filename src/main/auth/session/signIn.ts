@@ -10,7 +10,7 @@ import {
 import type * as z from "zod";
 import type { PersistedSession } from "../stores/sessionFileStore.ts";
 import { rollBack } from "./rollBack.ts";
-import { activates, type Session, succeeds } from "./Session.ts";
+import { activates, letAgentFollow, type Session, succeeds } from "./Session.ts";
 
 /** A login that has been exchanged but not committed. */
 export const PreparedDesktopSession = strictRecord({
@@ -58,7 +58,7 @@ export async function acceptSession(session: Session, given: PreparedDesktopSess
       return session.snapshot;
     });
   } finally {
-    if (session.agentOutOfSync) await session.resyncAgent();
+    if (session.agentOutOfSync) await letAgentFollow(() => session.resyncAgent());
   }
 }
 
@@ -73,7 +73,8 @@ async function livingTokens(session: Session, prepared: PreparedDesktopSession):
 async function activateAgent(session: Session, context: AppContext): Promise<void> {
   // From here until the commit, wherever the agent ends up, it is not known to be where the session is.
   session.agentOutOfSync = true;
-  const result = await session.switchAgent(context);
+  // Runs may have outlived an expired session. Nobody could be asked about them, or reach them to stop them.
+  const result = await session.switchAgent(session.state.expired ? { ...context, force: true } : context);
   if (!activates(result, context)) throw new Error("error" in result ? result.error.message : AGENT_MISMATCH_MESSAGE);
 }
 

@@ -1,5 +1,5 @@
 import type { AuthExpiredReason } from "#shared/auth/sessionRecords.ts";
-import { type Session, succeeds } from "./Session.ts";
+import { letAgentFollow, type Session, succeeds } from "./Session.ts";
 
 /** Works without the network. A store that can't be cleared fails it, but only after everybody has been told. */
 export function logOut(session: Session): Promise<void> {
@@ -15,8 +15,10 @@ export function logOut(session: Session): Promise<void> {
       await session.clear({ expired: false });
     } finally {
       await session.tellPages("auth:logout-complete", undefined);
-      await succeeds(() => session.pushToken());
-      await succeeds(() => session.unloadAgent({ reason: "auth.logout" }));
+      // Both leave at once, so that neither can arrive after the next sign-in.
+      await letAgentFollow(() =>
+        Promise.allSettled([session.pushToken(), session.unloadAgent({ reason: "auth.logout" })]),
+      );
     }
   });
 }
@@ -31,7 +33,7 @@ export function expire(session: Session, reason: AuthExpiredReason): Promise<voi
       // Closing browsers takes time, in which somebody may have signed in again.
       if (session.state.expired) {
         await session.tellPages("auth:expired", { reason });
-        await succeeds(() => session.pushToken());
+        await letAgentFollow(() => session.pushToken());
       }
     }
   });

@@ -10,7 +10,7 @@ import {
 import { SwitchCompanyRequest } from "#shared/auth/sessionRecords.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { rollBack } from "./rollBack.ts";
-import { activates, type Session, succeeds } from "./Session.ts";
+import { activates, letAgentFollow, type Session, succeeds } from "./Session.ts";
 import type { SessionOperations } from "./SessionOperations.ts";
 import { AGENT_MISMATCH_MESSAGE } from "./signIn.ts";
 
@@ -36,7 +36,7 @@ export async function switchCompany(session: Session, request: SwitchCompanyRequ
 
   const input = { ...context, companyId, reason: "tenant_switch", ...(force !== undefined && { force }) };
   const result = await session.transition(() => new CompanySwitch(session, attempt, input).run());
-  if (session.agentOutOfSync) await session.resyncAgent();
+  if (session.agentOutOfSync) await letAgentFollow(() => session.resyncAgent());
   return result;
 }
 
