@@ -104,13 +104,16 @@ test("a page that crashes is reported, and the launch's whole log goes with it",
     );
 });
 
-test("the page's script names the debug id that its source map carries", async () => {
+test("an uncaught error of the page names its script by the debug id that the source map carries", async () => {
   const app = await launchKorvane();
-  await untilReady(app);
-  const { entry, debugIds } = await app.page.evaluate(() => ({
-    entry: new URL(Object(document.querySelector("script[type=module]")).src).pathname,
-    debugIds: Object.entries(Object(globalThis)._debugIds),
-  }));
-  const map = JSON.parse(readFileSync(join(MAIN_SCRIPT, "../../renderer", `${entry}.map`), "utf8"));
-  expect(debugIds).toContainEqual([expect.stringContaining(entry), map.debugId]);
+  await app.page.waitFor("#root > *");
+  const script = await app.page.evaluate(() => {
+    const { src } = Object(document.querySelector("script[type=module]"));
+    reportError(Object.assign(new Error("bug"), { stack: `Error: bug\n    at ${src}:1:2` }));
+    return src;
+  });
+
+  const mapPath = join(MAIN_SCRIPT, "../../renderer", `${new URL(script).pathname}.map`);
+  const images = [{ code_file: script, debug_id: JSON.parse(readFileSync(mapPath, "utf8")).debugId }];
+  await expect.poll(() => app.services.errorReports()).toMatchObject([{ debug_meta: { images } }]);
 });
