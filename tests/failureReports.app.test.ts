@@ -106,7 +106,7 @@ test("a page that crashes is reported, and the launch's whole log goes with it",
 
 test("an uncaught error of the page names its script by the debug id that the source map carries", async () => {
   const app = await launchKorvane();
-  await app.page.waitFor("#root > *");
+  await app.page.waitFor("#app > *");
   const script = await app.page.evaluate(() => {
     const { src } = Object(document.querySelector("script[type=module]"));
     reportError(Object.assign(new Error("bug"), { stack: `Error: bug\n    at ${src}:1:2` }));
