@@ -21,11 +21,13 @@ async function measureRealBrowser() {
       return once(bare, "message");
     };
     const send = () => browser.connection.send(METHOD);
-    const inTurn = await fastestMs(() => repeat(COMMANDS, send));
-    const yardstick = {
-      what: "a bare socket to the same browser",
-      value: await fastestMs(() => repeat(COMMANDS, sendBare)),
-    };
+    // In alternation, so that the browser's own start-up work slows both alike.
+    let inTurn = Number.POSITIVE_INFINITY;
+    const yardstick = { what: "a bare socket to the same browser", value: inTurn };
+    for (let round = 0; round < 10; round++) {
+      inTurn = Math.min(inTurn, await fastestMs(() => repeat(COMMANDS, send), 1));
+      yardstick.value = Math.min(yardstick.value, await fastestMs(() => repeat(COMMANDS, sendBare), 1));
+    }
     const atOnce = await fastestMs(() => Promise.all(Array.from({ length: COMMANDS }, send)));
     const pageId = await browser.createPage(`data:text/html,${"<button>.</button>".repeat(400)}`);
     const snapshots = await fastestMs(() => repeat(20, () => browser.snapshot(pageId)));
