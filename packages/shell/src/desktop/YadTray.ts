@@ -16,6 +16,7 @@ const START_TIMEOUT_MS = 5_000;
 const DOCKING_TIMEOUT_MS = 1_000;
 const POLL_MS = 50;
 const QUERY_TIMEOUT_MS = 2_000;
+const LONGEST_LABEL = 72;
 
 export function yadTrays(programs: Programs, log: (message: string) => void): Trays {
   return {
@@ -141,6 +142,12 @@ class YadTray extends Emitter<TrayEvents> implements Tray {
 /** yad draws an empty entry as a line. It can't grey an item out, so a disabled one just has no command. */
 function menuEntry(id: string, item: MenuItem): string {
   if (item === "separator") return "";
-  const label = yadLabel(item.label) || " ";
+  const label = yadLabel(shortened(item.label)) || " ";
   return item.enabled === false ? label : `${label}${FIELD_SEPARATOR}echo ${id}`;
+}
+
+/** A menu is as wide as its longest label, even beyond the screen. */
+function shortened(label: string): string {
+  const characters = [...label];
+  return characters.length > LONGEST_LABEL ? `${characters.slice(0, LONGEST_LABEL - 1).join("")}…` : label;
 }

@@ -15,6 +15,8 @@ export class PageNotifications {
       this.report({ type: "notification", id, event });
     };
     notification.onclick = tell("click");
+    // Unlike a native one, it would stay on screen after the click.
+    notification.addEventListener("click", () => notification.close());
     notification.onclose = tell("close");
     notification.onerror = tell("failed");
   }
