@@ -72,6 +72,6 @@ export class WindowPort {
     if (!settings.recordFolder) return;
     mkdirSync(settings.recordFolder, { recursive: true });
     const line = JSON.stringify({ t: now(), port: this.windowId, dir, message });
-    appendFileSync(join(settings.recordFolder, `port-${this.windowId}.jsonl`), `${line}\n`);
+    appendFileSync(join(settings.recordFolder, `port-${this.windowId}.jsonl`), `${line}\n`, { mode: 0o600 });
   }
 }

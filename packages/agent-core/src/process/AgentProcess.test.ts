@@ -1,9 +1,9 @@
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createTestShell } from "@korvane/shell/testing";
 import { expect, onTestFinished, test } from "vitest";
 import { companyFolderIn, freshHome, signedInAgent } from "../testAgent.fixture.ts";
-import { AgentDriver, agentInThisProcess, createTestAgent, TEST_CONTEXT } from "../testing/index.ts";
+import { AgentDriver, agentInThisProcess, chatRequest, createTestAgent, TEST_CONTEXT } from "../testing/index.ts";
 
 const OTHER = { ...TEST_CONTEXT, companyId: "company-2" };
 
@@ -104,4 +104,38 @@ test("a test can spoil the start, play a supervisor's answer, and order an exit"
   ]);
   await order({ exit: 3 });
   expect(await agent.exited).toBe(3);
+});
+
+test("a hanging agent takes nothing from a window or from the main process, not even a shutdown", async () => {
+  const { agent, home, window } = await signedInAgent({ bearerToken: "secret", faults: "1" });
+  const origin = await agent.whenReady();
+  const headers = { authorization: "Bearer secret" };
+  await fetch(`${origin}/test/fault`, { method: "POST", headers, body: JSON.stringify({ hang: true }) });
+  const heard = () => [agent.messages.all.length, window.messages.all.length];
+  const before = heard();
+
+  window.port.postMessage(chatRequest("hello"));
+  void agent.ask("unloadContext");
+  agent.line.postMessage({ type: "shutdown" });
+  // The messages arrive before this request does, and a shutdown would have closed the listener.
+  expect((await fetch(`${origin}/health`, { headers })).status).toBe(200);
+  expect(heard()).toEqual(before);
+  expect(readdirSync(companyFolderIn(home))).toContain("store.sqlite-wal");
+});
+
+test("a recording holds what went over each port, in order", async () => {
+  const recordFolder = join(freshHome(), "recordings");
+  const { window } = await signedInAgent({ recordFolder });
+  await window.run("hello");
+  const text = readFileSync(join(recordFolder, "port-1.jsonl"), "utf8");
+  const [asked, answered, request, ...rest] = text
+    .trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+  expect([asked, answered, request]).toMatchObject([
+    { t: expect.any(Number), port: 1, dir: "in", message: { event: "control.request" } },
+    { dir: "out", message: { event: "control.result" } },
+    { dir: "in", message: { input: "hello" } },
+  ]);
+  expect(rest.map(({ message }) => message)).toEqual(window.messages.all);
 });

@@ -1,4 +1,10 @@
-import { type ApprovalPreviewTarget, type Check, checked, type WaitingCard } from "@korvane/protocol";
+import {
+  type ApprovalPreviewTarget,
+  type Check,
+  checked,
+  type ToolResultPresentation,
+  type WaitingCard,
+} from "@korvane/protocol";
 import * as z from "zod";
 import type { Session } from "../store/Session.ts";
 import type { Turn } from "../store/Turn.ts";
@@ -39,8 +45,15 @@ export interface ToolWork {
   operation?: Operation;
   /** The calls after it needn't wait for it. */
   runsAlongside?: boolean;
-  /** `files` are those it made or changed. A rejection becomes the call's failed result. */
-  work(): Promise<ToolOutput & { files?: string[] }>;
+  /** A rejection becomes the call's failed result. */
+  work(): Promise<WorkResult>;
+}
+
+export interface WorkResult extends ToolOutput {
+  /** Those it made or changed. */
+  files?: string[];
+  /** The structured view in which the pages draw `data`. */
+  shownAs?: ToolResultPresentation["kind"];
 }
 
 /** What the user is shown before allowing a call. */

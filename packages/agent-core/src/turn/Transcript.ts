@@ -12,6 +12,7 @@ import {
   type ThinkingPart,
   type ToolCallOutcome,
   type ToolCallPart,
+  type ToolResultPart,
 } from "@korvane/protocol";
 import { textOf } from "../model/messageText.ts";
 import type { Turn } from "../store/Turn.ts";
@@ -95,11 +96,15 @@ export class Transcript {
     this.outlets.emit({ type: "TOOL_CALL_ARGS", toolCallId, delta: json });
   }
 
-  endCall(call: ToolCallPart, status: ToolCallOutcome, output: ToolOutput, files: ChatArtifact[] = []): void {
+  endCall(
+    call: ToolCallPart,
+    status: ToolCallOutcome,
+    output: ToolOutput,
+    extras: Pick<ToolResultPart, "artifacts" | "presentation"> = {},
+  ): void {
     const { toolCallId, toolName } = call;
     const ending = this.#endingOf(call);
-    const artifacts = files.length > 0 ? { artifacts: files } : {};
-    const shown = { toolCallId, ok: output.ok, displayContent: displayContentOf(toolName, output), ...artifacts };
+    const shown = { toolCallId, ok: output.ok, displayContent: displayContentOf(toolName, output), ...extras };
     const message = this.#change(call, { state: "output-available", status, ...ending });
     message.parts.splice(message.parts.indexOf(call) + 1, 0, {
       type: "tool-result",

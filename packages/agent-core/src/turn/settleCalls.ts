@@ -1,6 +1,13 @@
 import type { ActionApprovalPart, ToolCallPart } from "@korvane/protocol";
 import type { ActionExecution } from "../store/ActionExecution.ts";
-import { type Operation, type PreparedCall, type RunChild, type ToolWork, toolsFor } from "../tools/Tool.ts";
+import {
+  type Operation,
+  type PreparedCall,
+  type RunChild,
+  type ToolWork,
+  toolsFor,
+  type WorkResult,
+} from "../tools/Tool.ts";
 import { failedOutput } from "../tools/ToolOutput.ts";
 import type { Run } from "./Run.ts";
 import { recordArtifacts } from "./recordArtifacts.ts";
@@ -16,7 +23,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     const prepared = prepare(run, call, runChild);
     const approval = run.transcript.partsOf("action-approval").find(({ toolCallId }) => toolCallId === call.toolCallId);
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
-    else if (prepared.operation && !approval && run.session.authorizationPreference !== "auto_execute") {
+    else if (prepared.operation && !approval && !mayActUnasked(run)) {
       if (run.session.parent) fail(run, call, "This needs the user's approval, which a sub-agent can't ask for.");
       else toApprove.push({ call, operation: prepared.operation });
     } else if (prepared.runsAlongside) {
@@ -30,6 +37,12 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
   return question;
+}
+
+/** A child session goes by its parent's setting, the only one that the user can change. */
+function mayActUnasked({ session, store }: Run): boolean {
+  const deciding = session.parent ? store.sessions.require(session.parent.sessionId) : session;
+  return deciding.authorizationPreference === "auto_execute";
 }
 
 /** A call that can't be made fails like any other, so that the model hears of it. */
@@ -71,9 +84,13 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
     run.transcript.endCall(call, "cancelled", { ok: false, data });
   } else {
     note("processing");
-    const { files = [], ...output } = await work().catch((error) => ({ ...failedOutput(error), files: [] }));
+    const { files = [], shownAs, ...output }: WorkResult = await work().catch(failedOutput);
     note(output.ok ? "completed" : "failed", output.errorText);
-    run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, recordArtifacts(run, files));
+    const artifacts = recordArtifacts(run, files);
+    run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, {
+      ...(artifacts.length > 0 && { artifacts }),
+      ...(shownAs && { presentation: { version: 1, kind: shownAs, data: output.data } }),
+    });
   }
   if (approval) {
     const detailRef = { sessionId: run.turn.sessionId, turnId: run.turn.id, executionId };
