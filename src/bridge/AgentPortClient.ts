@@ -16,6 +16,7 @@ import type { Port } from "@korvane/shell/bridge";
 import type { AgentPortHealth } from "#shared/agent/agentStates.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
+import { summarizeError } from "#shared/logging/summarizeError.ts";
 
 const CONTROL_TIMEOUT_MS = 30_000;
 const QUEUE_LIMIT = 100;
@@ -33,7 +34,7 @@ type Outgoing = ControlRequestMessage | PagePortMessage;
  */
 export class AgentPortClient {
   private port: Port | null = null;
-  private prePortQueue: Outgoing[] = [];
+  private readonly prePortQueue: Outgoing[] = [];
   private degraded = false;
   private contextUnavailable = false;
   private lastPortAttachedAt: number | null = null;
@@ -64,9 +65,9 @@ export class AgentPortClient {
 
   /** Replaces any earlier port and sends what has waited. Ends the degraded state, but not an unavailable context. */
   setPort(port: Port): void {
-    const queued = this.prePortQueue.splice(0);
     const hadPort = this.port !== null;
-    this.log.info("[AgentPortClient:setPort]", { hadPort, replaceCount: this.replaceCount, queued: queued.length });
+    const { replaceCount, prePortQueue } = this;
+    this.log.info("[AgentPortClient:setPort]", { hadPort, replaceCount, queued: prePortQueue.length });
     if (hadPort) {
       this.replaceCount++;
       this.dropPort();
@@ -76,13 +77,7 @@ export class AgentPortClient {
     this.degraded = false;
     this.lastPortAttachedAt = Date.now();
     port.on("message", this.onMessage);
-    this.log.info("[AgentPortClient:setPort] flushing", { queued: queued.length });
-    for (const message of queued) {
-      if ("payload" in message)
-        this.log.info("[AgentPortClient:enqueueOrSend:flush]", { requestId: message.payload.requestId });
-      else this.log.info("[AgentPortClient:sendOneWay:flush]");
-      port.postMessage(message);
-    }
+    this.flushQueue(port);
     this.emitPortHealth();
   }
 
@@ -191,6 +186,22 @@ export class AgentPortClient {
     this.prePortQueue.push(message);
     this.log.info(`${tag} queued`, details);
     this.emitPortHealth();
+  }
+
+  private flushQueue(port: Port): void {
+    this.log.info("[AgentPortClient:setPort] flushing", { queued: this.prePortQueue.length });
+    for (const message of this.prePortQueue.splice(0)) {
+      if ("payload" in message)
+        this.log.info("[AgentPortClient:enqueueOrSend:flush]", { requestId: message.payload.requestId });
+      else this.log.info("[AgentPortClient:sendOneWay:flush]");
+      try {
+        port.postMessage(message);
+      } catch (error) {
+        // Its sender has long returned, and the messages behind it are not to blame.
+        this.log.error("[AgentPortClient:setPort] a queued message can't be posted", summarizeError(error));
+        this.refuseChatRequest(message, "The request could not be posted");
+      }
+    }
   }
 
   private withdraw(matches: (queued: Outgoing) => boolean): void {

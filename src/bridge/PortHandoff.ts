@@ -16,8 +16,7 @@ const Readiness = openRecord({ contextLifecycleGeneration: z.int(), ready: z.unk
  * allocation. A generation's port and its "ready" arrive in either order; only both together let requests flow.
  */
 export class PortHandoff {
-  /** Chat requests are stamped with it. */
-  lastAcceptedGeneration = -1;
+  private hasAcceptedPort = false;
   private highestSeenGeneration = -1;
   private minAcceptableGeneration = -1;
   /** The allocation of the attached port. */
@@ -42,6 +41,12 @@ export class PortHandoff {
     main.receive(IpcChannels.AGENT_CONTEXT_READY, (payload) => this.onReadiness(payload));
   }
 
+  /**
+   * What a chat request is stamped with; -1 before the first port. One that waits for a new generation's port belongs
+   * to that generation: with the stamp of the port before, the agent would refuse it.
+   */
+  getGeneration = (): number => (this.hasAcceptedPort ? this.highestSeenGeneration : -1);
+
   getTransportState = (): AgentTransportState => ({ ...this.state });
 
   onTransportStateChanged = (listener: (state: AgentTransportState) => void): (() => void) =>
@@ -64,7 +69,7 @@ export class PortHandoff {
       return;
     }
     if (this.see(allocation.contextLifecycleGeneration) && !this.held) this.client.failWaiting(SWITCHING);
-    this.lastAcceptedGeneration = allocation.contextLifecycleGeneration;
+    this.hasAcceptedPort = true;
     this.held = allocation;
     if (this.failedDeliveryPending) this.client.setContextAvailable();
     this.failedDeliveryPending = false;

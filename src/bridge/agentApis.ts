@@ -41,7 +41,7 @@ export function createAgentApi(
       }),
     studio: { syncModel: request(IpcChannels.STUDIO_SYNC_MODEL) },
     http: { getConfig: request(IpcChannels.AGENT_HTTP_CONFIG) },
-    chat: createChatApi(client, () => handoff.lastAcceptedGeneration, log),
+    chat: createChatApi(client, handoff.getGeneration, log),
     onInboxChanged: (listener: (message: InboxChangedMessage) => void) =>
       client.onTypedEvent("inbox-changed", listener),
     onDegraded: listen(IpcChannels.AGENT_DEGRADED),

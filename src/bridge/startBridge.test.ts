@@ -43,7 +43,7 @@ function setUp() {
     tell("agent:renderer-port", allocation(generation, allocationId), {
       on: (_event, listener) => Object.assign(agent, { say: listener }),
       off: () => Object.assign(agent, { say: () => {} }),
-      postMessage: (message) => agent.got.push(message as never),
+      postMessage: (message) => agent.got.push(structuredClone(message) as never),
       start: () => {},
       close: () => Object.assign(agent, { closed: true }),
     });
@@ -80,6 +80,15 @@ describe("before the port exists", () => {
     vi.advanceTimersByTime(30_000);
     expect(await failures).toMatchObject([{ code: "TIMEOUT" }, { message: "deleteSession timeout" }]);
     expect(deliver(1).got).toEqual([]);
+  });
+
+  test("a message that can't be posted fails alone", () => {
+    const { agentAPI, chatErrors, deliver } = setUp();
+    agentAPI.chat.request({ ...chatRequest("q1"), data: { onDone: () => {} } });
+    agentAPI.chat.request(chatRequest("q2"));
+    expect(deliver(1).got).toMatchObject([{ requestId: "q2" }]);
+    vi.advanceTimersByTime(0);
+    expect([chatErrors, agentAPI.getTransportState()]).toMatchObject([[{ requestId: "q1" }], { status: "connected" }]);
   });
 
   test("the queue holds 100 of both kinds, and the log none of their words", async () => {
@@ -143,6 +152,15 @@ describe("a new generation", () => {
     expect(deliver(3).got).toHaveLength(1);
   });
 
+  test("stamps what waits for its port as its own, so that its agent takes it", () => {
+    const { agentAPI, ready, deliver } = setUp();
+    deliver(1);
+    ready(2, false);
+    ready(3);
+    agentAPI.chat.request(chatRequest("q1"));
+    expect(deliver(3).got).toMatchObject([{ contextLifecycleGeneration: 3 }]);
+  });
+
   test("doesn't change the stamp of a request that is sent again", () => {
     const { agentAPI, deliver } = setUp();
     deliver(2);
@@ -162,6 +180,16 @@ describe("delivery", () => {
     deliver(1, "10");
     expect(await inFlight).toMatchObject({ code: "AGENT_EXIT", message: "Agent restarted" });
     expect(sent.slice(1)).toEqual(["9", "9", "10"].map((id) => ["agent:renderer-port-ack", allocation(1, id)]));
+  });
+
+  test("what a listener sends while the port is replaced goes out on the new one", () => {
+    const { agentAPI, deliver } = setUp();
+    deliver(1);
+    const stop = agentAPI.onPortHealthChanged(() => {
+      stop();
+      agentAPI.chat.subscribe("s1");
+    });
+    expect(deliver(1, "2").got).toMatchObject([{ type: "chat-subscribe" }]);
   });
 
   test("a probe or failure notice for the held port is acknowledged, a probe for another asks for it", () => {
