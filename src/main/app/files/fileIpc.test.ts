@@ -22,6 +22,8 @@ async function setUp(platform: Platform = "linux") {
 
 test.each([
   ["notes", "plain words", "text-viewer", "tab", "application/octet-stream"],
+  ["说明", "本周的订单已经全部发货，库存充足。", "text-viewer", "tab", "application/octet-stream"],
+  ["codes", "a\x01b\x02", "unsupported", "external", "application/octet-stream"],
   ["blob", "a\0b", "unsupported", "external", "application/octet-stream"],
   ["deploy", "#!/bin/sh", "executable", "tab", "application/octet-stream"],
   ["Orders.CSV", "a,b", "spreadsheet-viewer", "tab", "text/csv"],
@@ -54,6 +56,9 @@ test.each<[Platform, string, string, boolean]>([
   ["linux", "orders.csv", "a,b", false],
   ["linux", "chart.js", "draw()", false],
   ["win32", "chart.js", "draw()", true],
+  ["win32", "average.py", "print(1)", true],
+  ["darwin", "deploy", "echo hello", true],
+  ["darwin", "setup.sh", "#!/bin/sh", false],
   ["win32", "shop.lnk", "L", true],
 ])("on %s, %s with an execute bit, reached by a link", async (platform, name, content, revealed) => {
   const { shell, ask, file, folder } = await setUp(platform);

@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import type { Platform } from "@korvane/shell";
@@ -9,7 +10,11 @@ const SCRIPT_SIGNATURE = /^2321/;
 
 const RUN_ANYWHERE = ["exe", "msi", "com", "bat", "cmd", "scr", "lnk", "url", "desktop", "appimage", "jar"];
 const RUN_ONLY_ON: Partial<Record<Platform, string[]>> = {
-  win32: ["pif", "cpl", "msc", "msp", "hta", "reg", "scf", "js", "jse", "vbs", "vbe", "wsf", "wsh", "appref-ms"],
+  win32: [
+    ...["pif", "cpl", "msc", "msp", "hta", "chm", "reg", "scf", "application", "appref-ms", "settingcontent-ms"],
+    // Scripts, which on Windows go to their interpreter and not to an editor.
+    ...["js", "jse", "vbs", "vbe", "wsf", "wsh", "py", "pyw", "pyz", "sh"],
+  ],
   darwin: ["app", "command", "tool", "terminal", "workflow", "pkg", "webloc", "inetloc", "fileloc"],
 };
 
@@ -25,13 +30,18 @@ export async function hasExecutableMagic(path: string): Promise<boolean> {
  */
 export async function runsWhenOpened(path: string, platform: Platform): Promise<boolean> {
   const target = await realpath(path);
-  const isFile = (await stat(target)).isFile();
+  const stats = await stat(target);
+  const isFile = stats.isFile();
+  // macOS hands a file that has an execute bit and no extension to the terminal, which runs it.
+  if (platform === "darwin" && isFile && !extensionOf(target) && hasExecuteBit(stats)) return true;
   const extensions = [...(isFile ? RUN_ANYWHERE : []), ...(RUN_ONLY_ON[platform] ?? [])];
   if (isFile || platform === "darwin") {
     if (extensions.includes(extensionOf(path)) || extensions.includes(extensionOf(target))) return true;
   }
   return isFile && PROGRAM_SIGNATURE.test(await readSignature(target));
 }
+
+export const hasExecuteBit = ({ mode }: Stats) => (mode & 0o111) !== 0;
 
 /** In lower case and without the dot; "" for a name such as ".env". */
 export function extensionOf(path: string): string {

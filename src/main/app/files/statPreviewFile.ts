@@ -4,7 +4,7 @@ import { basename, resolve } from "node:path";
 import { toFilePreviewPathUrl, toFilePreviewQueryUrl } from "@korvane/protocol";
 import type { Platform } from "@korvane/shell";
 import type { FilePreviewStat, OpenDisposition, RenderStrategy } from "#shared/files/filePreview.ts";
-import { extensionOf, hasExecutableMagic } from "./programFiles.ts";
+import { extensionOf, hasExecutableMagic, hasExecuteBit } from "./programFiles.ts";
 import { readFirstBytes } from "./readBytes.ts";
 
 /** Documents above this size go to the system's own application. */
@@ -63,7 +63,7 @@ export async function statPreviewFile(path: string, platform: Platform): Promise
 async function isExecutableItem(path: string, stats: Stats, platform: Platform): Promise<boolean> {
   if (platform === "win32" && WINDOWS_EXECUTABLES.includes(extensionOf(path))) return true;
   if (platform === "darwin" && stats.isDirectory() && extensionOf(path) === "app") return true;
-  return stats.isFile() && ((stats.mode & 0o111) !== 0 || (await hasExecutableMagic(path)));
+  return stats.isFile() && (hasExecuteBit(stats) || (await hasExecutableMagic(path)));
 }
 
 async function getPreviewViewerKind(path: string, stats: Stats): Promise<RenderStrategy> {
@@ -75,9 +75,16 @@ async function getPreviewViewerKind(path: string, stats: Stats): Promise<RenderS
 
 async function looksBinaryFile(path: string): Promise<boolean> {
   const bytes = await readFirstBytes(path, 8192);
+  // A third of the bytes of Chinese in UTF-8 lie between 128 and 159, which in other encodings are control codes.
+  const lowestLetter = beginsAsUtf8(bytes) ? 128 : 160;
   const isText = (byte: number) =>
-    byte >= 160 || (byte >= 32 && byte <= 126) || byte === 9 || byte === 10 || byte === 13;
+    byte >= lowestLetter || (byte >= 32 && byte <= 126) || byte === 9 || byte === 10 || byte === 13;
   return bytes.includes(0) || bytes.filter((byte) => !isText(byte)).length > bytes.length / 5;
+}
+
+/** The last character may be cut. */
+function beginsAsUtf8(bytes: Buffer): boolean {
+  return !new TextDecoder().decode(bytes, { stream: true }).includes("\uFFFD");
 }
 
 function getPreviewOpenMode(strategy: RenderStrategy, size: number): OpenDisposition {
