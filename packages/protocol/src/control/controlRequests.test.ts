@@ -180,3 +180,9 @@ test("an answer drops what it doesn't know, but a channel's secret fails it", ()
   const channel = { ...sampleControlParams.channel.create, connectionStatus: "unknown" };
   expect(failingPathsOf(controlOperations.channel.get.answer, channel)).toEqual(["telegram"]);
 });
+
+test("a stored task template opens with keys that a new one may not have", () => {
+  const requestTemplate = { input: "Report", origin: "import", data: { storeId: "s1" } };
+  const { answer } = controlOperations.cronTask.assistRequestTemplateFromSession;
+  expect(checked(answer, { requestTemplate })).toEqual({ requestTemplate });
+});

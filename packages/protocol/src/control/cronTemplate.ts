@@ -70,7 +70,9 @@ export const CronTaskRequestTemplate = withRules(givenTemplate, skillOrderIsCont
 export type CronTaskRequestTemplate = z.infer<typeof CronTaskRequestTemplate>;
 
 /** For reading a template back: one stored under older or newer rules must still open. */
-export const StoredCronTaskRequestTemplate = givenTemplate.loose();
+export const StoredCronTaskRequestTemplate = givenTemplate
+  .loose()
+  .extend({ data: CronTaskBindingData.loose().optional() });
 export type StoredCronTaskRequestTemplate = z.infer<typeof StoredCronTaskRequestTemplate>;
 
 function hasContent({ input, requestedSkills, references, data }: GivenTemplate, report: ReportIssue): void {
