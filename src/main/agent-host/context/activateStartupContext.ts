@@ -1,4 +1,5 @@
-import { type AppContext, isSameContext, type SwitchContextResult } from "@korvane/protocol";
+import { type AppContext, isSameContext } from "@korvane/protocol";
+import { activates } from "#shared/agent/activates.ts";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import type { FailureReport } from "#shared/failures/FailureReporter.ts";
 import type { HostSurroundings } from "../HostSurroundings.ts";
@@ -39,7 +40,7 @@ export async function activateStartupContext(start: AgentStart, options: Startup
 async function loadContext(expectedContext: AppContext, start: AgentStart, options: StartupActivationOptions) {
   try {
     const activation = await options.client.switchContext({ ...expectedContext, reason: "desktop.startup" });
-    if (hasActivated(activation, expectedContext)) return true;
+    if (activates(activation, expectedContext)) return true;
     const error = new Error("Agent startup context activation did not succeed");
     const context = { expectedContext, activation, pid: start.pid };
     const report = { ...CONTEXT_FAILED, kind: "state_failure", context };
@@ -47,10 +48,6 @@ async function loadContext(expectedContext: AppContext, start: AgentStart, optio
   } catch (error) {
     return fail("switchContext failed:", error, { ...CONTEXT_FAILED, context: { expectedContext, ...start } }, options);
   }
-}
-
-function hasActivated(result: SwitchContextResult, context: AppContext): boolean {
-  return (result.status === "switched" || result.status === "noop") && isSameContext(result.context, context);
 }
 
 async function bindToken(expectedContext: AppContext, { pid }: AgentStart, options: StartupActivationOptions) {

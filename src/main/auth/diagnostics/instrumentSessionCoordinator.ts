@@ -1,5 +1,5 @@
 import { type AppContext, CheckError, check, SwitchContextResult, UnloadContextResult } from "@korvane/protocol";
-import { activates } from "../session/Session.ts";
+import { activates } from "#shared/agent/activates.ts";
 import type { SessionEventChannel, SessionOperations } from "../session/SessionOperations.ts";
 import { createSessionCoordinator, type SessionCoordinator } from "../session/sessionCoordinator.ts";
 import { AGENT_MISMATCH_MESSAGE, type PreparedDesktopSession } from "../session/signIn.ts";

@@ -2,12 +2,12 @@ import {
   type AppContext,
   type AuthSnapshot,
   checked,
-  isSameContext,
   type SwitchContextInput,
   SwitchContextResult,
   type UnloadContextInput,
   UnloadContextResult,
 } from "@korvane/protocol";
+import { activates } from "#shared/agent/activates.ts";
 import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
@@ -188,10 +188,6 @@ export class Session {
   private notify(): void {
     this.notificationListeners.emit(this.notificationContext);
   }
-}
-
-export function activates(result: SwitchContextResult, context: AppContext): boolean {
-  return (result.status === "switched" || result.status === "noop") && isSameContext(result.context, context);
 }
 
 /**

@@ -1,5 +1,6 @@
 import { isSameContext } from "@korvane/protocol";
-import { activates, type Session, type SessionState, succeeds } from "./Session.ts";
+import { activates } from "#shared/agent/activates.ts";
+import { type Session, type SessionState, succeeds } from "./Session.ts";
 import { AgentNotRunningError } from "./SessionOperations.ts";
 
 export interface RollbackOutcome {

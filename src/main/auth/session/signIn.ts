@@ -8,9 +8,10 @@ import {
   strictRecord,
 } from "@korvane/protocol";
 import type * as z from "zod";
+import { activates } from "#shared/agent/activates.ts";
 import type { PersistedSession } from "../stores/sessionFileStore.ts";
 import { rollBack } from "./rollBack.ts";
-import { activates, letAgentFollow, type Session, succeeds } from "./Session.ts";
+import { letAgentFollow, type Session, succeeds } from "./Session.ts";
 
 /** A login that has been exchanged but not committed. */
 export const PreparedDesktopSession = strictRecord({

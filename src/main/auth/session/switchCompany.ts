@@ -7,10 +7,11 @@ import {
   type SwitchContextInput,
   type SwitchContextResult,
 } from "@korvane/protocol";
+import { activates } from "#shared/agent/activates.ts";
 import { SwitchCompanyRequest } from "#shared/auth/sessionRecords.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { rollBack } from "./rollBack.ts";
-import { activates, letAgentFollow, type Session, succeeds } from "./Session.ts";
+import { letAgentFollow, type Session, succeeds } from "./Session.ts";
 import type { SessionOperations } from "./SessionOperations.ts";
 import { AGENT_MISMATCH_MESSAGE } from "./signIn.ts";
 
