@@ -1,6 +1,7 @@
 import { lazy, Suspense, useEffect } from "react";
 import { AccessSync } from "../access/AccessSync.tsx";
 import { followCompanySwitchEnd } from "../companies/followCompanySwitchEnd.ts";
+import { followChatContext } from "../chat-environment/followChatContext.ts";
 import { hasBridge } from "../hasBridge.ts";
 import { followSignIn } from "../sign-in/signInFlow.ts";
 import { shellSlots } from "../slots/shellSlots.ts";
@@ -35,6 +36,7 @@ function followMainProcess(): (() => void) | undefined {
   return stopAll(
     () => agent.stop(),
     startAuthBootstrap({ authAPI: window.authAPI, sink }).stop,
+    followChatContext(),
     followSignIn(),
     followForcedLogouts(),
     followCompanySwitchEnd(),

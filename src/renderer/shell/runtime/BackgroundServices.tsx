@@ -1,3 +1,11 @@
+import { useEffect } from "react";
+import { startAdminChatRelay } from "../admin-relays/startAdminChatRelay.ts";
+import { startAdminMenuRelay } from "../admin-relays/startAdminMenuRelay.ts";
+import { useToolPresentationSync } from "../chat-environment/useToolPresentationSync.ts";
+import { startInboxNotificationSync } from "../inbox/startInboxNotificationSync.ts";
+import { followPluginEvents } from "../plugins/followPluginEvents.ts";
+import { useReadyScope } from "../state/sessionScope.ts";
+import { stopAll } from "../stopAll.ts";
 import { useIdentityReporting } from "../analytics/useIdentityReporting.ts";
 import { useLaunchAnalytics } from "../analytics/useLaunchAnalytics.ts";
 import { CompanySwitchAcknowledger } from "../companies/CompanySwitchAcknowledger.tsx";
@@ -9,10 +17,14 @@ import { useShellSlots } from "../slots/shellSlots.ts";
 /** The part of the runtime that the first screen doesn't wait for. */
 export function BackgroundServices() {
   const { PendingNavigationReplay, NotificationsBootstrap } = useShellSlots();
+  const readyScope = useReadyScope();
   useUiLanguageSync();
   useBrowserModeUiLocaleSync();
   useIdentityReporting();
   useLaunchAnalytics();
+  useToolPresentationSync();
+  useEffect(() => stopAll(startAdminChatRelay(), startAdminMenuRelay(), followPluginEvents()), []);
+  useEffect(() => (readyScope ? startInboxNotificationSync(readyScope) : undefined), [readyScope]);
   return (
     <>
       {PendingNavigationReplay && <PendingNavigationReplay />}

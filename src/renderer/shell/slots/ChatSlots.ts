@@ -1,14 +1,25 @@
-import type { BiDashboardReference } from "@korvane/protocol";
+import type { BiDashboardReference, ToolPresentationSnapshot } from "@korvane/protocol";
 import type { QueryKey } from "@tanstack/react-query";
+import type { ComponentType, ReactNode } from "react";
+import type { localFiles } from "../chat-environment/localFiles.ts";
 import type { ContextLease } from "../operations/contextLease.ts";
 
 export interface ChatSlots {
+  /** Makes the transport (with `createFeedbackSyncHandler`) and the model catalog, and provides the chat and its runtime. */
+  ChatProviders: ComponentType<ChatEnvironment>;
   getComposerDraftStore(): { freeze(): () => void; flushAll(): Promise<void> } | undefined;
   chatQueryKeys: { all: QueryKey };
   openChat(options: OpenChatOptions): void;
   /** Hands the card to the chat that the assistant shows at the moment of the call; true when it was added. */
   openBiCardInCurrentChat(card: BiDashboardReference, isCurrent: () => boolean): Promise<boolean>;
 }
+
+export type ChatEnvironment = typeof localFiles & {
+  toolPresentationSnapshot?: ToolPresentationSnapshot;
+  modelCatalogScope: string;
+  modelCatalogEnabled: boolean;
+  children: ReactNode;
+};
 
 export interface OpenChatOptions {
   sessionId?: string;

@@ -1,5 +1,6 @@
 import { Suspense, useEffect } from "react";
 import { assertNever } from "#shared/assertNever.ts";
+import { ChatEnvironmentProvider } from "../chat-environment/ChatEnvironmentProvider.tsx";
 import { SignInPage } from "../sign-in/SignInPage.tsx";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import { useWorkbenchStatus } from "../state/workbenchStatus.ts";
@@ -36,7 +37,7 @@ function CurrentScreen() {
       return <SignInPage />;
     case "switching-company":
     case "ready":
-      return <Workbench />;
+      return <ChatEnvironmentProvider><Workbench /></ChatEnvironmentProvider>;
     case "offline":
       return <NetworkErrorScreen />;
     case "blocked":

@@ -1,0 +1,54 @@
+import { BoardUrl, check } from "@korvane/protocol";
+
+export interface BoardFrameFields {
+  /** The frame may show no other board than `boardUrl`. */
+  fixed?: boolean;
+  boardUrl?: string;
+  /** The board's node in the analysis tree. */
+  nodeId?: string;
+}
+
+/** Replaced as a whole at every change, so that work in progress can tell by its identity whether it still holds. */
+export interface BoardFrameRegistration extends BoardFrameFields {
+  mountToken: symbol;
+  /** Given by the board when it announces itself, anew at each of its loads. */
+  registrationId?: string;
+}
+
+const registrations = new WeakMap<MessageEventSource, BoardFrameRegistration>();
+
+/** Only a registered frame can hand cards to the chat. Returns the function that ends this registration. */
+export function registerBoardFrame({ contentWindow }: HTMLIFrameElement, fields: BoardFrameFields): () => void {
+  if (!contentWindow) return () => {};
+  const mountToken = Symbol("board frame");
+  registrations.set(contentWindow, { ...fields, mountToken });
+  return () => {
+    if (registrations.get(contentWindow)?.mountToken === mountToken) registrations.delete(contentWindow);
+  };
+}
+
+export function getBoardRegistration(source: MessageEventSource | null): BoardFrameRegistration | undefined {
+  return source ? registrations.get(source) : undefined;
+}
+
+/** False for an unknown frame, and for one that is fixed to another board. */
+export function registerBoard(source: MessageEventSource, boardUrl: string, registrationId: string): boolean {
+  const known = registrations.get(source);
+  if (!known || (known.fixed && known.boardUrl !== boardUrl)) return false;
+  if (known.boardUrl !== boardUrl || known.registrationId !== registrationId) {
+    registrations.set(source, { ...known, boardUrl, registrationId });
+  }
+  return true;
+}
+
+export function clearBoardRegistration(source: MessageEventSource): void {
+  const known = registrations.get(source);
+  if (known) registrations.set(source, { ...known, registrationId: undefined });
+}
+
+/** The board's one address on the given base; null for a path that names no board. */
+export function toCanonicalBoardUrl(path: string, base: string): string | null {
+  const pathname = URL.parse(path, base)?.pathname.replace(/^\/+/, "/");
+  const url = check(BoardUrl, pathname && URL.parse(pathname, base)?.href);
+  return url.ok ? url.value : null;
+}

@@ -1,0 +1,65 @@
+import { type InboxChangedMessage, isSameContext } from "@korvane/protocol";
+import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import { currentLanguage, onDidChangeLanguage } from "../../i18n/i18n.ts";
+import type { SessionScope } from "../state/sessionScope.ts";
+import { stopAll } from "../stopAll.ts";
+import { InboxMirror } from "./InboxMirror.ts";
+import { retryInboxStep } from "./retryInboxStep.ts";
+import { useInboxBadgeStore } from "./useInboxBadgeStore.ts";
+
+const MAX_STARTUP_QUEUE = 1000;
+
+/** Runs while the agent serves this scope, with a fresh mirror for each context that the main process names. */
+export function startInboxNotificationSync(scope: SessionScope): () => void {
+  const notifications = window.systemAPI.inboxNotifications;
+  const run = new AbortController();
+  let mirror: InboxMirror | null = null;
+  /** The messages created before the first context came; null from then on. */
+  let startupQueue: Set<string> | null = new Set();
+
+  function replaceMirror(next: InboxMirror | null): void {
+    const queued = startupQueue ?? [];
+    startupQueue = null;
+    mirror?.stop();
+    mirror = next;
+    if (!next) return void useInboxBadgeStore.getState().reset();
+    next.refresh();
+    for (const messageId of queued) void next.announce(messageId);
+    next.openPendingTarget();
+  }
+
+  function applyContext(context: NotificationContext | null): void {
+    replaceMirror(isSameContext(context, scope) ? new InboxMirror(context) : null);
+  }
+
+  async function readFirstContext(): Promise<void> {
+    await retryInboxStep("Failed to get notification context", run.signal, async () => {
+      const context = await notifications.getContext();
+      if (startupQueue) applyContext(context);
+    });
+    if (startupQueue) replaceMirror(new InboxMirror(null));
+  }
+
+  function onInboxChanged(change: InboxChangedMessage): void {
+    mirror?.onInboxChanged(change);
+    if (!startupQueue || change.reason !== "created" || !change.messageId) return;
+    if (startupQueue.size < MAX_STARTUP_QUEUE) startupQueue.add(change.messageId);
+    else console.warn("[inbox] Inbox notification startup queue is full");
+  }
+
+  function syncLocale(): void {
+    void retryInboxStep("Failed to set notification locale", run.signal, () => notifications.setLocale(currentLanguage()));
+  }
+
+  const stop = stopAll(
+    notifications.onContextChanged(applyContext),
+    notifications.onOpenTargetAvailable(() => mirror?.openPendingTarget()),
+    window.agentAPI.onInboxChanged(onInboxChanged),
+    onDidChangeLanguage(syncLocale),
+    () => run.abort(),
+    () => replaceMirror(null),
+  );
+  syncLocale();
+  void readFirstContext();
+  return stop;
+}
