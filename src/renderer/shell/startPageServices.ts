@@ -1,9 +1,11 @@
 import { flushSync } from "react-dom";
+import { changeLanguage } from "../i18n/i18n.ts";
 import { initRendererErrorReporting } from "../telemetry/initRendererErrorReporting.ts";
 import { configureTelemetrySinks } from "../telemetry/trackTelemetryEvent.ts";
 import { trackBrowserUsageSummaries } from "./analytics/trackBrowserUsageSummaries.ts";
 import { startDraftLifecycleCoordinator } from "./drafts/startDraftLifecycleCoordinator.ts";
 import { hasBridge } from "./hasBridge.ts";
+import { resolveUiLanguage } from "./language/languagePreference.ts";
 import { pageSettings } from "./pageSettings.ts";
 import { shellSlots } from "./slots/shellSlots.ts";
 
@@ -14,6 +16,8 @@ export function startPageServices(): void {
   if (!hasBridge()) return;
   configureTelemetrySinks({ sink: ({ name, properties }) => window.telemetry.track(name, properties) });
   trackBrowserUsageSummaries();
+  // The browser may call itself English on a Chinese system. Without an answer, its word stands.
+  resolveUiLanguage("follow-system").then(changeLanguage, () => {});
 }
 
 /** Until the composer's code is loaded there are no drafts, and the answer comes at once. */

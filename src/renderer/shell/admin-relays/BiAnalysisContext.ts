@@ -1,4 +1,11 @@
-import { keepingRecord, nonBlankText, nonEmptyText, nonNegativeInteger, positiveInteger, strictRecord } from "@korvane/protocol";
+import {
+  keepingRecord,
+  nonBlankText,
+  nonEmptyText,
+  nonNegativeInteger,
+  positiveInteger,
+  strictRecord,
+} from "@korvane/protocol";
 import * as z from "zod";
 
 const MAX_JSON_LENGTH = 16_000;

@@ -33,7 +33,8 @@ function parseAdminTargetUrl(address: string) {
   if (url?.origin !== webAdminOrigin() || url.username || url.password || url.hash) return null;
   if (/^\/app\/enterprise\/app-detail-by-code\/[^/]+$/.test(url.pathname) && !url.search) return { url: url.pathname };
 
-  const targetPath = url.pathname === "/data-assets" && url.searchParams.size === 1 && url.searchParams.get("targetPath");
+  const targetPath =
+    url.pathname === "/data-assets" && url.searchParams.size === 1 && url.searchParams.get("targetPath");
   const folder = /^\/(\w+)\/[^/?#\\]+$/.exec(targetPath || "")?.[1];
   const [, labelKey] = Object.entries(DATA_ASSET_LABELS).find(([name]) => name === folder) ?? [];
   return labelKey ? { url: `/data-assets?targetPath=${targetPath}`, labelKey } : null;

@@ -1,7 +1,12 @@
 import { BI_HANDOFF_VERSION, type BiHandoffMessage, check, isPlainObject } from "@korvane/protocol";
 import { shellSlots } from "../slots/shellSlots.ts";
 import { webAdminOrigin } from "../web-admin/webAdminHandoff.ts";
-import { type BoardFrameRegistration, clearBoardRegistration, getBoardRegistration, registerBoard } from "./boardFrames.ts";
+import {
+  type BoardFrameRegistration,
+  clearBoardRegistration,
+  getBoardRegistration,
+  registerBoard,
+} from "./boardFrames.ts";
 import { capableRegistrationOf, readBoardMessage } from "./boardMessages.ts";
 import { createCardHandoffDeduper, type HandoffOutcome } from "./createCardHandoffDeduper.ts";
 import { openAdminTarget } from "./openAdminTarget.ts";
@@ -48,7 +53,11 @@ export function startAdminChatRelay(): () => void {
     const { requestId, registrationId, biDashboard } = handoff;
     const registration = getBoardRegistration(sender);
     if (registration?.registrationId === registrationId && registration.boardUrl === biDashboard.context.board.url) {
-      answerHandoff(sender, requestId, await deduper.run(sender, handoff, () => handOver(sender, registration, handoff)));
+      answerHandoff(
+        sender,
+        requestId,
+        await deduper.run(sender, handoff, () => handOver(sender, registration, handoff)),
+      );
     } else {
       console.warn("[bi-chat-relay] rejected stale board card", { requestId });
       answerHandoff(sender, requestId, { ok: false, code: "stale_board" });
@@ -65,11 +74,16 @@ function adminFrameWindow(source: MessageEventSource | null): Window | null {
   return frame && URL.parse(frame.src)?.origin === webAdminOrigin() ? frame.contentWindow : null;
 }
 
-async function handOver(sender: Window, registration: BoardFrameRegistration, handoff: CardHandoff): Promise<HandoffOutcome> {
+async function handOver(
+  sender: Window,
+  registration: BoardFrameRegistration,
+  handoff: CardHandoff,
+): Promise<HandoffOutcome> {
   const { requestId, biDashboard } = handoff;
   const { scope } = biDashboard.context;
   const { nodeId } = registration;
-  const card = nodeId && scope !== "metric" ? { ...biDashboard, locatorType: "nodeId" as const, locator: nodeId } : biDashboard;
+  const card =
+    nodeId && scope !== "metric" ? { ...biDashboard, locatorType: "nodeId" as const, locator: nodeId } : biDashboard;
   const isCurrent = () => adminFrameWindow(sender) !== null && getBoardRegistration(sender) === registration;
   try {
     const added = (await shellSlots().openBiCardInCurrentChat?.(card, isCurrent)) ?? false;

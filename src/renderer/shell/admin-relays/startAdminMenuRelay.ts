@@ -46,7 +46,11 @@ export function resolveAdminMenuTarget(businessApps: BusinessApp[], requestedPat
 }
 
 /** A resource without an icon is given its nearest ancestor's. */
-function findResource(nodes: BusinessResourceNode[], path: string, inherited: string | null): BusinessResourceNode | null {
+function findResource(
+  nodes: BusinessResourceNode[],
+  path: string,
+  inherited: string | null,
+): BusinessResourceNode | null {
   for (const node of nodes) {
     const icon = node.icon ?? inherited;
     const isWanted = node.routingPath?.replace(/^(erp|bi)\//, "/$1/") === path;

@@ -8,4 +8,7 @@ interface ChatEnvironmentState {
   toolPresentation: { snapshot: ToolPresentationSnapshot; snapshotGeneration: number } | null;
 }
 
-export const useChatEnvironmentStore = create<ChatEnvironmentState>(() => ({ generation: null, toolPresentation: null }));
+export const useChatEnvironmentStore = create<ChatEnvironmentState>(() => ({
+  generation: null,
+  toolPresentation: null,
+}));

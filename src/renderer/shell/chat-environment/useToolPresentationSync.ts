@@ -34,7 +34,10 @@ function applyUpdate({ snapshot, ...update }: Update): void {
   const currentSnapshotGeneration = toolPresentation?.snapshotGeneration ?? -1;
   console.info(`${TAG} snapshot update received`, details);
   if (update.contextLifecycleGeneration !== generation) {
-    console.info(`${TAG} snapshot update ignored for another context`, { ...details, currentContextLifecycleGeneration: generation });
+    console.info(`${TAG} snapshot update ignored for another context`, {
+      ...details,
+      currentContextLifecycleGeneration: generation,
+    });
   } else if (update.snapshotGeneration <= currentSnapshotGeneration) {
     console.info(`${TAG} snapshot update ignored as stale`, { ...details, currentSnapshotGeneration });
   } else {
@@ -51,7 +54,9 @@ async function requestSnapshot(contextLifecycleGeneration: number, signal: Abort
   if (!answer.ok) return console.warn(`${TAG} snapshot request was rejected; using local fallback`);
   const data = check(ToolPresentationControlData, answer.data);
   if (!data.ok) {
-    return console.warn(`${TAG} snapshot payload was invalid; using local fallback`, { issueCount: data.issues.length });
+    return console.warn(`${TAG} snapshot payload was invalid; using local fallback`, {
+      issueCount: data.issues.length,
+    });
   }
 
   const { snapshotGeneration = 0, contentRevision = null, ...snapshot } = data.value;

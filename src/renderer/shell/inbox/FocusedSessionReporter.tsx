@@ -43,9 +43,11 @@ async function reportFocus(viewerId: string, sessionId: string | null): Promise<
   const outbox: { waiting?: string | null } = {};
   outboxes.set(viewerId, outbox);
   const params = { viewerId, viewerSource: "desktop", sessionId } as const;
-  await callAgentControl({ resource: "inboxRuntime", action: "setFocusedSession", params }, z.unknown(), "FocusedSession").catch(
-    (error) => console.warn("[inbox] Failed to sync inbox focused session", error),
-  );
+  await callAgentControl(
+    { resource: "inboxRuntime", action: "setFocusedSession", params },
+    z.unknown(),
+    "FocusedSession",
+  ).catch((error) => console.warn("[inbox] Failed to sync inbox focused session", error));
   outboxes.delete(viewerId);
   if (outbox.waiting !== undefined) await reportFocus(viewerId, outbox.waiting);
 }

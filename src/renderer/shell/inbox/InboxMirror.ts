@@ -90,7 +90,10 @@ export class InboxMirror {
   private pushSnapshot(): void {
     this.inTurn("Failed to sync Inbox notification snapshot", (context) => {
       const { unreadCount, summaries } = this;
-      return window.systemAPI.inboxNotifications.sync({ unreadCount, messages: unreadCount > 0 ? summaries : [] }, context);
+      return window.systemAPI.inboxNotifications.sync(
+        { unreadCount, messages: unreadCount > 0 ? summaries : [] },
+        context,
+      );
     });
   }
 

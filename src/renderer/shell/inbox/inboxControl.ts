@@ -23,6 +23,9 @@ export const ignoreInboxMessages = (ids: string[]) => changeInbox("ignore", { id
 /** The session's messages count as seen. */
 export const openInboxSession = (sessionId: string) => changeInbox("openBySession", { sessionId });
 
-async function changeInbox<Action extends ControlActionOf<"inbox">>(action: Action, params: ControlParams<"inbox", Action>) {
+async function changeInbox<Action extends ControlActionOf<"inbox">>(
+  action: Action,
+  params: ControlParams<"inbox", Action>,
+) {
   await callAgentControl({ resource: "inbox", action, params }, z.unknown(), "InboxBulkResult");
 }

@@ -48,7 +48,9 @@ export function startInboxNotificationSync(scope: SessionScope): () => void {
   }
 
   function syncLocale(): void {
-    void retryInboxStep("Failed to set notification locale", run.signal, () => notifications.setLocale(currentLanguage()));
+    void retryInboxStep("Failed to set notification locale", run.signal, () =>
+      notifications.setLocale(currentLanguage()),
+    );
   }
 
   const stop = stopAll(

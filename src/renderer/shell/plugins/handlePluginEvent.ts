@@ -89,7 +89,8 @@ async function endFlowOnceHealthy(subject: Subject, wasInstalled: boolean): Prom
   const { name, lease, queryClient } = subject;
   const { flow, markCompleted } = subject.usePluginInstallFlowStore.getState();
   const listKey = subject.pluginQueryKeys.list(lease.accountId, lease.companyId);
-  const { id, pluginType } = queryClient.getQueryData<ListedPlugin[]>(listKey)?.find((plugin) => plugin.name === name) ?? {};
+  const { id, pluginType } =
+    queryClient.getQueryData<ListedPlugin[]>(listKey)?.find((plugin) => plugin.name === name) ?? {};
 
   const { healthy } = await queryClient.fetchQuery(subject.pluginHealthQuery(lease.accountId, lease.companyId, name));
   if (!healthy || !lease.isCurrent()) return;

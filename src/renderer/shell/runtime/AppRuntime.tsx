@@ -1,7 +1,7 @@
 import { lazy, Suspense, useEffect } from "react";
 import { AccessSync } from "../access/AccessSync.tsx";
-import { followCompanySwitchEnd } from "../companies/followCompanySwitchEnd.ts";
 import { followChatContext } from "../chat-environment/followChatContext.ts";
+import { followCompanySwitchEnd } from "../companies/followCompanySwitchEnd.ts";
 import { hasBridge } from "../hasBridge.ts";
 import { followSignIn } from "../sign-in/signInFlow.ts";
 import { shellSlots } from "../slots/shellSlots.ts";

@@ -37,7 +37,11 @@ function CurrentScreen() {
       return <SignInPage />;
     case "switching-company":
     case "ready":
-      return <ChatEnvironmentProvider><Workbench /></ChatEnvironmentProvider>;
+      return (
+        <ChatEnvironmentProvider>
+          <Workbench />
+        </ChatEnvironmentProvider>
+      );
     case "offline":
       return <NetworkErrorScreen />;
     case "blocked":

@@ -39,7 +39,8 @@ export function useObjectStorageUpload({ keyPrefix = "korvane" } = {}) {
 
   const upload = useCallback((file: File, folder: string) => runBatch(folder, (store) => store(file)), [runBatch]);
   const batchUpload = useCallback(
-    async (files: File[], folder: string) => (files.length > 0 ? runBatch(folder, (store) => inTurn(files, store)) : []),
+    async (files: File[], folder: string) =>
+      files.length > 0 ? runBatch(folder, (store) => inTurn(files, store)) : [],
     [runBatch],
   );
   const resetUploadState = useCallback(() => setState((now) => ({ ...now, uploadedCount: 0, error: null })), []);
