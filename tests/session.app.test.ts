@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { findChromium } from "@korvane/shell/testing";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { ANN, ANN_AT_BETA, expectEverybodyOn, WANG } from "./expectEverybodyOn.ts";
@@ -133,7 +134,7 @@ test("a person signs in through a real browser, though no URL scheme is register
   const secondLaunch = { command: [process.execPath, MAIN_SCRIPT], env: { HOME: app.home } };
   writeFileSync(join(app.services.dir, "app.json"), JSON.stringify(secondLaunch));
 
-  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+  const browser = await chromium.launch({ executablePath: findChromium(process.env) });
   onTestFinished(() => browser.close());
   const tab = await browser.newPage();
   await tab.goto(url);

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { findChromium } from "@korvane/shell/testing";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import type { TrayHoverUpdate } from "#shared/trayHover.ts";
@@ -10,7 +11,7 @@ const WORK_AREA = { x: 0, y: 0, width: 1920, height: 1040 };
 /** Only Windows opens this page, so here the test plays the main process. */
 async function openHoverPage() {
   const browser = await chromium.launch({
-    executablePath: "/usr/bin/chromium",
+    executablePath: findChromium(process.env),
     ignoreDefaultArgs: ["--hide-scrollbars"],
   });
   onTestFinished(() => browser.close());

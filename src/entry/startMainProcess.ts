@@ -9,6 +9,7 @@ import { showStartupFailedDialog } from "../main/app/bootstrap/startupFailedDial
 import { ensureLocalServices } from "../main/app/ensureLocalServices.ts";
 import { registerFileIpc } from "../main/app/files/fileIpc.ts";
 import { createUncaughtExceptionHandler } from "../main/app/lifecycle/uncaughtExceptions.ts";
+import { MissingSoftwareNotices } from "../main/app/system/MissingSoftwareNotices.ts";
 import { registerSystemIpc } from "../main/app/system/registerSystemIpc.ts";
 import { runStartupMigrationPrompt } from "../main/migration/startupMigrationPrompt.ts";
 import { createDiagnostics, type Diagnostics } from "../main/telemetry/createDiagnostics.ts";
@@ -52,6 +53,7 @@ export function startMainProcess(): void {
   if (initialLink) core.mcpOAuth.handleDeepLink(initialLink);
   registerEarlyChannels(core, bootstrap);
   followApplication(core, bootstrap);
+  tellOfMissingSoftware(core);
   void startWhenReady(core, bootstrap);
 }
 
@@ -106,6 +108,16 @@ function followApplication(core: MainCore, bootstrap: Bootstrap): void {
     if (!core.mcpOAuth.handleDeepLink(url)) void bootstrap.routeDeepLink(url);
   });
   process.on("exit", () => core.browserMode.forceCloseAllBrowserRuntimes());
+}
+
+function tellOfMissingSoftware({ shell, paths, language, log }: MainCore): void {
+  const notices = new MissingSoftwareNotices({
+    shell,
+    keyringNoticePath: paths.keyringNoticePath,
+    getLanguage: language.selectShellLanguage,
+    log,
+  });
+  shell.app.on("software-missing", (missing) => void notices.tell(missing));
 }
 
 async function startWhenReady({ shell, log, watchdogs }: MainCore, bootstrap: Bootstrap): Promise<void> {

@@ -49,7 +49,8 @@ export function createShell(config: ShellConfig): Shell {
     },
   });
   const scripted = script && new ScriptedDesktop(script, fileKeyring(app.path("home")));
-  const desktop = scripted ?? systemDesktop(programs, config.appName, warn);
+  const desktop =
+    scripted ?? systemDesktop(programs, config.appName, warn, (missing) => app.emit("software-missing", missing));
   const processes = new HelperTable(app, forkChild);
   const loadError = script && (() => script.state().loadError);
   const windows = new ChromiumWindows({

@@ -15,6 +15,7 @@ export function resolveUserDataPaths(userDataDir: string) {
     pendingUpdatePath: join(userDataDir, "pending-update.json"),
     testTagPath: join(userDataDir, "test-tag.json"),
     keepAwakePath: join(userDataDir, "keep-awake.json"),
+    keyringNoticePath: join(userDataDir, "keyring-notice.json"),
     notificationPreferencesPath: join(userDataDir, "notification-preferences.json"),
     healthJournalPath: join(userDataDir, "diagnostics", "process-health.jsonl"),
   };

@@ -7,6 +7,12 @@ export interface Loss {
   exitCode: number;
 }
 
+/** Something that the user must install before a feature works. */
+export interface MissingSoftware {
+  feature: "keyring" | "dialogs" | "opening";
+  installCommand: string;
+}
+
 export type AppEvents = {
   /** Fires on every quit request, whoever makes it. */
   "before-quit": [Preventable];
@@ -23,6 +29,8 @@ export type AppEvents = {
   "page-gone": [AppWindow, Loss];
   /** A helper process or the browser behind the windows has ended. */
   "child-gone": [Loss & { type: "helper" | "browser"; serviceName?: string }];
+  /** A call has just failed for want of it. Telling the user is left to the application, which knows their language. */
+  "software-missing": [MissingSoftware];
 };
 
 /** The life of the application, its folders and its surroundings. */

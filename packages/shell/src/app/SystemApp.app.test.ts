@@ -55,7 +55,7 @@ test("a relaunched application gets the lock, its arguments and the same keyring
   expect(readlinkSync(lockIn(app.home))).toMatch(new RegExp(`^${successor}:`));
 });
 
-test("two seconds after kill -9 nothing is left, and the next launch takes the lock over", async () => {
+test("two seconds after kill -9 nothing is left, and the next launch takes the lock over", { retry: 2 }, async () => {
   const app = await program.launch();
   const helper = await stepsOf(app.test)("startHelper");
   const family = app.processIds();

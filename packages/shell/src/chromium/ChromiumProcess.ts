@@ -6,6 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Loss } from "../api/app.ts";
 import { lossOfSignal } from "../processes/forkChild.ts";
 import { lossOfExit } from "../processes/HelperConnection.ts";
+import { killWhenOrphaned } from "../processes/killWhenOrphaned.ts";
 import { DevToolsPipe } from "./devtools/DevToolsPipe.ts";
 
 export interface ChromiumOptions {
@@ -52,6 +53,10 @@ const FLAGS = [
   `--disable-features=${UNUSED_FEATURES.join(",")}`,
 ];
 
+/** Leaves of the context menu only what edits and copies text, in foreign frames too, and drops the browser's keys. */
+const SCREEN_FLAGS = ["--force-app-mode"];
+const HEADLESS_FLAGS = ["--headless=new", "--screen-info={1600x1000}"];
+
 /** The running browser. It ends by itself when our end of the pipe closes, however this process dies. */
 export class ChromiumProcess {
   readonly pipe: DevToolsPipe;
@@ -72,7 +77,7 @@ export class ChromiumProcess {
 
   private constructor(readonly options: ChromiumOptions) {
     this.isHeadless = !options.env.DISPLAY;
-    const screen = this.isHeadless ? ["--headless=new", "--screen-info={1600x1000}"] : [];
+    const screen = this.isHeadless ? HEADLESS_FLAGS : SCREEN_FLAGS;
     this.#child = spawn(options.binary, [...FLAGS, ...this.#sharedFlags(), ...screen], {
       env: options.env,
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
@@ -110,6 +115,7 @@ export class ChromiumProcess {
     messenger.on("error", (error) => this.#keepErrorOutput(error.message));
     // If the browser dies first, the messenger would become a browser that nobody steers.
     void this.ended.then(() => messenger.kill("SIGKILL"));
+    killWhenOrphaned(messenger);
   }
 
   /** Asks it to end, which writes local storage to disk, and then forces it to. */

@@ -10,6 +10,7 @@ const DEBIAN_PACKAGES = {
   gdbus: "libglib2.0-bin",
   "secret-tool": "libsecret-tools",
   "systemd-inhibit": "systemd",
+  wmctrl: "wmctrl",
   "xdg-mime": "xdg-utils",
   "xdg-open": "xdg-utils",
   xdotool: "xdotool",
@@ -25,9 +26,16 @@ export interface Outcome {
   stderr: string;
 }
 
+export function installCommandFor(name: ProgramName): string {
+  return `sudo apt-get install ${DEBIAN_PACKAGES[name]}`;
+}
+
 /** Runs the system's programs. A missing one is a `ShellUnavailableError` that says how to install it. */
 export class Programs {
-  constructor(readonly env: NodeJS.ProcessEnv) {}
+  constructor(
+    readonly env: NodeJS.ProcessEnv,
+    private readonly onMissing?: (name: ProgramName) => void,
+  ) {}
 
   has(name: ProgramName): boolean {
     return this.#find(name) !== undefined;
@@ -37,7 +45,8 @@ export class Programs {
   require(name: ProgramName): string {
     const path = this.#find(name);
     if (path) return path;
-    const advice = `Install it with: sudo apt-get install ${DEBIAN_PACKAGES[name]}`;
+    this.onMissing?.(name);
+    const advice = `Install it with: ${installCommandFor(name)}`;
     throw new ShellUnavailableError(name, `The program "${name}" is missing. ${advice}`);
   }
 

@@ -24,8 +24,8 @@ function makeHome(): string {
   return home;
 }
 
-function desktopIn(env: NodeJS.ProcessEnv, log = vi.fn()) {
-  return systemDesktop(new Programs(childEnvironment(env)), "Probe", log);
+function desktopIn(env: NodeJS.ProcessEnv, log = vi.fn(), onMissing = vi.fn()) {
+  return systemDesktop(new Programs(childEnvironment(env)), "Probe", log, onMissing);
 }
 
 test("without display, message bus and keyring, every service says so", async () => {
@@ -56,13 +56,30 @@ test("without display, message bus and keyring, every service says so", async ()
 });
 
 test("a missing program is named with the command that installs it", async () => {
-  const log = vi.fn();
-  const desktop = desktopIn({ PATH: makeHome(), DISPLAY: ":0", DBUS_SESSION_BUS_ADDRESS: "unix:path=/bus" }, log);
+  const [log, onMissing] = [vi.fn(), vi.fn()];
+  const env = { PATH: makeHome(), DISPLAY: ":0", DBUS_SESSION_BUS_ADDRESS: "unix:path=/bus" };
+  const desktop = desktopIn(env, log, onMissing);
   await expect(desktop.dialogs.open(null, { pick: "file" })).rejects.toThrow("sudo apt-get install yad");
   await expect(desktop.secureStorage.encrypt("")).rejects.toThrow("sudo apt-get install libsecret-tools");
   expect(await desktop.opener.openPath(tmpdir())).toContain("sudo apt-get install xdg-utils");
   expect(await desktop.trays.create(createImages(new Programs({})).fromFile(""))).toBeNull();
   expect(log).toHaveBeenLastCalledWith(expect.stringContaining("sudo apt-get install yad"));
+  expect(onMissing.mock.calls.flat()).toEqual([
+    { feature: "dialogs", installCommand: "sudo apt-get install yad" },
+    { feature: "keyring", installCommand: "sudo apt-get install libsecret-tools" },
+    { feature: "opening", installCommand: "sudo apt-get install xdg-utils" },
+  ]);
+});
+
+test.each([
+  ["The name org.freedesktop.secrets was not provided by any .service files", 1],
+  ["Cannot create an item in a locked collection", 0],
+])('where secret-tool says "%s", %i keyring is to be installed', async (complaint, count) => {
+  const [home, onMissing] = [makeHome(), vi.fn()];
+  writeFileSync(join(home, "secret-tool"), `#!/bin/sh\necho "${complaint}" >&2; exit 1`, { mode: 0o755 });
+  const { secureStorage } = desktopIn({ PATH: home, DBUS_SESSION_BUS_ADDRESS: "unix:path=/bus" }, vi.fn(), onMissing);
+  expect(await secureStorage.isAvailable()).toBe(false);
+  expect(onMissing).toHaveBeenCalledTimes(count);
 });
 
 test("an opener that succeeds or stays has opened; one that fails is an error", async () => {

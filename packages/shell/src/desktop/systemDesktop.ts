@@ -1,6 +1,7 @@
+import type { MissingSoftware } from "../api/app.ts";
 import type { Shell } from "../api/shell.ts";
 import { KeyedStorage } from "./KeyedStorage.ts";
-import { Programs } from "./Programs.ts";
+import { installCommandFor, type ProgramName, Programs } from "./Programs.ts";
 import { type Opener, SystemOpener } from "./SystemOpener.ts";
 import { SystemPower } from "./SystemPower.ts";
 import { systemKeyring } from "./systemKeyring.ts";
@@ -13,13 +14,24 @@ export interface DesktopServices extends Pick<Shell, "dialogs" | "trays" | "powe
   opener: Opener;
 }
 
-export function systemDesktop(programs: Programs, appName: string, log: (message: string) => void): DesktopServices {
-  const yad = new Programs(yadEnvironment(programs.env));
+export function systemDesktop(
+  programs: Programs,
+  appName: string,
+  log: (message: string) => void,
+  onMissing: (missing: MissingSoftware) => void,
+): DesktopServices {
+  /** For a feature that has no way around this one program. */
+  const needing = (needed: ProgramName, feature: MissingSoftware["feature"], env = programs.env) =>
+    new Programs(env, (name) => {
+      if (name === needed) onMissing({ feature, installCommand: installCommandFor(name) });
+    });
+  const yadEnv = yadEnvironment(programs.env);
+  const onNoKeyring = (installCommand: string) => onMissing({ feature: "keyring", installCommand });
   return {
-    dialogs: new YadDialogs(yad),
-    trays: yadTrays(yad, log),
+    dialogs: new YadDialogs(needing("yad", "dialogs", yadEnv)),
+    trays: yadTrays(new Programs(yadEnv), log),
     power: new SystemPower(programs, appName),
-    secureStorage: new KeyedStorage(systemKeyring(programs, appName, log)),
-    opener: new SystemOpener(programs, log),
+    secureStorage: new KeyedStorage(systemKeyring(programs, appName, log, onNoKeyring)),
+    opener: new SystemOpener(needing("xdg-open", "opening"), log),
   };
 }

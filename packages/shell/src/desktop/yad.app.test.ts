@@ -28,7 +28,7 @@ afterAll(async () => {
 });
 
 const environment = () => childEnvironment({ HOME: home, PATH: process.env.PATH, DISPLAY: display.name });
-const desktop = () => systemDesktop(new Programs(environment()), "Probe", vi.fn());
+const desktop = () => systemDesktop(new Programs(environment()), "Probe", vi.fn(), vi.fn());
 const xdotool = (...args: unknown[]) => display.run("xdotool", ...args.map(String));
 const activeTitle = () => xdotool("getactivewindow", "getwindowname");
 const untilShown = (title: string) => waitUntil(`the dialog "${title}"`, () => activeTitle() === title);
@@ -74,7 +74,7 @@ test("the blocking box answers too, and a display that is gone is no answer", ()
   const press = `until [ "$(xdotool getactivewindow getwindowname)" = Fatal ]; do sleep 0.1; done; xdotool key Return`;
   spawn("timeout", ["60", "sh", "-c", press], { env: environment(), stdio: "ignore" });
   expect(desktop().dialogs.messageSync({ ...box, type: "error", title: "Fatal" })).toBe(1);
-  const lost = systemDesktop(new Programs({ ...environment(), DISPLAY: ":4999" }), "Probe", vi.fn());
+  const lost = systemDesktop(new Programs({ ...environment(), DISPLAY: ":4999" }), "Probe", vi.fn(), vi.fn());
   expect(() => lost.dialogs.messageSync(box)).toThrow("cannot open display");
 });
 

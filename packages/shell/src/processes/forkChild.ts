@@ -4,6 +4,7 @@ import type { Loss } from "../api/app.ts";
 import { HELPER_MARK } from "./connectToParent.ts";
 import { lossOfExit } from "./HelperConnection.ts";
 import type { StartChild } from "./HelperTable.ts";
+import { killWhenOrphaned } from "./killWhenOrphaned.ts";
 
 const TIME_TO_OBEY_MS = 2_000;
 const LAUNCH_FAILED: Loss = { reason: "launch-failed", exitCode: 127 };
@@ -17,6 +18,7 @@ export const forkChild: StartChild = (entry, { serviceName, env, output }, liste
     stdio: ["ignore", output, output, "ipc"],
   };
   const child = fork(entry, [], options);
+  killWhenOrphaned(child);
   let playedLoss: Loss | undefined;
 
   child.on("message", (line) => {

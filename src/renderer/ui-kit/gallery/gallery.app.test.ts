@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { findChromium } from "@korvane/shell/testing";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 import { build, type PreviewServer, preview } from "vite";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
@@ -17,7 +18,10 @@ beforeAll(async () => {
   const config = { ...galleryConfig(), logLevel: "error", preview: { host: "127.0.0.1", port: 0 } } as const;
   await build({ ...config, build: { ...config.build, outDir, emptyOutDir: true } });
   server = await preview({ ...config, build: { outDir } });
-  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", ignoreDefaultArgs: ["--hide-scrollbars"] });
+  browser = await chromium.launch({
+    executablePath: findChromium(process.env),
+    ignoreDefaultArgs: ["--hide-scrollbars"],
+  });
 });
 
 afterAll(async () => {

@@ -5,7 +5,7 @@ import type { ChannelTable } from "../../messaging/ChannelTable.ts";
 import { PageConnection } from "../../messaging/PageConnection.ts";
 import { PAGE_ORIGIN } from "../../pageOrigin.ts";
 import { type DevToolsSession, ignoreDevToolsError } from "../devtools/DevToolsPipe.ts";
-import { answerFilePaths, FILE_PATH_SOURCE } from "./answerFilePaths.ts";
+import { answerFilePaths } from "./answerFilePaths.ts";
 import startBridgeWorld from "./bridgeWorld.page.ts?script";
 import {
   BRIDGE_WORLD,
@@ -64,12 +64,12 @@ export class PageBridge extends Emitter<{ report: [Report]; connected: []; disco
       if (name === PIECE_BINDING) state.takePiece(payload);
       else this.emit("report", JSON.parse(payload));
     });
-    answerFilePaths(page);
+    const askPath = answerFilePaths(page);
 
     for (const name of [PIECE_BINDING, REPORT_BINDING]) {
       page.post("Runtime.addBinding", { name, executionContextName: BRIDGE_WORLD });
     }
-    const args = `${JSON.stringify(options)}, ${FILE_PATH_SOURCE}, () => { const script = ${script}\n; return script; }`;
+    const args = `${JSON.stringify(options)}, ${askPath}, () => { const script = ${script}\n; return script; }`;
     page.post("Page.addScriptToEvaluateOnNewDocument", {
       source: `${ONLY_OUR_TOP_FRAME} ${startBridgeWorld}(${args});`,
       worldName: BRIDGE_WORLD,

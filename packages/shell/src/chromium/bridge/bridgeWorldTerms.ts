@@ -8,9 +8,6 @@ export const PIECE_BINDING = "shellPiece";
 export const REPORT_BINDING = "shellReport";
 export const ENTRANCE = "shellEntrance";
 
-/** The function that pauses to have a file's path filled in; it calls its argument `file` and its result `path`. */
-export const FILE_PATH_FUNCTION = "pauseForFilePath";
-
 export interface BridgeWorldOptions {
   platform: Platform;
   title?: string;

@@ -27,17 +27,21 @@ export function guardPage(openLink: (url: string) => void): void {
   whenUnhandled("drop", refuseFiles);
 }
 
-/** Listens behind all of the page's own listeners, by joining the end of the line anew for each event. */
+/** Listens behind all of the page's own listeners: on the window, or wherever one of them stops the event's way up. */
 function whenUnhandled<Type extends keyof WindowEventMap>(
   type: Type,
   listener: (event: WindowEventMap[Type]) => void,
 ): void {
-  const last = (event: WindowEventMap[Type]) => {
-    if (!event.defaultPrevented) listener(event);
+  const followUp = (event: WindowEventMap[Type]) => {
+    const path = event.composedPath();
+    const last = (passing: Event) => {
+      const endsHere = event.cancelBubble || event.currentTarget === window;
+      if (passing === event && endsHere && !event.defaultPrevented) listener(event);
+    };
+    for (const target of path) target.addEventListener(type, last);
+    setTimeout(() => {
+      for (const target of path) target.removeEventListener(type, last);
+    });
   };
-  const rejoin = () => {
-    removeEventListener(type, last);
-    addEventListener(type, last);
-  };
-  addEventListener(type, rejoin, { capture: true });
+  addEventListener(type, followUp, { capture: true });
 }

@@ -121,6 +121,28 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
     await expect.poll(() => page.evaluate(() => window.seen)).toEqual([[file, folder], [file], [""]]);
   });
 
+  test("a frame's script can't pose as the bridge to learn a file's path", async () => {
+    const app = await launch();
+    const file = join(app.home, "secret.txt");
+    writeFileSync(file, "1");
+    await app.page.evaluate(() => {
+      window.seen = [];
+      addEventListener("message", ({ data }) => window.seen.push(data));
+      const srcdoc = `<script>
+        function pauseForFilePath(file) { let path = ""; debugger; return path; }
+        ondragover = (event) => event.preventDefault();
+        ondrop = (event) => {
+          event.preventDefault();
+          parent.postMessage(pauseForFilePath(event.dataTransfer.files[0]), "*");
+        };
+      </script>`;
+      const frame = document.body.appendChild(Object.assign(document.createElement("iframe"), { srcdoc }));
+      return new Promise<void>((resolve) => frame.addEventListener("load", () => resolve()));
+    });
+    await app.page.drop("iframe", [file]);
+    await expect.poll(() => app.page.evaluate(() => window.seen)).toEqual([""]);
+  });
+
   test("in a burst, the code that awaits an answer runs before the message behind that answer", async () => {
     const app = await launch();
     await app.inMain((main) => {

@@ -2,9 +2,12 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { launchApp } from "../../testing/index.ts";
+import { killAll, launchApp } from "../../testing/index.ts";
 import { isAlive } from "../../testing/real/processFamily.ts";
+import type { Api } from "./bridge.fixture.ts";
 import { useCheckApp } from "./useCheckApp.fixture.ts";
+
+declare const api: Api;
 
 const { launch } = useCheckApp();
 
@@ -74,6 +77,18 @@ test("when the main process is killed, browser and helper end by themselves, and
   app.process.kill("SIGKILL");
   await expect.poll(() => running.filter(isAlive)).toEqual([]);
   await expect(app.page.waitFor("h1")).rejects.toThrow("The application has ended (SIGKILL)");
+});
+
+test("a helper and a page that are stuck in endless loops end with a killed main process too", async () => {
+  const app = await launch();
+  await app.page.waitFor("h1");
+  await app.inMain((main) => void main.connectHelper());
+  await app.page.evaluate(() => new Promise((resolve) => api.openPort(resolve, () => {}).then((post) => post("hang"))));
+  await app.page.hang(60_000);
+  const running = app.processIds();
+  onTestFinished(() => killAll(() => running));
+  app.process.kill("SIGKILL");
+  await expect.poll(() => running.filter(isAlive)).toEqual([]);
 });
 
 test("a lock that a browser left under another host name doesn't keep the window from opening", async () => {

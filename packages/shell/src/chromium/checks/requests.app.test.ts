@@ -101,6 +101,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     await page.evaluate(async (src: string) => {
       document.body.innerHTML = `<a id=blank target=_blank href="https://example.com/blank">1</a>
         <a id=plain href="https://example.com/plain">2</a> <a id=handled href="https://example.com/handled">3</a>
+        <p onclick="event.stopPropagation()"><a id=stopped href="https://example.com/stopped">4</a></p>
         <iframe src="${src}"></iframe>`;
       addEventListener("click", (event) => Object(event.target).id === "handled" && event.preventDefault());
       await new Promise((resolve) => document.querySelector("iframe")?.addEventListener("load", resolve));
@@ -110,10 +111,10 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     }, foreign);
     await page.evaluate(() => location.assign("about:blank"));
     await page.evaluate(() => location.assign(URL.createObjectURL(new Blob(["elsewhere"]))));
-    for (const selector of ["#blank", "#plain", "#handled", "iframe"]) await page.click(selector);
+    for (const selector of ["#blank", "#plain", "#handled", "#stopped", "iframe"]) await page.click(selector);
 
     const opened = async () => (await app.test.recorded()).map(({ data }) => new URL(data.url).pathname);
-    await expect.poll(opened).toEqual(["/script", "/blank", "/plain", "/pop-up"]);
+    await expect.poll(opened).toEqual(["/script", "/blank", "/plain", "/stopped", "/pop-up"]);
     expect(await page.evaluate(() => location.href)).toBe("https://app.invalid/index.html");
     expect(await page.call("api.request", "echo", "still here")).toBe("still here");
     await page.close();

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
 import type { Notifications } from "../../api/desktop.ts";
 import type { Api } from "./bridge.fixture.ts";
@@ -101,6 +102,30 @@ describe.each(SCREENS)("windows, %s", (screen) => {
     await expect.poll(() => onDisplay("xdotool", "getactivewindow", "getwindowname")).toBe("Shell check");
     await expect.poll(() => app.page.evaluate(() => document.hasFocus())).toBe(true);
   });
+
+  test.runIf(hasScreen)(
+    "a right click opens a menu in a text field, and none elsewhere, not even in a frame",
+    async () => {
+      const app = await launch();
+      await app.inMain((main) => main.window().maximize());
+      await expect.poll(() => app.page.evaluate(() => innerWidth)).toBe(1600);
+      await app.page.evaluate(() => {
+        const box = "style='width: 400px; height: 400px'";
+        document.body.innerHTML = `<textarea ${box}></textarea><iframe ${box} src=/empty.html></iframe>`;
+      });
+      const windows = () =>
+        onDisplay("xdotool", "search", "--onlyvisible", "--maxdepth", "1", "--name", "").split("\n");
+      const rightClick = (x: number) => onDisplay("xdotool", "mousemove", `${x}`, "200", "click", "3");
+      const before = windows();
+      for (const x of [1200, 600]) {
+        rightClick(x);
+        await sleep(1000);
+        expect(windows()).toEqual(before);
+      }
+      rightClick(200);
+      await expect.poll(windows).toHaveLength(before.length + 1);
+    },
+  );
 
   test("a notification is shown where there is a screen, and tells how it ended", async () => {
     const app = await launch();

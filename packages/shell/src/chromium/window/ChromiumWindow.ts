@@ -5,7 +5,7 @@ import type { Rect, WindowEvents, WindowOptions } from "../../api/windows.ts";
 import type { ClosableWindow } from "../../app/closeWindows.ts";
 import { Emitter, isAllowed } from "../../Emitter.ts";
 import type { ChannelTable } from "../../messaging/ChannelTable.ts";
-import { PAGE_ORIGIN } from "../../pageOrigin.ts";
+import { addressOf, destroyedWindowError } from "../../windowTerms.ts";
 import { PageBridge } from "../bridge/PageBridge.ts";
 import type { PageTarget, Tenant } from "../ChromiumBrowser.ts";
 import { HangWatch } from "./HangWatch.ts";
@@ -44,12 +44,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
     private readonly host: WindowHost,
   ) {
     super();
-    const address = new URL(options.page, PAGE_ORIGIN);
-    address.search = new URLSearchParams(options.query).toString();
     this.#frame = new WindowFrame(options, (event) => {
       if (!this.#isDestroyed) this.emit(event);
     });
-    this.#loading = new PageLoading(address.href);
+    this.#loading = new PageLoading(addressOf(options));
     this.bridge = new PageBridge(host.channels, () => ({ window: this, isMainFrame: true, url: this.url() }));
     this.#hearLoading();
     this.#hearBridge();
@@ -291,6 +289,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
   }
 
   #refuseWhenDestroyed(): void {
-    if (this.#isDestroyed) throw Object.assign(new Error("The window is destroyed."), { code: "WINDOW_DESTROYED" });
+    if (this.#isDestroyed) throw destroyedWindowError();
   }
 }

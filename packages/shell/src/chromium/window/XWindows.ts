@@ -1,5 +1,6 @@
-import { execFile } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
+import { Programs } from "../../desktop/Programs.ts";
+import { ShellUnavailableError } from "../../ShellUnavailableError.ts";
 import type { ChromiumProcess } from "../ChromiumProcess.ts";
 
 const TOOL_TIMEOUT_MS = 3000;
@@ -9,11 +10,14 @@ const APPEAR_TIMEOUT_MS = 5000;
 export class XWindows {
   readonly #claimed = new Set<string>();
   readonly #missingTools = new Set<string>();
+  readonly #programs: Programs;
 
   constructor(
     private readonly browser: ChromiumProcess,
     private readonly warn: (message: string) => void,
-  ) {}
+  ) {
+    this.#programs = new Programs(browser.options.env);
+  }
 
   /** The ids of the browser's windows on screen. */
   async visible(): Promise<string[]> {
@@ -64,15 +68,14 @@ export class XWindows {
   }
 
   /** The tool's output. It fails whenever a window has just gone or none matches, so that is no news. */
-  #run(tool: string, ...args: string[]): Promise<string> {
-    return new Promise((resolve) => {
-      execFile(tool, args, { env: this.browser.options.env, timeout: TOOL_TIMEOUT_MS }, (error, output) => {
-        if (error?.code === "ENOENT" && !this.#missingTools.has(tool)) {
-          this.#missingTools.add(tool);
-          this.warn(`Hiding and raising windows needs ${tool}. To install it: sudo apt-get install ${tool}`);
-        }
-        resolve(output);
-      });
-    });
+  async #run(tool: "xdotool" | "wmctrl", ...args: string[]): Promise<string> {
+    try {
+      return String((await this.#programs.run(tool, args, { timeoutMs: TOOL_TIMEOUT_MS })).stdout);
+    } catch (error) {
+      if (!(error instanceof ShellUnavailableError) || this.#missingTools.has(tool)) return "";
+      this.#missingTools.add(tool);
+      this.warn(`Windows can't be hidden or raised. ${error.message}`);
+      return "";
+    }
   }
 }

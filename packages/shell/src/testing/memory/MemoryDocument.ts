@@ -4,6 +4,7 @@ import type { Platform } from "../../api/platform.ts";
 import { BridgeConnection } from "../../messaging/BridgeConnection.ts";
 import type { ChannelTable } from "../../messaging/ChannelTable.ts";
 import { PageConnection } from "../../messaging/PageConnection.ts";
+import { invokeMember } from "../invokeMember.ts";
 import { later } from "./later.ts";
 
 /** One load of a page: a bridge script that runs in the test's process, and its line to the main process. */
@@ -79,13 +80,6 @@ export class MemoryDocument {
   }
 
   async #invoke(member: string, args: unknown[]): Promise<unknown> {
-    let owner: unknown;
-    let value: unknown = this.#exposed;
-    for (const key of member.split(".")) {
-      owner = value;
-      if (!(key in Object(owner))) throw new Error(`The bridge exposes no "${member}".`);
-      value = Object(owner)[key];
-    }
-    return typeof value === "function" ? value.apply(owner, args) : value;
+    return invokeMember(this.#exposed, member, args);
   }
 }

@@ -6,7 +6,7 @@ import type { Rect, WindowEvents, WindowOptions } from "../../api/windows.ts";
 import type { ClosableWindow } from "../../app/closeWindows.ts";
 import { Emitter, isAllowed } from "../../Emitter.ts";
 import type { ChannelTable } from "../../messaging/ChannelTable.ts";
-import { PAGE_ORIGIN } from "../../pageOrigin.ts";
+import { addressOf, destroyedWindowError } from "../../windowTerms.ts";
 import { later } from "./later.ts";
 import { MemoryDocument } from "./MemoryDocument.ts";
 import { unusedPid } from "./unusedPid.ts";
@@ -45,9 +45,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ClosableWindo
   }
 
   url(): string {
-    const url = new URL(this.options.page, PAGE_ORIGIN);
-    url.search = new URLSearchParams(this.options.query).toString();
-    return url.href;
+    return addressOf(this.options);
   }
 
   processId(): number | undefined {
@@ -84,6 +82,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ClosableWindo
   }
 
   showInactive(): void {
+    this.restore();
     if (this.#isShown) return;
     this.#isShown = true;
     this.emit("show");
@@ -96,7 +95,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ClosableWindo
   }
 
   focus(): void {
-    this.surroundings.onFocus();
+    if (this.isVisible() && !this.#isMinimized) this.surroundings.onFocus();
   }
 
   minimize(): void {
@@ -112,6 +111,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ClosableWindo
   }
 
   maximize(): void {
+    this.restore();
     this.#isMaximized = true;
   }
 
@@ -207,6 +207,6 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ClosableWindo
   }
 
   #requireAlive(): void {
-    if (this.isDestroyed()) throw Object.assign(new Error("The window is destroyed."), { code: "WINDOW_DESTROYED" });
+    if (this.isDestroyed()) throw destroyedWindowError();
   }
 }

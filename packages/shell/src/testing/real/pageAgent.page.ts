@@ -1,16 +1,10 @@
 import { decode, encode } from "../../messaging/codec.ts";
+import { invokeMember } from "../invokeMember.ts";
 
 const heardPayloads = new Map<string, unknown[]>();
 
 function invoke(member: string, args: unknown[]): unknown {
-  let owner: unknown;
-  let value: unknown = window;
-  for (const key of member.split(".")) {
-    owner = value;
-    if (!(key in Object(owner))) throw new Error(`The bridge exposes no "${member}".`);
-    value = Object(owner)[key];
-  }
-  return typeof value === "function" ? value.apply(owner, args) : value;
+  return invokeMember(window, member, args);
 }
 
 function heard(member: string): unknown[] {
