@@ -24,7 +24,11 @@ export async function runWindowPhase(core: MainCore, services: InfrastructureSer
     bridge: builtFiles.bridge("main"),
     database: services.sqlite,
     getLanguage: core.language.selectShellLanguage,
-    onCreated: (window) => void browserMode.initBrowserMode(window),
+    onCreated(window) {
+      // Only on request: `npm start` is also how people try Korvane out, and the tools would cover its window.
+      if (!shell.app.isPackaged && process.env.KORVANE_DEVTOOLS === "1") window.openDevTools();
+      void browserMode.initBrowserMode(window);
+    },
     log,
   });
 

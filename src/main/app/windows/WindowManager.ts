@@ -66,7 +66,7 @@ export class WindowManager {
   }
 
   private createMain(): AppWindow {
-    const { windows, macOnly, app } = this.shell;
+    const { windows, macOnly } = this.shell;
     const window = windows.create({
       page: PAGE,
       bridge: this.bridge,
@@ -94,7 +94,6 @@ export class WindowManager {
     window.on("enter-full-screen", () => macOnly?.showWindowButtons(window, true));
     window.on("leave-full-screen", () => macOnly?.showWindowButtons(window, false));
 
-    if (!app.isPackaged) window.openDevTools();
     this.hooks.onCreated(window);
     return window;
   }
