@@ -7,6 +7,7 @@ import { startPageServices } from "./shell/startPageServices.ts";
 
 // Whatever the starting and sign-in screens don't need is loaded when it is first shown.
 fillShellSlots({
+  ChatProviders: lazy(async () => ({ default: (await import("./chat/ChatProviders.tsx")).ChatProviders })),
   Workbench: lazy(async () => ({ default: (await import("./shell/signed-in/SignedInScreen.tsx")).SignedInScreen })),
 });
 startPageServices();

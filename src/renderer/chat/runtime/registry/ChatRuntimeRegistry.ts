@@ -31,21 +31,28 @@ export class ChatRuntimeRegistry {
   private readonly runtimesBySessionId = new Map<string, ChatRuntime>();
   private readonly eventListeners: ListenerSet<[ChatEventMessage]>;
   private readonly surroundings: RuntimeSurroundings;
-  private readonly subscriptions: ((() => void) | undefined)[];
+  private subscriptions: ((() => void) | undefined)[] = [];
   private disposed = false;
 
   constructor(
-    transport: ChatMessageSource,
+    transport: ChatMessageSource | null,
     { log = console, now = Date.now }: { log?: Logger; now?: () => number } = {},
   ) {
     const onListenerError = (error: unknown) => log.error("[chat] a runtime listener failed", error);
     this.surroundings = { log, now, onListenerError, aliasRequest: (runtime, id) => this.aliasRequest(runtime, id) };
     this.eventListeners = new ListenerSet(onListenerError);
+    if (transport) this.listenTo(transport);
+  }
+
+  /** In place of any transport before it. Returns the function that stops listening. */
+  listenTo(transport: ChatMessageSource): () => void {
+    this.stopListening();
     this.subscriptions = [
       transport.onChatEvent((envelope) => this.receiveEvent(envelope)),
       transport.onChatError((refusal) => this.adopt(refusal)?.receiveError(refusal)),
       transport.onCancelResult?.((result) => this.adopt(result)?.receiveCancelResult(result)),
     ];
+    return () => this.stopListening();
   }
 
   /** For a request whose session doesn't exist yet. */
@@ -92,10 +99,14 @@ export class ChatRuntimeRegistry {
   /** Handles that views still hold go on working, but hear nothing more. */
   dispose(): void {
     this.disposed = true;
-    for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe?.();
+    this.stopListening();
     this.runtimesByRequestId.clear();
     this.runtimesBySessionId.clear();
     this.eventListeners.clear();
+  }
+
+  private stopListening(): void {
+    for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe?.();
   }
 
   private receiveEvent(envelope: ChatEventMessage): void {

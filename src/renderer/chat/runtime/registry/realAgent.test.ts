@@ -153,7 +153,7 @@ test("child sessions and files are listed", async () => {
 
 test("an approved plan runs under a request that no window claimed", async () => {
   const { window, run, runtime } = await openChat();
-  const { sessionId, turnId } = await run("plan");
+  const { sessionId, turnId } = await run("plan", { requestedMode: "plan" });
   const decision = buildPlanReviewRequest(sessionId, stateOf(runtime).planReview?.interaction.id ?? "", {
     action: "approve",
   });

@@ -32,8 +32,12 @@ export function nextControlState(control: ChatControlState, envelope: EventEnvel
   // A late event can't reopen a run that has ended.
   if (!lifecycle && isTerminalSessionStatus(control.sessionStatus)) return { ...control, lastSeq: seq };
   const usual = lifecycle ?? control;
+  // Field by field, since this runs for every piece of text.
+  const { sessionTitle, sessionTitleUpdatedAt, sessionTitleSource } = withStartTitle(control, envelope);
   return {
-    ...withStartTitle(control, envelope),
+    sessionTitle,
+    sessionTitleUpdatedAt,
+    sessionTitleSource,
     sessionStatus: envelope.sessionStatus ?? usual.sessionStatus,
     canSend: envelope.canSend ?? usual.canSend,
     canStop: envelope.canStop ?? usual.canStop,

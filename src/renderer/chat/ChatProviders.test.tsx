@@ -1,0 +1,39 @@
+import { recordedTurns, SESSION_ID } from "@korvane/protocol/testing";
+import { act, render } from "@testing-library/react";
+import { StrictMode } from "react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { ChatEnvironmentProvider } from "../shell/chat-environment/ChatEnvironmentProvider.tsx";
+import { useChatEnvironmentStore } from "../shell/chat-environment/useChatEnvironmentStore.ts";
+import { fillShellSlots } from "../shell/slots/shellSlots.ts";
+import { ChatProviders } from "./ChatProviders.tsx";
+import { useChatRuntimeRegistry } from "./runtime/ChatRuntimeProvider.tsx";
+import type { ChatRuntimeHandle } from "./runtime/registry/ChatRuntimeHandle.ts";
+import { createPlayedTransport } from "./runtime/registry/playedTransport.fixture.ts";
+
+function Conversation({ runtimes }: { runtimes: Set<ChatRuntimeHandle> }) {
+  runtimes.add(useChatRuntimeRegistry().getOrCreateSessionRuntime(SESSION_ID));
+  return null;
+}
+
+test("a new agent context starts with empty runtimes, and the old ones hear no more", () => {
+  const { onChatEvent, onChatError, onCancelResult, deliver } = createPlayedTransport();
+  vi.stubGlobal("agentAPI", { chat: { onEvent: onChatEvent, onError: onChatError, onCancelResult } });
+  vi.spyOn(console, "debug").mockImplementation(() => {});
+  onTestFinished(() => void vi.unstubAllGlobals().restoreAllMocks());
+  fillShellSlots({ ChatProviders });
+
+  const runtimes = new Set<ChatRuntimeHandle>();
+  const statuses = () => [...runtimes].map((runtime) => runtime.getSnapshot().state.control.sessionStatus);
+  render(
+    <StrictMode>
+      <ChatEnvironmentProvider>
+        <Conversation runtimes={runtimes} />
+      </ChatEnvironmentProvider>
+    </StrictMode>,
+  );
+  deliver(...recordedTurns.plain().slice(0, 3));
+  act(() => useChatEnvironmentStore.setState({ generation: 2 }));
+  expect(statuses()).toEqual(["in_progress", "pending"]);
+  deliver(...recordedTurns.plain());
+  expect(statuses()).toEqual(["in_progress", "completed"]);
+});
