@@ -1,0 +1,51 @@
+import { act, render, screen } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import { expect, test } from "vitest";
+import { scriptPage } from "../scriptedPage.fixture.tsx";
+import { classifyExportError, classifyImportError } from "./backupFailures.ts";
+import { RestoreBackupDialog } from "./RestoreBackupDialog.tsx";
+
+const PREVIEW = { backupSha256: "abc", accountCount: 1, companyCount: 2, fileCount: 30, skippedSymlinkCount: 0 };
+
+const button = (name: string) => screen.getByRole("button", { name });
+
+function openDialog() {
+  const page = scriptPage();
+  page.bridge("pickImportPath").mockResolvedValue({ id: "p1", displayName: "backup.zip" });
+  render(<RestoreBackupDialog open onClose={() => {}} />);
+  return page;
+}
+
+test("imports the previewed file once it is confirmed, and can try again after a failure", async () => {
+  const page = openDialog();
+  page.bridge("preflightImport").mockResolvedValue(PREVIEW);
+  await userEvent.click(button("Select backup file"));
+  expect(button("Import and restart")).toBeDisabled();
+
+  page.bridge("pickImportPath").mockResolvedValue(null);
+  await userEvent.click(button("Change backup file"));
+  expect(screen.getByText("1 account · 2 companies · 30 files")).toBeVisible();
+
+  page.bridge("importData").mockRejectedValueOnce(new Error("ENOSPC"));
+  await userEvent.click(screen.getByRole("checkbox"));
+  await userEvent.tripleClick(button("Import and restart"));
+  expect(page.toasts).toEqual(["Import not completed"]);
+  expect(page.bridge("importData").mock.calls).toEqual(Array(2).fill([{ backupPathId: "p1", expectedBackupSha256: "abc" }]));
+});
+
+test("a preview that comes after the dialog was closed is dropped", async () => {
+  const page = openDialog();
+  const preview = Promise.withResolvers();
+  page.bridge("preflightImport").mockReturnValue(preview.promise);
+  await userEvent.click(button("Select backup file"));
+  await userEvent.click(screen.getByText("Cancel"));
+  await act(async () => preview.resolve(PREVIEW));
+  expect(button("Select backup file")).not.toHaveAttribute("aria-busy");
+});
+
+test("the first matching phrase names a failure", () => {
+  const imports = ["Backup changed after preview", "Selected backup location is invalid", "Backup is odd", "?"];
+  expect(imports.map(classifyImportError)).toEqual(["changed", "unavailable", "invalid", "unknown"]);
+  const exports = [{ message: "EBUSY" }, new Error("enospc: file already exists"), 7];
+  expect(exports.map(classifyExportError)).toEqual(["dataBusy", "destinationExists", "unknown"]);
+});
