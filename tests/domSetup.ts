@@ -12,3 +12,10 @@ globalThis.ResizeObserver ??= class {
   unobserve() {}
   disconnect() {}
 };
+
+// The pages' browser has this, Node 20 doesn't.
+Promise.withResolvers ??= <Value>() => {
+  const settlers = {} as PromiseWithResolvers<Value>;
+  const promise = new Promise<Value>((resolve, reject) => Object.assign(settlers, { resolve, reject }));
+  return { ...settlers, promise };
+};

@@ -35,7 +35,10 @@ export function scriptPage() {
     remembered(functions, name, () =>
       name.startsWith("on") ? vi.fn((listener) => listenersOf(name).add(listener)) : vi.fn(() => new Promise(() => {})),
     );
-  const object: object = new Proxy({}, { get: (_, name: string) => (BRIDGE_GROUPS.includes(name) ? object : bridge(name)) });
+  const object: object = new Proxy(
+    {},
+    { get: (_, name: string) => (BRIDGE_GROUPS.includes(name) ? object : bridge(name)) },
+  );
   for (const name of BRIDGE_OBJECTS) vi.stubGlobal(name, object);
   bridge("getTransportState").mockReturnValue({ status: "waiting", contextLifecycleGeneration: -1 });
   bridge("getPortHealth").mockReturnValue({ connected: true });

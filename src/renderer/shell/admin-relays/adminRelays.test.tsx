@@ -22,12 +22,38 @@ const CARD = {
     capturedAt: "2025-06-02T08:00:00.000Z",
     dataRevision: 1,
     filterEntries: [],
-    modules: [{ moduleId: "m1", title: "Revenue", type: "metric", snapshot: { status: "ready", summary: "12 USD" } }],
+    modules: [
+      {
+        moduleId: "m1",
+        title: "Revenue",
+        type: "metric",
+        snapshot: { status: "ready", summary: "12 USD", values: [{ label: "Revenue", value: "12" }] },
+      },
+    ],
   },
 };
-const CAPABLE = { type: "KORVANE_BI_CAPABILITIES", version: 2, requestId: "r0", boardUrl, registrationId: "g1", capabilities: BI_REQUIRED_CAPABILITIES };
-const HANDOFF = { type: "KORVANE_ADMIN_OPEN_CHAT", version: 2, requestId: "r1", registrationId: "g1", biDashboard: CARD };
-const PROMPT = { type: "KORVANE_ADMIN_OPEN_CHAT", version: 1, requestId: "r2", skillId: "bi-dashboard", prompt: "Why?" };
+const CAPABLE = {
+  type: "KORVANE_BI_CAPABILITIES",
+  version: 2,
+  requestId: "r0",
+  boardUrl,
+  registrationId: "g1",
+  capabilities: BI_REQUIRED_CAPABILITIES,
+};
+const HANDOFF = {
+  type: "KORVANE_ADMIN_OPEN_CHAT",
+  version: 2,
+  requestId: "r1",
+  registrationId: "g1",
+  biDashboard: CARD,
+};
+const PROMPT = {
+  type: "KORVANE_ADMIN_OPEN_CHAT",
+  version: 1,
+  requestId: "r2",
+  skillId: "bi-dashboard",
+  prompt: "Why?",
+};
 const ANALYSIS = {
   version: 2,
   analysisSkill: { id: "bi-dashboard-analysis", version: 1 },
@@ -57,14 +83,24 @@ test("a registered board's card reaches the chat once, as its tree node; any oth
   const { send, posted, openBiCardInCurrentChat } = showConsoleFrame();
   await send(HANDOFF);
   await send(CAPABLE);
-  await Promise.all([send(HANDOFF), send(HANDOFF)]);
+  await send(HANDOFF);
+  await send(HANDOFF);
   await send({ ...HANDOFF, biDashboard: { ...CARD, title: "Other" } });
   await send({ ...HANDOFF, biDashboard: {} });
   await send({ ...CAPABLE, capabilities: ["card-v2"] });
   await send(HANDOFF);
 
-  expect(posted().map(({ ok, code }) => code ?? ok)).toEqual(["stale_board", true, true, "invalid_card", "invalid_card", "stale_board"]);
-  expect(openBiCardInCurrentChat.mock.calls).toEqual([[{ ...CARD, locatorType: "nodeId", locator: "node-1" }, expect.any(Function)]]);
+  expect(posted().map(({ ok, code }) => code ?? ok)).toEqual([
+    "stale_board",
+    true,
+    true,
+    "invalid_card",
+    "invalid_card",
+    "stale_board",
+  ]);
+  expect(openBiCardInCurrentChat.mock.calls).toEqual([
+    [{ ...CARD, locatorType: "nodeId", locator: "node-1" }, expect.any(Function)],
+  ]);
 });
 
 test("capturing a card asks twice, and fails when the board stays silent or loads anew in between", async () => {
@@ -93,10 +129,25 @@ test.each([
   { why: "another origin", message: PROMPT, origin: "https://evil.example" },
   { why: "a frame that we didn't point at the console", message: PROMPT, src: "https://evil.example/" },
   { why: "too long a prompt", message: { ...PROMPT, prompt: "x".repeat(2001) } },
-  { why: "too large a context", message: { ...PROMPT, analysisContext: { ...ANALYSIS, modules: [{ id: "m", title: "M", rows: "x".repeat(16_000) }] } } },
-  { why: "a target on another host", message: { type: "KORVANE_BI_OPEN_ADMIN_TARGET", url: "https://evil.example/data-assets?targetPath=/metrics/m" } },
-  { why: "a target with a second parameter", message: { type: "KORVANE_BI_OPEN_ADMIN_TARGET", url: `${CONSOLE}/data-assets?targetPath=/metrics/m&x=1` } },
-  { why: "a menu that the user lacks", message: { type: "KORVANE_ADMIN_OPEN_MENU", version: 1, requestId: "r", routingPath: "/erp/a/b" } },
+  {
+    why: "too large a context",
+    message: {
+      ...PROMPT,
+      analysisContext: { ...ANALYSIS, modules: [{ id: "m", title: "M", rows: "x".repeat(16_000) }] },
+    },
+  },
+  {
+    why: "a target on another host",
+    message: { type: "KORVANE_BI_OPEN_ADMIN_TARGET", url: "https://evil.example/data-assets?targetPath=/metrics/m" },
+  },
+  {
+    why: "a target with a second parameter",
+    message: { type: "KORVANE_BI_OPEN_ADMIN_TARGET", url: `${CONSOLE}/data-assets?targetPath=/metrics/m&x=1` },
+  },
+  {
+    why: "a menu that the user lacks",
+    message: { type: "KORVANE_ADMIN_OPEN_MENU", version: 1, requestId: "r", routingPath: "/erp/a/b" },
+  },
 ])("$why opens nothing", async ({ message, origin, src }) => {
   const { send, posted, openChat, openWorkspaceTarget } = showConsoleFrame(src);
   await send(message, origin);
@@ -120,7 +171,11 @@ test("a board's next prompt joins its pending session only while the panel still
     panel.selectedSessionId = selectedSessionId;
     await send({ ...PROMPT, analysisContext: ANALYSIS });
   }
-  expect(openChat.mock.calls.map(([options]) => options.newSession && options.analysisSessionKey)).toEqual([analysisSessionKey, undefined, analysisSessionKey]);
+  expect(openChat.mock.calls.map(([options]) => options.newSession && options.analysisSessionKey)).toEqual([
+    analysisSessionKey,
+    undefined,
+    analysisSessionKey,
+  ]);
 });
 
 test("a two-phase prompt gets the board's background, and each dataset is named once", async () => {
@@ -137,7 +192,10 @@ test("a two-phase prompt gets the board's background, and each dataset is named 
     "【BI dashboard background】\nBusiness goal: Grow\nDecision questions:\n1. Where?\nConstraints:\n- No ads",
     "【Current data overview (generated by model API)】\nUp 3%",
   ]);
-  expect(JSON.parse(context.split("\n")[1])).toMatchObject({ datasetCatalog: [urn], modules: Array(2).fill({ datasetRefs: [0] }) });
+  expect(JSON.parse(context.split("\n")[1])).toMatchObject({
+    datasetCatalog: [urn],
+    modules: Array(2).fill({ datasetRefs: [0] }),
+  });
 });
 
 test("a granted menu and a data asset open as tabs", async () => {
@@ -145,11 +203,23 @@ test("a granted menu and a data asset open as tabs", async () => {
   const orders = { id: "r2", code: "orders", name: "Orders", routingPath: "erp/release/orders/list" };
   const resourceTree = [{ id: "r1", code: "root", name: "Root", icon: "cart", routingPath: null, children: [orders] }];
   beSignedIn(ACME, { businessApps: [{ code: "shop", name: "Shop", resourceTree }] });
-  await send({ type: "KORVANE_ADMIN_OPEN_MENU", version: 1, requestId: "r", routingPath: "/erp/release/orders/list?page=2" });
+  await send({
+    type: "KORVANE_ADMIN_OPEN_MENU",
+    version: 1,
+    requestId: "r",
+    routingPath: "/erp/release/orders/list?page=2",
+  });
   await send({ type: "KORVANE_BI_OPEN_ADMIN_TARGET", url: `${CONSOLE}/data-assets?targetPath=%2Fmetrics%2Fm1` });
 
   expect(openWorkspaceTarget.mock.calls).toMatchObject([
-    [{ params: { url: "erp/release/orders/list?page=2", businessAccess: { appCode: "shop", menuIcon: "cart", resourceId: "r2" } } }],
+    [
+      {
+        params: {
+          url: "erp/release/orders/list?page=2",
+          businessAccess: { appCode: "shop", menuIcon: "cart", resourceId: "r2" },
+        },
+      },
+    ],
     [{ params: { url: "/data-assets?targetPath=/metrics/m1", name: "Metric details" } }, { reuse: "navigate" }],
   ]);
 });

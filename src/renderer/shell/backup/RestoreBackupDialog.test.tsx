@@ -30,7 +30,9 @@ test("imports the previewed file once it is confirmed, and can try again after a
   await userEvent.click(screen.getByRole("checkbox"));
   await userEvent.tripleClick(button("Import and restart"));
   expect(page.toasts).toEqual(["Import not completed"]);
-  expect(page.bridge("importData").mock.calls).toEqual(Array(2).fill([{ backupPathId: "p1", expectedBackupSha256: "abc" }]));
+  expect(page.bridge("importData").mock.calls).toEqual(
+    Array(2).fill([{ backupPathId: "p1", expectedBackupSha256: "abc" }]),
+  );
 });
 
 test("a preview that comes after the dialog was closed is dropped", async () => {

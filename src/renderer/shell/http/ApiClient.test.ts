@@ -51,7 +51,8 @@ test("requests before, during and across a refresh share it, and one replay's fa
   const { client, calls, ensureFreshSession, endRefresh } = await connect((response, call) => {
     if (call.headers.authorization === "Bearer new" && call.url === "/gone") return json(response, 404, {});
     if (call.url === "/never") return json(response, 401, {});
-    if (call.url === "/slow" && call.headers.authorization === "Bearer old") answerSlow = () => needsNewToken(response, call);
+    if (call.url === "/slow" && call.headers.authorization === "Bearer old")
+      answerSlow = () => needsNewToken(response, call);
     else needsNewToken(response, call);
   });
   const outcome = (path: string) => client.get(path).catch(({ status }) => status);
@@ -81,7 +82,8 @@ test("a session that can't be refreshed fails all who wait with one error, and i
 });
 
 test("a stranger gets neither token nor company, and ends no session; nor does a word about the last company", async () => {
-  const refuse: Route = (response, { url }) => json(response, 403, Object.fromEntries(new URLSearchParams(url.slice(1))));
+  const refuse: Route = (response, { url }) =>
+    json(response, 403, Object.fromEntries(new URLSearchParams(url.slice(1))));
   const [stranger, { client, held }] = [await serve(refuse), await connect(refuse)];
   const heard = vi.fn();
   onTestFinished(onForcedLogout(heard));

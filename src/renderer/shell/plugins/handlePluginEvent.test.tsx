@@ -19,7 +19,13 @@ function reauthorize(isHealthy = () => true) {
     plugins: {
       usePluginInstallFlowStore: { getState: () => ({ flow, markCompleted, reset: () => {} }) },
       usePluginSyncStatusStore: { getState: () => ({ clear, reset: () => {} }) },
-      pluginQueryKeys: { list: key("list"), health: key("health"), skills: key("a"), update: key("b"), userProfile: key("c") },
+      pluginQueryKeys: {
+        list: key("list"),
+        health: key("health"),
+        skills: key("a"),
+        update: key("b"),
+        userProfile: key("c"),
+      },
       pluginHealthQuery: () => ({ queryKey: ["plugins", "health"], queryFn: () => ({ healthy: isHealthy() }) }),
       syncPluginUserProfile: () => Promise.reject(new Error("No profile")),
       getPluginDisplayName: () => "Lark",

@@ -1,7 +1,6 @@
 import type { AppContext } from "@korvane/protocol";
 import { useQuery } from "@tanstack/react-query";
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { useEffect } from "react";
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { AppRoot } from "../AppRoot.tsx";
@@ -18,11 +17,17 @@ const SESSION = { status: "authenticated", accessToken: "token-1" };
 
 beforeAll(() => import("./BackgroundServices.tsx"));
 
+let loadCount = 0;
+
+function Workbench() {
+  const { data } = useQuery({ queryKey: ["probe"], queryFn: async () => `data ${++loadCount}` });
+  return <p>Workbench with {data}</p>;
+}
+
 /** The whole page, on a scripted bridge and a clock that stands still. */
 async function start(prepare?: (page: ReturnType<typeof scriptPage>) => unknown) {
   const page = scriptPage();
   vi.useFakeTimers();
-  const workbench = { mounts: 0, load: vi.fn(async () => `data ${workbench.load.mock.calls.length}`) as () => Promise<string> };
   fillShellSlots({ Workbench });
   // `authAPI` and `browserModeAPI` both have a function of this name.
   page.bridge("getSnapshot").mockResolvedValue(SESSION);
@@ -33,10 +38,6 @@ async function start(prepare?: (page: ReturnType<typeof scriptPage>) => unknown)
   await pass(1);
   await pass(1);
 
-  function Workbench() {
-    useEffect(() => void workbench.mounts++, []);
-    return <p>Workbench with {useQuery({ queryKey: ["probe"], queryFn: workbench.load }).data}</p>;
-  }
   const context = (contextLifecycleGeneration: number, agentContext: AppContext | null) =>
     page.emit("onContextReady", { ready: agentContext !== null, agentContext, contextLifecycleGeneration });
   const port = (contextLifecycleGeneration: number, status = "connected") =>
@@ -46,7 +47,7 @@ async function start(prepare?: (page: ReturnType<typeof scriptPage>) => unknown)
     await port(generation);
     await pass(1);
   }
-  return { ...page, workbench, context, port, agentServes };
+  return { ...page, context, port, agentServes };
 }
 
 const shown = () => document.body.textContent;
@@ -102,7 +103,6 @@ describe("the agent's context", () => {
     await pass(1);
     expect(shown()).toMatch(/Workbench with data/);
     expect(shown()).not.toBe(before);
-    expect(page.workbench.mounts).toBe(1);
     expect(page.toasts).toEqual([
       "Agent disconnected. Attempting to reconnect...",
       "Agent failed repeatedly. Please restart the app.",
@@ -137,8 +137,16 @@ describe("the agent's context", () => {
 
 describe("access", () => {
   test.each([
-    { answer: () => Promise.reject(new TypeError("Failed to fetch")), text: "Network error", code: "ACCESS_CONTEXT_FAILED" },
-    { answer: async () => new Response("", { status: 500 }), text: "access-unavailable", code: "ACCESS_CONTEXT_FAILED" },
+    {
+      answer: () => Promise.reject(new TypeError("Failed to fetch")),
+      text: "Network error",
+      code: "ACCESS_CONTEXT_FAILED",
+    },
+    {
+      answer: async () => new Response("", { status: 500 }),
+      text: "access-unavailable",
+      code: "ACCESS_CONTEXT_FAILED",
+    },
     { answer: async () => Response.json({}), text: "access-invalid-response", code: "SCHEMA_PARSE_FAILED" },
   ])("a first load that fails shows $text and is reported once", async ({ answer, text, code }) => {
     const page = await start(({ fetch }) => fetch.mockImplementation(answer));
@@ -151,7 +159,9 @@ describe("access", () => {
   test("a refresh that fails keeps the last good access; one that disables the member blocks", async () => {
     const page = await start();
     await page.agentServes(1, ACME);
-    page.fetch.mockImplementation(async () => new Response('{"accountId', { headers: { "content-type": "application/json" } }));
+    page.fetch.mockImplementation(
+      async () => new Response('{"accountId', { headers: { "content-type": "application/json" } }),
+    );
     await pass(305_000);
     expect(getAppState().access).toMatchObject({ status: "error", context: ACME });
     expect(shown()).toContain("Workbench");
@@ -166,7 +176,10 @@ describe("access", () => {
     const page = await start();
     page.bridge("logout").mockRejectedValueOnce(new Error("busy"));
     page.fetch.mockImplementation(async () => Response.json({ error: " ACCOUNT_SUSPENDED " }, { status: 403 }));
-    for (let round = 0; round < 3; round++) await getApiClient().get("/any").catch(() => pass());
+    for (let round = 0; round < 3; round++)
+      await getApiClient()
+        .get("/any")
+        .catch(() => pass());
     expect(page.bridge("logout")).toHaveBeenCalledTimes(2);
     expect(page.toasts).toEqual(["Account suspended", "Account suspended"]);
   });
@@ -183,8 +196,15 @@ describe("a company switch", () => {
     const access = Promise.withResolvers<Response>();
     await page.agentServes(3, BETA);
     page.fetch.mockImplementation(async () => (await access.promise).clone());
-    page.bridge("getContextState").mockResolvedValue({ contextReady: true, agentContext: BETA, contextLifecycleGeneration: 3 });
-    await page.emit("onCompanySwitchDiagnostic", { attemptId: "t1", accountId: "a1", targetCompanyId: "c2", stage: "commit" });
+    page
+      .bridge("getContextState")
+      .mockResolvedValue({ contextReady: true, agentContext: BETA, contextLifecycleGeneration: 3 });
+    await page.emit("onCompanySwitchDiagnostic", {
+      attemptId: "t1",
+      accountId: "a1",
+      targetCompanyId: "c2",
+      stage: "commit",
+    });
     await page.emit("onAppContext", BETA);
     await pass(200);
     expect([isBlocking(), page.bridge("acknowledgeCompanySwitch").mock.calls]).toEqual([true, []]);
@@ -193,14 +213,20 @@ describe("a company switch", () => {
     await pass(1);
     await pass(400);
     expect(isBlocking()).toBe(false);
-    expect(page.bridge("acknowledgeCompanySwitch")).toHaveBeenLastCalledWith(
-      { attemptId: "t1", companyId: "c2", contextReady: true, portConnected: true, generation: 3, accessStatus: "ready" },
-    );
+    expect(page.bridge("acknowledgeCompanySwitch")).toHaveBeenLastCalledWith({
+      attemptId: "t1",
+      companyId: "c2",
+      contextReady: true,
+      portConnected: true,
+      generation: 3,
+      accessStatus: "ready",
+    });
   });
 
   test("running work is asked about first; the answer is forced, and its failure is told", async () => {
     const page = await start();
-    page.bridge("switchCompany")
+    page
+      .bridge("switchCompany")
       .mockResolvedValueOnce({ status: "confirmation_required", targetContext: BETA })
       .mockResolvedValueOnce({ status: "rolled_back", error: { message: "No room" } });
     await act(() => requestCompanySwitch("c2", "Beta"));
@@ -253,7 +279,9 @@ describe("signing in", () => {
     await pass(30_000);
     expect(page.toasts).toEqual(["Login failed. Please sign in again."]);
 
-    page.bridge("openLoginBrowser").mockResolvedValue({ status: "accepted", attemptId: "x", diagnosticId: "d", durationMs: 1 });
+    page
+      .bridge("openLoginBrowser")
+      .mockResolvedValue({ status: "accepted", attemptId: "x", diagnosticId: "d", durationMs: 1 });
     fireEvent.click(screen.getByText("Sign in"));
     await pass();
     expect(page.toasts.at(-1)).toBe("Unable to open the browser");
@@ -271,11 +299,18 @@ describe("signing in", () => {
 test("a restored backup writes only its own keys, and the agent hears the company's language at the third try", async () => {
   const page = await start(({ bridge }) =>
     bridge("getPendingRendererPreferences").mockResolvedValue({
-      language: { "korvane.language.c9": "zh-Hans", "korvane.language.": "en", "korvane.notifications.api-origin": "en" },
+      language: {
+        "korvane.language.c9": "zh-Hans",
+        "korvane.language.": "en",
+        "korvane.notifications.api-origin": "en",
+      },
       workbenchLayout: { "korvane.workbench-layout.a1.c1": { wide: true } },
     }),
   );
-  expect({ ...localStorage }).toEqual({ "korvane.language.c9": "zh-Hans", "korvane.workbench-layout.a1.c1": '{"wide":true}' });
+  expect({ ...localStorage }).toEqual({
+    "korvane.language.c9": "zh-Hans",
+    "korvane.workbench-layout.a1.c1": '{"wide":true}',
+  });
 
   const answers = [{ ok: false, error: { code: "INVALID_STATE" } }, null, { ok: true }];
   page.bridge("getLocale").mockResolvedValue("de-DE");

@@ -14,7 +14,9 @@ function signIn() {
 
 test("after a refresh the console is handed the new tokens, and a failure holds none of them", async () => {
   const page = signIn();
-  page.fetch.mockResolvedValueOnce(new Response("", { status: 401 })).mockResolvedValueOnce(Response.json({ sessionId: "h 1" }));
+  page.fetch
+    .mockResolvedValueOnce(new Response("", { status: 401 }))
+    .mockResolvedValueOnce(Response.json({ sessionId: "h 1" }));
   page.bridge("ensureFreshSession").mockImplementation(async () => {
     page.bridge("getRefreshToken").mockResolvedValue("refresh-2");
     return { accessToken: "token-2" };
@@ -33,7 +35,10 @@ test("after a refresh the console is handed the new tokens, and a failure holds 
 
   page.fetch.mockResolvedValue(new Response("", { status: 500 }));
   expect(inspect(await openWebAdminHandoff("/a").catch((error) => error), { depth: 9 })).not.toMatch(/token-|refresh-/);
-  expect(["/erp/a/b", "/app"].map((path) => buildWebAdminPath(path, "t"))).toEqual(["/erp/a/b?__kv_header_tag=t", "/app"]);
+  expect(["/erp/a/b", "/app"].map((path) => buildWebAdminPath(path, "t"))).toEqual([
+    "/erp/a/b?__kv_header_tag=t",
+    "/app",
+  ]);
 });
 
 test("a frame drops the last company's late address, and knows a refusal from a failure", async () => {

@@ -43,7 +43,7 @@ async function measureStarts(built: Built, display: string | undefined) {
   const [ours, bare]: [Start[], Start[]] = [[], []];
   for (let round = 0; round < STARTS; round++) {
     ours.push(await startShell(built, display));
-    bare.push(await startBareBrowser(built, display));
+    bare.push(await startBareBrowser(`file://${built.folder}/pages/painted.html`, display));
   }
   const figure = (what: string, key: keyof Start, unit: string, goal: number) => {
     const of = (starts: Start[]) => median(starts.map((start) => start[key]));
@@ -68,7 +68,7 @@ async function startShell(built: Built, display: string | undefined): Promise<St
   }
 }
 
-async function startBareBrowser(built: Built, display: string | undefined): Promise<Start> {
+export async function startBareBrowser(url: string, display?: string): Promise<Start> {
   const home = mkdtempSync(join(tmpdir(), "bare-browser-"));
   const env = childEnvironment({ PATH: process.env.PATH, HOME: home, DISPLAY: display });
   const began = Date.now();
@@ -86,7 +86,7 @@ async function startBareBrowser(built: Built, display: string | undefined): Prom
       });
     });
     await browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
-    chromium.openWindow(`file://${built.folder}/pages/painted.html`);
+    chromium.openWindow(url);
     const sessionId = await opened;
     // Asked late: the page knows when it was painted, and until then it is left alone.
     await sleep(SETTLE_MS);
@@ -110,7 +110,7 @@ function firstPaint(): Promise<number> {
 }
 
 /** Shared pages count by their share, so that the sum is what the processes take together. */
-function megabytesOf(pids: number[]): number {
+export function megabytesOf(pids: number[]): number {
   const kilobytes = (pid: number) =>
     Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8"))?.[1]);
   return pids.reduce((sum, pid) => sum + kilobytes(pid), 0) / 1024;
@@ -181,6 +181,6 @@ async function timeEchoes(address: string) {
   return [await time(1024, 50), await time(2 ** 20, 1)];
 }
 
-function median(values: number[]): number {
+export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }

@@ -1,0 +1,70 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
+import { gzipSync } from "node:zlib";
+import { startLocalServices } from "@korvane/local-services";
+import { launchApp } from "@korvane/shell/testing";
+import { median, megabytesOf, startBareBrowser } from "../packages/shell/src/chromium/checks/shell.bench.ts";
+
+type Start = Awaited<ReturnType<typeof startBareBrowser>>;
+
+const DIST = join(import.meta.dirname, "../dist");
+const STARTS = 5;
+const SETTLE_MS = 2000;
+
+export default async function measure() {
+  const services = await startLocalServices();
+  const folder = mkdtempSync(join(tmpdir(), "first-screen-"));
+  const emptyPage = join(folder, "empty.html");
+  writeFileSync(emptyPage, "<!doctype html><h1>Empty</h1>");
+  const [ours, bare]: [Start[], Start[]] = [[], []];
+  try {
+    for (let round = 0; round < STARTS; round++) {
+      ours.push(await startKorvane(services.env));
+      bare.push(await startBareBrowser(pathToFileURL(emptyPage).href));
+    }
+  } finally {
+    await services.close();
+    rmSync(folder, { recursive: true });
+  }
+  const compare = (key: keyof Start) => ({
+    value: median(ours.map((start) => start[key])),
+    yardstick: { what: "the same browser, empty page", value: median(bare.map((start) => start[key])) },
+  });
+  return [
+    { what: "application: start to painted first screen", ...compare("ms"), unit: "ms", goal: 1.5 },
+    { what: "application: memory on the sign-in screen", ...compare("megabytes"), unit: "MB", goal: 1.4 },
+    { what: "application: first-load script, compressed", value: firstLoadKilobytes(), unit: "kB", goal: 400 },
+  ];
+}
+
+async function startKorvane(env: Record<string, string>): Promise<Start> {
+  const began = Date.now();
+  const app = await launchApp(join(DIST, "main/main.js"), { env });
+  try {
+    const ms = (await app.test.page().evaluate(firstContent)) - began;
+    await sleep(SETTLE_MS);
+    return { ms, megabytes: megabytesOf(app.processIds()) };
+  } finally {
+    await app.stop();
+  }
+}
+
+/** Runs in the page. A painted background doesn't count. */
+function firstContent(): Promise<number> {
+  return new Promise((resolve) => {
+    new PerformanceObserver((list) => {
+      for (const { startTime } of list.getEntriesByName("first-contentful-paint"))
+        resolve(performance.timeOrigin + startTime);
+    }).observe({ type: "paint", buffered: true });
+  });
+}
+
+/** The scripts that the page itself names: its entry, and all that this imports at once. */
+function firstLoadKilobytes(): number {
+  const read = (name: string) => readFileSync(join(DIST, "renderer", name));
+  const scripts = String(read("index.html")).match(/assets\/[^"]+\.js/g) ?? [];
+  return scripts.reduce((sum, name) => sum + gzipSync(read(name)).length, 0) / 1000;
+}
