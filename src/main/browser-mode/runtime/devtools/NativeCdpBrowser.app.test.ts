@@ -159,6 +159,16 @@ describe("working a page", () => {
     await expectNoSessionOn(pageId);
   });
 
+  test.each(["hidden", "inert"])("text for a field that became %s never goes into another", async (attribute) => {
+    const pageId = await open(`<input><input type="password" value="old">`);
+    await browser.snapshot(pageId);
+    await browser.type(pageId, 0, "seller");
+    await browser.evaluate(pageId, `document.querySelector("[type=password]").${attribute} = true`);
+    await expect(browser.type(pageId, 1, "secret")).rejects.toThrow(/elementIndex 1 is not editable$/);
+    const values = `[...document.querySelectorAll("input")].map(({ value }) => value)`;
+    expect(await browser.evaluate(pageId, values)).toEqual(["seller", "old"]);
+  });
+
   test("scrolls by a distance or to an element", async () => {
     const pageId = await open(`<html style="scroll-behavior: smooth">
       <body style="height: 5000px"><button style="position: absolute; top: 2000px">Far</button>`);
@@ -253,11 +263,23 @@ describe("pages that misbehave", () => {
     expect(await failure).toSatisfy(isCdpTargetGoneError);
   });
 
-  test("a page that crashes in mid-command fails it at once", async () => {
+  test("a page that crashes in mid-command fails it at once, and a navigation brings it back", async () => {
     const pageId = await open("", "https://fragile.test/");
     const { failure } = await startEndlessScript(pageId);
     await failureOf(browser.navigate(pageId, "chrome://kill"));
     expect(await failure).toMatchObject({ code: "CDP_TARGET_CLOSED", message: expect.stringContaining("crashed") });
+    await browser.navigate(pageId, sites.serve("https://fragile.test/again", "<!doctype html>Back"));
+    await expect.poll(() => textOf(pageId)).toBe("Back");
+  });
+
+  test("a navigation that hangs gives way to the next one", async () => {
+    const pageId = await open("");
+    const neverAnswer = vi.fn();
+    const hanging = failureOf(browser.navigate(pageId, sites.serve("https://other.test/hangs", neverAnswer)));
+    await expect.poll(() => neverAnswer).toHaveBeenCalled();
+    await browser.navigate(pageId, sites.serve("https://shop.test/next", "<!doctype html>Next"));
+    await expect.poll(() => textOf(pageId)).toBe("Next");
+    expect(await hanging).toMatchObject({ code: "NAVIGATE_FAILED" });
   });
 
   test("a dialog makes its page's commands time out and holds up no other page", async () => {

@@ -21,7 +21,7 @@ import { CLICKABLE_ELEMENTS_SCRIPT, PointAnswer, pageActionScript, SnapshotAnswe
 import type { PageSnapshot, Point } from "./pages/pageScriptTerms.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { NativeRuntimeMonitor, type NativeRuntimeMonitorOptions } from "./targets/NativeRuntimeMonitor.ts";
-import { withPageSession } from "./targets/sessions.ts";
+import { withBarePageSession, withPageSession } from "./targets/sessions.ts";
 import { getPageTargets } from "./targets/targetInfo.ts";
 
 export interface PageInfo {
@@ -109,9 +109,9 @@ export class NativeCdpBrowser {
     await this.connection.send("Target.activateTarget", { targetId: pageId });
   }
 
-  /** Returns when the browser has accepted the new document, which may still be loading. */
+  /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
   async navigate(pageId: string, url: string): Promise<void> {
-    const { errorText } = await withPageSession(this.connection, pageId, (sessionId) =>
+    const { errorText } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
     );
     if (typeof errorText === "string" && errorText) throw new CdpError("NAVIGATE_FAILED", errorText);

@@ -91,6 +91,13 @@ async function intercept(
 ): Promise<DisposeInterceptor> {
   const sessionId = await acquirePageSession(connection, pageId);
   let unsubscribe: (() => void) | undefined;
+  // The session may outlive this, and must then pause no request that nobody would let go on.
+  const dispose = once(async () => {
+    unsubscribe?.();
+    // It fails when the page is gone, and then nothing is left to disable.
+    if (unsubscribe) await connection.send("Fetch.disable", {}, sessionId).catch(() => {});
+    await releasePageSession(connection, pageId, sessionId);
+  });
   try {
     const { patterns, selects } = await prepare(sessionId);
     unsubscribe = connection.onEvent("Fetch.requestPaused", (event, source) => {
@@ -101,16 +108,10 @@ async function intercept(
     });
     await connection.send("Fetch.enable", { patterns }, sessionId);
   } catch (error) {
-    unsubscribe?.();
-    await releasePageSession(connection, pageId, sessionId);
+    await dispose();
     throw error;
   }
-  return once(async () => {
-    unsubscribe();
-    // It fails when the page is gone, and then nothing is left to disable.
-    await connection.send("Fetch.disable", {}, sessionId).catch(() => {});
-    await releasePageSession(connection, pageId, sessionId);
-  });
+  return dispose;
 }
 
 /** Whatever fails, the request must not stay paused: the page would hang. */

@@ -24,8 +24,7 @@ export default {
 
   focusAndEmpty(index) {
     const element = requireMarked(index);
-    if (!takesText(element)) throw refusal(index, "is not editable");
-    element.focus();
+    if (!takesText(element) || !takeFocus(element)) throw refusal(index, "is not editable");
     // Asked after the focus, which is when some login forms unlock their fields.
     if (element.matches(":disabled, input[readonly], textarea[readonly]")) throw refusal(index, "is not editable");
     empty(element);
@@ -61,6 +60,15 @@ function takesText(element: Element): element is HTMLElement {
   if (element instanceof HTMLInputElement) return !INPUTS_WITHOUT_TEXT.includes(element.type);
   if (element instanceof HTMLTextAreaElement || element instanceof HTMLSelectElement) return true;
   return element instanceof HTMLElement && element.isContentEditable;
+}
+
+/** A field that is hidden or lies under a modal dialog refuses the focus, and its text would go into another. */
+function takeFocus(element: HTMLElement): boolean {
+  const before = document.activeElement;
+  element.focus();
+  const focused = document.activeElement;
+  // A page may pass the focus on to a field of its own choice, and a part of an editor leaves it with the editor.
+  return focused === element || focused !== before || Boolean(element.isContentEditable && focused?.contains(element));
 }
 
 /** Through the setter of the element's type: a framework that put its own on the element would miss the change. */

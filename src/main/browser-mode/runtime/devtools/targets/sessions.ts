@@ -4,14 +4,25 @@ import { requiredString } from "../connection/cdpFields.ts";
 type SessionWork<Result> = (sessionId: string) => Promise<Result>;
 
 /** The session may serve another operation afterwards, so work that enables a further domain disables it again. */
-export async function withPageSession<Result>(
+export function withPageSession<Result>(
+  connection: CdpConnection,
+  pageId: string,
+  work: SessionWork<Result>,
+): Promise<Result> {
+  return withBarePageSession(connection, pageId, async (sessionId) => {
+    await connection.send("Page.enable", {}, sessionId);
+    return work(sessionId);
+  });
+}
+
+/** Without "Page.enable", which a page that has crashed, or still waits for its document, doesn't answer. */
+export async function withBarePageSession<Result>(
   connection: CdpConnection,
   pageId: string,
   work: SessionWork<Result>,
 ): Promise<Result> {
   const sessionId = await acquirePageSession(connection, pageId);
   try {
-    await connection.send("Page.enable", {}, sessionId);
     return await work(sessionId);
   } finally {
     await releasePageSession(connection, pageId, sessionId);
