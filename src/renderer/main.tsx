@@ -1,6 +1,7 @@
 import "./ui-kit/styles/app.css";
 import { lazy } from "react";
 import { createRoot } from "react-dom/client";
+import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
 import { AppRoot } from "./shell/AppRoot.tsx";
 import { fillShellSlots } from "./shell/slots/shellSlots.ts";
 import { startPageServices } from "./shell/startPageServices.ts";
@@ -14,4 +15,9 @@ startPageServices();
 
 const container = document.getElementById("app");
 // An error boundary logs what it catches by itself, with more to say than React has.
-if (container) createRoot(container, { onCaughtError: () => {} }).render(<AppRoot />);
+if (container)
+  createRoot(container, { onCaughtError: () => {} }).render(
+    <LocalizedKit>
+      <AppRoot />
+    </LocalizedKit>,
+  );

@@ -4,7 +4,12 @@ import { extendTailwindMerge } from "tailwind-merge";
 // The utilities of tokens.css have to be named here, else they never replace their own kind.
 const merge = extendTailwindMerge({
   extend: {
-    theme: { animate: ["popup", "toast", "fade", "hint", "caret"], ease: ["thumb"] },
+    theme: {
+      animate: ["popup", "toast", "fade", "hint", "caret"],
+      ease: ["thumb"],
+      text: ["initials"],
+      blur: ["backdrop"],
+    },
     classGroups: {
       z: [{ z: ["backdrop", "surface", "popover", "tooltip", "feedback", "mask", "toast", "loading"] }],
       "bg-color": ["surface-frame", "surface-sheet"],

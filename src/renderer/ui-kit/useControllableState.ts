@@ -9,11 +9,13 @@ export function useControllableState<Value>(
   defaultValue: Value,
   onChange?: (value: Value) => void,
 ): [Value, (value: Value) => void] {
+  const [initialValue] = useState(defaultValue);
   const [ownValue, setOwnValue] = useState(defaultValue);
+  // An owner that goes back to `undefined`, as a form does when it is reset, must not bring an old value back.
+  if (value !== undefined && !Object.is(ownValue, initialValue)) setOwnValue(initialValue);
 
   function change(next: Value) {
-    // Also while controlled: an owner that answers a clearing with `undefined` must not bring an old value back.
-    setOwnValue(next);
+    if (value === undefined) setOwnValue(next);
     onChange?.(next);
   }
 

@@ -1,5 +1,7 @@
 import { type HTMLAttributes, type KeyboardEvent, type ReactNode, type Ref, useId, useState } from "react";
+import { fillPlaceholders } from "#shared/i18n/textLookup.ts";
 import { cn } from "../cn.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { ClearButton } from "../picker/ClearButton.tsx";
 import { NoOptions } from "../picker/NoOptions.tsx";
 import { Picker, PickerCaret, type PickerChangeCause, PickerPopup, PickerTrigger } from "../picker/Picker.tsx";
@@ -53,6 +55,7 @@ function SingleCascader({ multiple, value, defaultValue = [], onChange, ...props
 }
 
 function MultipleCascader({ multiple, value, defaultValue = [], onChange, ...props }: MultipleProps) {
+  const texts = useKitTexts();
   const [paths, setPaths] = useControllableState(value === null ? [] : value, defaultValue, onChange);
   const selection = new CascaderSelection(props.options, paths);
   const chips = selection.topMostPaths().map((path) => {
@@ -61,7 +64,7 @@ function MultipleCascader({ multiple, value, defaultValue = [], onChange, ...pro
       label !== undefined && (
         <Tag
           key={pathKey(path)}
-          removeLabel={`Remove ${label}`}
+          removeLabel={fillPlaceholders(texts.removeOption, { label })}
           labelClassName="max-w-35"
           disabled={props.disabled}
           onRemove={() => setPaths(selection.without(path))}
@@ -100,7 +103,7 @@ interface ShellProps extends CommonProps {
 function CascaderShell({
   ref,
   options,
-  placeholder = "Please select",
+  placeholder,
   disabled = false,
   error,
   showClear = false,
@@ -114,6 +117,7 @@ function CascaderShell({
   children,
   ...triggerProps
 }: ShellProps) {
+  const texts = useKitTexts();
   const menuId = useId();
   const [open, setOpen] = useState(false);
   const [browsed, setBrowsed] = useState<CascaderPath>([]);
@@ -174,13 +178,13 @@ function CascaderShell({
         {...triggerProps}
       >
         <div className="flex min-w-0 flex-1 flex-wrap gap-1">
-          {children ?? <span className="truncate text-gray-500">{placeholder}</span>}
+          {children ?? <span className="truncate text-gray-500">{placeholder ?? texts.cascaderPlaceholder}</span>}
         </div>
         <PickerCaret hidden={clearable} />
       </PickerTrigger>
       {clearable && (
         <ClearButton
-          label="Clear"
+          label={texts.clear}
           onClear={() => {
             onClear();
             setBrowsed([]);

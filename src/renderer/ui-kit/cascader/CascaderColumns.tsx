@@ -1,5 +1,7 @@
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
+import { fillPlaceholders } from "#shared/i18n/textLookup.ts";
 import { Checkbox } from "../controls/Checkbox.tsx";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { keepInView } from "../picker/keepInView.ts";
 import { neighbourOf } from "../picker/neighbourOf.ts";
 import {
@@ -23,6 +25,7 @@ export interface CascaderColumnsProps {
 
 /** The roots, then the children of each option along the browsed path. The focus stays on the cascader's trigger. */
 export function CascaderColumns({ id, options, browsed, selection, onPress, onToggle }: CascaderColumnsProps) {
+  const texts = useKitTexts();
   return (
     <div id={id} role="menu" className="flex divide-x divide-border" onMouseDown={(event) => event.preventDefault()}>
       {columnsOf(options, browsed).map((column, depth) => (
@@ -50,7 +53,7 @@ export function CascaderColumns({ id, options, browsed, selection, onPress, onTo
               >
                 {state && (
                   <Checkbox
-                    aria-label={`Select ${option.label}`}
+                    aria-label={fillPlaceholders(texts.selectOption, { label: option.label })}
                     tabIndex={-1}
                     checked={state === "checked"}
                     indeterminate={state === "indeterminate"}

@@ -3,6 +3,7 @@ import { type ComponentProps, type ReactNode, useImperativeHandle, useRef } from
 import { cn } from "../cn.ts";
 import { hasContent } from "../hasContent.ts";
 import { withoutComposingKeys } from "../isComposingKey.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { useControllableState } from "../useControllableState.ts";
 import { inputFrame } from "./inputFrame.ts";
 import { type TextValue, textOf } from "./textOf.ts";
@@ -35,6 +36,7 @@ export function Input({
   onKeyDown,
   ...props
 }: InputProps) {
+  const texts = useKitTexts();
   const input = useRef<HTMLInputElement>(null);
   useImperativeHandle<HTMLInputElement | null, HTMLInputElement | null>(ref, () => input.current, []);
   const [text, setText] = useControllableState(value === undefined ? undefined : textOf(value), textOf(defaultValue));
@@ -71,7 +73,7 @@ export function Input({
         {clearable && text !== "" && !disabled && !readOnly && (
           <button
             type="button"
-            aria-label="Clear input"
+            aria-label={texts.clearInput}
             className="focus-ring shrink-0 rounded-full text-gray-400 hover:text-gray-600"
             // The field keeps the focus, so that its owner doesn't take the press for leaving it.
             onMouseDown={(event) => event.preventDefault()}

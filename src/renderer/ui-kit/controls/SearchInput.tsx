@@ -1,4 +1,5 @@
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { Input, type InputProps } from "./Input.tsx";
 
 export interface SearchInputProps
@@ -7,11 +8,12 @@ export interface SearchInputProps
   onChange: (text: string) => void;
 }
 
-export function SearchInput({ onChange, placeholder = "Search...", ...props }: SearchInputProps) {
+export function SearchInput({ onChange, placeholder, ...props }: SearchInputProps) {
+  const texts = useKitTexts();
   return (
     <Input
-      aria-label={placeholder}
-      placeholder={placeholder}
+      aria-label={placeholder ?? texts.searchPlaceholder}
+      placeholder={placeholder ?? texts.searchPlaceholder}
       prefix={<MagnifyingGlassIcon size={16} />}
       onChange={(event) => onChange(event.target.value)}
       {...props}

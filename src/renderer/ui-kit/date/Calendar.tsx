@@ -3,9 +3,10 @@ import { range } from "es-toolkit";
 import { useRef, useState } from "react";
 import { cn } from "../cn.ts";
 import { Button } from "../controls/Button.tsx";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { POPUP_CARD } from "../overlays/popupCard.ts";
 import { neighbourOf } from "../picker/neighbourOf.ts";
-import { type DayLimits, isMonthUnavailable, monthOf, shortMonthName } from "./calendarDays.ts";
+import { type DayLimits, isMonthUnavailable, monthName, monthOf } from "./calendarDays.ts";
 import { DayGrid } from "./DayGrid.tsx";
 import { MonthStepButton } from "./MonthStepButton.tsx";
 import { useViewMonth } from "./useViewMonth.ts";
@@ -26,6 +27,7 @@ const YEARS_AROUND = 50;
 
 /** One month of days, with lists to jump to another month or year. */
 export function Calendar({ value, onChange, className, ...limits }: CalendarProps) {
+  const texts = useKitTexts();
   const [view, setView] = useViewMonth(value ?? new Date());
   const [openList, setOpenList] = useState<"months" | "years">();
 
@@ -52,7 +54,11 @@ export function Calendar({ value, onChange, className, ...limits }: CalendarProp
 
   const months = range(12)
     .map((index) => monthOf(view, index - view.getMonth()))
-    .map((month) => ({ month, label: shortMonthName(month), disabled: isMonthUnavailable(month, limits) }));
+    .map((month) => ({
+      month,
+      label: monthName(month, texts.shortMonths),
+      disabled: isMonthUnavailable(month, limits),
+    }));
   const years = range(-YEARS_AROUND, YEARS_AROUND + 1)
     .map((offset) => monthOf(view, offset * 12))
     .map((month) => ({ month, label: String(month.getFullYear()) }));

@@ -1,6 +1,7 @@
 import { CalendarBlankIcon } from "@phosphor-icons/react/CalendarBlank";
 import { type HTMLAttributes, type Ref, useState } from "react";
 import { cn } from "../cn.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { ClearButton } from "../picker/ClearButton.tsx";
 import { Picker, PickerPopup, PickerTrigger } from "../picker/Picker.tsx";
 import { useControllableState } from "../useControllableState.ts";
@@ -29,7 +30,7 @@ export function DatePicker({
   minDate,
   maxDate,
   disabledDates,
-  placeholder = "Select date",
+  placeholder,
   name,
   disabled = false,
   error,
@@ -39,6 +40,7 @@ export function DatePicker({
   popupClassName,
   ...inputProps
 }: DatePickerProps) {
+  const texts = useKitTexts();
   const [date, setDate] = useControllableState(value, defaultValue, onChange);
   const [open, setOpen] = useState(false);
 
@@ -55,7 +57,7 @@ export function DatePicker({
       error={error}
       className={cn("w-62", className)}
       popup={
-        <PickerPopup aria-label={placeholder} side={placement} className={popupClassName}>
+        <PickerPopup aria-label={placeholder ?? texts.selectDate} side={placement} className={popupClassName}>
           <Calendar value={date} onChange={pick} {...{ minDate, maxDate, disabledDates }} />
         </PickerPopup>
       }
@@ -72,14 +74,14 @@ export function DatePicker({
             readOnly
             name={name}
             disabled={disabled}
-            placeholder={placeholder}
+            placeholder={placeholder ?? texts.selectDate}
             value={formatDate(date, format)}
           />
         }
         className="cursor-default px-9 disabled:cursor-not-allowed"
         {...inputProps}
       />
-      {allowClear && date && !disabled && <ClearButton label="Clear date" onClear={() => setDate(null)} />}
+      {allowClear && date && !disabled && <ClearButton label={texts.clearDate} onClear={() => setDate(null)} />}
     </Picker>
   );
 }

@@ -1,6 +1,7 @@
 import { CalendarBlankIcon } from "@phosphor-icons/react/CalendarBlank";
 import { type Ref, useState } from "react";
 import { cn } from "../cn.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { ClearButton } from "../picker/ClearButton.tsx";
 import { Picker, PickerPopup, PickerTrigger } from "../picker/Picker.tsx";
 import { useControllableState } from "../useControllableState.ts";
@@ -30,8 +31,6 @@ export function DateRangePicker({
   minDate,
   maxDate,
   disabledDates,
-  startPlaceholder = "Start date",
-  endPlaceholder = "End date",
   disabled = false,
   error,
   allowClear = false,
@@ -39,7 +38,10 @@ export function DateRangePicker({
   className,
   popupClassName,
   onBlur,
+  ...placeholders
 }: DateRangePickerProps) {
+  const texts = useKitTexts();
+  const { startPlaceholder = texts.startDate, endPlaceholder = texts.endDate } = placeholders;
   const [range, setRange] = useControllableState(value, defaultValue, onChange);
   const [open, setOpen] = useState(false);
   const isEmpty = !range.start && !range.end;
@@ -79,7 +81,7 @@ export function DateRangePicker({
           {isEmpty ? startPlaceholder : ends.join(" - ")}
         </span>
       </PickerTrigger>
-      {clearable && <ClearButton label="Clear date range" onClear={() => commit(EMPTY_RANGE)} />}
+      {clearable && <ClearButton label={texts.clearDateRange} onClear={() => commit(EMPTY_RANGE)} />}
     </Picker>
   );
 }

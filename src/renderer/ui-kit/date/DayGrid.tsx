@@ -1,5 +1,6 @@
 import { cn } from "../cn.ts";
-import { type DayLimits, isDayBefore, isDayDisabled, isSameDay, monthGrid, WEEKDAY_NAMES } from "./calendarDays.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
+import { type DayLimits, isDayBefore, isDayDisabled, isSameDay, monthGrid } from "./calendarDays.ts";
 
 export interface DayGridProps {
   month: Date;
@@ -11,14 +12,15 @@ export interface DayGridProps {
 }
 
 export function DayGrid({ month, limits, marked, onPick, onHover }: DayGridProps) {
+  const texts = useKitTexts();
   const today = new Date();
   return (
     <fieldset
-      aria-label="Calendar"
+      aria-label={texts.calendar}
       className="isolate grid w-56 grid-cols-7 text-center text-xs"
       onMouseLeave={() => onHover?.(undefined)}
     >
-      {WEEKDAY_NAMES.map((name) => (
+      {Object.values(texts.weekdays).map((name) => (
         <span key={name} className="grid h-6 place-items-center text-gray-500">
           {name}
         </span>
@@ -34,8 +36,8 @@ export function DayGrid({ month, limits, marked, onPick, onHover }: DayGridProps
             // The band is drawn in halves, so that it reaches half-way into both ends.
             className={cn(
               "relative before:absolute before:inset-y-0 before:left-0 before:w-1/2 after:absolute after:inset-y-0 after:right-0 after:w-1/2",
-              marked && isDayBefore(marked.start, date) && !isDayBefore(marked.end, date) && "before:bg-indigo-100",
-              marked && isDayBefore(date, marked.end) && !isDayBefore(date, marked.start) && "after:bg-indigo-100",
+              marked && isDayBefore(marked.start, date) && !isDayBefore(marked.end, date) && "before:bg-range",
+              marked && isDayBefore(date, marked.end) && !isDayBefore(date, marked.start) && "after:bg-range",
             )}
           >
             <button

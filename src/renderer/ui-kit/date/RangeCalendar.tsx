@@ -1,7 +1,9 @@
 import { useState } from "react";
+import { fillPlaceholders } from "#shared/i18n/textLookup.ts";
 import { cn } from "../cn.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { useControllableState } from "../useControllableState.ts";
-import { type DayLimits, longMonthName, monthOf } from "./calendarDays.ts";
+import { type DayLimits, monthName, monthOf } from "./calendarDays.ts";
 import { type DateRange, EMPTY_RANGE, orderedRange, rangeWithDay } from "./DateRange.ts";
 import { DayGrid } from "./DayGrid.tsx";
 import { MonthStepButton } from "./MonthStepButton.tsx";
@@ -23,6 +25,7 @@ export function RangeCalendar({
   className,
   ...limits
 }: RangeCalendarProps) {
+  const texts = useKitTexts();
   const [range, setRange] = useControllableState(value, defaultValue, onChange);
   const [view, setView] = useViewMonth((value ?? defaultValue).start);
   const [hovered, setHovered] = useState<Date>();
@@ -37,7 +40,9 @@ export function RangeCalendar({
           className={cn("absolute", step < 0 ? "left-0" : "right-0")}
           onClick={() => setView(monthOf(view, step))}
         />
-        <span aria-live="polite">{`${longMonthName(month)} ${month.getFullYear()}`}</span>
+        <span aria-live="polite">
+          {fillPlaceholders(texts.monthOfYear, { month: monthName(month, texts.months), year: month.getFullYear() })}
+        </span>
       </div>
       <DayGrid
         month={month}

@@ -11,28 +11,9 @@ export interface DayCell {
   isCurrentMonth: boolean;
 }
 
-export const WEEKDAY_NAMES = ["Su", "Mo", "Tu", "We", "Th", "Fr", "Sa"];
-const MONTH_NAMES = [
-  "January",
-  "February",
-  "March",
-  "April",
-  "May",
-  "June",
-  "July",
-  "August",
-  "September",
-  "October",
-  "November",
-  "December",
-];
-
-export function longMonthName(month: Date): string {
-  return MONTH_NAMES[month.getMonth()] ?? "";
-}
-
-export function shortMonthName(month: Date): string {
-  return longMonthName(month).slice(0, 3);
+/** `names` holds the twelve months in their order. */
+export function monthName(month: Date, names: Record<string, string>): string {
+  return Object.values(names)[month.getMonth()] ?? "";
 }
 
 export function startOfDay(date: Date): Date {

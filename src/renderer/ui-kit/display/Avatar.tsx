@@ -21,7 +21,7 @@ export interface AvatarGroupProps {
 
 const SIZES = {
   xs: { avatar: "size-5 text-2xs", counter: "text-2xs" },
-  sm: { avatar: "size-6 text-[11px]", counter: "text-[11px]" },
+  sm: { avatar: "size-6 text-initials", counter: "text-initials" },
   md: { avatar: "size-8 text-sm", counter: "text-xs" },
   lg: { avatar: "size-10 text-base", counter: "text-sm" },
   xl: { avatar: "size-12 text-lg", counter: "text-base" },

@@ -4,6 +4,7 @@ import { BrandSpinner } from "../brand/BrandSpinner.tsx";
 import { Spinner } from "../brand/Spinner.tsx";
 import { cn } from "../cn.ts";
 import { hasContent } from "../hasContent.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { useDelayedFlag } from "./useDelayedFlag.ts";
 
 export interface LoadingProps extends ComponentProps<"div"> {
@@ -21,14 +22,15 @@ export function Loading({
   loading = false,
   fullScreen = false,
   type = "full",
-  loadingText = "Loading...",
+  loadingText,
   delay = 0,
   className,
   children,
   ...props
 }: LoadingProps) {
+  const texts = useKitTexts();
   const shown = useDelayedFlag(loading, delay);
-  const indicator = { type, loadingText };
+  const indicator = { type, loadingText: loadingText === undefined ? texts.loading : loadingText };
 
   if (!fullScreen && children !== undefined) {
     return (

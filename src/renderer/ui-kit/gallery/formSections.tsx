@@ -32,7 +32,7 @@ export function TextFieldSection() {
         <Input aria-label={storeName} disabled defaultValue="Northpine" />
       </Sample>
       <Sample name="search">
-        <SearchInput value={search} onChange={setSearch} placeholder={say("Search...", "搜索...")} />
+        <SearchInput value={search} onChange={setSearch} />
       </Sample>
       <Sample name="one-time code">
         <InputOTP aria-label="Code" maxLength={6} groupSize={3} defaultValue="47" />

@@ -95,6 +95,19 @@ test.each(["en", "zh-CN"])("controls have their sizes and nothing spills out of 
   expect(await page.evaluate(() => [...document.fonts].some((font) => font.status === "loaded"))).toBe(true);
 });
 
+test("the kit's own texts follow the language, also on a root of their own", async () => {
+  const texts = async () => [
+    await sample("pagination").locator("nav > span").innerText(),
+    await sample("range calendar").locator("[aria-live]").first().innerText(),
+    await sample("range calendar").locator("fieldset > span").first().innerText(),
+  ];
+  expect(await texts()).toEqual(["Total 101 items,20 items/page", "January 2027", "Su"]);
+  await show("zh-CN");
+  expect(await texts()).toEqual(["共 101 条，20 条/页", "2027 年 1 月", "日"]);
+  await sample("confirm").getByRole("button").click();
+  await page.getByRole("dialog").getByRole("button", { name: "取消" }).waitFor();
+});
+
 test("Tab reaches every enabled control in the page's order, and each shows its focus", async () => {
   const visited: string[] = [];
   const unmarked: string[] = [];
@@ -206,6 +219,11 @@ test("keys go to the topmost layer only: select, then confirm, then dialog", asy
   await confirm.waitFor({ state: "detached" });
   await press("Escape");
   await dialog.waitFor({ state: "detached" });
+
+  const opener = sample("dialog").getByRole("button");
+  expect(await hasFocus(opener)).toBe(false);
+  await press("Tab");
+  expect(await hasFocus(opener)).toBe(true);
 });
 
 test("a confirm dims the drawer under it, and the page stays locked until both are gone", async () => {
@@ -224,10 +242,13 @@ test("a confirm dims the drawer under it, and the page stays locked until both a
   await expect.poll(isLocked).toBe(false);
 });
 
-test("a submenu opens beside its item, and a destructive item looks like its neighbours", async () => {
+test("a submenu opens beside its item, and a destructive item warns by its icon alone", async () => {
   await sample("menu").getByRole("button").click();
   const item = (name: string) => page.getByRole("menuitem", { name });
   expect(await styleOf(item("Delete"), "color")).toBe(await styleOf(item("Refresh Tab"), "color"));
+  expect(await styleOf(item("Delete").locator("svg"), "color")).toBe(
+    await styleOf(sample("destructive").getByRole("button"), "background-color"),
+  );
   await item("Move to").hover();
   const offset = async () => {
     const [from, to] = [

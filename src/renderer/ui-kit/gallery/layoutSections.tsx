@@ -16,11 +16,6 @@ export function NavigationSection() {
     pageSize,
     onPageChange: () => {},
     onChange: (page: number, size: number) => setPaging({ pageNo: page, pageSize: size }),
-    locale: {
-      total: (total: number, size: number) =>
-        say(`Total ${total} items, ${size} per page`, `共 ${total} 条，每页 ${size} 条`),
-      itemsPerPage: (size: number) => say(`${size} items/page`, `${size} 条/页`),
-    },
   };
   const items = [
     { value: "open", label: say("Open", "进行中") },

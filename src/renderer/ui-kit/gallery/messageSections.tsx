@@ -142,7 +142,6 @@ export function OverlaySection() {
 function ModalSamples() {
   const [shown, setShown] = useState<"dialog" | "drawer">();
   const close = () => setShown(undefined);
-  const cancelText = say("Cancel", "取消");
   const clearCache = (
     <Button
       variant="outline"
@@ -154,7 +153,6 @@ function ModalSamples() {
             "标准浏览器中的网站可能需要重新登录。",
           ),
           confirmText: say("Confirm clear", "确认清除"),
-          cancelText,
           onConfirm: () => toast.success(say("Local cache cleared", "本地缓存已清除")),
           onCancel: () => {},
         })
@@ -174,7 +172,6 @@ function ModalSamples() {
           open={shown === "dialog"}
           title={say("Move store", "迁移店铺")}
           confirmText={say("Move", "迁移")}
-          cancelText={cancelText}
           onOpenChange={close}
           onConfirm={close}
           onCancel={close}
@@ -233,10 +230,10 @@ export function WaitingSection() {
         </StatusPanel>
       </Sample>
       <Sample name="loading, full" className="w-32">
-        <Loading loading loadingText={loading} />
+        <Loading loading />
       </Sample>
       <Sample name="loading over content" className="w-40">
-        <Loading loading type="container" loadingText={loading}>
+        <Loading loading type="container">
           <p className="h-24 overflow-hidden">{longText()}</p>
         </Loading>
       </Sample>

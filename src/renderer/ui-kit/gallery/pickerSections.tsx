@@ -40,20 +40,19 @@ export function SelectSection() {
 
 export function DateSection() {
   const range = { start: new Date(2027, 0, 5), end: new Date(2027, 0, 14) };
-  const ends = { startPlaceholder: say("Start date", "开始日期"), endPlaceholder: say("End date", "结束日期") };
   return (
     <Section title="Dates" note="Weeks start on Sunday. Two clicks make a range, in either order.">
       <Sample name="date">
         <DatePicker allowClear defaultValue={range.end} minDate={range.start} />
       </Sample>
       <Sample name="date, disabled">
-        <DatePicker disabled placeholder={say("Select date", "选择日期")} />
+        <DatePicker disabled />
       </Sample>
       <Sample name="date range">
-        <DateRangePicker allowClear defaultValue={range} {...ends} />
+        <DateRangePicker allowClear defaultValue={range} />
       </Sample>
       <Sample name="date range, empty and error">
-        <DateRangePicker error {...ends} />
+        <DateRangePicker error />
       </Sample>
       <Sample name="range calendar" className="w-auto">
         <RangeCalendar className="rounded-lg border" defaultValue={range} maxDate={new Date(2027, 1, 19)} />

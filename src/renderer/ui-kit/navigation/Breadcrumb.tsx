@@ -3,6 +3,7 @@ import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { type ComponentProps, createContext, type MouseEventHandler, type ReactNode, use } from "react";
 import { cn } from "../cn.ts";
 import { Button, type ButtonProps } from "../controls/Button.tsx";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 
 export interface BreadcrumbProps extends ComponentProps<"nav"> {
   size?: "md" | "sm";
@@ -19,8 +20,9 @@ export interface BreadcrumbItemProps extends Omit<ComponentProps<"li">, "onClick
 const DefaultSeparator = createContext<ReactNode>(undefined);
 
 export function Breadcrumb({ size = "md", separator, children, ...props }: BreadcrumbProps) {
+  const texts = useKitTexts();
   return (
-    <nav aria-label="Breadcrumb" {...props}>
+    <nav aria-label={texts.breadcrumb} {...props}>
       <ol
         className={cn(
           "flex min-w-0 items-center text-muted-foreground",
@@ -63,12 +65,13 @@ export function BreadcrumbSeparator({ className, children, ...props }: Component
 }
 
 export function BreadcrumbEllipsis({ className, ...props }: ButtonProps) {
+  const texts = useKitTexts();
   return (
     <li role="presentation" className="flex">
       <Button
         variant="ghost"
         size="icon"
-        aria-label="Show more items"
+        aria-label={texts.showMoreItems}
         className={cn("size-9 text-muted-foreground", className)}
         {...props}
       >

@@ -1,10 +1,12 @@
 import { CaretLeftIcon } from "@phosphor-icons/react/CaretLeft";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { useState } from "react";
+import { fillPlaceholders } from "#shared/i18n/textLookup.ts";
 import { cn } from "../cn.ts";
 import { Button } from "../controls/Button.tsx";
 import { inputFrame } from "../controls/inputFrame.ts";
 import { withoutComposingKeys } from "../isComposingKey.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { SingleSelect } from "../select/SingleSelect.tsx";
 
 export interface PaginationTexts {
@@ -30,11 +32,6 @@ export interface PaginationProps {
   className?: string;
 }
 
-const DEFAULT_TEXTS: PaginationTexts = {
-  total: (total, pageSize) => `Total ${total} items,${pageSize} items/page`,
-  itemsPerPage: (count) => `${count} items/page`,
-};
-
 export function Pagination({
   total,
   pageNo,
@@ -49,7 +46,9 @@ export function Pagination({
   locale,
   className,
 }: PaginationProps) {
-  const texts = { ...DEFAULT_TEXTS, ...locale };
+  const texts = useKitTexts();
+  const totalText = fillPlaceholders(texts.total, { total });
+  const sizeText = (count: number) => fillPlaceholders(texts.itemsPerPage, { count });
   const pageCount = countPages(total, pageSize);
 
   function goTo(page: number) {
@@ -66,7 +65,7 @@ export function Pagination({
 
   return (
     <nav
-      aria-label="Pagination"
+      aria-label={texts.pagination}
       className={cn(
         "flex w-full flex-wrap items-center gap-x-4 gap-y-2 text-sm",
         showTotal || showPageSizeChange ? "justify-between" : "justify-center",
@@ -75,23 +74,25 @@ export function Pagination({
     >
       {showPageSizeChange && (
         <div className="flex items-center gap-2 whitespace-nowrap text-muted-foreground">
-          {`Total ${total} items,`}
+          {totalText}
           <PageSizeSelect
             size={pageSizeOptions.includes(pageSize) ? pageSize : defaultPageSize}
             sizes={pageSizeOptions}
-            labelOf={texts.itemsPerPage}
+            labelOf={locale?.itemsPerPage ?? sizeText}
             onChange={changePageSize}
           />
         </div>
       )}
       {showTotal && !showPageSizeChange && (
-        <span className="text-muted-foreground">{texts.total(total, pageSize)}</span>
+        <span className="text-muted-foreground">
+          {locale?.total?.(total, pageSize) ?? totalText + sizeText(pageSize)}
+        </span>
       )}
       <div className="flex items-center gap-1">
         <Button
           variant="ghost"
           size="icon"
-          aria-label="Go to previous page"
+          aria-label={texts.previousPage}
           disabled={pageNo <= 1 || pageCount === 1}
           onClick={() => goTo(pageNo - 1)}
         >
@@ -105,7 +106,7 @@ export function Pagination({
         <Button
           variant="ghost"
           size="icon"
-          aria-label="Go to next page"
+          aria-label={texts.nextPage}
           disabled={pageNo >= pageCount}
           onClick={() => goTo(pageNo + 1)}
         >
@@ -127,6 +128,7 @@ function PageSizeSelect({
   labelOf: (size: number) => string;
   onChange: (size: number) => void;
 }) {
+  const texts = useKitTexts();
   const options = sizes.map((choice) => ({
     value: String(choice),
     label: labelOf(choice),
@@ -136,7 +138,7 @@ function PageSizeSelect({
   return (
     <div style={{ minWidth: `${longestLabel + 5}ch` }}>
       <SingleSelect
-        aria-label="Items per page"
+        aria-label={texts.pageSize}
         options={options}
         value={String(size)}
         onChange={(chosen) => chosen !== null && onChange(Number(chosen))}
@@ -146,6 +148,7 @@ function PageSizeSelect({
 }
 
 function PageBox({ page, pageCount, onGoTo }: { page: number; pageCount: number; onGoTo: (page: number) => void }) {
+  const texts = useKitTexts();
   const [entry, setEntry] = useState({ page, text: String(page) });
   const write = (text: string | number) => setEntry({ page, text: String(text) });
   if (entry.page !== page) write(page);
@@ -157,7 +160,7 @@ function PageBox({ page, pageCount, onGoTo }: { page: number; pageCount: number;
     <>
       <input
         type="number"
-        aria-label="Current page"
+        aria-label={texts.currentPage}
         aria-valuemin={1}
         aria-valuemax={pageCount}
         className={cn(

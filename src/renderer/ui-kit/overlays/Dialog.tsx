@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useId, useState } from "react";
 import { Button, type ButtonVariant } from "../controls/Button.tsx";
 import type { Status } from "../feedback/status.ts";
 import { hasContent } from "../hasContent.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { mountDetached } from "../mountDetached.ts";
 import {
   DialogBackdrop,
@@ -56,8 +57,8 @@ export function Dialog({
   children,
   onConfirm,
   onCancel,
-  confirmText = "Confirm",
-  cancelText = "Cancel",
+  confirmText,
+  cancelText,
   confirmButtonVariant = "default",
   cancelVariant = "outline",
   confirmDisabled = false,
@@ -67,6 +68,7 @@ export function Dialog({
   closeButtonClassName,
   ...popupProps
 }: DialogProps) {
+  const texts = useKitTexts();
   const contentId = useId();
   const showsIcon = variant === "custom" && hasContent(icon);
   return (
@@ -90,12 +92,12 @@ export function Dialog({
           <DialogFooter>
             {onCancel && (
               <Button variant={cancelVariant} onClick={() => onCancel()}>
-                {cancelText}
+                {cancelText ?? texts.cancel}
               </Button>
             )}
             {onConfirm && (
               <Button variant={confirmButtonVariant} disabled={confirmDisabled} onClick={() => onConfirm()}>
-                {confirmText}
+                {confirmText ?? texts.confirm}
               </Button>
             )}
           </DialogFooter>

@@ -4,6 +4,7 @@ import { XIcon } from "@phosphor-icons/react/X";
 import type { ReactNode } from "react";
 import { cn } from "../cn.ts";
 import { Button } from "../controls/Button.tsx";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import type { PropsOf } from "../PropsOf.ts";
 import { DialogBackdrop, DialogRoot, MODAL_SURFACE_LAYER } from "./dialogParts.tsx";
 
@@ -36,6 +37,7 @@ export function Drawer({
   children,
   ...props
 }: DrawerProps) {
+  const texts = useKitTexts();
   const headerButton = { variant: "ghost", size: "icon", className: "text-gray-600" } as const;
   return (
     <DialogRoot
@@ -61,12 +63,12 @@ export function Drawer({
         <div data-slot="drawer-header" className="flex items-center gap-2 border-border border-b px-6 py-4">
           <Primitive.Title className="min-h-6 min-w-0 flex-1 truncate font-semibold text-base">{title}</Primitive.Title>
           {showMaximize && (
-            <Button aria-label="Maximize" onClick={() => onMaximize?.()} {...headerButton}>
+            <Button aria-label={texts.maximize} onClick={() => onMaximize?.()} {...headerButton}>
               <ArrowsOutSimpleIcon size={18} />
             </Button>
           )}
           {closeable && (
-            <Primitive.Close aria-label="Close" render={<Button {...headerButton} />}>
+            <Primitive.Close aria-label={texts.close} render={<Button {...headerButton} />}>
               <XIcon size={18} />
             </Primitive.Close>
           )}

@@ -1,5 +1,14 @@
 import { Menu } from "@base-ui/react/menu";
-import { Children, createContext, type ReactElement, type ReactNode, use, useEffect, useRef } from "react";
+import {
+  Children,
+  createContext,
+  type KeyboardEvent,
+  type ReactElement,
+  type ReactNode,
+  use,
+  useEffect,
+  useRef,
+} from "react";
 import { cn } from "../cn.ts";
 import { Button } from "../controls/Button.tsx";
 import type { PropsOf } from "../PropsOf.ts";
@@ -136,6 +145,7 @@ function Popup({ placement = "bottom", anchor, sideOffset = 4, zIndex, className
       >
         <Menu.Popup
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
+          onKeyDown={(event) => editsText(event) && event.preventBaseUIHandler()}
           {...(hoverHandlers && { ...hoverHandlers, ...HOVER_FOCUS })}
         >
           {children}
@@ -143,6 +153,12 @@ function Popup({ placement = "bottom", anchor, sideOffset = 4, zIndex, className
       </Menu.Positioner>
     </Menu.Portal>
   );
+}
+
+/** The menu would take every letter to find an item by it, and Home and End to move among them. */
+function editsText({ target, key }: KeyboardEvent): boolean {
+  const isField = target instanceof HTMLElement && (target.matches("input, textarea") || target.isContentEditable);
+  return isField && !["Escape", "Tab", "ArrowDown", "ArrowUp"].includes(key);
 }
 
 function Item({ className, ...props }: PropsOf<typeof Menu.Item>) {

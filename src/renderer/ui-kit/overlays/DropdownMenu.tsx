@@ -61,9 +61,9 @@ export function DropdownMenuItem({ inset, variant = "default", className, ...pro
       className={cn(
         ITEM,
         inset && INSET,
-        // Inside the kit's own menu card every item has the same colour.
+        // Inside the kit's own menu card every item's text has the same colour, and only the icon warns.
         variant === "destructive" &&
-          "not-in-data-[slot^=dropdown-menu]:text-destructive not-in-data-[slot^=dropdown-menu]:data-highlighted:bg-destructive/10",
+          "[&_svg]:text-destructive! not-in-data-[slot^=dropdown-menu]:text-destructive not-in-data-[slot^=dropdown-menu]:data-highlighted:bg-destructive/10",
         className,
       )}
       {...props}

@@ -4,8 +4,10 @@ import { Children, type ComponentProps, createContext, isValidElement, type Reac
 import { cn } from "../cn.ts";
 import { StatusIcon } from "../feedback/StatusIcon.tsx";
 import { STATUS_COLORS, type Status } from "../feedback/status.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import type { PropsOf } from "../PropsOf.ts";
 import { keepKeysInDialog } from "./keepKeysInDialog.ts";
+import { useTabBackToOpener } from "./useTabBackToOpener.ts";
 
 export type DialogVariant = "custom" | Status;
 
@@ -55,7 +57,7 @@ export function DialogBackdrop({ className, ...props }: PropsOf<typeof Primitive
       forceRender
       data-slot="dialog-backdrop"
       className={cn(
-        "fixed inset-0 z-backdrop bg-backdrop backdrop-blur-[2px] transition-opacity duration-200 starting:opacity-0 data-ending-style:opacity-0 motion-reduce:transition-none",
+        "fixed inset-0 z-backdrop bg-backdrop backdrop-blur-backdrop transition-opacity duration-200 starting:opacity-0 data-ending-style:opacity-0 motion-reduce:transition-none",
         className,
       )}
       {...props}
@@ -64,6 +66,7 @@ export function DialogBackdrop({ className, ...props }: PropsOf<typeof Primitive
 }
 
 export function DialogPopup({ variant = "custom", className, children, ...props }: DialogPopupProps) {
+  useTabBackToOpener();
   return (
     <div
       ref={keepKeysInDialog}
@@ -108,7 +111,7 @@ export function DialogTitle({ className, children, ...props }: PropsOf<typeof Pr
       {...props}
     >
       {variant !== "custom" && <StatusIcon status={variant} className="mt-0.5" />}
-      {children}
+      <span className="min-w-0">{children}</span>
     </Primitive.Title>
   );
 }
@@ -134,9 +137,10 @@ export function DialogFooter({ className, ...props }: ComponentProps<"div">) {
 }
 
 export function DialogClose({ className, ...props }: PropsOf<typeof Primitive.Close>) {
+  const texts = useKitTexts();
   return (
     <Primitive.Close
-      aria-label="Close"
+      aria-label={texts.close}
       className={cn("focus-ring absolute top-6 right-6 rounded-sm text-gray-500 hover:text-foreground", className)}
       {...props}
     >

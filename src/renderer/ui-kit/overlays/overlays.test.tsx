@@ -111,6 +111,41 @@ test.each([
   await waitFor(() => expect(screen.queryAllByRole("menu")).toHaveLength(menus));
 });
 
+test("a field inside a dropdown takes letters and editing keys", async () => {
+  const content = (
+    <>
+      <input />
+      <Dropdown.Item>Pin</Dropdown.Item>
+    </>
+  );
+  render(
+    <Dropdown open content={content}>
+      <button type="button">More</button>
+    </Dropdown>,
+  );
+  await waitFor(() => expect(screen.getByText("More")).toHaveAttribute("aria-expanded", "true"));
+  await userEvent.type(screen.getByRole("textbox"), "in it{Home}p");
+  expect(screen.getByRole("textbox")).toHaveValue("pin it");
+});
+
+test.each([undefined, "polite"] as const)("no key reaches a field under a dialog (live region: %s)", async (live) => {
+  const onKeyDown = vi.fn();
+  const page = (open: boolean) => (
+    <div aria-live={live}>
+      <input onKeyDown={onKeyDown} />
+      <Dialog open={open} title="Session expired" />
+    </div>
+  );
+  const { rerender } = render(page(false));
+  const field = screen.getByRole("textbox");
+  await userEvent.type(field, "a");
+  rerender(page(true));
+  await screen.findByRole("dialog");
+  await userEvent.keyboard("b{Enter}");
+  expect(onKeyDown).toHaveBeenCalledOnce();
+  expect(field).not.toHaveFocus();
+});
+
 test("placements are read in both spellings", () => {
   expect((["bottomRight", "topStart", "left-end", "top"] as const).map(splitPlacement)).toEqual([
     { side: "bottom", align: "end" },

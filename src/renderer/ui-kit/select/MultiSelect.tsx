@@ -1,4 +1,6 @@
 import { type ReactElement, type Ref, type SyntheticEvent, useImperativeHandle, useRef, useState } from "react";
+import { fillPlaceholders } from "#shared/i18n/textLookup.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { Dropdown } from "../overlays/Dropdown.tsx";
 import { Tag, TagCounter } from "../picker/Tag.tsx";
 import { TagRow } from "../picker/TagRow.tsx";
@@ -25,14 +27,8 @@ export interface MultiSelectProps extends CommonSelectProps {
   onChange?: (values: string[]) => void;
 }
 
-export function MultiSelect({
-  ref,
-  value,
-  defaultValue = [],
-  onChange,
-  placeholder = "Select...",
-  ...props
-}: MultiSelectProps) {
+export function MultiSelect({ ref, value, defaultValue = [], onChange, placeholder, ...props }: MultiSelectProps) {
+  const texts = useKitTexts();
   const [chosen, setChosen] = useControllableState(value, defaultValue, onChange);
   const [open, setOpen] = useState(false);
   const trigger = useRef<HTMLElement>(null);
@@ -56,7 +52,7 @@ export function MultiSelect({
     .map((option) => (
       <Tag
         key={option.value}
-        removeLabel={`Remove ${optionText(option)}`}
+        removeLabel={fillPlaceholders(texts.removeOption, { label: optionText(option) })}
         disabled={props.disabled}
         onRemove={() => remove(option.value)}
       >
@@ -78,7 +74,7 @@ export function MultiSelect({
       <TagRow
         data-select-tag-container="true"
         tags={tags}
-        placeholder={placeholder}
+        placeholder={placeholder ?? texts.selectPlaceholder}
         renderCounter={(hidden) => <HiddenTags tags={hidden} />}
       />
     </SelectShell>

@@ -1,12 +1,14 @@
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useEffect, useState } from "react";
 import { cn } from "../cn.ts";
 import { Checkbox } from "../controls/Checkbox.tsx";
 import { withoutComposingKeys } from "../isComposingKey.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { keepInView } from "../picker/keepInView.ts";
 import { NoOptions } from "../picker/NoOptions.tsx";
 import { neighbourOf } from "../picker/neighbourOf.ts";
+import { useLatest } from "../useLatest.ts";
 import { type OptionRenderer, type SelectOption, searchOptions } from "./SelectOption.ts";
 import { useTypeToFind } from "./useTypeToFind.ts";
 
@@ -37,6 +39,7 @@ export function OptionList({
   optionRender,
   onChoose,
 }: OptionListProps) {
+  const texts = useKitTexts();
   const [search, setSearch] = useState("");
   const [highlight, setHighlight] = useState({ value: multiple ? undefined : chosenValues[0], byPointer: false });
   const typeToFind = useTypeToFind();
@@ -44,10 +47,19 @@ export function OptionList({
   const enabled = shown.filter((option) => !option.disabled);
   const highlighted = enabled.find((option) => option.value === highlight.value);
 
+  function changeSearch(text: string) {
+    if (text === search) return;
+    setSearch(text);
+    onSearch?.(text);
+  }
+  // An owner that loads options for the search text has to hear that it is gone, or they would stay narrowed.
+  const latestChangeSearch = useLatest(changeSearch);
+  useEffect(() => () => latestChangeSearch.current(""), [latestChangeSearch]);
+
   function choose(option: SelectOption) {
     if (option.disabled) return;
     onChoose(option.value);
-    if (multiple) setSearch("");
+    if (multiple) changeSearch("");
   }
 
   function handleKey(event: KeyboardEvent) {
@@ -74,15 +86,12 @@ export function OptionList({
           <MagnifyingGlassIcon size={16} className="shrink-0 text-gray-500" />
           <input
             type="text"
-            aria-label="Search"
+            aria-label={texts.search}
             aria-controls={id}
-            placeholder="Search"
+            placeholder={texts.search}
             className="w-full min-w-0 bg-transparent outline-none"
             value={search}
-            onChange={(event) => {
-              setSearch(event.target.value);
-              onSearch?.(event.target.value);
-            }}
+            onChange={(event) => changeSearch(event.target.value)}
             {...focusHolder}
           />
         </label>

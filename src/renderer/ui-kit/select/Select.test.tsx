@@ -35,6 +35,15 @@ test.each([
   expect(trigger()).toHaveAttribute("aria-expanded", "false");
 });
 
+test("a choice goes when its owner's value goes back to undefined", async () => {
+  const { rerender } = render(<Select options={options} />);
+  await openWith("{Enter}");
+  await userEvent.click(screen.getByText("Germany"));
+  rerender(<Select options={options} value="de" />);
+  rerender(<Select options={options} value={undefined} />);
+  expect(trigger()).toHaveTextContent("Select...");
+});
+
 test("searching filters without touching the value, and ends with the popup", async () => {
   const [onChange, onSearch] = [vi.fn(), vi.fn()];
   render(<Select showSearch options={options} defaultValue="de" onChange={onChange} onSearch={onSearch} />);
@@ -48,6 +57,7 @@ test("searching filters without touching the value, and ends with the popup", as
   expect(screen.getByText("No options")).toBeInTheDocument();
   await userEvent.keyboard("{Escape}");
   await waitFor(() => expect(screen.queryByPlaceholderText("Search")).toBeNull());
+  expect(onSearch).toHaveBeenLastCalledWith("");
   await openWith("{Enter}");
   expect(optionNames()).toHaveLength(4);
   expect(onChange).not.toHaveBeenCalled();

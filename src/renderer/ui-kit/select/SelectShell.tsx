@@ -1,6 +1,7 @@
 import { type HTMLAttributes, type KeyboardEvent, type ReactNode, type Ref, useId, useState } from "react";
 import { cn } from "../cn.ts";
 import { hasContent } from "../hasContent.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { ClearButton } from "../picker/ClearButton.tsx";
 import { Picker, PickerCaret, PickerPopup, PickerTrigger } from "../picker/Picker.tsx";
 import { OptionList } from "./OptionList.tsx";
@@ -66,6 +67,7 @@ export function SelectShell({
   onKeyDown,
   ...triggerProps
 }: SelectShellProps) {
+  const texts = useKitTexts();
   const listId = useId();
   const labelId = useId();
   const [hovered, setHovered] = useState(false);
@@ -134,7 +136,7 @@ export function SelectShell({
           {children}
           <PickerCaret hidden={clearable && hovered} />
         </PickerTrigger>
-        {clearable && <ClearButton label="Clear" icon={clearIcon} hidden={!hovered} onClear={onClear} />}
+        {clearable && <ClearButton label={texts.clear} icon={clearIcon} hidden={!hovered} onClear={onClear} />}
       </Picker>
       {name !== undefined &&
         chosenValues.map((value) => <input key={value} type="hidden" name={name} value={value} disabled={disabled} />)}

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { cn } from "../cn.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { useControllableState } from "../useControllableState.ts";
 import { type CommonSelectProps, SelectShell } from "./SelectShell.tsx";
 
@@ -10,13 +11,8 @@ export interface SingleSelectProps extends CommonSelectProps {
   onChange?: (value: string | null) => void;
 }
 
-export function SingleSelect({
-  value,
-  defaultValue = null,
-  onChange,
-  placeholder = "Select...",
-  ...props
-}: SingleSelectProps) {
+export function SingleSelect({ value, defaultValue = null, onChange, placeholder, ...props }: SingleSelectProps) {
+  const texts = useKitTexts();
   const [chosen, setChosen] = useControllableState(value, defaultValue, onChange);
   const [open, setOpen] = useState(false);
   const option = props.options.find((candidate) => candidate.value === chosen);
@@ -38,7 +34,7 @@ export function SingleSelect({
       onErase={props.showClear ? clear : undefined}
     >
       <span className={cn("min-w-0 flex-1 truncate", !option && "text-gray-500")}>
-        {option ? option.label : placeholder}
+        {option ? option.label : (placeholder ?? texts.selectPlaceholder)}
       </span>
     </SelectShell>
   );

@@ -2,6 +2,7 @@ import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { type KeyboardEvent, memo, type ReactNode, type RefObject } from "react";
 import { cn } from "../cn.ts";
 import { Checkbox } from "../controls/Checkbox.tsx";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import type { TreeNode, TreeNodeMeta } from "./TreeSelectIndex.ts";
 import type { CheckMark } from "./treeSelection.ts";
 
@@ -38,6 +39,7 @@ export const TreeRow = memo(function TreeRow({
   optionRender,
   actions,
 }: TreeRowProps) {
+  const texts = useKitTexts();
   const { node, level, selectable, effectivelyDisabled: disabled } = meta;
   const isParent = meta.childValues.length > 0;
   return (
@@ -56,7 +58,7 @@ export const TreeRow = memo(function TreeRow({
         disabled ? "cursor-not-allowed opacity-50" : "hover:bg-gray-50 focus-visible:bg-accent",
         !multiple && mark && "not-focus-visible:bg-primary-tint",
       )}
-      style={{ paddingLeft: (level - 1) * 16 + 8 }}
+      style={{ paddingLeft: `calc(var(--spacing) * ${(level - 1) * 4 + 2})` }}
       onClick={() => actions.current.press(meta)}
       onFocus={() => actions.current.focused(meta)}
       onKeyDown={(event) => actions.current.key(meta, event)}
@@ -65,7 +67,7 @@ export const TreeRow = memo(function TreeRow({
         <button
           type="button"
           tabIndex={-1}
-          aria-label={expanded ? "Collapse" : "Expand"}
+          aria-label={expanded ? texts.collapse : texts.expand}
           disabled={disabled || searching}
           className="-mx-0.5 grid size-5 shrink-0 place-items-center rounded-sm text-gray-500 outline-none enabled:hover:bg-gray-200"
           onClick={(event) => {

@@ -9,8 +9,10 @@ import {
   useRef,
   useState,
 } from "react";
+import { fillPlaceholders } from "#shared/i18n/textLookup.ts";
 import { cn } from "../cn.ts";
 import { hasContent } from "../hasContent.ts";
+import { useKitTexts } from "../KitTextsProvider.tsx";
 import { ClearButton } from "../picker/ClearButton.tsx";
 import { Picker, PickerCaret, PickerPopup, PickerTrigger } from "../picker/Picker.tsx";
 import { Tag, TagCounter } from "../picker/Tag.tsx";
@@ -41,6 +43,7 @@ export type TreeSelectProps = CommonProps & TreeValueProps;
 
 /** Chooses one node of a tree or, with `multiple`, several, where a checked node checks all below it. */
 export function TreeSelect(props: TreeSelectProps) {
+  const texts = useKitTexts();
   const {
     multiple = false,
     value,
@@ -54,7 +57,7 @@ export function TreeSelect(props: TreeSelectProps) {
   } = props;
   const {
     options,
-    placeholder = "Select...",
+    placeholder = texts.selectPlaceholder,
     disabled = false,
     error,
     showSearch,
@@ -144,7 +147,7 @@ export function TreeSelect(props: TreeSelectProps) {
               tags={shownNodes.map((meta) => (
                 <Tag
                   key={meta.order}
-                  removeLabel={`remove ${meta.node.label}`}
+                  removeLabel={fillPlaceholders(texts.treeRemove, { label: meta.node.label })}
                   disabled={disabled}
                   onRemove={() => choose(meta)}
                 >
@@ -152,7 +155,11 @@ export function TreeSelect(props: TreeSelectProps) {
                 </Tag>
               ))}
               renderCounter={({ length }) => (
-                <TagCounter count={length} role="img" aria-label={`${length} more selected`} />
+                <TagCounter
+                  count={length}
+                  role="img"
+                  aria-label={fillPlaceholders(texts.moreSelected, { count: length })}
+                />
               )}
             />
           ) : (
@@ -162,7 +169,7 @@ export function TreeSelect(props: TreeSelectProps) {
           )}
           <PickerCaret hidden={clearable} />
         </PickerTrigger>
-        {clearable && <ClearButton label="clear" onClear={() => commit([])} />}
+        {clearable && <ClearButton label={texts.treeClear} onClear={() => commit([])} />}
       </Picker>
       {name !== undefined && <input type="hidden" name={name} value={selection.join(",")} />}
     </div>

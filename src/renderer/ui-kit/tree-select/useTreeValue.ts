@@ -1,5 +1,6 @@
 import { isEqual } from "es-toolkit";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
+import { useControllableState } from "../useControllableState.ts";
 import { canBeChosen, type TreeSelectIndex, type TreeValue } from "./TreeSelectIndex.ts";
 import { normalizeSelection } from "./treeSelection.ts";
 
@@ -23,21 +24,21 @@ export function useTreeValue(
   props: TreeValueProps,
 ): [TreeValue[], (selection: TreeValue[]) => void] {
   const { multiple, value } = props;
-  const [stored, setStored] = useState(() => listOf(props.defaultValue));
+  const given = useMemo(() => (value === undefined ? undefined : listOf(value)), [value]);
+  const [values, setValues] = useControllableState(given, listOf(props.defaultValue));
 
   const selection = useMemo(() => {
-    const values = value === undefined ? stored : listOf(value);
     return multiple
       ? normalizeSelection(index, values)
       : index
           .metasOf(values.slice(0, 1))
           .filter(canBeChosen)
           .map((meta) => meta.value);
-  }, [index, multiple, value, stored]);
-  if (value === undefined && !isEqual(stored, selection)) setStored(selection);
+  }, [index, multiple, values]);
+  if (value === undefined && !isEqual(values, selection)) setValues(selection);
 
   function commit(next: TreeValue[]) {
-    setStored(next);
+    setValues(next);
     if (props.multiple) props.onChange?.(next);
     else props.onChange?.(next[0]);
   }
