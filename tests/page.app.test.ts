@@ -1,3 +1,4 @@
+import { makeChatRequest } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
@@ -126,11 +127,28 @@ test("a link for another account waits for the user's word", async () => {
   await untilWorkingIn(app, "王波");
 });
 
-test("the sign-in screen opens the restore dialog, and says when no service is set", async () => {
-  const app = await launchKorvane({ env: { KORVANE_BUSINESS_ORIGIN: "http://plain.example" } });
-  await untilShown(app.page, "No Korvane service is set up");
-  await clickOn(app.page, "Import backup data");
-  await untilShown(app.page, "1. Select backup file");
+test("a finished run becomes a notification, and a switch during another run asks first", async () => {
+  const app = await launchSignedIn();
+  await app.page.call("agentAPI.chat.request", makeChatRequest({ input: "hello" }));
+  await expect.poll(async () => (await app.test.recorded()).map(({ kind }) => kind)).toContain("notification");
+
+  await app.page.heard("agentAPI.chat.onEvent");
+  await app.page.call("agentAPI.chat.request", makeChatRequest({ requestId: "req_2", input: "slow" }));
+  await expect.poll(() => app.page.heard("agentAPI.chat.onEvent")).not.toEqual([]);
+  await clickOn(app.page, "Switch company");
+  await clickOn(app.page, "Beta Trading");
+  await untilShown(app.page, 'Switching to "Beta Trading" will affect the following');
+  await clickOn(app.page, "Continue switching");
+  await untilGone(app.page, "Acme");
+  await untilWorkingIn(app, "Beta Trading");
+});
+
+test("the sign-in screen speaks the system's language, says when no service is set, and opens the restore dialog", async () => {
+  const env = { KORVANE_BUSINESS_ORIGIN: "http://plain.example" };
+  const app = await launchKorvane({ env, state: { locale: "zh-TW" } });
+  await untilShown(app.page, "此设备尚未配置 Korvane 服务");
+  await clickOn(app.page, "导入备份数据");
+  await untilShown(app.page, "1. 选择备份文件");
   await app.page.press("Escape");
-  await untilGone(app.page, "1. Select backup file");
+  await untilGone(app.page, "1. 选择备份文件");
 });

@@ -1,9 +1,9 @@
-import { checked } from "@korvane/protocol";
+import { checked, isSameContext } from "@korvane/protocol";
 import { useQuery } from "@tanstack/react-query";
 import type { ApiClient } from "../http/ApiClient.ts";
 import { HttpError, NetworkError } from "../http/apiErrors.ts";
 import { getApiClient } from "../http/getApiClient.ts";
-import { useSessionScope } from "../state/sessionScope.ts";
+import { getSessionScope, useSessionScope } from "../state/sessionScope.ts";
 import { isOnline } from "../useOnlineStatus.ts";
 import { type AccessContext, AccessContextResponse, toAccessContext } from "./AccessContext.ts";
 
@@ -21,7 +21,8 @@ export function useAccessContextQuery(enabled = true) {
   return useQuery({
     queryKey: identityMeQueryKey(scope?.accountId, scope?.companyId),
     queryFn: () => fetchAccessContext(getApiClient()),
-    enabled: enabled && scope !== null,
+    // Asked at the moment of a fetch: the cache is reset as the session changes, before this hook has the new key.
+    enabled: () => enabled && isSameContext(scope, getSessionScope()),
     staleTime: REFRESH_MS,
     refetchInterval: REFRESH_MS,
     retry: (failures, error) => failures < MAX_RETRIES && mayPass(error),

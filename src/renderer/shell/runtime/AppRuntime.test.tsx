@@ -239,6 +239,19 @@ describe("a company switch", () => {
     expect([page.toasts, screen.queryByRole("dialog")]).toEqual([["Switch company failed"], null]);
   });
 
+  test("a logout takes the open question with it, and asks the services nothing more", async () => {
+    const page = await start();
+    await page.agentServes(1, ACME);
+    page.bridge("getSnapshot").mockResolvedValue({ runtimes: [{ status: "running" }] });
+    await act(() => requestCompanySwitch("c2"));
+    expect([screen.queryAllByRole("dialog").length, page.bridge("switchCompany").mock.calls]).toEqual([1, []]);
+
+    page.fetch.mockClear();
+    await page.emit("onLogoutComplete");
+    await pass(1);
+    expect([screen.queryByRole("dialog"), page.fetch.mock.calls]).toEqual([null, []]);
+  });
+
   test.each([
     { lasts: 100, shownFrom: -1, shownUntil: -1 },
     { lasts: 200, shownFrom: 160, shownUntil: 550 },
