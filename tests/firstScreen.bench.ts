@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { gzipSync } from "node:zlib";
-import { startLocalServices } from "@korvane/local-services";
 import { launchApp } from "@korvane/shell/testing";
 import { median, megabytesOf, startBareBrowser } from "../packages/shell/src/chromium/checks/shell.bench.ts";
 
@@ -13,20 +12,20 @@ type Start = Awaited<ReturnType<typeof startBareBrowser>>;
 const DIST = join(import.meta.dirname, "../dist");
 const STARTS = 5;
 const SETTLE_MS = 2000;
+/** Signed out, the application calls neither. They are set so that it starts no local services. */
+const SERVICES = { KORVANE_BUSINESS_ORIGIN: "http://127.0.0.1:9", KORVANE_WEB_ADMIN_ORIGIN: "http://127.0.0.1:9" };
 
 export default async function measure() {
-  const services = await startLocalServices();
   const folder = mkdtempSync(join(tmpdir(), "first-screen-"));
   const emptyPage = join(folder, "empty.html");
   writeFileSync(emptyPage, "<!doctype html><h1>Empty</h1>");
   const [ours, bare]: [Start[], Start[]] = [[], []];
   try {
     for (let round = 0; round < STARTS; round++) {
-      ours.push(await startKorvane(services.env));
+      ours.push(await startKorvane());
       bare.push(await startBareBrowser(pathToFileURL(emptyPage).href));
     }
   } finally {
-    await services.close();
     rmSync(folder, { recursive: true });
   }
   const compare = (key: keyof Start) => ({
@@ -40,9 +39,9 @@ export default async function measure() {
   ];
 }
 
-async function startKorvane(env: Record<string, string>): Promise<Start> {
+async function startKorvane(): Promise<Start> {
   const began = Date.now();
-  const app = await launchApp(join(DIST, "main/main.js"), { env });
+  const app = await launchApp(join(DIST, "main/main.js"), { env: SERVICES });
   try {
     const ms = (await app.test.page().evaluate(firstContent)) - began;
     await sleep(SETTLE_MS);
