@@ -34,6 +34,7 @@ export interface InboxIpcParts {
 const NamedContext = openRecord({ accountId: nonEmptyText, companyId: nonEmptyText, revision: z.int().nonnegative() });
 
 export function registerInboxNotificationIpc(registry: IpcRegistry, parts: InboxIpcParts): void {
+  parts.whenAuthReady.catch((error) => parts.log.warn("[inbox-notifications] auth initialization failed", error));
   const inbox = startUntilQuit(parts.shell.app, parts.log, {
     gate: Promise.all([parts.whenAuthReady, parts.whenWindowReady.then(untilTraySettled)]),
     start: ([{ auth }, managers]) => startInbox(auth.coordinator, managers, parts),
@@ -86,7 +87,11 @@ function startInbox(coordinator: Coordinator, managers: Managers, parts: InboxIp
   const stopFollowing = coordinator.onNotificationContextChanged((context) => {
     service.setContext(context);
     const window = managers.windowManager.getMain();
-    if (window) sendToWindow(window, IpcChannels.SYSTEM_INBOX_NOTIFICATIONS_CONTEXT_CHANGED, context);
+    try {
+      if (window) sendToWindow(window, IpcChannels.SYSTEM_INBOX_NOTIFICATIONS_CONTEXT_CHANGED, context);
+    } catch (error) {
+      log.warn("[inbox-notifications] context broadcast failed", error);
+    }
   });
 
   return {

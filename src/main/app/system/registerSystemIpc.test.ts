@@ -31,6 +31,13 @@ test("a failed start-up fails the requests that wait for it", async () => {
   await expect(ask(GET)).rejects.toThrow("no database");
 });
 
+test("a session that fails to start fails the inbox's requests, and leaves keep-awake working", async () => {
+  const { ask, inbox, logged } = await startDesktop({ authFailure: new Error("no session") });
+  await expect(inbox("getContext")).rejects.toThrow("no session");
+  expect(logged()).toContain("[inbox-notifications] auth initialization failed");
+  expect(await ask(SET, true)).toBe(true);
+});
+
 test("no blocker is started after the quit", async () => {
   const desktop = await startDesktop({
     holdInfrastructure: true,

@@ -30,12 +30,15 @@ interface DesktopOptions {
   prepare?(machine: ReturnType<typeof createMachine>): unknown;
   /** The test then opens or fails `infrastructure` itself. */
   holdInfrastructure?: boolean;
+  /** The session then fails to start, with this error. */
+  authFailure?: Error;
 }
 
 /** Windows, tray and system channels on the in-memory shell, with Ann signed in at Acme. */
 export async function startDesktop(options: DesktopOptions = {}) {
   const machine = createMachine(options);
   const { shell, database, log } = machine;
+  const { authFailure } = options;
   await options.prepare?.(machine);
 
   const registry = new IpcRegistry(shell.channels);
@@ -51,7 +54,7 @@ export async function startDesktop(options: DesktopOptions = {}) {
     trayHoverBridge: "trayHover.js",
     getAppIdentity: () => ({ deviceId: "d", deviceName: "n", appVersion: "1", arch: "x64" }),
     whenInfrastructureReady: infrastructure.wait(),
-    whenAuthReady: Promise.resolve({ auth: { coordinator } }),
+    whenAuthReady: authFailure ? Promise.reject(authFailure) : Promise.resolve({ auth: { coordinator } }),
     whenWindowReady: Promise.resolve(managers),
   });
   if (!options.holdInfrastructure) infrastructure.open();
