@@ -2,6 +2,7 @@ import { check, openRecord, WaitingAnswer, WaitingCard } from "@korvane/protocol
 import * as z from "zod";
 import { startOf } from "../model/messageText.ts";
 import type { Wording } from "../model/wording.ts";
+import { UPDATE_CAMPAIGN } from "./playedServiceTools.ts";
 import { answer, call, remark, type Scenario, think } from "./Scene.ts";
 
 const Answered = openRecord({ data: openRecord({ cards: z.array(WaitingCard), answers: z.array(WaitingAnswer) }) });
@@ -52,19 +53,19 @@ function questions(say: Wording) {
 }
 
 export const approve: Scenario = ({ results, say }) => {
-  const changePrice = (name: string, sku: string, oldPrice: string, newPrice: string) =>
-    call("tool_action", { toolName: "dunmere:update_listing_price", arguments: { name, sku, oldPrice, newPrice } });
+  const changeBudget = (campaignName: string, oldBudget: string, newBudget: string) =>
+    call("tool_action", { toolName: UPDATE_CAMPAIGN, arguments: { campaignName, oldBudget, newBudget } });
   if (results.length === 0) {
     return [
-      remark(say("Two prices are above the market.", "有两款商品的价格高于市场水平。")),
-      changePrice(say("Steel flask, 500 ml", "不锈钢保温杯 500ml"), "FLASK-500", "24.99", "21.99"),
-      changePrice(say("Garden hose, 20 m", "花园水管 20m"), "HOSE-20", "39.00", "35.50"),
+      remark(say("Two campaigns spend their budgets by noon.", "有两个广告活动的预算到中午就花完了。")),
+      changeBudget(say("Steel flasks", "不锈钢保温杯"), "25.00", "35.00"),
+      changeBudget(say("Garden hoses", "花园水管"), "40.00", "55.00"),
     ];
   }
   const changed = results.filter(({ ok }) => ok).length;
   return [
     answer(
-      say(`I changed ${changed} of ${results.length} prices.`, `${results.length} 个价格中已修改 ${changed} 个。`),
+      say(`I changed ${changed} of ${results.length} budgets.`, `${results.length} 个预算中已修改 ${changed} 个。`),
     ),
   ];
 };

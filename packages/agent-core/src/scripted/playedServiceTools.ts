@@ -2,6 +2,9 @@ import { nonBlankText, openRecord } from "@korvane/protocol";
 import * as z from "zod";
 import { defineTool, operationOn, type Tool } from "../tools/Tool.ts";
 
+/** A remote tool's key is SERVICE:PROVIDER#TOOL. The pages have a label for this one. */
+export const UPDATE_CAMPAIGN = "dunmere:amazon-ads#amazonAdsSpCampaignsUpdate";
+
 const SERVICE_PAUSE_MS = 600;
 
 /** The tools whose outside services aren't connected. Approvals and records around them are real; the effects aren't. */
@@ -31,18 +34,22 @@ export const playedServiceTools = (): Tool[] => [
     description: "Changes data of the user's store.",
     writes: true,
     args: openRecord({
-      toolName: z.literal("dunmere:update_listing_price"),
-      arguments: openRecord({ name: nonBlankText, sku: nonBlankText, oldPrice: nonBlankText, newPrice: nonBlankText }),
+      toolName: z.literal(UPDATE_CAMPAIGN),
+      arguments: openRecord({ campaignName: nonBlankText, oldBudget: nonBlankText, newBudget: nonBlankText }),
     }),
-    prepare: ({ arguments: { name, sku, oldPrice, newPrice } }, { run }) => ({
-      operation: operationOn(run.say(`Change the price of ${sku}`, `修改 ${sku} 的价格`), name, [
-        ["field", run.say("Field", "字段"), run.say("Price", "价格")],
-        ["oldValue", run.say("Old value", "原值"), oldPrice],
-        ["newValue", run.say("New value", "新值"), newPrice],
-      ]),
+    prepare: ({ arguments: { campaignName, oldBudget, newBudget } }, { run }) => ({
+      operation: operationOn(
+        run.say(`Change the budget of “${campaignName}”`, `修改“${campaignName}”的预算`),
+        campaignName,
+        [
+          ["field", run.say("Field", "字段"), run.say("Daily budget", "每日预算")],
+          ["oldValue", run.say("Old value", "原值"), oldBudget],
+          ["newValue", run.say("New value", "新值"), newBudget],
+        ],
+      ),
       async work() {
         await run.services.surroundings.pause(SERVICE_PAUSE_MS, run.signal);
-        return { ok: true, data: { toolExecutionStatus: "succeeded", sku, price: newPrice } };
+        return { ok: true, data: { toolExecutionStatus: "succeeded", campaignName, budget: newBudget } };
       },
     }),
   }),

@@ -85,7 +85,7 @@ test("questions without an answer are skipped, and an operation without one is n
   await window.answer(await window.run("ask"), [{ cardId: "period", selectedOptionIds: null, freeText: null }]);
   expect(window.envelopes.map(({ event }) => event)).toContainEqual(expect.objectContaining({ resolution: "skipped" }));
   const { turnId } = await window.answer(await window.run("approve"), []);
-  expect(answerIn(liveThread(window.envelopes), turnId)).toBe("I changed 0 of 2 prices.");
+  expect(answerIn(liveThread(window.envelopes), turnId)).toBe("I changed 0 of 2 budgets.");
 });
 
 test("each approval goes from pending to its outcome, and auto-execute asks for none", async () => {

@@ -36,7 +36,9 @@ export function endTurn(run: Run, outcome: TurnOutcome): void {
     store.turns.save(turn, endedAt);
     const interruptReason = outcome.status === "interrupted" ? outcome.reason : null;
     const review = planReview && { planReview };
-    return store.sessions.update(turn.sessionId, { status, interruptReason, updatedAt: endedAt, ...review });
+    // The todo card goes with its turn, as it does in the pages.
+    const ended = { status, interruptReason, todoCard: null, updatedAt: endedAt };
+    return store.sessions.update(turn.sessionId, { ...ended, ...review });
   });
 
   run.emit(runEndOf(run, outcome, textOf(answer), artifacts));

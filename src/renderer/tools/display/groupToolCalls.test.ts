@@ -67,8 +67,8 @@ test.each([
   [
     "approve",
     [
-      "工具执行已完成 dunmere:update_listing_price 商品：Steel flask, 500 ml",
-      "已取消工具执行 dunmere:update_listing_price 商品：Garden hose, 20 m",
+      "工具执行已完成 更新 SP 广告活动 广告活动：Steel flasks",
+      "已取消工具执行 更新 SP 广告活动 广告活动：Garden hoses",
     ],
   ],
   ["todo", []],

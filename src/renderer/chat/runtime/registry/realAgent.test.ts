@@ -61,10 +61,9 @@ async function replayed(window: TestWindow, sessionId: string, lastSeq: number) 
   return stateOf(runtime);
 }
 
-/** Without the todo card: the fold drops it with its turn, while the agent's detail goes on holding it. */
 function standingOf({ control, runError, ...state }: ChatRuntimeState) {
   const { sessionTitle, sessionStatus, canSend, canStop, submitKind } = control;
-  const { waitingId, waitingVersion, waitingCards, activeTurnId, failedTurnId, planReview } = state;
+  const { waitingId, waitingVersion, waitingCards, activeTurnId, failedTurnId, planReview, todoCard } = state;
   const error = runError && [runError.message, runError.errorCode, runError.suggestion];
   return {
     sessionTitle,
@@ -78,6 +77,7 @@ function standingOf({ control, runError, ...state }: ChatRuntimeState) {
     activeTurnId,
     failedTurnId,
     planReview,
+    todoCard,
     error,
   };
 }
@@ -113,6 +113,15 @@ test.each([
   const shown = states.map((state) => noticeOf(state));
   expect([...new Set(shown.filter(Boolean))]).toEqual(notices);
   expect(shown.at(-1)).toBeFalsy();
+});
+
+test("a todo card doesn't come back in the next turn", async () => {
+  const { window, run, runtime, states } = await openChat();
+  const { sessionId } = await run("todo");
+  states.length = 0;
+  await run("ask", { sessionId });
+  expect(states.filter(({ todoCard }) => todoCard)).toEqual([]);
+  expect(standingOf(await reopened(window, sessionId))).toEqual(standingOf(stateOf(runtime)));
 });
 
 test.each(["gap", "epoch", "resync", "break"])("a turn completes in spite of %s", async (word) => {
