@@ -1,26 +1,32 @@
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import type { ChatEventMessage } from "@korvane/protocol";
 import { SESSION_ID, TurnRecorder } from "@korvane/protocol/testing";
+import { launchApp, type TestPage } from "@korvane/shell/testing";
+import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { ChatRuntimeRegistry } from "./ChatRuntimeRegistry.ts";
 import { createPlayedTransport } from "./playedTransport.fixture.ts";
+import timeFolding from "./timeFolding.page.ts?script";
 
+type Times = { parseMs: number; foldMs: number };
+
+const MAIN_SCRIPT = join(import.meta.dirname, "../../../../../dist/main/main.js");
 const EVENTS = 10_000;
-const quiet = { debug() {}, info() {}, warn() {}, error() {} };
+const ROUNDS = 15;
+const SETTLE_MS = 2000;
 
 export default async function measure() {
-  const lines = recordLongSession().map((envelope) => JSON.stringify(envelope));
-  const parse = () => lines.map((line): ChatEventMessage => JSON.parse(line));
-  const yardstick = { what: "parsing them as JSON", value: bestOfSeven(() => parse) };
-  const value = bestOfSeven(() => {
-    // Fresh objects each time, as they come from the port: no string has been hashed yet.
-    const envelopes = parse();
-    const { transport } = openSession();
-    return () => transport.deliver(...envelopes);
-  });
+  const envelopes = recordLongSession();
+  const lines = envelopes.map((envelope) => JSON.stringify(envelope));
+  const rounds = await inMainWindow((page) => timeRounds(page, lines));
+  const best = (time: keyof Times) => Math.min(...rounds.map((round) => round[time]));
+  const value = best("foldMs");
+  const yardstick = { what: "parsing them as JSON", value: best("parseMs") };
   return [
     { what: "10,000 streamed events folded into a session", value, unit: "ms", yardstick, goal: 5 },
     {
       what: "parts of the state that a text event replaces",
-      value: mostReplacedByText(parse()),
+      value: mostReplacedByText(envelopes),
       unit: "fields",
       goal: 2,
     },
@@ -40,17 +46,32 @@ function recordLongSession(): ChatEventMessage[] {
   return session.envelopes.slice(0, EVENTS);
 }
 
-function openSession() {
-  const transport = createPlayedTransport();
-  const runtime = new ChatRuntimeRegistry(transport, { log: quiet }).getOrCreateSessionRuntime(SESSION_ID);
-  runtime.subscribe(() => {});
-  runtime.events.onChatEvent(() => {});
-  return { transport, runtime };
+/** In the application itself, since what a log line costs depends on who listens to the console. */
+async function inMainWindow<Result>(work: (page: TestPage) => Promise<Result>): Promise<Result> {
+  const app = await launchApp(MAIN_SCRIPT);
+  try {
+    await app.test.page().waitFor("button");
+    await setTimeout(SETTLE_MS);
+    return await work(app.test.page());
+  } finally {
+    await app.stop();
+  }
+}
+
+function timeRounds(page: TestPage, lines: string[]): Promise<Times[]> {
+  const step = new Function(
+    "sessionId",
+    "lines",
+    `const time = ${timeFolding}; return Array.from({ length: ${ROUNDS} }, () => time(sessionId, lines));`,
+  );
+  return page.evaluate(step as (sessionId: string, lines: string[]) => Times[], SESSION_ID, lines);
 }
 
 /** Two are due: the sequence number and the place in the text. */
 function mostReplacedByText(envelopes: ChatEventMessage[]): number {
-  const { transport, runtime } = openSession();
+  const transport = createPlayedTransport();
+  const registry = new ChatRuntimeRegistry(transport, { log: createRecordingLogger() });
+  const runtime = registry.getOrCreateSessionRuntime(SESSION_ID);
   let most = 0;
   for (const envelope of envelopes) {
     const before = new Map(Object.entries(runtime.getSnapshot().state));
@@ -61,14 +82,4 @@ function mostReplacedByText(envelopes: ChatEventMessage[]): number {
     if (envelope.event.type === "TEXT_MESSAGE_CONTENT") most = Math.max(most, replaced.length);
   }
   return most;
-}
-
-function bestOfSeven(prepare: () => () => unknown): number {
-  const runs = Array.from({ length: 7 }, () => {
-    const work = prepare();
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  });
-  return Math.min(...runs);
 }

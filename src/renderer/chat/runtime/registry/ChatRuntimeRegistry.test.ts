@@ -9,7 +9,7 @@ import {
   TURN_ID,
   TurnRecorder,
 } from "@korvane/protocol/testing";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { ChatRuntimeRegistry } from "./ChatRuntimeRegistry.ts";
 import { createPlayedTransport } from "./playedTransport.fixture.ts";
@@ -218,7 +218,7 @@ test("a disposed registry knows and hears nothing", () => {
 });
 
 test("the log tells of a retry and its end, and holds nothing that was said", () => {
-  const { log, deliver } = setUp();
+  const { registry, log, deliver } = setUp();
   deliver(
     ...recordedTurns.rough(),
     ...recordedTurns.plain().map((envelope) => ({ ...envelope, eventId: `${envelope.seq}` })),
@@ -227,5 +227,18 @@ test("the log tells of a retry and its end, and holds nothing that was said", ()
     { message: "[chat-model-retry] status received", details: [{ retryNumber: 1, maxRetries: 2 }] },
     { message: "[chat-model-retry] status cleared", details: [{ reason: "text_output" }] },
   ]);
+  registry.dispose();
   expect(JSON.stringify(log.lines)).not.toMatch(/orders|hose/i);
+});
+
+test("the log tells of a second's events in one entry, in which a gap shows", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { log, deliver } = setUp();
+  deliver(...[1, 2, 3, 5].map((seq) => piece({ seq })));
+  expect(log.lines).toEqual([]);
+  vi.advanceTimersByTime(1000);
+  const line = expect.stringMatching(/^TEXT_MESSAGE_CONTENT 1-3, TEXT_MESSAGE_CONTENT 5 \{"requestId":/);
+  expect(log.lines).toEqual([{ level: "debug", message: "[chat-agui] received", details: [line] }]);
+  expect(vi.getTimerCount()).toBe(0);
 });

@@ -8,7 +8,8 @@ import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { ChatRuntime, type RuntimeSurroundings } from "./ChatRuntime.ts";
 import type { ChatRuntimeHandle, Listen } from "./ChatRuntimeHandle.ts";
-import { logFinalization, logRoutedEvent } from "./chatEventLog.ts";
+import { logFinalization } from "./chatEventLog.ts";
+import { RoutedEventLog } from "./RoutedEventLog.ts";
 
 /** What the registry needs of the chat transport. */
 export interface ChatMessageSource {
@@ -31,6 +32,7 @@ export class ChatRuntimeRegistry {
   private readonly runtimesBySessionId = new Map<string, ChatRuntime>();
   private readonly eventListeners: ListenerSet<[ChatEventMessage]>;
   private readonly surroundings: RuntimeSurroundings;
+  private readonly routedEventLog: RoutedEventLog;
   private subscriptions: ((() => void) | undefined)[] = [];
   private disposed = false;
 
@@ -41,6 +43,7 @@ export class ChatRuntimeRegistry {
     const onListenerError = (error: unknown) => log.error("[chat] a runtime listener failed", error);
     this.surroundings = { log, now, onListenerError, aliasRequest: (runtime, id) => this.aliasRequest(runtime, id) };
     this.eventListeners = new ListenerSet(onListenerError);
+    this.routedEventLog = new RoutedEventLog(log);
     if (transport) this.listenTo(transport);
   }
 
@@ -107,6 +110,7 @@ export class ChatRuntimeRegistry {
 
   private stopListening(): void {
     for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe?.();
+    this.routedEventLog.flush();
   }
 
   private receiveEvent(envelope: ChatEventMessage): void {
@@ -115,7 +119,7 @@ export class ChatRuntimeRegistry {
     logFinalization(this.surroundings.log, envelope);
     const runtime = this.resolveRuntime(envelope);
     if (!runtime) return;
-    logRoutedEvent(this.surroundings.log, envelope);
+    this.routedEventLog.note(envelope);
     if (isStreamControlEvent(event)) {
       runtime.receiveStreamControl(envelope);
     } else {

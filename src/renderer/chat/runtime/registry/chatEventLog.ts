@@ -16,10 +16,6 @@ export function logFinalization(log: Logger, envelope: ChatEventMessage): void {
   });
 }
 
-export function logRoutedEvent(log: Logger, envelope: ChatEventMessage): void {
-  log.debug("[chat-agui] received", envelope.event.type, routeOf(envelope));
-}
-
 export function logModelRetry(
   log: Logger,
   { event, sessionId, requestId, turnId, seq }: ChatEventMessage,
@@ -42,6 +38,6 @@ function clearingReason(event: ChatRunEvent): string {
   return isRunEnd(event) || event.type === "TURN_FINALIZED" ? "turn_terminal" : "state_reset";
 }
 
-function routeOf({ requestId, sessionId, turnId, streamEpoch, seq, eventId }: ChatEventMessage) {
+export function routeOf({ requestId, sessionId, turnId, streamEpoch, seq, eventId }: ChatEventMessage) {
   return { requestId, sessionId, turnId, streamEpoch: streamEpoch ?? null, seq, eventId: eventId ?? null };
 }
