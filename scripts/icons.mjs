@@ -1,6 +1,7 @@
 // Renders the drawings of resources/icons into the pictures beside them. Run it after changing one, and commit both.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { findChromium } from "@korvane/shell/testing";
 import { chromium } from "playwright-core";
 import { root } from "./project.mjs";
 
@@ -12,7 +13,7 @@ const ICONS = [
 ];
 
 const folder = join(root, "resources/icons");
-const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+const browser = await chromium.launch({ executablePath: findChromium(process.env) });
 try {
   const page = await browser.newPage();
   for (const { drawing, picture, size } of ICONS) {

@@ -7,6 +7,10 @@ installSystemPackages(BROWSER, { required: true });
 installSystemPackages(DESKTOP_TOOLS, { required: false });
 runScript("build.mjs");
 
+if (process.platform === "linux" && !process.env.DISPLAY) {
+  console.warn("There is no display (DISPLAY is not set), so Korvane runs without a visible window. Ctrl+C ends it.");
+}
+
 const application = spawn(process.execPath, [root, ...process.argv.slice(2)], { stdio: "inherit" });
 application.on("exit", (code) => process.exit(code ?? 1));
 // The terminal sends Ctrl+C to the application too; we stay until it has shut down.

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import type { AgentDriver, TestWindow } from "@korvane/agent-core/testing";
+import { fastestMs } from "#shared/fastestMs.fixture.ts";
 import { forkAgent } from "./forkAgent.fixture.ts";
 
 const SESSIONS = 10;
@@ -83,14 +84,4 @@ async function sessionOf(window: TestWindow, turns: number): Promise<string> {
     window.messages.all.length = 0;
   }
   return sessionId;
-}
-
-async function fastestMs(work: () => Promise<unknown>): Promise<number> {
-  let fastest = Number.POSITIVE_INFINITY;
-  for (let round = 0; round < 15; round++) {
-    const start = performance.now();
-    await work();
-    fastest = Math.min(fastest, performance.now() - start);
-  }
-  return fastest;
 }

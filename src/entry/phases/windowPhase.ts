@@ -19,6 +19,7 @@ export async function runWindowPhase(core: MainCore, services: InfrastructureSer
     writeGate,
     log,
   });
+  browserMode.registerBrowserModeIpc(ipcRegistry);
   const { windowManager, trayManager } = startWindows(ipcRegistry, {
     shell,
     bridge: builtFiles.bridge("main"),

@@ -29,6 +29,8 @@ interface MonitoredLog {
 
 /** What start-up, the session, the agent host, the windows and the shutdown ask of the store browsers. */
 export interface BrowserMode {
+  /** The channels whose names begin with "browser-mode:". */
+  registerBrowserModeIpc(registry: IpcRegistry): void;
   /** For every new main window. */
   initBrowserMode(mainWindow: AppWindow): Promise<void>;
   /** Rejects when it isn't certain that all have stopped. */
@@ -61,6 +63,8 @@ export interface BrowserMode {
 export function createBrowserMode(): BrowserMode {
   const emptyLog: MonitoredLog = { snapshot: () => [], subscribe: () => () => {} };
   return {
+    // Pages announce their language at every start; there is no browser to pass it on to.
+    registerBrowserModeIpc: (registry) => void registry.handle("browser-mode:ui-locale:set", () => {}),
     initBrowserMode: async () => {},
     closeAllBrowserRuntimes: async () => {},
     forceCloseAllBrowserRuntimes: () => {},

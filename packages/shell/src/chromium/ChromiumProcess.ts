@@ -8,6 +8,7 @@ import { lossOfSignal } from "../processes/forkChild.ts";
 import { lossOfExit } from "../processes/HelperConnection.ts";
 import { killWhenOrphaned } from "../processes/killWhenOrphaned.ts";
 import { DevToolsPipe } from "./devtools/DevToolsPipe.ts";
+import { ROOT_FLAGS } from "./findChromium.ts";
 
 export interface ChromiumOptions {
   binary: string;
@@ -131,8 +132,7 @@ export class ChromiumProcess {
       `--user-data-dir=${this.options.profileDir}`,
       `--class=${this.options.windowClass}`,
       ...(this.isHeadless ? [] : ["--ozone-platform=x11"]),
-      // The sandbox refuses to run as root; the second flag drops the warning bar about the first.
-      ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+      ...(process.getuid?.() === 0 ? ROOT_FLAGS : []),
     ];
   }
 

@@ -6,6 +6,9 @@ import { ShellUnavailableError } from "../ShellUnavailableError.ts";
 const BINARIES = ["/usr/lib/chromium/chromium", "/usr/lib64/chromium-browser/chromium-browser"];
 const COMMANDS = ["chromium", "chromium-browser"];
 
+/** The sandbox refuses to run as root; the second flag drops the warning bar about the first. */
+export const ROOT_FLAGS = ["--no-sandbox", "--test-type"];
+
 /** The Chromium that draws our windows. */
 export function findChromium(env: NodeJS.ProcessEnv, exists: (path: string) => boolean = existsSync): string {
   const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);

@@ -1,9 +1,11 @@
 import { spawn } from "node:child_process";
 import { access } from "node:fs/promises";
-import { dirname, resolve } from "node:path";
+import { basename, dirname, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
+import { isLoopbackHost } from "@korvane/settings";
 import type { Desktop } from "../api/desktop.ts";
 import { hasDisplay } from "../app/environment.ts";
+import { findChromium, ROOT_FLAGS } from "../chromium/findChromium.ts";
 import { ShellUnavailableError } from "../ShellUnavailableError.ts";
 import type { Programs } from "./Programs.ts";
 import { requireWebAddress } from "./requireWebAddress.ts";
@@ -28,7 +30,18 @@ export class SystemOpener implements Opener {
     private readonly log: (message: string) => void,
   ) {}
 
-  readonly openExternal = async (url: string): Promise<void> => this.#open(requireWebAddress(url), "the link");
+  readonly openExternal = async (url: string): Promise<void> => {
+    const address = requireWebAddress(url);
+    try {
+      await this.#open(address, "the link");
+    } catch (error) {
+      // Browsers refuse to run as root, who then couldn't even reach the local sign-in page. Without its sandbox
+      // Chromium does run; we accept that only for a page from this machine.
+      const isLocalForRoot = process.getuid?.() === 0 && isLoopbackHost(new URL(address).hostname);
+      if (!isLocalForRoot || error instanceof ShellUnavailableError) throw error;
+      await this.#start(findChromium(this.programs.env), [...ROOT_FLAGS, "--no-first-run", address], "the link");
+    }
+  };
 
   readonly openPath = async (path: string): Promise<string> => {
     try {
@@ -60,19 +73,24 @@ export class SystemOpener implements Opener {
 
   /** `what` names the target in an error; a link's own text may hold a secret. */
   #open(target: string, what: string): Promise<void> {
-    const { env } = this.programs;
-    if (!hasDisplay(env)) {
+    if (!hasDisplay(this.programs.env)) {
       throw new ShellUnavailableError("display", `Can't open ${what}: there is no display (DISPLAY is not set).`);
     }
+    return this.#start(this.programs.require("xdg-open"), [target], what);
+  }
+
+  #start(program: string, args: string[], what: string): Promise<void> {
     // Detached, since the user's browser or editor must outlive us.
-    const child = spawn(this.programs.require("xdg-open"), [target], { env, detached: true, stdio: "ignore" });
+    const child = spawn(program, args, { env: this.programs.env, detached: true, stdio: "ignore" });
     child.unref();
     return new Promise((succeed, fail) => {
       const timer = setTimeout(succeed, SUCCESS_AFTER_MS);
       child.on("error", fail).on("close", (status) => {
         clearTimeout(timer);
         if (status === 0) return succeed();
-        const error = new Error(`No program could open ${what} (xdg-open ended with ${status ?? "a signal"}).`);
+        const error = new Error(
+          `No program could open ${what} (${basename(program)} ended with ${status ?? "a signal"}).`,
+        );
         fail(Object.assign(error, { code: "OPEN_FAILED" }));
       });
     });

@@ -2,6 +2,7 @@ import { appendFileSync, createReadStream, mkdirSync, mkdtempSync, rmSync, write
 import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { fastestMs } from "#shared/fastestMs.fixture.ts";
 import { readCsvPage } from "./readCsvPage.ts";
 import { searchProjectFiles } from "./searchProjectFiles.ts";
 
@@ -55,14 +56,4 @@ async function measureSearch(project: string) {
     unit: "ms",
     yardstick: { what: "listing the folders", value: await fastestMs(listOnly) },
   };
-}
-
-async function fastestMs(work: () => Promise<unknown>): Promise<number> {
-  const times: number[] = [];
-  for (let round = 0; round < 5; round++) {
-    const start = performance.now();
-    await work();
-    times.push(performance.now() - start);
-  }
-  return Math.min(...times);
 }
