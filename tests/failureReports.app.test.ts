@@ -83,9 +83,9 @@ test("warnings arrive masked and once, though the service was away and the appli
   first.services.clearFaults();
   const next = await first.launchAgain();
   await expect.poll(() => readdirSync(next.paths.pendingLogsDir)).toEqual([]);
-  expect(
-    shippedLines(next).filter(({ source, message }) => source === "renderer" && message.includes("[page]")),
-  ).toMatchObject([{ level: "warn", message: "[page] *********** can't open ~/a.csv" }]);
+  expect(shippedLines(next).filter(({ source }) => source === "renderer")).toMatchObject([
+    { level: "warn", message: "[page] *********** can't open ~/a.csv" },
+  ]);
 });
 
 test("a page that crashes is reported, and the launch's whole log goes with it", async () => {

@@ -19,7 +19,10 @@ import type { LogLine } from "../src/main/telemetry/log/MainLog.ts";
 
 export const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
 
-type Launch = Omit<LaunchOptions, "home">;
+interface Launch extends Omit<LaunchOptions, "home"> {
+  /** Of another build than the one in dist/. */
+  mainScript?: string;
+}
 
 /** As the local services' seed has them: a1 (c1, c2, the suspended c3), a2 (c1) and the disabled a3 (c1). */
 interface Person {
@@ -85,7 +88,8 @@ export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korva
 
 async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
   const { home, paths, services } = machine;
-  const app = await launchApp(MAIN_SCRIPT, { ...launch, home, env: { ...services.env, ...launch.env } });
+  const { mainScript = MAIN_SCRIPT, ...options } = launch;
+  const app = await launchApp(mainScript, { ...options, home, env: { ...services.env, ...launch.env } });
   onTestFinished(async ({ task }) => {
     await app.stop();
     if (task.result?.state === "fail") console.log(`The application's last output:\n${app.output().slice(-6000)}`);

@@ -97,6 +97,20 @@ test("losing the network keeps the workbench; a start without it says so, and go
   await untilWorkingIn(restarted, "Acme");
 });
 
+test("an access answer that is cut in half is reported once, and the last good one keeps the workbench open", async () => {
+  const app = await launchSignedIn();
+  app.services.addFault({ path: ME, cut: true });
+  // Access is read again when the window comes back into view and the last answer is over five minutes old.
+  await app.page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 6 * 60_000;
+    dispatchEvent(new Event("visibilitychange"));
+  });
+
+  await expect.poll(() => reportedCodes(app)).toEqual(["ACCESS_CONTEXT_FAILED"]);
+  expect(await screenText(app.page)).toMatch(/Ann Lee.*Acme/s);
+});
+
 test("a disabled member is blocked and can sign in as somebody else, whom the service then logs out", async () => {
   const app = await launchKorvane({ prepare: ({ services }) => services.patchState({ visitor: { account: "a3" } }) });
   await clickOn(app.page, "Sign in");
@@ -143,12 +157,14 @@ test("a finished run becomes a notification, and a switch during another run ask
   await untilWorkingIn(app, "Beta Trading");
 });
 
-test("the sign-in screen speaks the system's language, says when no service is set, and opens the restore dialog", async () => {
+test("the sign-in screen speaks the system's language, and says when no service is set and that it can't restore", async () => {
   const env = { KORVANE_BUSINESS_ORIGIN: "http://plain.example" };
   const app = await launchKorvane({ env, state: { locale: "zh-TW" } });
   await untilShown(app.page, "此设备尚未配置 Korvane 服务");
   await clickOn(app.page, "导入备份数据");
   await untilShown(app.page, "1. 选择备份文件");
+  await clickOn(app.page, "选择备份文件");
+  await untilShown(app.page, "当前版本暂不支持导入备份");
   await app.page.press("Escape");
   await untilGone(app.page, "1. 选择备份文件");
 });

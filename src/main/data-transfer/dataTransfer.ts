@@ -1,3 +1,5 @@
+import { IpcChannels } from "#shared/channels/IpcChannels.ts";
+import { IMPORT_NOT_BUILT } from "#shared/dataTransfer/backupImport.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 
 export type TransferRecovery =
@@ -20,15 +22,16 @@ export interface DataTransfer {
   registerDataTransferIpc(ipcRegistry: IpcRegistry): void;
 }
 
-/** Backups aren't built yet: no import is ever pending, and their channels have no handlers. */
+/** Backups aren't built yet: no import is ever pending, and picking a file, the first step of one, is refused. */
 export function createDataTransfer(): DataTransfer {
+  const refuse = () => Promise.reject(new Error(IMPORT_NOT_BUILT));
   return {
     recoverDataTransfer: async () => "none",
-    commitDataTransfer: () => Promise.reject(new Error("Backups can't be imported by this version")),
+    commitDataTransfer: refuse,
     showPendingImportNotice: async () => {},
     markDataTransferAgentHealthy: async () => {},
     onAgentContextFailed: async () => {},
-    registerBackupPickerIpc: () => {},
+    registerBackupPickerIpc: (ipcRegistry) => void ipcRegistry.handle(IpcChannels.DATA_TRANSFER_PICK_IMPORT, refuse),
     registerDataTransferIpc: () => {},
   };
 }

@@ -1,0 +1,67 @@
+import { startLocalServices } from "@korvane/local-services";
+import { resolveServiceSettings, toPageSettings } from "@korvane/settings";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createIdentityClient } from "../src/main/auth/identityClient.ts";
+import { fetchAccessContext } from "../src/renderer/shell/access/accessContextQuery.ts";
+import { evaluateAccessContext } from "../src/renderer/shell/access/evaluateAccessContext.ts";
+import { createFeedbackSyncHandler } from "../src/renderer/shell/chat-environment/turnFeedback.ts";
+import { createOrganization, listCompanies } from "../src/renderer/shell/companies/companyList.ts";
+import { getApiClient } from "../src/renderer/shell/http/getApiClient.ts";
+import { setCurrentAccessToken, setCurrentCompanyId } from "../src/renderer/shell/http/heldSession.ts";
+import { useAppStateStore } from "../src/renderer/shell/state/useAppStateStore.ts";
+import { fetchUploadCredentials } from "../src/renderer/shell/uploads/objectStorage.ts";
+import { createHandoffUrl } from "../src/renderer/shell/web-admin/webAdminHandoff.ts";
+
+const FEEDBACK = {
+  sessionId: "s1",
+  turnId: "t1",
+  value: "up",
+  feedbackSurface: "turn_end",
+  terminalStatus: "completed",
+} as const;
+
+// Each of these clients throws at an answer that fails its record. The client of a further service joins them here.
+test.each(["default", "empty"] as const)("the application can read every member's answers: %s seed", async (seed) => {
+  const services = await startLocalServices({ seed });
+  onTestFinished(() => services.close());
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const settings = resolveServiceSettings({ env: services.env, stored: {}, isPackaged: true, localServicesDir: "" });
+  vi.stubGlobal("document", { getElementById: () => ({ textContent: JSON.stringify(toPageSettings(settings)) }) });
+  const identity = createIdentityClient(services.url, fetch);
+
+  async function askEverything(accountId: string, companyId: string) {
+    const first = await identity.exchangeSession(services.signIn({ account: accountId, company: companyId }).sessionId);
+    const { accessToken, refreshToken } = await identity.refreshSession(first.refreshToken, companyId);
+    const { companyName } = await identity.fetchMe(accessToken, companyId);
+
+    vi.stubGlobal("window", {
+      authAPI: { getRefreshToken: async () => refreshToken },
+      systemAPI: { getAppIdentity: async () => ({ appVersion: "1.0.0", arch: "x64" }) },
+    });
+    setCurrentAccessToken(accessToken);
+    setCurrentCompanyId(companyId);
+    const context = await fetchAccessContext(getApiClient());
+    const { setSession, setAccess } = useAppStateStore.getState();
+    setSession({ authenticated: true, accountId, companyId });
+    setAccess({ status: "ready", context, lastSyncedAt: null, lastSyncError: null });
+    await listCompanies();
+    await createOrganization("Gamma Goods");
+    await createHandoffUrl("/erp/vendor/orders");
+    await fetchUploadCredentials();
+    await createFeedbackSyncHandler()(FEEDBACK);
+    await identity.logoutSession(refreshToken, companyId);
+    return { companyName, ...evaluateAccessContext(context) };
+  }
+
+  const outcomes: Record<string, unknown> = {};
+  for (const { account, company } of Object.values(services.state().members)) {
+    outcomes[`${account} at ${company}`] = await askEverything(account, company).catch((error) => error.code ?? error);
+  }
+  expect(outcomes).toEqual({
+    "a1 at c1": { companyName: "Acme", ok: true },
+    "a1 at c2": { companyName: "Beta Trading", ok: true },
+    "a1 at c3": "WORKSPACE_SUSPENDED",
+    "a2 at c1": { companyName: "Acme", ok: true },
+    "a3 at c1": { companyName: "Acme", ok: false, reason: "member-inactive" },
+  });
+});
