@@ -53,7 +53,7 @@ test("signs in, switches company, is still there in that company's language afte
   expect(second.log().filter(({ level, source }) => level === "error" && source === "renderer")).toEqual([]);
 });
 
-test("a refused sign-in is told at once; an expired token is refreshed unseen; a new company is entered", async () => {
+test("a refused sign-in is told at once; an expired token is refreshed unseen; a new company is entered at the second try", async () => {
   const app = await launchKorvane();
   app.services.addFault({ path: "/identity/v1/auth/exchange", status: 401, times: 1 });
   await clickOn(app.page, "Sign in");
@@ -69,6 +69,11 @@ test("a refused sign-in is told at once; an expired token is refreshed unseen; a
   await clickOn(app.page, "Create organization");
   await app.page.click("#create-organization-name");
   await app.page.type("  Gamma Goods ");
+  const reconnect = app.services.addFault({ path: "/identity/v1/workspaces", drop: "before" });
+  await app.page.press("Enter");
+  await untilShown(app.page, "Please check your network settings");
+  reconnect();
+  await app.page.waitFor("#create-organization-name:focus");
   await app.page.press("Enter");
   await untilGone(app.page, "Acme");
   await untilWorkingIn(app, "Gamma Goods");
@@ -101,11 +106,13 @@ test("an access answer that is cut in half is reported once, and the last good o
   const app = await launchSignedIn();
   app.services.addFault({ path: ME, cut: true });
   // Access is read again when the window comes back into view and the last answer is over five minutes old.
-  await app.page.evaluate(() => {
+  const comeBackLater = () => {
     const { now } = Date;
     Date.now = () => now() + 6 * 60_000;
     dispatchEvent(new Event("visibilitychange"));
-  });
+  };
+  const wasCut = () => app.services.calls({ path: ME }).some(({ fault }) => fault);
+  await expect.poll(() => wasCut() || app.page.evaluate(comeBackLater)).toBe(true);
 
   await expect.poll(() => reportedCodes(app)).toEqual(["ACCESS_CONTEXT_FAILED"]);
   expect(await screenText(app.page)).toMatch(/Ann Lee.*Acme/s);

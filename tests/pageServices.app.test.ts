@@ -14,6 +14,8 @@ beforeAll(async () => {
 async function launchAtAcme(): Promise<Korvane> {
   const app = await launchKorvane({ mainScript, signIn: true, state: { secureStorage: true } });
   await app.page.waitFor("textarea#c1");
+  // The page reads its access again when the agent is ready. That request must not meet what a test sets up.
+  await expect.poll(() => app.page.evaluate(() => window.standIns.queryClient.isFetching())).toBe(0);
   return app;
 }
 

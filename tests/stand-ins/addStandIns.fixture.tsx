@@ -2,6 +2,7 @@ import { delay } from "es-toolkit";
 import { create } from "zustand";
 import { createFeedbackSyncHandler } from "../../src/renderer/shell/chat-environment/turnFeedback.ts";
 import { listCompanies } from "../../src/renderer/shell/companies/companyList.ts";
+import { queryClient } from "../../src/renderer/shell/operations/queryClient.ts";
 import { fillShellSlots } from "../../src/renderer/shell/slots/shellSlots.ts";
 import { getSessionScope, useReadyScope } from "../../src/renderer/shell/state/sessionScope.ts";
 import { createObjectStorageClient, fetchUploadCredentials } from "../../src/renderer/shell/uploads/objectStorage.ts";
@@ -9,6 +10,7 @@ import { createHandoffUrl, openWebAdminHandoff } from "../../src/renderer/shell/
 
 /** What the page offers to features that aren't built yet. A test calls it in their place. */
 const pageCode = {
+  queryClient,
   listCompanies,
   fetchUploadCredentials,
   createObjectStorageClient,

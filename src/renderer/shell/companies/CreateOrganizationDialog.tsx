@@ -1,4 +1,4 @@
-import { type SyntheticEvent, useRef, useState } from "react";
+import { type SyntheticEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { Field, FieldError, FieldLabel } from "../../ui-kit/controls/Field.tsx";
@@ -6,6 +6,7 @@ import { Input } from "../../ui-kit/controls/Input.tsx";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
 import { getErrorMessageText } from "../getErrorMessageText.ts";
+import { NetworkError } from "../http/apiErrors.ts";
 import { useCreateOrganization } from "./companyList.ts";
 
 interface DialogState {
@@ -39,6 +40,11 @@ export function CreateOrganizationDialog({
   const [isCreating, setCreating] = useState(false);
   const canCreate = name.trim() !== "" && !isCreating;
 
+  // The field lost the focus while it was disabled, and another Enter would land on the close button.
+  useEffect(() => {
+    if (failure && !isCreating) field.current?.focus();
+  }, [failure, isCreating]);
+
   function close(): void {
     setName("");
     setFailure("");
@@ -55,7 +61,9 @@ export function CreateOrganizationDialog({
       toast.success(t("organizationCreated"));
       close();
     } catch (error) {
-      const description = getErrorMessageText(error) || t("createOrganizationFailed");
+      // The browser's own words for a lost connection are "Failed to fetch", in every language.
+      const reason = error instanceof NetworkError ? t("pleaseCheckYourNetworkSettings") : getErrorMessageText(error);
+      const description = reason || t("createOrganizationFailed");
       toast.error({ title: t("createOrganizationFailed"), description });
       setFailure(description);
     } finally {

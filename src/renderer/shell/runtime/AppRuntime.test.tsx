@@ -300,6 +300,17 @@ describe("signing in", () => {
     expect(page.toasts.at(-1)).toBe("Unable to open the browser");
   });
 
+  test("a sign-in whose session ends before its access is known has failed at once", async () => {
+    const page = await start(({ bridge, fetch }) => {
+      bridge("getAppContext").mockResolvedValue(null);
+      fetch.mockReturnValue(new Promise(() => {}));
+    });
+    await page.emit("onLoginActivating");
+    await page.emit("onAppContext", ACME);
+    await page.emit("onExpired");
+    expect(shown()).toContain("Login failed. Please sign in again.");
+  });
+
   test("a session that can't be read is fatal, and a screen that throws asks for a reload", async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     await start(({ bridge }) => bridge("getSnapshot").mockRejectedValue(new Error("no handler")));

@@ -32,6 +32,11 @@ export function followSignIn(): () => void {
       ({ access }) => access.status === "ready" || access.status === "error",
       (hasAnswer) => hasAnswer && endSignIn("idle"),
     ),
+    // The service may end the new session at its first request, and then no word on access comes.
+    onDidChangeAppState(
+      ({ session }) => session.authenticated,
+      (authenticated) => !authenticated && getAppState().signingIn && endSignIn("failed"),
+    ),
   );
 }
 
