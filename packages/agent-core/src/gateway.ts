@@ -3,7 +3,7 @@ import type { ParentLine } from "./keepEarlyMessages.ts";
 import { AgentLog } from "./process/AgentLog.ts";
 import { AgentProcess } from "./process/AgentProcess.ts";
 import { readAgentSettings } from "./process/agentSettings.ts";
-import { createSurroundings } from "./process/Surroundings.ts";
+import { createSurroundings } from "./process/createSurroundings.ts";
 
 /** The host leaves the agent stopped after 0 and 1, and restarts it after any other code. */
 const STATE_IN_DOUBT = 70;

@@ -73,7 +73,7 @@ export function createDiagnostics(options: DiagnosticsOptions) {
       app.on("page-gone", () => void shipper?.shipCrashSnapshot());
       app.on("window-created", (window) => {
         window.on("console", ({ level, source, text, stack }) => {
-          log.scope(source === "bridge" ? "preload" : "renderer")[level](text, stack ? { stack } : "");
+          log.scope(source)[level](text, stack ? { stack } : "");
         });
       });
     },

@@ -1,10 +1,8 @@
-import { setImmediate, setTimeout } from "node:timers/promises";
-import { ModelCatalog } from "../model/ModelCatalog.ts";
+import type { ModelCatalog } from "../model/ModelCatalog.ts";
 import type { TurnModel } from "../model/TurnModel.ts";
-import { ScriptedModel } from "../scripted/ScriptedModel.ts";
 import type { AgentLog } from "./AgentLog.ts";
 import type { AgentSettings } from "./agentSettings.ts";
-import { PlayedFaults } from "./PlayedFaults.ts";
+import type { PlayedFaults } from "./PlayedFaults.ts";
 
 /** What differs between the real process and a test. */
 export interface Outside {
@@ -26,19 +24,4 @@ export interface Surroundings extends Outside {
   timestamp(): string;
   /** Scaled by the speed setting. Rejects when the signal aborts. */
   pause(ms: number, signal?: AbortSignal): Promise<void>;
-}
-
-export function createSurroundings(outside: Outside): Surroundings {
-  const { speed, faults } = outside.settings;
-  const pause: Surroundings["pause"] = (ms, signal) =>
-    speed === 0 ? setImmediate(undefined, { signal }) : setTimeout(ms * speed, undefined, { signal });
-  const model = outside.model ?? new ScriptedModel(pause);
-  return {
-    ...outside,
-    model,
-    catalog: new ModelCatalog(model),
-    faults: new PlayedFaults(faults === "1", outside.exit),
-    timestamp: () => new Date(outside.now()).toISOString(),
-    pause,
-  };
 }

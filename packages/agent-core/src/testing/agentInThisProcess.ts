@@ -5,7 +5,7 @@ import type { TurnModel } from "../model/TurnModel.ts";
 import { AgentLog } from "../process/AgentLog.ts";
 import { AgentProcess } from "../process/AgentProcess.ts";
 import { type AgentSettings, readAgentSettings } from "../process/agentSettings.ts";
-import { createSurroundings } from "../process/Surroundings.ts";
+import { createSurroundings } from "../process/createSurroundings.ts";
 
 export interface TestAgentOptions extends Partial<AgentSettings> {
   home: string;

@@ -6,7 +6,7 @@ import type { Logger, LogLevel } from "#shared/logging/Logger.ts";
 import { serializeLogDetails } from "#shared/logging/serializeLogDetails.ts";
 import { appendToLogFile } from "./logFile.ts";
 
-export type LogSource = "main" | "renderer" | "preload";
+export type LogSource = "main" | "renderer" | "bridge";
 
 export interface LogProfile {
   displayName?: string | null;

@@ -1,0 +1,20 @@
+import { setImmediate, setTimeout } from "node:timers/promises";
+import { ModelCatalog } from "../model/ModelCatalog.ts";
+import { ScriptedModel } from "../scripted/ScriptedModel.ts";
+import { PlayedFaults } from "./PlayedFaults.ts";
+import type { Outside, Surroundings } from "./Surroundings.ts";
+
+export function createSurroundings(outside: Outside): Surroundings {
+  const { speed, faults } = outside.settings;
+  const pause: Surroundings["pause"] = (ms, signal) =>
+    speed === 0 ? setImmediate(undefined, { signal }) : setTimeout(ms * speed, undefined, { signal });
+  const model = outside.model ?? new ScriptedModel(pause);
+  return {
+    ...outside,
+    model,
+    catalog: new ModelCatalog(model),
+    faults: new PlayedFaults(faults === "1", outside.exit),
+    timestamp: () => new Date(outside.now()).toISOString(),
+    pause,
+  };
+}
