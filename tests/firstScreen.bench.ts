@@ -4,51 +4,73 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { gzipSync } from "node:zlib";
+import { type LocalServices, startLocalServices } from "@korvane/local-services";
 import { launchApp } from "@korvane/shell/testing";
 import { median, megabytesOf, startBareBrowser } from "../packages/shell/src/chromium/checks/shell.bench.ts";
+import { waitUntil } from "../packages/shell/src/testing/real/waitUntil.ts";
 
 type Start = Awaited<ReturnType<typeof startBareBrowser>>;
 
 const DIST = join(import.meta.dirname, "../dist");
-const STARTS = 5;
+const MAIN_SCRIPT = join(DIST, "main/main.js");
+const STARTS = 7;
 const SETTLE_MS = 2000;
-/** Signed out, the application calls neither. They are set so that it starts no local services. */
-const SERVICES = { KORVANE_BUSINESS_ORIGIN: "http://127.0.0.1:9", KORVANE_WEB_ADMIN_ORIGIN: "http://127.0.0.1:9" };
+/** The yardstick inherits no variables, and where this one is set, Node takes 50 ms longer to reach its first line. */
+const PLAIN_NODE = { NODE_EXTRA_CA_CERTS: "" };
 
 export default async function measure() {
   const folder = mkdtempSync(join(tmpdir(), "first-screen-"));
   const emptyPage = join(folder, "empty.html");
   writeFileSync(emptyPage, "<!doctype html><h1>Empty</h1>");
-  const [ours, bare]: [Start[], Start[]] = [[], []];
+  const services = await startLocalServices();
+  const ours: (Start & { signedInMegabytes: number })[] = [];
+  const bare: Start[] = [];
   try {
     for (let round = 0; round < STARTS; round++) {
-      ours.push(await startKorvane());
+      ours.push(await startKorvane(services));
       bare.push(await startBareBrowser(pathToFileURL(emptyPage).href));
     }
   } finally {
+    await services.close();
     rmSync(folder, { recursive: true });
   }
-  const compare = (key: keyof Start) => ({
+  const compare = (key: keyof (typeof ours)[number], bareKey: keyof Start) => ({
     value: median(ours.map((start) => start[key])),
-    yardstick: { what: "the same browser, empty page", value: median(bare.map((start) => start[key])) },
+    yardstick: { what: "the same browser, empty page", value: median(bare.map((start) => start[bareKey])) },
   });
   return [
-    { what: "application: start to painted first screen", ...compare("ms"), unit: "ms", goal: 1.5 },
-    { what: "application: memory on the sign-in screen", ...compare("megabytes"), unit: "MB", goal: 1.4 },
+    { what: "application: start to painted first screen", ...compare("ms", "ms"), unit: "ms", goal: 1.5 },
+    { what: "application: memory on the sign-in screen", ...compare("megabytes", "megabytes"), unit: "MB", goal: 1.4 },
+    { what: "application: memory signed in", ...compare("signedInMegabytes", "megabytes"), unit: "MB", goal: 1.4 },
     { what: "application: first-load script, compressed", value: firstLoadKilobytes(), unit: "kB", goal: 400 },
   ];
 }
 
-async function startKorvane(): Promise<Start> {
+async function startKorvane(services: LocalServices) {
   const began = Date.now();
-  const app = await launchApp(join(DIST, "main/main.js"), { env: SERVICES });
+  const app = await launchApp(MAIN_SCRIPT, { env: { ...services.env, ...PLAIN_NODE } });
   try {
-    const ms = (await app.test.page().evaluate(firstContent)) - began;
+    // Asked late, as the yardstick is: the page knows when it was painted, and until then it is left alone.
     await sleep(SETTLE_MS);
-    return { ms, megabytes: megabytesOf(app.processIds()) };
+    const page = app.test.page();
+    const ms = (await page.evaluate(firstContent)) - began;
+    await sleep(SETTLE_MS);
+    const megabytes = megabytesOf(app.processIds());
+
+    services.patchState({ visitor: { account: "a1", company: "c1" } });
+    await page.call("authAPI.openLoginBrowser", { attemptId: "bench", url: `${services.consoleUrl}/auth/login` });
+    await waitUntil("the signed-in screen", () => page.evaluate(showsWorkspace));
+    await sleep(SETTLE_MS);
+    return { ms, megabytes, signedInMegabytes: megabytesOf(app.processIds()) };
   } finally {
     await app.stop();
   }
+}
+
+/** Runs in the page. */
+function showsWorkspace(): boolean {
+  const text = document.body.textContent;
+  return text.includes("Acme") && !text.includes("is starting");
 }
 
 /** Runs in the page. A painted background doesn't count. */

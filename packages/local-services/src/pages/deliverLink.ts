@@ -29,12 +29,13 @@ function deliverLink(world: World, link: string): Answer {
   if (startApplication(world, link)) {
     return page("You can return to Korvane", html`<p>This tab is no longer needed.</p>`);
   }
+  // Without its backslash, the script's end tag makes the compiler want a helper library that isn't installed.
   return page(
     "Opening Korvane",
     html`<p>If nothing happens, use the button or copy the link.</p>
       <a class="button primary" href="${link}">Open Korvane</a>
       <input readonly aria-label="Link" value="${link}" onfocus="this.select()">
-      <script>location.href = document.querySelector("a").href</script>`,
+      <script>location.href = document.querySelector("a").href<\/script>`,
   );
 }
 

@@ -67,11 +67,13 @@ export class ChromiumBrowser {
     this.#session.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
       this.#tenants.get(targetId)?.onCrashed(lossOf(status, errorCode));
     });
-    this.#lastOpening = this.#setUp().catch((error: Error) => {
+    const giveUp = (error: Error) => {
       if (this.#session.isDetached) return;
       options.warn(`This Chromium can't be used: ${error.message}`);
       return process.close();
-    });
+    };
+    this.#lastOpening = this.#setUp().catch(giveUp);
+    this.#grantPermissions().catch(giveUp);
   }
 
   /** One at a time: the only way to know a window is that it is the next to appear. */
@@ -89,13 +91,18 @@ export class ChromiumBrowser {
       new RequestGuard(session, rules, (frameId) => this.#topFrame(frameId)).enable(),
       session.send("Target.setDiscoverTargets", { discover: true }),
       session.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
-      // One that this version doesn't know fails them all; the older name of the loopback permission is then tried.
-      session.send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions: PERMISSIONS }).catch(() => {
-        const permissions = PERMISSIONS.map((name) => (name === "loopbackNetwork" ? "localNetworkAccess" : name));
-        return session.send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions });
-      }),
       keepDownloads(session, downloadsDir, warn),
     ]);
+  }
+
+  /** Sent before any window is asked for, but none waits for the answer, which a starting browser gives 0.1 s late. */
+  async #grantPermissions(): Promise<void> {
+    const grant = (permissions: string[]) =>
+      this.#session.send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions });
+    // One that this version doesn't know fails them all; the older name of the loopback permission is then tried.
+    await grant(PERMISSIONS).catch(() =>
+      grant(PERMISSIONS.map((name) => (name === "loopbackNetwork" ? "localNetworkAccess" : name))),
+    );
   }
 
   async #open(tenant: Tenant): Promise<void> {

@@ -69,7 +69,9 @@ export class PageBridge extends Emitter<{ report: [Report]; connected: []; disco
     for (const name of [PIECE_BINDING, REPORT_BINDING]) {
       page.post("Runtime.addBinding", { name, executionContextName: BRIDGE_WORLD });
     }
-    const args = `${JSON.stringify(options)}, ${askPath}, () => { const script = ${script}\n; return script; }`;
+    // The parentheses have the function compiled at once; without them the whole script would be parsed twice.
+    const loadScript = `(function () { const script = ${script}\n; return script; })`;
+    const args = `${JSON.stringify(options)}, ${askPath}, ${loadScript}`;
     page.post("Page.addScriptToEvaluateOnNewDocument", {
       source: `${ONLY_OUR_TOP_FRAME} ${startBridgeWorld}(${args});`,
       worldName: BRIDGE_WORLD,
