@@ -4,12 +4,21 @@ import { join } from "node:path";
 type Environment = NodeJS.ProcessEnv;
 
 const NO_BUS = "disabled:";
+const NO_LOCALE = ["", "C", "POSIX"];
 const DESKTOP_VARIABLE = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|NO_AT_BRIDGE|XDG_.*|DBUS_.*)$/;
 const TEST_VARIABLE = /^(SHELL_CONTROL|KORVANE_OPEN_EXTERNAL)$/;
 
-/** The environment for programs with windows. Without these two settings GTK starts daemons that outlive us. */
+/** The environment for programs with windows. */
 export function childEnvironment(env: Environment): Environment {
-  return { ...env, NO_AT_BRIDGE: "1", ...(!hasSessionBus(env) && { DBUS_SESSION_BUS_ADDRESS: NO_BUS }) };
+  const hasLocale = !NO_LOCALE.includes(env.LC_ALL || env.LC_CTYPE || env.LANG || "");
+  return {
+    ...env,
+    // Without these two settings GTK starts daemons that outlive us.
+    NO_AT_BRIDGE: "1",
+    ...(!hasSessionBus(env) && { DBUS_SESSION_BUS_ADDRESS: NO_BUS }),
+    // Without a locale Chromium silently leaves out every dropped or picked file whose name isn't ASCII.
+    ...(!hasLocale && { [env.LC_ALL ? "LC_ALL" : "LC_CTYPE"]: "C.UTF-8" }),
+  };
 }
 
 /** The variables that lead to the user's desktop and, in unpackaged builds, to the test that plays it. */
@@ -34,5 +43,5 @@ export function hasDisplay(env: Environment): boolean {
 /** The user's language as a tag: "zh_CN.UTF-8" gives "zh-CN". */
 export function localeOf(env: Environment): string {
   const [name = ""] = (env.LC_ALL || env.LC_MESSAGES || env.LANG || "").split(/[.@]/);
-  return ["", "C", "POSIX"].includes(name) ? "en-US" : name.replace("_", "-");
+  return NO_LOCALE.includes(name) ? "en-US" : name.replace("_", "-");
 }

@@ -93,7 +93,8 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
   });
 
   test("dropped files and folders give their paths within the event, a pasted picture gives none", async () => {
-    const app = await launch();
+    // As in a container or a service: no locale is set, and file names are UTF-8 all the same.
+    const app = await launch({ env: { LANG: "", LC_CTYPE: "", LC_ALL: "" } });
     const { page } = app;
     const [file, folder, picture] = ['报表 "1".txt', "folder", "dot.png"].map((name) => join(app.home, name)) as [
       string,
