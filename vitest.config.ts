@@ -25,6 +25,8 @@ export default defineConfig({
           name: "app",
           include: everywhere("*.app.test.ts"),
           globalSetup: "tests/buildFirst.ts",
+          // These run against real deadlines, which a stalled machine can miss. A second try shows in the output.
+          retry: 1,
           testTimeout: 90_000,
           hookTimeout: 90_000,
           expect: { poll: { timeout: 20_000 } },

@@ -83,8 +83,9 @@ test("warnings arrive masked and once, though the service was away and the appli
   first.services.clearFaults();
   const next = await first.launchAgain();
   await expect.poll(() => readdirSync(next.paths.pendingLogsDir)).toEqual([]);
-  expect(shippedLines(next).filter(({ source }) => source === "renderer")).toMatchObject([
-    { level: "warn", message: "[page] *********** can't open ~/a.csv" },
+  // A page that is still starting when the quit comes may have warnings of its own.
+  expect(shippedLines(next).filter(({ message }) => message.startsWith("[page]"))).toMatchObject([
+    { level: "warn", source: "renderer", message: "[page] *********** can't open ~/a.csv" },
   ]);
 });
 
