@@ -1,4 +1,3 @@
 // What the main process imports. Nothing here may load the store: the agent itself is "./gateway".
 export * from "./createDefaultSetupConfig.ts";
-export * from "./keepEarlyMessages.ts";
 export * from "./resolveLangSmithTracingEnv.ts";

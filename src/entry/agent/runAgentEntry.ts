@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { keepEarlyMessages } from "@korvane/agent-core";
+import { keepEarlyMessages } from "@korvane/agent-core/early";
 import type { FailureSink, runGateway } from "@korvane/agent-core/gateway";
 import { isAcceptedAddress } from "@korvane/settings";
 import type { ParentPort } from "@korvane/shell/helper";

@@ -1,57 +1,89 @@
 import { type AgentPortMessage, type AppContext, isPlainObject, type RendererPortMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
+import { sumBy } from "es-toolkit";
 import { ChatDesk } from "../chat/ChatDesk.ts";
 import { SessionStreams } from "../chat/SessionStreams.ts";
 import { ControlPlane } from "../control/ControlPlane.ts";
-import { controlHandlers } from "../control/controlHandlers.ts";
 import { Inbox } from "../inbox/Inbox.ts";
+import type { MainLine } from "../process/MainLine.ts";
 import type { Surroundings } from "../process/Surroundings.ts";
-import { playedServiceTools } from "../scripted/playedServiceTools.ts";
 import { SkillShelf } from "../skills/SkillShelf.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
-import { conversationTools } from "../tools/conversationTools.ts";
-import { execTool } from "../tools/execTool.ts";
-import { fileTools } from "../tools/fileTools.ts";
-import { webFetchTool } from "../tools/webFetchTool.ts";
+import { SecretBox } from "../store/SecretBox.ts";
 import { Conversations } from "../turn/Conversations.ts";
 import type { TurnServices } from "../turn/Run.ts";
+import { CloudClient } from "./CloudClient.ts";
+import type { ContextServices } from "./ContextServices.ts";
+import { createFeatures } from "./createFeatures.ts";
+import type { Feature } from "./Feature.ts";
 import { checkOutgoing, WindowPort } from "./WindowPort.ts";
 
 /** One account and company while it is loaded: builds its services and serves the windows' ports. */
 export class ServedContext {
   readonly runtimeInstanceId: string;
-  /** For calls to the cloud services. */
-  accessToken: string | null = null;
   readonly #ports = new Map<number, WindowPort>();
+  readonly #life = new AbortController();
   readonly #services: TurnServices;
   readonly #conversations: Conversations;
+  readonly #features: Feature[];
   readonly #chat: ChatDesk;
   readonly #control: ControlPlane;
+  #hasHadToken = false;
 
   constructor(
     readonly context: AppContext,
     store: CompanyStore,
+    main: MainLine,
     surroundings: Surroundings,
   ) {
     this.runtimeInstanceId = surroundings.newId();
-    this.#services = {
-      store,
-      surroundings,
+    const life = this.#life.signal;
+    const ground: ContextServices = {
+      ...{ context, runtimeInstanceId: this.runtimeInstanceId, life, store, main, surroundings },
+      secrets: new SecretBox(surroundings.settings.home),
+      cloud: new CloudClient(context, main, life),
       log: surroundings.log.within(store.folder.path),
+      broadcast: (message) => this.#broadcast(message),
+    };
+    this.#services = {
+      ...ground,
       streams: new SessionStreams(this.runtimeInstanceId, surroundings.timestamp),
-      inbox: new Inbox(store, (message) => this.#broadcast(message), surroundings),
+      inbox: new Inbox(store, ground.broadcast, surroundings),
+
       skills: new SkillShelf(surroundings.settings.runtimeRoot, store.folder.path),
-      // The tools for memory, scheduled tasks, skills, plugins, boards, the browser and MCP are to join here.
-      tools: [...fileTools(), execTool(), webFetchTool(), ...conversationTools(), ...playedServiceTools()],
+
+      tools: [],
     };
     this.#conversations = new Conversations(this.#services);
+    this.#features = createFeatures(this.#services, this.#conversations);
+    this.#services.tools.push(...this.#features.flatMap(({ tools = [] }) => tools));
     this.#chat = new ChatDesk(this.#services, this.#conversations);
-    this.#control = new ControlPlane(controlHandlers(this.#services, this.#conversations), surroundings);
-    this.#conversations.settleAfterCrash();
+    const handlers = Object.assign({}, ...this.#features.map((feature) => feature.handlers));
+    this.#control = new ControlPlane(handlers, surroundings);
   }
 
-  get runningSessionCount(): number {
-    return this.#conversations.runningSessionCount;
+  /** Settles what a crash left behind, and sets the features going. */
+  start(): void {
+    const { store, surroundings } = this.#services;
+    this.#conversations.settleAfterCrash();
+    if (surroundings.settings.seed === "demo" && store.isNew) {
+      for (const feature of this.#features) feature.seedDemo?.();
+    }
+    for (const feature of this.#features) feature.start?.();
+  }
+
+  /** The token itself isn't kept: each cloud call asks for a fresh one. */
+  noteToken(): void {
+    if (this.#hasHadToken) return;
+    this.#hasHadToken = true;
+    for (const feature of this.#features) feature.onFirstToken?.();
+  }
+
+  get runningWork() {
+    return {
+      runningSessionCount: this.#conversations.runningSessionCount,
+      runningInstallJobCount: sumBy(this.#features, (feature) => feature.runningJobCount?.() ?? 0),
+    };
   }
 
   attach(window: RendererPortMessage, given: Port): void {
@@ -75,6 +107,7 @@ export class ServedContext {
   }
 
   abandon(): void {
+    this.#life.abort();
     this.#conversations.abandon();
     for (const port of this.#ports.values()) port.close();
     this.#services.store.abandon();

@@ -1,28 +1,16 @@
 import type { ControlSession } from "@korvane/protocol";
-import { isWaitingMessage, statusOnceSeen } from "../inbox/Inbox.ts";
 import { AUTO_MODEL } from "../model/ModelCatalog.ts";
 import type { Session } from "../store/Session.ts";
 import type { Conversations } from "../turn/Conversations.ts";
 import type { TurnServices } from "../turn/Run.ts";
 import { type ControlHandlers, ControlRefusal, type ResourceHandlers } from "./ControlPlane.ts";
 
-/** The pairs that the agent serves. Scheduled tasks, memory, skill changes, plugins, boards and MCP are to join here. */
+/** The pairs that a chat needs. The others belong to the features. */
 export function controlHandlers(services: TurnServices, conversations: Conversations): ControlHandlers {
-  const { store, inbox, skills } = services;
   return {
     session: sessionHandlers(services, conversations),
     model: modelHandlers(services),
-    inbox: inboxHandlers(services, conversations),
-    inboxRuntime: {
-      setFocusedSession({ viewerId, sessionId }) {
-        inbox.setFocus(viewerId, sessionId);
-        return { sessionId };
-      },
-    },
-    preference: { update: (changes) => store.preferences.change(changes) },
-    skill: { list: (params) => skills.list(params) },
-    // The pages' own catalogs know every tool that the agent has; only MCP tools will need entries.
-    toolPresentation: { get: () => ({ schemaVersion: 1, entries: [], snapshotGeneration: 0 }) },
+    preference: { update: (changes) => services.store.preferences.change(changes) },
   };
 }
 
@@ -79,27 +67,5 @@ function modelHandlers({ store, surroundings: { catalog } }: TurnServices): Reso
       catalog.isAvailable(modelRef)
         ? { modelRef, available: true }
         : { modelRef, available: false, message: unavailable(modelRef) },
-  };
-}
-
-function inboxHandlers({ inbox }: TurnServices, conversations: Conversations): ResourceHandlers<"inbox"> {
-  const moveNamed = (ids: string[], status: "pending" | "processed") => {
-    const result = inbox.move(inbox.withIds(ids), () => status);
-    return { ...result, missing: new Set(ids).size - result.matched };
-  };
-  return {
-    list: (params) => inbox.list(params),
-    getUnreadCount: () => ({ count: inbox.unreadCount() }),
-    openBySession: ({ sessionId }) => inbox.move(inbox.unread(sessionId), statusOnceSeen),
-    clearUnread: () => inbox.move(inbox.unread(), statusOnceSeen),
-    defer: ({ ids }) => moveNamed(ids, "pending"),
-    ignore({ ids }) {
-      const open = inbox
-        .withIds(ids)
-        .filter((message) => isWaitingMessage(message) && message.inboxStatus !== "processed");
-      const result = moveNamed(ids, "processed");
-      for (const { sessionId } of open) conversations.stop(sessionId, "inbox_ignored");
-      return result;
-    },
   };
 }

@@ -12,6 +12,7 @@ const story = (agent: AgentDriver) =>
   agent.messages.all.map((message) => {
     if ("type" in message) return message.type;
     if (message.event === "supervisor.event") return message.payload.type;
+    if (message.event !== "supervisor.result") return message.event;
     return message.payload.ok && "status" in message.payload.result ? message.payload.result.status : "?";
   });
 

@@ -11,11 +11,13 @@ import {
 } from "@korvane/protocol";
 import type { ParentLine, ParentMessage } from "../keepEarlyMessages.ts";
 import { ContextSupervisor } from "./ContextSupervisor.ts";
+import { MainLine } from "./MainLine.ts";
 import { type HttpListener, openHttpListener } from "./openHttpListener.ts";
 import type { Surroundings } from "./Surroundings.ts";
 
 /** The agent as the main process sees it: its start, the messages of their line, and its end. */
 export class AgentProcess {
+  readonly #main: MainLine;
   readonly #supervisor: ContextSupervisor;
   #listener: HttpListener | undefined;
   #hasEnded = false;
@@ -24,7 +26,8 @@ export class AgentProcess {
     private readonly parent: ParentLine,
     private readonly surroundings: Surroundings,
   ) {
-    this.#supervisor = new ContextSupervisor(parent, surroundings);
+    this.#main = new MainLine(parent, surroundings);
+    this.#supervisor = new ContextSupervisor(this.#main, surroundings);
   }
 
   async start(): Promise<void> {
@@ -54,6 +57,7 @@ export class AgentProcess {
     this.#hasEnded = true;
     this.#listener?.close();
     this.#supervisor.abandon();
+    this.#main.close();
   }
 
   #receive({ data, port }: ParentMessage): void {
@@ -63,6 +67,7 @@ export class AgentProcess {
     if (request.ok) this.#answer(request.value.payload);
     else if (window.ok && port) this.#supervisor.attachPort(window.value, port);
     else if (check(ShutdownMessage, data).ok) this.#shutDown();
+    else this.#main.receive({ data, port });
   }
 
   #answer(request: SupervisorRequest): void {

@@ -3,11 +3,9 @@ import {
   type AppContext,
   type ContextErrorCode,
   type ContextLifecycleEvent,
-  checked,
   isSameContext,
   type RendererPortMessage,
   type SupervisorError,
-  SupervisorEventMessage,
   type SupervisorRequest,
   type SwitchContextInput,
   type SwitchContextResult,
@@ -17,9 +15,9 @@ import {
 } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
 import { ServedContext } from "../context/ServedContext.ts";
-import type { ParentLine } from "../keepEarlyMessages.ts";
 import { CompanyFolder, isFolderId } from "../store/CompanyFolder.ts";
 import { CompanyStore } from "../store/CompanyStore.ts";
+import type { MainLine } from "./MainLine.ts";
 import type { Surroundings } from "./Surroundings.ts";
 
 /** Loads and unloads the one account and company that the agent serves. Nothing here awaits, so nothing overlaps. */
@@ -28,7 +26,7 @@ export class ContextSupervisor {
   #lastError: AgentContextState["lastError"];
 
   constructor(
-    private readonly parent: ParentLine,
+    private readonly main: MainLine,
     private readonly surroundings: Surroundings,
   ) {}
 
@@ -71,9 +69,8 @@ export class ContextSupervisor {
       const error = this.#failure("INVALID_CONTEXT", "validate", "The account or company id is not usable");
       return { operationId, status: "failed", error };
     }
-    const runningSessionCount = this.#served?.runningSessionCount ?? 0;
-    if (previous && runningSessionCount > 0 && !force) {
-      const counts = { runningSessionCount, runningInstallJobCount: 0 };
+    const counts = this.#served?.runningWork;
+    if (previous && counts && counts.runningSessionCount + counts.runningInstallJobCount > 0 && !force) {
       return { operationId, status: "confirmation_required", currentContext: previous, targetContext, ...counts };
     }
 
@@ -122,8 +119,10 @@ export class ContextSupervisor {
 
   #load(context: AppContext, store: CompanyStore, operationId: string): void {
     try {
-      this.#served = new ServedContext(context, store, this.surroundings);
+      this.#served = new ServedContext(context, store, this.main, this.surroundings);
+      this.#served.start();
     } catch (error) {
+      this.abandon();
       store.abandon();
       throw error;
     }
@@ -152,7 +151,7 @@ export class ContextSupervisor {
       const code = this.#served ? "INVALID_CONTEXT" : "NO_ACTIVE_CONTEXT";
       return { operationId, status: "failed", error: this.#failure(code, "token", "The token is another context's") };
     }
-    if (this.#served) this.#served.accessToken = accessToken;
+    if (accessToken) this.#served?.noteToken();
     return { operationId, status: "updated" };
   }
 
@@ -165,7 +164,7 @@ export class ContextSupervisor {
     const runtimeInstanceId = this.#served?.runtimeInstanceId;
     const payload = { type, operationId, runtimeInstanceId, timestamp: timestamp(), ...this.#state(), ...fields };
     log.info(type, { operationId, runtimeInstanceId, ...this.#served?.context });
-    this.parent.post(checked(SupervisorEventMessage, { event: "supervisor.event", payload }));
+    this.main.announce(payload);
   }
 
   #failure(code: ContextErrorCode, stage: string, cause: unknown): SupervisorError {

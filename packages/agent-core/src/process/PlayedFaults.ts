@@ -6,6 +6,7 @@ import {
   UnloadContextResult,
   UpdateTokenResult,
 } from "@korvane/protocol";
+import { isEqual } from "es-toolkit";
 import * as z from "zod";
 
 const ControlFault = strictRecord({
@@ -23,11 +24,20 @@ const SupervisorFault = strictRecord({
 });
 type SupervisorFault = z.infer<typeof SupervisorFault>;
 
+const fail = z.literal(true);
+const InstallFault = oneOf([
+  strictRecord({ plugin: z.string(), fail }),
+  strictRecord({ skill: z.string(), fail }),
+  strictRecord({ template: z.string(), fail }),
+]);
+type InstallFault = z.infer<typeof InstallFault>;
+
 export const FaultOrder = oneOf([
   strictRecord({ exit: z.int() }),
   strictRecord({ hang: z.literal(true) }),
   ControlFault,
   SupervisorFault,
+  InstallFault,
 ]);
 export type FaultOrder = z.infer<typeof FaultOrder>;
 
@@ -37,6 +47,7 @@ export class PlayedFaults {
   isHanging = false;
   readonly #control: ControlFault[] = [];
   readonly #supervisor: SupervisorFault[] = [];
+  readonly #installs: InstallFault[] = [];
 
   constructor(
     readonly areAllowed: boolean,
@@ -47,6 +58,7 @@ export class PlayedFaults {
     if ("exit" in fault) this.exit(fault.exit);
     else if ("hang" in fault) this.isHanging = true;
     else if ("control" in fault) this.#control.push(fault);
+    else if ("fail" in fault) this.#installs.push(fault);
     else this.#supervisor.push(fault);
   }
 
@@ -56,6 +68,11 @@ export class PlayedFaults {
 
   takeForSupervisor(action: string): SupervisorFault["result"] | undefined {
     return takeFirst(this.#supervisor, (fault) => fault.supervisor === action)?.result;
+  }
+
+  /** Whether this install or sync is to fail. */
+  takeForInstall(kind: "plugin" | "skill" | "template", name: string): boolean {
+    return takeFirst(this.#installs, (fault) => isEqual(fault, { [kind]: name, fail: true })) !== undefined;
   }
 }
 

@@ -5,6 +5,12 @@ export interface AgentSettings {
   version: string | undefined;
   /** Holds the built-in skills. */
   runtimeRoot: string | undefined;
+  /** Where the applications and their skills are listed. */
+  gatewayOrigin: string | undefined;
+  /** Where the web console finds our boards. */
+  boardPublishUrl: string | undefined;
+  /** "demo" fills a new store. */
+  seed: string | undefined;
   /** Multiplies every pause; time-outs stay as they are. */
   speed: number;
   /** "1" allows played faults; "never-ready" and "exit:N" spoil the start. */
@@ -24,6 +30,9 @@ export function readAgentSettings(env: Record<string, string | undefined>): Agen
     bearerToken: given("KORVANE_HTTP_BEARER_TOKEN") ?? "",
     version: given("KORVANE_APP_VERSION"),
     runtimeRoot: given("KORVANE_WORKSPACE_RUNTIME_ROOT"),
+    gatewayOrigin: given("KORVANE_GATEWAY_ORIGIN"),
+    boardPublishUrl: given("KORVANE_AGENT_BOARD_PUBLISH_URL"),
+    seed: given("KORVANE_AGENT_SEED"),
     speed: Number.isFinite(speed) && speed >= 0 ? speed : 1,
     faults: given("KORVANE_AGENT_FAULTS"),
     recordFolder: given("KORVANE_AGENT_RECORD"),

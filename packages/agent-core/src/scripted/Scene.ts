@@ -7,6 +7,8 @@ export interface Scene {
   input: ModelInput;
   /** The user's text. */
   request: string;
+  /** The first skill that the user asked for. */
+  skillId: string | undefined;
   /** Of the calls that this turn has made so far. */
   results: ToolResultPart[];
   say: Wording;

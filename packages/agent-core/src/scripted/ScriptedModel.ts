@@ -28,10 +28,7 @@ export class ScriptedModel implements TurnModel {
 
   async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     const scene = sceneOf(input);
-    const skill = input.messages
-      .findLast(({ role }) => role === "user")
-      ?.parts.find((part) => part.type === "skill-ref");
-    for (const chunk of scenarioFor(scene, skill?.skillId, firstWordOf(scene.request))(scene)) {
+    for (const chunk of scenarioFor(scene, firstWordOf(scene.request))(scene)) {
       if (chunk.kind === "tool") {
         await this.pause(TOOL_PAUSE_MS, signal);
         yield chunk;
@@ -75,6 +72,7 @@ function sceneOf(input: ModelInput): Scene {
   return {
     input,
     request: textOf(input.messages[start]),
+    skillId: input.messages[start]?.parts.find((part) => part.type === "skill-ref")?.skillId,
     results: parts.filter((part) => part.type === "tool-result"),
     say: wordingFor(input.locale),
   };

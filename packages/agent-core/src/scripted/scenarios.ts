@@ -1,7 +1,15 @@
 import { startOf } from "../model/messageText.ts";
 import { ModelError } from "../model/TurnModel.ts";
 import { approve, ask, carryOutPlan, proposePlan } from "./decisionScenarios.ts";
+import { board } from "./features/boardScenario.ts";
+import { browse } from "./features/browseScenario.ts";
+import { cron } from "./features/cronScenario.ts";
+import { mcp } from "./features/mcpScenario.ts";
+import { pluginSetup } from "./features/pluginSetupScenario.ts";
+import { remember } from "./features/rememberScenario.ts";
+import { skill } from "./features/skillScenario.ts";
 import { files } from "./filesScenario.ts";
+import { oneCall } from "./oneCall.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "./Scene.ts";
 
 const plain: Scenario = ({ request, results, say }) => {
@@ -109,35 +117,10 @@ const slow: Scenario = ({ say }) => {
   return [answer(text.trimEnd())];
 };
 
-/** Makes one call and says truthfully how it went. */
-function oneCall(tool: string, argsOf: (scene: Scene) => Record<string, unknown>): Scenario {
-  return (scene) => {
-    const {
-      say,
-      results: [result],
-    } = scene;
-    if (!result) return [call(tool, argsOf(scene))];
-    if (result.ok) return [answer(say("That's done.", "已经办好了。"))];
-    return [answer(say(`I couldn't do that. ${result.errorText}`, `这件事没能办成。${result.errorText}`))];
-  };
-}
-
 const alert = oneCall("report_anomaly", ({ say }) => ({
   title: say("Ad spend has doubled", "广告花费翻倍"),
   description: say("One campaign spent twice its usual amount today.", "有一个广告活动今天的花费是平时的两倍。"),
 }));
-const remember = oneCall("memory_save", ({ request }) => ({
-  content: request.replace(/^\s*remember\s*/i, "") || request,
-}));
-const cron = oneCall("cron", ({ say }) => ({
-  action: "create",
-  name: say("Morning report", "每日晨报"),
-  cron: "0 9 * * *",
-}));
-const skill = oneCall("skill", () => ({ action: "create", name: "weekly-review" }));
-const board = oneCall("board_publish", ({ say }) => ({ name: say("Sales overview", "销售总览") }));
-const browse = oneCall("bm_navigate", () => ({ url: "about:blank" }));
-const mcp = oneCall("mcp_setup", () => ({ action: "list" }));
 
 const BY_WORD = new Map(
   Object.entries({
@@ -162,9 +145,9 @@ const BY_WORD = new Map(
 );
 const BY_SKILL = new Map(Object.entries({ "create-cron": cron, "skill-creator": skill, "bi-dashboard": board }));
 
-export function scenarioFor({ input }: Scene, skillId: string | undefined, word: string): Scenario {
+export function scenarioFor({ input, skillId }: Scene, word: string): Scenario {
   if (input.mode === "plan") return proposePlan;
   if (input.plan !== null) return carryOutPlan;
-  if (skillId?.endsWith("-cli-setup-crossplatform")) return oneCall("plugin_setup", () => ({ skill: skillId }));
+  if (skillId?.endsWith("-cli-setup-crossplatform")) return pluginSetup;
   return BY_SKILL.get(skillId ?? "") ?? BY_WORD.get(word) ?? plain;
 }

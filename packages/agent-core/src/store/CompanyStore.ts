@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { closeDatabase } from "@korvane/db";
 import type { ChatArtifact, ChatInputFile } from "@korvane/protocol";
@@ -25,6 +26,8 @@ export interface Compaction {
 
 /** Everything that is kept for one account in one company. */
 export class CompanyStore {
+  /** Its files were made just now. */
+  readonly isNew: boolean;
   readonly sql: Sql;
   readonly sessions: SessionTable;
   readonly turns: TurnTable;
@@ -37,7 +40,9 @@ export class CompanyStore {
   readonly #checkpoints: Sql;
 
   constructor(readonly folder: CompanyFolder) {
-    this.#databases = openAgentDatabases(join(folder.path, "store.sqlite"), join(folder.path, "checkpoints.sqlite"));
+    const storePath = join(folder.path, "store.sqlite");
+    this.isNew = !existsSync(storePath);
+    this.#databases = openAgentDatabases(storePath, join(folder.path, "checkpoints.sqlite"));
     this.#checkpoints = new Sql(this.#databases.checkpoints);
     this.sql = new Sql(this.#databases.store);
     this.sessions = new SessionTable(this.sql, folder);

@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { closeDatabase, createDatabase, type Database } from "@korvane/db";
+import { FEATURE_TABLES } from "./featureTables.ts";
 
 export const DEFAULT_AGENT_ID = "main";
 
@@ -42,6 +43,7 @@ const STORE_STEPS = [
    CREATE INDEX inbox_of_session ON inbox_message (session_id);
    CREATE INDEX inbox_by_status ON inbox_message (status);
    CREATE TABLE setting (key TEXT PRIMARY KEY, value TEXT NOT NULL);`,
+  FEATURE_TABLES,
 ];
 
 const CHECKPOINT_STEPS = [

@@ -2,13 +2,17 @@ import { randomUUID } from "node:crypto";
 import {
   type AppContext,
   checked,
+  type EnsureFreshSessionInput,
   HttpListenerMessage,
   oneOf,
   ReadyMessage,
   type SupervisorAction,
   SupervisorEventMessage,
+  SupervisorPluginEventMessage,
+  SupervisorRequestMessage,
   SupervisorResultMessage,
 } from "@korvane/protocol";
+import { AgentTelemetryMessage } from "@korvane/protocol/telemetry";
 import type { Port } from "@korvane/shell/helper";
 import type * as z from "zod";
 import { Mailbox } from "./Mailbox.ts";
@@ -16,7 +20,15 @@ import { TestWindow } from "./TestWindow.ts";
 
 export const TEST_CONTEXT: AppContext = { accountId: "account-1", companyId: "company-1" };
 
-const FromAgent = oneOf([ReadyMessage, HttpListenerMessage, SupervisorEventMessage, SupervisorResultMessage]);
+const FromAgent = oneOf([
+  ReadyMessage,
+  HttpListenerMessage,
+  SupervisorEventMessage,
+  SupervisorPluginEventMessage,
+  SupervisorRequestMessage,
+  SupervisorResultMessage,
+  AgentTelemetryMessage,
+]);
 
 /** The main process's end of the line; a forked helper is one. */
 export interface LineToAgent {
@@ -27,12 +39,29 @@ export interface LineToAgent {
 /** Plays the main process, and checks every message of the agent. */
 export class AgentDriver {
   readonly messages = new Mailbox<z.infer<typeof FromAgent>>();
+  /** Answers the agent's question for a fresh token. */
+  giveToken: (params: EnsureFreshSessionInput | undefined) => string | null = () => null;
 
   constructor(
     readonly line: LineToAgent,
     private readonly createChannel: () => [Port, Port],
   ) {
-    line.on("message", (data) => this.messages.add(checked(FromAgent, data)));
+    line.on("message", (data) => {
+      const message = checked(FromAgent, data);
+      this.messages.add(message);
+      if (!("event" in message) || message.event !== "supervisor.request") return;
+      const { payload } = message;
+      const accessToken = payload.action === "ensureFreshSession" ? this.giveToken(payload.params) : null;
+      const result = { status: accessToken ? "authenticated" : "anonymous", accessToken };
+      line.postMessage({ event: "supervisor.result", payload: { requestId: payload.requestId, ok: true, result } });
+    });
+  }
+
+  /** The properties of the next analytics event of this name. */
+  tracked(name: string): Promise<Record<string, unknown>> {
+    return this.messages.next(
+      (message) => "event_name" in message && message.event_name === name && message.properties,
+    );
   }
 
   /** Resolves with the listener's address. */

@@ -22,7 +22,6 @@ import { resolveWaiting } from "./waitings.ts";
 /** Starts and stops the runs of a context's sessions; a session has at most one. */
 export class Conversations {
   readonly #runs = new Map<string, Run>();
-  readonly #life = new AbortController();
 
   constructor(private readonly services: TurnServices) {}
 
@@ -119,7 +118,6 @@ export class Conversations {
 
   /** Lets go of every run without another write. */
   abandon(): void {
-    this.#life.abort();
     for (const run of [...this.#runs.values()]) run.end();
   }
 
@@ -138,7 +136,7 @@ export class Conversations {
   /** Rejects only when even the turn's failure can't be stored; the process then starts over. */
   async #drive(run: Run): Promise<void> {
     await driveRun(run, this.#runChild);
-    followUpTurn(run, this.#life.signal).catch((error) => this.services.log.failure("no title or follow-ups", error));
+    followUpTurn(run, this.services.life).catch((error) => this.services.log.failure("no title or follow-ups", error));
   }
 
   readonly #runChild: RunChild = async (parentRun, { toolCallId, description, prompt }) => {

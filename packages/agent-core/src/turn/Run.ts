@@ -1,10 +1,9 @@
 import type { AgentPhase, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
 import type { SessionStream } from "../chat/SessionStream.ts";
 import type { SessionStreams } from "../chat/SessionStreams.ts";
+import type { ContextServices } from "../context/ContextServices.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
 import { type Wording, wordingFor } from "../model/wording.ts";
-import type { AgentLog } from "../process/AgentLog.ts";
-import type { Surroundings } from "../process/Surroundings.ts";
 import type { SkillShelf } from "../skills/SkillShelf.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
 import type { Session } from "../store/Session.ts";
@@ -12,14 +11,11 @@ import type { Turn } from "../store/Turn.ts";
 import type { Tool } from "../tools/Tool.ts";
 import { Transcript } from "./Transcript.ts";
 
-export interface TurnServices {
-  store: CompanyStore;
+export interface TurnServices extends ContextServices {
   streams: SessionStreams;
   inbox: Inbox;
   skills: SkillShelf;
   tools: Tool[];
-  log: AgentLog;
-  surroundings: Surroundings;
 }
 
 /**

@@ -1,0 +1,7 @@
+import type { Feature } from "../context/Feature.ts";
+import type { TurnServices } from "../turn/Run.ts";
+
+/** Not built yet. */
+export function memoryFeature(_services: TurnServices): Feature {
+  return {};
+}
