@@ -1,3 +1,4 @@
+import type { BrowserModeEvent } from "../browser-mode/BrowserModeEvent.ts";
 import type { Event, Request, Unsettled } from "./channelKinds.ts";
 
 export interface BrowserModeChannels {
@@ -27,7 +28,7 @@ export interface BrowserModeChannels {
   "browser-mode:runtime:focus": Request<[target: Unsettled], Unsettled>;
   "browser-mode:ui-locale:set": Request<[locale: string], Unsettled>;
   "browser-mode:cookie:decision": Request<[decisionId: string, decision: Unsettled], Unsettled>;
-  "browser-mode:event": Event<Unsettled>;
+  "browser-mode:event": Event<BrowserModeEvent>;
   "browser-mode:usage-summary": Event<Unsettled>;
   "browser-mode:cookie:fetch-failed": Event<Unsettled>;
 }

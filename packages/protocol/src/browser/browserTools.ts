@@ -1,0 +1,27 @@
+/** The tools' names on the port between agent and main process. */
+export const BROWSER_TOOLS = {
+  RUNTIME_OPEN: "runtime:open",
+  RUNTIME_CLOSE: "runtime:close",
+  NAVIGATE: "browser_navigate",
+  SNAPSHOT: "browser_snapshot",
+  GET_TEXT: "browser_get_text",
+  GET_CLICKABLE_ELEMENTS: "browser_get_clickable_elements",
+  CLICK: "browser_click",
+  CLICK_BY_COORDINATES: "browser_click_by_coordinates",
+  TYPE: "browser_type",
+  SCROLL: "browser_scroll",
+  WAIT: "browser_wait",
+  SCREENSHOT: "browser_screenshot",
+  TABS: "browser_tabs",
+  GET_PAGE_CONTENT: "browser_get_page_content",
+  NEW_TAB: "browser_new_tab",
+  SWITCH_TAB: "browser_switch_tab",
+  CLOSE_TAB: "browser_close_tab",
+  EVALUATE: "browser_evaluate",
+  SHOW_OVERLAY: "browser_show_overlay",
+  HIDE_OVERLAY: "browser_hide_overlay",
+  GET_DOWNLOADS: "browser_get_downloads",
+  GET_SESSION_ID: "browser_get_session_id",
+} as const;
+
+export type BrowserToolName = (typeof BROWSER_TOOLS)[keyof typeof BROWSER_TOOLS];

@@ -1,0 +1,30 @@
+import type { RuntimeTarget } from "@korvane/protocol";
+
+/** A runtime without such a record is idle. */
+export interface BrowserRuntimeState {
+  target: RuntimeTarget;
+  status: "launching" | "running" | "closing";
+  /** Of a store's local proxy, from "running" on. */
+  port?: number;
+}
+
+export type LaunchTriggerSource = "manual_click" | "agent_auto_open";
+
+/** In the order in which a store passes them; the direct browser passes the last two. */
+export type LaunchStage =
+  | "requesting-permission"
+  | "preparing-browser-plugins"
+  | "syncing-browser-data"
+  | "starting-secure-tunnel"
+  | "checking-browser-kernel"
+  | "launching-browser";
+
+export type RuntimeCloseSource =
+  | "user_request"
+  | "agent_request"
+  | "extension_last_tab"
+  | "native_window_closed"
+  | "backend_policy"
+  | "profile_clear"
+  | "application_shutdown"
+  | "process_exit";
