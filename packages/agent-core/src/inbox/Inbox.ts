@@ -10,10 +10,14 @@ import type {
 import { wordingFor } from "../model/wording.ts";
 import type { Surroundings } from "../process/Surroundings.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
+import { globContaining } from "../store/globContaining.ts";
 import type { Session } from "../store/Session.ts";
 
 /** A window repeats its focus while it holds; one that has gone quiet no longer hides messages. */
 const FOCUS_HOLDS_MS = 15_000;
+
+/** Times are compared as texts, which holds only for years of four digits. */
+const LAST_TIME = Date.UTC(9999, 11, 31);
 
 const SELECT_MESSAGES = `SELECT id, session_id AS sessionId, title, description, session_title AS sessionTitleSnapshot,
   event_type AS eventType, status AS inboxStatus, created_at AS createdAt, updated_at AS updatedAt FROM inbox_message`;
@@ -52,7 +56,13 @@ export class Inbox {
     this.#focus.set(viewerId, { sessionId, since: this.surroundings.now() });
   }
 
-  raise(session: Session, eventType: InboxEventType, description: string, title?: string): InboxEventRecord {
+  /** A message that belongs to no session has the empty id. */
+  raise(
+    session: Pick<Session, "id" | "title">,
+    eventType: InboxEventType,
+    description: string,
+    title?: string,
+  ): InboxEventRecord {
     const { newId, timestamp, now } = this.surroundings;
     const isSeen = [...this.#focus.values()].some(
       ({ sessionId, since }) => sessionId === session.id && now() - since < FOCUS_HOLDS_MS,
@@ -85,18 +95,19 @@ export class Inbox {
 
   /** Newest first. */
   list({ page, pageSize, ...filter }: CheckedControlParams<"inbox", "list">): ControlPage<InboxEventRecord> {
-    const time = (ms: number | undefined) => (ms === undefined ? null : new Date(ms).toISOString());
+    const time = (ms: number | undefined) =>
+      ms === undefined ? null : new Date(Math.min(ms, LAST_TIME)).toISOString();
     const where = `WHERE status IN (SELECT value FROM json_each(@statuses)) AND id = coalesce(@id, id)
       AND (@types = '[]' OR event_type IN (SELECT value FROM json_each(@types)))
       AND created_at BETWEEN coalesce(@after, created_at) AND coalesce(@before, created_at)
-      AND instr(lower(title || ' ' || description || ' ' || session_title), lower(@keyword))`;
+      AND (title GLOB @keyword OR description GLOB @keyword OR session_title GLOB @keyword)`;
     const values = {
       statuses: JSON.stringify(STATUSES_IN_SCOPE[filter.scope]),
       id: filter.id ?? null,
       types: JSON.stringify(filter.eventTypes ?? []),
       after: time(filter.createdAfter),
       before: time(filter.createdBefore),
-      keyword: filter.keyword ?? "",
+      keyword: globContaining(filter.keyword),
     };
     const items = this.#all(`${where} ORDER BY created_at DESC, rowid DESC LIMIT @pageSize OFFSET @skipped`, {
       ...values,
@@ -140,13 +151,16 @@ export class Inbox {
 
   /** The session's question was answered, or its turn stopped. */
   closeWaitings(sessionId: string): void {
-    const open = this.#all("WHERE session_id = ? AND status != 'processed'", sessionId);
-    this.move(open.filter(isWaitingMessage), () => "processed");
+    this.move(this.#openOf(sessionId).filter(isWaitingMessage), () => "processed");
   }
 
-  forgetSession(sessionId: string): void {
-    const removed = this.store.sql.run("DELETE FROM inbox_message WHERE session_id = ?", sessionId);
-    if (removed > 0) this.broadcast({ type: "inbox-changed", reason: "updated" });
+  /** The session is being deleted. Its messages stay to be read, but ask for nothing any more. */
+  closeAllOf(sessionId: string): void {
+    this.move(this.#openOf(sessionId), () => "processed");
+  }
+
+  #openOf(sessionId: string): InboxEventRecord[] {
+    return this.#all("WHERE session_id = ? AND status != 'processed'", sessionId);
   }
 
   #all(condition: string, ...values: unknown[]): InboxEventRecord[] {

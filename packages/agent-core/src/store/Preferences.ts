@@ -13,6 +13,8 @@ const PreferenceValues = openRecord({
 type PreferenceValues = z.infer<typeof PreferenceValues>;
 
 export class Preferences {
+  readonly #listeners: (() => void)[] = [];
+
   constructor(private readonly sql: Sql) {}
 
   read(): PreferenceValues {
@@ -24,6 +26,12 @@ export class Preferences {
     for (const [key, value] of Object.entries(changes)) {
       if (value !== undefined) this.sql.run("INSERT OR REPLACE INTO setting VALUES (?, ?)", key, JSON.stringify(value));
     }
+    for (const listener of this.#listeners) listener();
     return this.read();
+  }
+
+  /** For as long as the store is open. */
+  onDidChange(listener: () => void): void {
+    this.#listeners.push(listener);
   }
 }

@@ -22,6 +22,7 @@ import { resolveWaiting } from "./waitings.ts";
 /** Starts and stops the runs of a context's sessions; a session has at most one. */
 export class Conversations {
   readonly #runs = new Map<string, Run>();
+  readonly #endListeners: ((turn: Turn) => void)[] = [];
 
   constructor(private readonly services: TurnServices) {}
 
@@ -55,6 +56,24 @@ export class Conversations {
     void this.#drive(run);
   }
 
+  /** For a turn that no window asked for. `open` stores it, in one transaction with whatever else it writes. */
+  startUnasked(open: () => Turn): Turn {
+    const turn = this.services.store.atomically(open);
+    this.services.streams.noteRun(turn.sessionId, undefined);
+    const run = this.#begin(turn);
+    supersedeOpenReview(run);
+    void this.#drive(run);
+    return turn;
+  }
+
+  /**
+   * Hears of each turn that has completed, failed or been interrupted, for as long as the context lives.
+   * The session may be about to be deleted, the store about to be closed: a listener starts nothing at once.
+   */
+  onDidEndTurn(listener: (turn: Turn) => void): void {
+    this.#endListeners.push(listener);
+  }
+
   decidePlan(decision: PlanDecision, port: WindowPort): void {
     const turn = decidePlan(this.services, decision, port);
     if (turn) void this.#drive(this.#begin(turn));
@@ -84,7 +103,7 @@ export class Conversations {
     for (const child of store.sessions.childrenOf(sessionId)) {
       if (this.stop(child.id, reason, services)) tellOfChild(closing, child, "interrupted");
     }
-    endTurn(closing, { status: "interrupted", reason });
+    this.#tellOfEnd(endTurn(closing, { status: "interrupted", reason }));
     return true;
   }
 
@@ -92,7 +111,7 @@ export class Conversations {
     const { store, streams, inbox, log } = this.services;
     this.stop(sessionId, "session_deleted");
     for (const child of store.sessions.childrenOf(sessionId)) this.delete(child.id);
-    inbox.forgetSession(sessionId);
+    inbox.closeAllOf(sessionId);
     store.removeSession(sessionId);
     streams.forgetSession(sessionId);
     rm(store.folder.ofSession(sessionId), { recursive: true, force: true, maxRetries: 3 }).catch((error) =>
@@ -135,8 +154,13 @@ export class Conversations {
 
   /** Rejects only when even the turn's failure can't be stored; the process then starts over. */
   async #drive(run: Run): Promise<void> {
-    await driveRun(run, this.#runChild);
+    const ended = await driveRun(run, this.#runChild);
+    if (ended && !this.services.life.aborted) this.#tellOfEnd(ended);
     followUpTurn(run, this.services.life).catch((error) => this.services.log.failure("no title or follow-ups", error));
+  }
+
+  #tellOfEnd(turn: Turn): void {
+    for (const listener of this.#endListeners) listener(turn);
   }
 
   readonly #runChild: RunChild = async (parentRun, { toolCallId, description, prompt }) => {

@@ -1,5 +1,5 @@
 import { ModelError } from "../model/TurnModel.ts";
-import type { TurnError } from "../store/Turn.ts";
+import type { Turn, TurnError } from "../store/Turn.ts";
 import type { RunChild } from "../tools/Tool.ts";
 import { askModel } from "./askModel.ts";
 import { endTurn } from "./endTurn.ts";
@@ -9,20 +9,23 @@ import { waitForUser } from "./waitings.ts";
 
 const MOST_ROUNDS = 50;
 
-/** The loop: asks the model, runs its tools and asks again, until an answer holds no call or the user is needed. */
-export async function driveRun(run: Run, runChild: RunChild): Promise<void> {
+/**
+ * The loop: asks the model, runs its tools and asks again, until an answer holds no call or the user is needed.
+ * Resolves with the turn when it has ended it.
+ */
+export async function driveRun(run: Run, runChild: RunChild): Promise<Turn | undefined> {
   try {
     do {
       const needed = await settleCalls(run, runChild);
-      if (needed) return waitForUser(run, needed);
+      if (needed) return void waitForUser(run, needed);
       if (run.roundsDone >= MOST_ROUNDS) throw tooManyRounds(run);
       await askModel(run);
       run.roundsDone += 1;
     } while (run.transcript.openCalls().length > 0);
-    endTurn(run, { status: "completed" });
+    return endTurn(run, { status: "completed" });
   } catch (error) {
     // Whoever stopped the run has ended its turn.
-    if (!run.signal.aborted) endTurn(run, { status: "failed", error: turnErrorOf(run, error) });
+    return run.signal.aborted ? undefined : endTurn(run, { status: "failed", error: turnErrorOf(run, error) });
   }
 }
 

@@ -11,7 +11,7 @@ export type TurnOutcome =
   { status: "completed" } | { status: "failed"; error: TurnError } | { status: "interrupted"; reason: string };
 
 /** Closes what is open, stores the end of run and turn, and only then tells of both. */
-export function endTurn(run: Run, outcome: TurnOutcome): void {
+export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   const { store, transcript, services } = run;
   closeOpenWork(run);
   const turns = store.turns.logicalTurnOf(run.turn);
@@ -57,6 +57,7 @@ export function endTurn(run: Run, outcome: TurnOutcome): void {
   services.log.info("turn ended", { sessionId: session.id, turnId: turn.id, status, errorCode: turn.error?.code });
   if (status === "interrupted") services.inbox.closeWaitings(session.id);
   else if (!session.parent) services.inbox.raise(session, status, startOf(turn.error?.message ?? textOf(answer), 120));
+  return turn;
 }
 
 function closeOpenWork({ transcript, store, turn }: Run): void {
