@@ -50,7 +50,7 @@ export class ServedContext {
       streams: new SessionStreams(this.runtimeInstanceId, surroundings.timestamp),
       inbox: new Inbox(store, ground.broadcast, surroundings),
 
-      skills: new SkillShelf(surroundings.settings.runtimeRoot, store.folder.path),
+      skills: new SkillShelf(surroundings.settings.runtimeRoot, store),
 
       tools: [],
     };

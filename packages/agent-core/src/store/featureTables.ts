@@ -10,7 +10,10 @@ const TASK_TABLES = `
   CREATE INDEX run_by_time ON cron_run (triggered_at);
   CREATE INDEX run_open ON cron_run (finished_at) WHERE finished_at IS NULL;`;
 
-const SKILL_TABLES = "";
+const SKILL_TABLES = `
+  CREATE TABLE disabled_skill (source TEXT NOT NULL, name TEXT NOT NULL, PRIMARY KEY (source, name));
+  CREATE TABLE synced_skill (source TEXT NOT NULL, code TEXT NOT NULL, sha256 TEXT NOT NULL, PRIMARY KEY (source, code));
+  CREATE TABLE skill_source (source TEXT PRIMARY KEY, last_success_at INTEGER NOT NULL);`;
 
 const PLUGIN_TABLES = "";
 

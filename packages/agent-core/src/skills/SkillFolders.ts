@@ -1,0 +1,72 @@
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join, relative, resolve, sep } from "node:path";
+import { isFolderId, isInside } from "../store/CompanyFolder.ts";
+
+/** A folder's files by their paths inside it. */
+export type SkillFiles = Record<string, string | Buffer>;
+
+/** Where a company's skills lie, and how a folder of them is replaced as a whole. */
+export class SkillFolders {
+  readonly root: string;
+  readonly personal: string;
+
+  constructor(companyFolder: string) {
+    this.root = join(companyFolder, "skills");
+    this.personal = join(this.root, "personal");
+  }
+
+  ofPlugin(plugin: string): string {
+    if (!isFolderId(plugin)) throw new Error(`"${plugin}" can't be a plugin's name`);
+    return join(this.root, `plugin-${plugin}`);
+  }
+
+  get plugins(): string[] {
+    return namesIn(this.root).flatMap((name) => /^plugin-([a-z][a-z0-9-]*)$/.exec(name)?.[1] ?? []);
+  }
+
+  /** Both codes may come from the network, so only their digest is used. */
+  ofSynced(source: string, code: string): string {
+    const digest = createHash("sha256").update(JSON.stringify([source, code]));
+    return join(this.root, "synced", digest.digest("hex").slice(0, 24));
+  }
+
+  /** What was there stays until every new file is written. */
+  put(folder: string, files: SkillFiles): void {
+    const staging = join(this.root, ".staging");
+    const [fresh, old] = [join(staging, "new"), join(staging, "old")];
+    this.remove(staging);
+    try {
+      mkdirSync(fresh, { recursive: true });
+      for (const [relativePath, content] of Object.entries(files)) {
+        const path = resolve(fresh, relativePath);
+        if (!isInside(fresh, path)) throw new Error(`"${relativePath}" leads out of the skill's folder`);
+        mkdirSync(dirname(path), { recursive: true });
+        writeFileSync(path, content);
+      }
+      mkdirSync(dirname(folder), { recursive: true });
+      if (existsSync(folder)) renameSync(folder, old);
+      renameSync(fresh, folder);
+    } finally {
+      this.remove(staging);
+    }
+  }
+
+  remove(folder: string): void {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+export const namesIn = (folder: string) => (existsSync(folder) ? readdirSync(folder).sort() : []);
+
+/** Sorted, with "/" between the folders. Links are left out: they may lead anywhere. */
+export function filePathsIn(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => relative(folder, join(parentPath, name)).replaceAll(sep, "/"))
+    .sort();
+}
+
+export function readSkillFiles(folder: string): SkillFiles {
+  return Object.fromEntries(filePathsIn(folder).map((path) => [path, readFileSync(join(folder, path))]));
+}

@@ -1,0 +1,15 @@
+export const PERSONAL_SOURCE = "personal";
+export const BUILT_IN_SOURCE = "Korvane";
+const PLUGIN_PREFIX = "plugin:";
+const SCOPES_OF_EVERYTHING = ["all", "frontend"];
+
+export const sourceOfPlugin = (plugin: string) => PLUGIN_PREFIX + plugin;
+
+export const pluginOf = (source: string) =>
+  source.startsWith(PLUGIN_PREFIX) ? source.slice(PLUGIN_PREFIX.length) : undefined;
+
+export const isInScope = (source: string, scope: string) => scope === source || SCOPES_OF_EVERYTHING.includes(scope);
+
+/** Every name that means nothing else is an application's code. */
+export const isApplicationSource = (source: string) =>
+  pluginOf(source) === undefined && ![PERSONAL_SOURCE, BUILT_IN_SOURCE, ...SCOPES_OF_EVERYTHING].includes(source);
