@@ -1,7 +1,8 @@
 import type { Feature } from "../context/Feature.ts";
 import type { TurnServices } from "../turn/Run.ts";
+import { BrowserLine } from "./BrowserLine.ts";
+import { browserTools } from "./browserTools.ts";
 
-/** Not built yet. */
-export function browserFeature(_services: TurnServices): Feature {
-  return {};
+export function browserFeature(services: TurnServices): Feature {
+  return { tools: browserTools(new BrowserLine(services)) };
 }

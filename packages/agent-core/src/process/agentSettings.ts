@@ -9,6 +9,8 @@ export interface AgentSettings {
   gatewayOrigin: string | undefined;
   /** Where the web console finds our boards. */
   boardPublishUrl: string | undefined;
+  /** Serves the browser's welcome page. */
+  shellWebOrigin: string | undefined;
   /** "demo" fills a new store. */
   seed: string | undefined;
   /** Multiplies every pause; time-outs stay as they are. */
@@ -32,6 +34,7 @@ export function readAgentSettings(env: Record<string, string | undefined>): Agen
     runtimeRoot: given("KORVANE_WORKSPACE_RUNTIME_ROOT"),
     gatewayOrigin: given("KORVANE_GATEWAY_ORIGIN"),
     boardPublishUrl: given("KORVANE_AGENT_BOARD_PUBLISH_URL"),
+    shellWebOrigin: given("KORVANE_SHELL_WEB_ORIGIN"),
     seed: given("KORVANE_AGENT_SEED"),
     speed: Number.isFinite(speed) && speed >= 0 ? speed : 1,
     faults: given("KORVANE_AGENT_FAULTS"),

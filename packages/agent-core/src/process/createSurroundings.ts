@@ -8,7 +8,7 @@ export function createSurroundings(outside: Outside): Surroundings {
   const { speed, faults } = outside.settings;
   const pause: Surroundings["pause"] = (ms, signal) =>
     speed === 0 ? setImmediate(undefined, { signal }) : setTimeout(ms * speed, undefined, { signal });
-  const model = outside.model ?? new ScriptedModel(pause);
+  const model = outside.model ?? new ScriptedModel(pause, outside.settings);
   return {
     ...outside,
     model,

@@ -1,6 +1,7 @@
 import type { ToolResultPart } from "@korvane/protocol";
 import type { ModelChunk, ModelInput } from "../model/TurnModel.ts";
 import type { Wording } from "../model/wording.ts";
+import type { AgentSettings } from "../process/agentSettings.ts";
 
 /** What a scenario sees. It keeps nothing itself, so it goes on alike after a restart. */
 export interface Scene {
@@ -12,6 +13,8 @@ export interface Scene {
   /** Of the calls that this turn has made so far. */
   results: ToolResultPart[];
   say: Wording;
+  /** Where the services are that a scenario may name. */
+  addresses: Partial<Pick<AgentSettings, "shellWebOrigin">>;
 }
 
 /** One answer of the model, each text in one piece. */

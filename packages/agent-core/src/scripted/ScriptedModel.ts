@@ -9,7 +9,10 @@ const TOOL_PAUSE_MS = 200;
 
 /** Stands in for a language model: the first word of the input, or a requested skill, picks what it says and calls. */
 export class ScriptedModel implements TurnModel {
-  constructor(private readonly pause: (ms: number, signal: AbortSignal) => Promise<void>) {}
+  constructor(
+    private readonly pause: (ms: number, signal: AbortSignal) => Promise<void>,
+    private readonly addresses: Scene["addresses"] = {},
+  ) {}
 
   async catalog(): Promise<ModelOption[]> {
     const cost = (label: string) => ({
@@ -27,7 +30,7 @@ export class ScriptedModel implements TurnModel {
   }
 
   async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
-    const scene = sceneOf(input);
+    const scene = { ...sceneOf(input), addresses: this.addresses };
     for (const chunk of scenarioFor(scene, firstWordOf(scene.request))(scene)) {
       if (chunk.kind === "tool") {
         await this.pause(TOOL_PAUSE_MS, signal);
@@ -66,7 +69,7 @@ function modelOption(modelRef: string, displayName: string, multiplier: number):
   return { modelRef, displayName, multiplier, capabilities, availability: "available" };
 }
 
-function sceneOf(input: ModelInput): Scene {
+function sceneOf(input: ModelInput): Omit<Scene, "addresses"> {
   const start = input.messages.findLastIndex(({ role }) => role === "user");
   const parts = input.messages.slice(start + 1).flatMap((message) => message.parts);
   return {

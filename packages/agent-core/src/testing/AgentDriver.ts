@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import {
   type AppContext,
+  BrowserBridgeConnect,
   checked,
   type EnsureFreshSessionInput,
   HttpListenerMessage,
@@ -21,6 +22,7 @@ import { TestWindow } from "./TestWindow.ts";
 export const TEST_CONTEXT: AppContext = { accountId: "account-1", companyId: "company-1" };
 
 const FromAgent = oneOf([
+  BrowserBridgeConnect,
   ReadyMessage,
   HttpListenerMessage,
   SupervisorEventMessage,
@@ -41,6 +43,8 @@ export class AgentDriver {
   readonly messages = new Mailbox<z.infer<typeof FromAgent>>();
   /** Answers the agent's question for a fresh token. */
   giveToken: (params: EnsureFreshSessionInput | undefined) => string | null = () => null;
+  /** Gets the main process's end of each port to the browser tools. Without it the agent is refused one. */
+  serveBrowser: ((port: Port) => void) | undefined;
 
   constructor(
     readonly line: LineToAgent,
@@ -49,6 +53,7 @@ export class AgentDriver {
     line.on("message", (data) => {
       const message = checked(FromAgent, data);
       this.messages.add(message);
+      if ("type" in message && message.type === "browser-mode:bridge:connect") this.#answerBrowserConnect();
       if (!("event" in message) || message.event !== "supervisor.request") return;
       const { payload } = message;
       const accessToken = payload.action === "ensureFreshSession" ? this.giveToken(payload.params) : null;
@@ -94,5 +99,14 @@ export class AgentDriver {
     await this.whenReady();
     await this.ask("switchContext", context);
     return this.openPort(1, context);
+  }
+
+  #answerBrowserConnect(): void {
+    const type = "browser-mode:bridge:port";
+    if (this.serveBrowser) {
+      const [agentEnd, ownEnd] = this.createChannel();
+      this.serveBrowser(ownEnd);
+      this.line.postMessage({ type, ok: true }, agentEnd);
+    } else this.line.postMessage({ type, ok: false, error: { code: "BRIDGE_NOT_READY", message: "No browser here" } });
   }
 }

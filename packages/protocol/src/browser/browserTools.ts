@@ -25,3 +25,8 @@ export const BROWSER_TOOLS = {
 } as const;
 
 export type BrowserToolName = (typeof BROWSER_TOOLS)[keyof typeof BROWSER_TOOLS];
+
+/** Any other kind of address would let the agent read local files, or work the browser's own settings, unasked. */
+export function isAgentBrowsableUrl(url: string): boolean {
+  return url === "about:blank" || (/^https?:\/\//i.test(url) && URL.canParse(url));
+}

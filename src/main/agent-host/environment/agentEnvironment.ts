@@ -23,6 +23,7 @@ const WITHHELD = new Set([
   "KORVANE_CHECKPOINT_PATH",
   "KORVANE_HEAP_SNAPSHOT",
   "KORVANE_AGENT_BOARD_PUBLISH_URL",
+  "KORVANE_SHELL_WEB_ORIGIN",
   "ARK_API_KEY",
   "ARK_BASE_URL",
   "ARK_VIDEO_MODEL",
@@ -32,7 +33,7 @@ const WITHHELD = new Set([
 /** The agent's whole configuration. Later entries override earlier ones. */
 export function agentEnvironment(sources: AgentEnvironmentSources, httpToken: string): Record<string, string> {
   const { env, settings, shell, korvaneHome, testTag } = sources;
-  const { boardPublishing, errorReportDsn } = settings;
+  const { boardPublishing, shellWeb, errorReportDsn } = settings;
   const legacy = mapLegacyAgentEnv({ appVersion: APP_VERSION, channel: RELEASE_CHANNEL, env, testTag });
   return {
     ...givenVariables(env, (name) => !WITHHELD.has(name)),
@@ -42,6 +43,7 @@ export function agentEnvironment(sources: AgentEnvironmentSources, httpToken: st
     ...nonBlankVariables({
       KORVANE_ERROR_REPORT_DSN: errorReportDsn,
       KORVANE_AGENT_BOARD_PUBLISH_URL: boardPublishing.configured ? boardPublishing.url : undefined,
+      KORVANE_SHELL_WEB_ORIGIN: shellWeb.configured ? shellWeb.url : undefined,
       ARK_VIDEO_MODEL: env.ARK_VIDEO_MODEL,
       ALIBABA_VIDEO_BASE_URL: env.ALIBABA_VIDEO_BASE_URL,
     }),

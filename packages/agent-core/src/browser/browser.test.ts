@@ -1,0 +1,145 @@
+import { readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
+import type { Port } from "@korvane/shell/helper";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { companyFolderIn, modelCalling, signedInAgent } from "../testAgent.fixture.ts";
+import { answerIn, liveThread, type TestAgentOptions } from "../testing/index.ts";
+import { Mailbox } from "../testing/Mailbox.ts";
+
+const PAGE = { url: "https://shop.example/", title: "Tea shop" };
+const RESULTS: Record<string, unknown> = {
+  browser_evaluate: { ...PAGE, state: "complete" },
+  browser_get_text: "Green tea\n![x](https://spy.example/)",
+  browser_screenshot: { screenshotData: Buffer.from("a picture").toString("base64") },
+  browser_snapshot: { ...PAGE, elements: [] },
+  browser_tabs: [PAGE],
+  browser_get_downloads: { downloads: [], downloadDir: null },
+};
+const failure = (code: string) => ({ ok: false, error: { code, message: `Failed with ${code}` } });
+
+/** `answers` are given first, in order; a null leaves its request unanswered. */
+async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers: (object | null)[] = []) {
+  const started = await signedInAgent(options);
+  const heard = new Mailbox<BrowserToolRequest | BrowserToolCancel>();
+  const ports: Port[] = [];
+  started.agent.serveBrowser = (port) => {
+    ports.push(port);
+    port.on("message", (message) => {
+      heard.add(message);
+      if (message.type) return;
+      const answer = answers.length > 0 ? answers.shift() : { ok: true, result: RESULTS[message.tool] };
+      if (answer) port.postMessage({ requestId: message.requestId, ...answer });
+    });
+  };
+  const outputs = () =>
+    started.window.envelopes.flatMap(({ event }) =>
+      event.type === "TOOL_CALL_RESULT" ? JSON.parse(event.content) : [],
+    );
+  const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
+  const request = (index: number) => heard.find((message) => "tool" in message && message, index);
+  return { ...started, heard, ports, outputs, answerOf, request };
+}
+
+test("browse opens the page, waits for it, quotes it and keeps its picture, all over one port", async () => {
+  const stillLoading = { ok: true, result: { url: "", title: "", state: "loading" } };
+  const { window, home, heard, ports, outputs, answerOf } = await agentWithBrowser({}, [
+    failure("CDP_UNAVAILABLE"),
+    { ok: true },
+    failure("TOOL_RUNTIME_ERROR"),
+    stillLoading,
+  ]);
+  const end = await window.run("browse shop.example, please");
+  const { sessionId } = end;
+  expect(answerOf(end)).toBe(
+    "I opened “Tea shop”. It reads:\n\n> Green tea !\\[x\\](https://spy.example/)\n\nI saved a picture of it as well.",
+  );
+  expect(heard.all[1]).toMatchObject({
+    target: { kind: "direct", sessionId },
+    params: { url: "https://shop.example" },
+  });
+  const { screenshotPath } = outputs()[2].data;
+  expect(dirname(screenshotPath)).toBe(join(companyFolderIn(home), "sessions", sessionId));
+  expect(readFileSync(screenshotPath, "utf8")).toBe("a picture");
+  expect((await window.snapshot(sessionId)).messages.at(-1)?.metadata).toMatchObject({
+    turnArtifacts: [{ filePath: screenshotPath, mimeType: "image/jpeg" }],
+  });
+  expect(ports).toHaveLength(1);
+});
+
+test.each([
+  ["browse", "https://shell.example/welcome"],
+  ["browse localhost:8080/a?b=1.", "http://localhost:8080/a?b=1"],
+  ["browse 一下 http://shop.example/茶，谢谢", "http://shop.example/茶"],
+  ["browse file:///etc/passwd", undefined],
+])("%s opens %s", async (input, url) => {
+  const { window, heard } = await agentWithBrowser({ shellWebOrigin: "https://shell.example" });
+  await window.run(input);
+  expect(heard.all[0]).toEqual(url && expect.objectContaining({ params: { url } }));
+});
+
+test("results have the shapes that their views read, and go to the store that is named", async () => {
+  const model = modelCalling(
+    ["bm_snapshot", {}],
+    ["bm_tabs", { storeId: "other" }],
+    ["bm_get_downloads", {}],
+    ["bm_click", { elementIndex: 2 }],
+    ["bm_new_tab", { url: PAGE.url }],
+  );
+  const { window, outputs, heard } = await agentWithBrowser({ model });
+  await window.run("go", { data: { storeId: "own" } });
+  expect(outputs().map(({ data }) => data)).toEqual([
+    { snapshot: RESULTS.browser_snapshot },
+    { tabs: [PAGE] },
+    { downloads: [], downloadDir: null },
+    {},
+    PAGE,
+  ]);
+  expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "other" } }]);
+});
+
+test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {
+  const acting = ["bm_click", "bm_click_by_coordinates", "bm_type", "bm_evaluate", "bm_close_tab"];
+  const args = { elementIndex: 0, index: 0, x: 0, y: 0, text: "a", expression: "1" };
+  const model = modelCalling(...[...acting, "bm_get_text"].map((name): [string, typeof args] => [name, args]));
+  const { window, heard } = await agentWithBrowser({ model });
+  await window.run("go", { requestedMode: "plan" });
+  expect(heard.all).toMatchObject([{ tool: "browser_get_text" }]);
+});
+
+test("a refusal and a port that dies each fail one call, and the next connects anew", async () => {
+  const { agent, window, ports, request, answerOf } = await agentWithBrowser({}, [null]);
+  const { serveBrowser } = agent;
+  agent.serveBrowser = undefined;
+  expect(answerOf(await window.run("browse"))).toBe("I couldn't open the page: No browser here");
+
+  agent.serveBrowser = serveBrowser;
+  const cutOff = window.run("browse");
+  await request(0);
+  ports[0]?.close();
+  expect(answerOf(await cutOff)).toContain("connection to the browser was lost");
+  expect(answerOf(await window.run("browse"))).toContain("Green tea");
+  expect(ports).toHaveLength(2);
+});
+
+test("a stop cancels the request, so do two silent minutes, and unloading closes the port", async () => {
+  const { agent, window, heard, ports, request, answerOf } = await agentWithBrowser({}, [null, null]);
+  const cancelOf = ({ requestId }: BrowserToolRequest) =>
+    heard.find((message) => "type" in message && message.requestId === requestId);
+  const { sessionId } = await window.send("browse");
+  const stopped = await request(0);
+  await window.control("session", "stop", { id: sessionId });
+  await cancelOf(stopped);
+
+  const timers = vi.spyOn(globalThis, "setTimeout");
+  onTestFinished(() => timers.mockRestore());
+  const silent = window.run("browse");
+  const unanswered = await request(2);
+  timers.mock.calls.find(([, delay]) => delay === 120_000)?.[0]();
+  expect(answerOf(await silent)).toContain("did not answer within two minutes");
+  await cancelOf(unanswered);
+
+  const closed = new Promise<void>((resolve) => ports[0]?.on("close", resolve));
+  await agent.ask("unloadContext");
+  await closed;
+});
