@@ -1,7 +1,29 @@
 import type { Feature } from "../context/Feature.ts";
+import { holdsKeyword, pageFrom } from "../control/pageFrom.ts";
 import type { TurnServices } from "../turn/Run.ts";
+import { Channels } from "./Channels.ts";
 
-/** Not built yet. */
-export function channelsFeature(_services: TurnServices): Feature {
-  return {};
+export function channelsFeature({ store, secrets }: TurnServices): Feature {
+  const channels = new Channels(store.sql, secrets);
+  return {
+    handlers: {
+      channel: {
+        create: (config) => channels.create(config),
+        get: ({ id }) => channels.require(id),
+        update: (changes) => channels.update(changes),
+        delete({ id }) {
+          channels.delete(id);
+          return { id };
+        },
+        list(params) {
+          const filters = ["kind", "enabled", "connectionStatus"] as const;
+          const matches = channels
+            .all()
+            .filter((channel) => filters.every((key) => params[key] === undefined || params[key] === channel[key]))
+            .filter(({ id, name }) => holdsKeyword(params.keyword, id, name));
+          return pageFrom(matches, params);
+        },
+      },
+    },
+  };
 }

@@ -37,6 +37,7 @@ export class SessionViews {
   detail(session: Session): ChatSessionDetail {
     const { authorizationPreference, interruptReason, storeId, url, project, pageRefs, parent } = session;
     const turn = this.store.turns.latestOf(session.id);
+    const agentName = this.store.agents.find(session.agentId)?.name ?? "Korvane";
     const artifacts = this.store.artifacts.tallyOf(session.id);
     const inputFiles = this.store.inputFiles.tallyOf(session.id);
     return {
@@ -62,7 +63,7 @@ export class SessionViews {
         latestInputFileId: inputFiles.latestId,
       },
       createdAt: session.createdAt,
-      agent: { id: session.agentId, name: "Korvane", type: parent ? "subagent" : "primary" },
+      agent: { id: session.agentId, name: agentName, type: parent ? "subagent" : "primary" },
       channel: session.channel,
       parentSessionId: parent?.sessionId ?? null,
     };

@@ -1,6 +1,7 @@
 import type { AppContext } from "@korvane/protocol";
 import { ControlRefusal } from "../control/ControlPlane.ts";
 import type { MainLine } from "../process/MainLine.ts";
+import { withTimeLimit } from "../process/withTimeLimit.ts";
 
 const TOKEN_MARGIN_MS = 60_000;
 const CALL_LIMIT_MS = 30_000;
@@ -33,7 +34,10 @@ export class CloudClient {
   }
 
   async #send(url: string, { reason, signal, headers, ...request }: CloudCall, forceRefresh: boolean) {
-    const token = await this.#freshToken(reason, forceRefresh);
+    // The context's end counts too: a token that comes after it may be another account's.
+    const wanted = AbortSignal.any(signal ? [this.life, signal] : [this.life]);
+    wanted.throwIfAborted();
+    const token = await unlessAborted(this.#freshToken(reason, forceRefresh), wanted);
     if (!token) throw new ControlRefusal("NOT_ALLOWED", "Nobody is signed in");
     return fetch(url, {
       ...request,
@@ -43,8 +47,7 @@ export class CloudClient {
         "X-App-Code": "quorell",
         "x-korvane-company-id": this.context.companyId,
       },
-      // The context's end counts too: a token that comes after it may be another account's.
-      signal: AbortSignal.any([this.life, AbortSignal.timeout(CALL_LIMIT_MS), ...(signal ? [signal] : [])]),
+      signal: withTimeLimit(CALL_LIMIT_MS, wanted),
     });
   }
 
@@ -60,4 +63,13 @@ export class CloudClient {
     };
     return this.#question.answer;
   }
+}
+
+/** The question goes on for the other calls that share it. */
+function unlessAborted<Answer>(answer: Promise<Answer>, signal: AbortSignal): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(signal.reason);
+    signal.addEventListener("abort", giveUp);
+    answer.then(resolve, reject).finally(() => signal.removeEventListener("abort", giveUp));
+  });
 }

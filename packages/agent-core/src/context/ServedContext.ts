@@ -5,6 +5,7 @@ import { ChatDesk } from "../chat/ChatDesk.ts";
 import { SessionStreams } from "../chat/SessionStreams.ts";
 import { ControlPlane } from "../control/ControlPlane.ts";
 import { Inbox } from "../inbox/Inbox.ts";
+import { Memories } from "../memory/Memories.ts";
 import type { MainLine } from "../process/MainLine.ts";
 import type { Surroundings } from "../process/Surroundings.ts";
 import { SkillShelf } from "../skills/SkillShelf.ts";
@@ -49,6 +50,7 @@ export class ServedContext {
       ...ground,
       streams: new SessionStreams(this.runtimeInstanceId, surroundings.timestamp),
       inbox: new Inbox(store, ground.broadcast, surroundings),
+      memories: new Memories(store.sql, surroundings),
 
       skills: new SkillShelf(surroundings.settings.runtimeRoot, store),
 

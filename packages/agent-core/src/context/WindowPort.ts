@@ -12,6 +12,9 @@ import {
 import type { Port } from "@korvane/shell/helper";
 import type { Surroundings } from "../process/Surroundings.ts";
 
+/** Of control requests. A recording is passed around like a log. */
+const SECRET_FIELDS = new Set(["botToken", "appSecret", "clientSecret"]);
+
 declare const passedItsCheck: unique symbol;
 export type Checked<Message> = Message & { [passedItsCheck]: true };
 
@@ -71,7 +74,9 @@ export class WindowPort {
     const { settings, now } = this.surroundings;
     if (!settings.recordFolder) return;
     mkdirSync(settings.recordFolder, { recursive: true });
-    const line = JSON.stringify({ t: now(), port: this.windowId, dir, message });
+    const line = JSON.stringify({ t: now(), port: this.windowId, dir, message }, (key, value) =>
+      SECRET_FIELDS.has(key) ? "[secret]" : value,
+    );
     appendFileSync(join(settings.recordFolder, `port-${this.windowId}.jsonl`), `${line}\n`, { mode: 0o600 });
   }
 }

@@ -1,44 +1,18 @@
-import type { ControlSession } from "@korvane/protocol";
 import { AUTO_MODEL } from "../model/ModelCatalog.ts";
-import type { Session } from "../store/Session.ts";
 import type { Conversations } from "../turn/Conversations.ts";
 import type { TurnServices } from "../turn/Run.ts";
+import { agentHandlers } from "./agentHandlers.ts";
 import { type ControlHandlers, ControlRefusal, type ResourceHandlers } from "./ControlPlane.ts";
+import { sessionHandlers } from "./sessionHandlers.ts";
 
 /** The pairs that a chat needs. The others belong to the features. */
 export function controlHandlers(services: TurnServices, conversations: Conversations): ControlHandlers {
   return {
     session: sessionHandlers(services, conversations),
+    agent: agentHandlers(services),
     model: modelHandlers(services),
     preference: { update: (changes) => services.store.preferences.change(changes) },
   };
-}
-
-function sessionHandlers(
-  { store, surroundings }: TurnServices,
-  conversations: Conversations,
-): ResourceHandlers<"session"> {
-  return {
-    update({ id, name, status, authorizationPreference }) {
-      if (status && status !== "in_progress") conversations.stop(id, "user_cancelled");
-      const session = store.sessions.update(id, {
-        ...(name && { title: name, titleSource: "manual", updatedAt: surroundings.timestamp() }),
-        // Only a request sets a session to work.
-        ...(status && status !== "in_progress" && { status }),
-        ...(authorizationPreference && { authorizationPreference }),
-      });
-      return controlSessionOf(session);
-    },
-    stop({ id }) {
-      conversations.stop(id, "user_cancelled");
-      return { id };
-    },
-  };
-}
-
-function controlSessionOf(session: Session): ControlSession {
-  const { id, agentId, channel, title, status, authorizationPreference, createdAt, updatedAt } = session;
-  return { id, agentId, channel, name: title, status, authorizationPreference, createdAt, updatedAt };
 }
 
 function modelHandlers({ store, surroundings: { catalog } }: TurnServices): ResourceHandlers<"model"> {

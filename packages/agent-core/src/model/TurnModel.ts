@@ -3,7 +3,10 @@ import type {
   ChatMessage,
   ChatRequestKind,
   ChatTurnMode,
+  MemoryItem,
   ModelOption,
+  PersonalizationLanguage,
+  PersonalizationStyle,
   RecommendationItem,
   SessionProjectBinding,
 } from "@korvane/protocol";
@@ -39,6 +42,10 @@ export interface ModelInput {
   /** Where files for the user belong. */
   outputFolder: string;
   locale: AgentUiLocale;
+  /** How the user wants to be answered. */
+  personalization: { instructions: string; language: PersonalizationLanguage; style: PersonalizationStyle };
+  /** A few saved memories, those that bear most on the request first. None while recall is switched off. */
+  memories: MemoryItem[];
 }
 
 export type ModelChunk =

@@ -12,7 +12,7 @@ import { files } from "./filesScenario.ts";
 import { oneCall } from "./oneCall.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "./Scene.ts";
 
-const plain: Scenario = ({ request, results, say }) => {
+const plain: Scenario = ({ input, request, results, say }) => {
   const topic = startOf(request, 60) || say("the attachment", "附件");
   if (results.length === 0) {
     return [
@@ -21,14 +21,13 @@ const plain: Scenario = ({ request, results, say }) => {
       call("web_search", { query: topic }),
     ];
   }
-  return [
-    answer(
-      say(
-        `Here is what I found on “${topic}”:\n\n${FINDINGS.english}`,
-        `关于“${topic}”，我查到这些：\n\n${FINDINGS.chinese}`,
-      ),
-    ),
-  ];
+  const found = say(
+    `Here is what I found on “${topic}”:\n\n${FINDINGS.english}`,
+    `关于“${topic}”，我查到这些：\n\n${FINDINGS.chinese}`,
+  );
+  const [recalled] = input.memories;
+  if (!recalled) return [answer(found)];
+  return [answer(`${found}\n\n${say(`I kept in mind: “${recalled.content}”`, `我参考了记忆：“${recalled.content}”`)}`)];
 };
 
 const FINDINGS = {

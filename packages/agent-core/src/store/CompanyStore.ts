@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { closeDatabase } from "@korvane/db";
 import type { ChatArtifact, ChatInputFile } from "@korvane/protocol";
 import type { ActionExecution } from "./ActionExecution.ts";
+import { AgentTable } from "./AgentTable.ts";
 import { type AgentDatabases, closeAgentDatabases, openAgentDatabases } from "./agentDatabases.ts";
 import type { CompanyFolder } from "./CompanyFolder.ts";
 import { MessageTable } from "./MessageTable.ts";
@@ -29,6 +30,7 @@ export class CompanyStore {
   /** Its files were made just now. */
   readonly isNew: boolean;
   readonly sql: Sql;
+  readonly agents: AgentTable;
   readonly sessions: SessionTable;
   readonly turns: TurnTable;
   readonly messages: MessageTable;
@@ -45,6 +47,7 @@ export class CompanyStore {
     this.#databases = openAgentDatabases(storePath, join(folder.path, "checkpoints.sqlite"));
     this.#checkpoints = new Sql(this.#databases.checkpoints);
     this.sql = new Sql(this.#databases.store);
+    this.agents = new AgentTable(this.sql, folder);
     this.sessions = new SessionTable(this.sql, folder);
     this.turns = new TurnTable(this.sql, folder);
     this.messages = new MessageTable(this.sql, folder);

@@ -1,4 +1,11 @@
-import { AgentUiLocale, checked, nonBlankText, openRecord } from "@korvane/protocol";
+import {
+  AgentUiLocale,
+  checked,
+  nonBlankText,
+  openRecord,
+  PersonalizationLanguage,
+  PersonalizationStyle,
+} from "@korvane/protocol";
 import * as z from "zod";
 import type { Sql } from "./Sql.ts";
 import { orNull } from "./storedFields.ts";
@@ -9,6 +16,13 @@ const PreferenceValues = openRecord({
   /** For new sessions, unless the choice is left to the agent. */
   modelRef: orNull(nonBlankText),
   autoModeEnabled: z.boolean().catch(true),
+  instructions: z.string().catch(""),
+  /** Of the answers. */
+  language: PersonalizationLanguage.catch("auto"),
+  style: PersonalizationStyle.catch("balance"),
+  /** Whether memories are given to the model, and whether it may save new ones. */
+  recallEnabled: z.boolean().catch(true),
+  extractEnabled: z.boolean().catch(true),
 });
 type PreferenceValues = z.infer<typeof PreferenceValues>;
 

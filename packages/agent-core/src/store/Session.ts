@@ -20,6 +20,8 @@ export const Session = openRecord({
   id: z.string(),
   agentId: nonBlankText.catch(DEFAULT_AGENT_ID),
   channel: SessionChannel.catch("desktop"),
+  /** Names the conversation within its channel, for a session that the control plane opened. */
+  sessionKey: orNull(z.string()),
   title: nonBlankText.catch("…"),
   titleSource: TitleSource.catch("auto"),
   /** The model has had its one chance to name the session. */

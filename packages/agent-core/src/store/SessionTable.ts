@@ -1,4 +1,4 @@
-import { type ChatSessionListGet, checked } from "@korvane/protocol";
+import { type ChatSessionListGet, type ControlListParams, type ControlPage, checked } from "@korvane/protocol";
 import type { CompanyFolder } from "./CompanyFolder.ts";
 import { Session } from "./Session.ts";
 import type { Sql } from "./Sql.ts";
@@ -59,6 +59,15 @@ export class SessionTable {
     return this.#all("SELECT * FROM session WHERE parent_session_id = ? ORDER BY created_at, title", id);
   }
 
+  withKey(agentId: string, channel: Session["channel"], sessionKey: string): Session | undefined {
+    const query = "SELECT * FROM session WHERE agent_id = ? AND state ->> 'channel' = ? AND state ->> 'sessionKey' = ?";
+    return this.#all(query, agentId, channel, sessionKey)[0];
+  }
+
+  countOfAgent(agentId: string): number {
+    return this.sql.count("SELECT count(*) FROM session WHERE agent_id = ?", agentId);
+  }
+
   inProgress(): Session[] {
     return this.#all("SELECT * FROM session WHERE status = 'in_progress'");
   }
@@ -83,6 +92,19 @@ export class SessionTable {
     );
     const last = found.length > limit ? found[limit - 1] : undefined;
     return { sessions: found.slice(0, limit), nextCursor: last && `${last.updatedAt} ${last.id}` };
+  }
+
+  /** Newest first, without child sessions. A migrated session may have no status, and then reads as completed. */
+  numberedPage({ page, pageSize, keyword = "", status }: ControlListParams): ControlPage<Session> {
+    const values = { keyword, status: status ?? null };
+    const matches = `FROM session WHERE parent_session_id IS NULL AND instr(lower(coalesce(title, '')), lower(@keyword))
+      AND (@status IS NULL OR coalesce(status, 'completed') = @status)`;
+    const items = this.#all(`SELECT * ${matches} ORDER BY updated_at DESC, id DESC LIMIT @pageSize OFFSET @skipped`, {
+      ...values,
+      pageSize,
+      skipped: (page - 1) * pageSize,
+    });
+    return { items, page, pageSize, total: this.sql.count(`SELECT count(*) ${matches}`, values) };
   }
 
   #all(query: string, ...values: unknown[]): Session[] {

@@ -1,4 +1,12 @@
-const MEMORY_TABLES = "";
+const MEMORY_TABLES = `
+  CREATE TABLE memory (
+    position INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, content TEXT NOT NULL, type TEXT NOT NULL,
+    status TEXT NOT NULL, agent_id TEXT NOT NULL, session_id TEXT, created_at TEXT NOT NULL, updated_at TEXT NOT NULL);
+  CREATE INDEX memory_by_content ON memory (content COLLATE NOCASE) WHERE status = 'active';
+  CREATE INDEX memory_by_type ON memory (type, updated_at) WHERE status = 'active';
+  CREATE VIRTUAL TABLE memory_search USING fts5 (terms, tokenize = 'porter unicode61');`;
+
+const AGENT_COLUMNS = "ALTER TABLE agent ADD COLUMN state TEXT;";
 
 const TASK_TABLES = `
   CREATE TABLE cron_task (id TEXT PRIMARY KEY, state TEXT NOT NULL);
@@ -21,11 +29,12 @@ const BOARD_TABLES = "";
 
 const MCP_TABLES = "";
 
-const CHANNEL_TABLES = "";
+const CHANNEL_TABLES = "CREATE TABLE channel (id TEXT PRIMARY KEY, config TEXT NOT NULL, sealed_secret TEXT NOT NULL);";
 
 /** The store's second step. A store that has taken it never takes it again: a change needs a step of its own. */
 export const FEATURE_TABLES = [
   MEMORY_TABLES,
+  AGENT_COLUMNS,
   TASK_TABLES,
   SKILL_TABLES,
   PLUGIN_TABLES,

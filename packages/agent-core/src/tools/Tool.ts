@@ -20,6 +20,8 @@ export interface Tool {
   writes?: boolean;
   /** A child session doesn't have it. */
   needsMainSession?: boolean;
+  /** By the user, in the settings: the model doesn't have it meanwhile. */
+  isSwitchedOff?(): boolean;
   /** Checks the arguments and says what the call would do. Nothing happens yet. */
   prepare(args: unknown, scope: ToolScope): PreparedCall;
 }
@@ -80,7 +82,8 @@ export function defineTool<Args>(
 
 export function toolsFor(tools: Tool[], session: Session, turn: Turn): Tool[] {
   return tools.filter(
-    ({ writes, needsMainSession }) => !(writes && turn.mode === "plan") && !(needsMainSession && session.parent),
+    ({ writes, needsMainSession, isSwitchedOff }) =>
+      !(writes && turn.mode === "plan") && !(needsMainSession && session.parent) && !isSwitchedOff?.(),
   );
 }
 

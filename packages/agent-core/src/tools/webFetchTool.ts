@@ -1,5 +1,6 @@
 import { openRecord } from "@korvane/protocol";
 import * as z from "zod";
+import { withTimeLimit } from "../process/withTimeLimit.ts";
 import { defineTool, type Tool } from "./Tool.ts";
 
 const TIME_LIMIT_MS = 30_000;
@@ -12,9 +13,7 @@ export const webFetchTool = (): Tool =>
     args: openRecord({ url: z.url({ protocol: /^https?$/ }) }),
     prepare: ({ url }, { run }) => ({
       async work() {
-        const response = await fetch(url, {
-          signal: AbortSignal.any([run.signal, AbortSignal.timeout(TIME_LIMIT_MS)]),
-        });
+        const response = await fetch(url, { signal: withTimeLimit(TIME_LIMIT_MS, run.signal) });
         let content = "";
         for await (const text of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
           content += text;

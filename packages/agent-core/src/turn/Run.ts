@@ -3,6 +3,7 @@ import type { SessionStream } from "../chat/SessionStream.ts";
 import type { SessionStreams } from "../chat/SessionStreams.ts";
 import type { ContextServices } from "../context/ContextServices.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
+import type { Memories } from "../memory/Memories.ts";
 import { type Wording, wordingFor } from "../model/wording.ts";
 import type { SkillShelf } from "../skills/SkillShelf.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
@@ -14,6 +15,7 @@ import { Transcript } from "./Transcript.ts";
 export interface TurnServices extends ContextServices {
   streams: SessionStreams;
   inbox: Inbox;
+  memories: Memories;
   skills: SkillShelf;
   tools: Tool[];
 }

@@ -14,6 +14,7 @@ export async function askModel(run: Run): Promise<void> {
     let hasSpoken = false;
     try {
       for await (const chunk of model.respond(modelInputOf(run.services, run.turn, attempt), run.signal)) {
+        if (run.signal.aborted) trackDropped(run, chunk);
         run.signal.throwIfAborted();
         hasSpoken ||= chunk.kind !== "reasoning";
         write(run, chunk);
@@ -45,6 +46,18 @@ function write(run: Run, chunk: ModelChunk): void {
     run.enterPhase("toolCalling");
     run.transcript.beginCall(`call_${run.services.surroundings.newId()}`, chunk.name.trim() || "unnamed", chunk.args);
   }
+}
+
+function trackDropped({ services: { main, life }, turn }: Run, chunk: ModelChunk): void {
+  // The main process would count it for whoever is signed in by now.
+  if (life.aborted) return;
+  main.track("chat_late_runtime_event_discarded", {
+    session_id: turn.sessionId,
+    turn_id: turn.id,
+    request_id: turn.requestId,
+    runtime_event_type: chunk.kind,
+    discard_reason: "turn_cancelled",
+  });
 }
 
 async function compact(run: Run): Promise<void> {

@@ -8,12 +8,16 @@ import type { TurnServices } from "./Run.ts";
 /** A turn in a long session costs no more than one in a short session. */
 const REMEMBERED_TURNS = 40;
 const SUMMARY_LENGTH = 4_000;
+/** "And last month?" is about what was asked before it. */
+const REQUESTS_FOR_RECALL = 3;
 
-export function modelInputOf({ store, tools, skills }: TurnServices, turn: Turn, attempt = 1): ModelInput {
+export function modelInputOf({ store, tools, skills, memories }: TurnServices, turn: Turn, attempt = 1): ModelInput {
   const session = store.sessions.require(turn.sessionId);
   const { turns, summary } = rememberedOf(store, turn);
   const messages = store.messages.ofTurns(turns);
-  const requestParts = messages.findLast(({ role }) => role === "user")?.parts ?? [];
+  const requests = messages.filter(({ role }) => role === "user").reverse();
+  const requestParts = requests[0]?.parts ?? [];
+  const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
   return {
     turnId: turn.id,
     messages,
@@ -31,7 +35,9 @@ export function modelInputOf({ store, tools, skills }: TurnServices, turn: Turn,
     plan: turn.plan,
     project: session.project,
     outputFolder: store.folder.ofSession(session.id),
-    locale: store.preferences.read().uiLocale,
+    locale: uiLocale,
+    personalization: { instructions, language, style },
+    memories: recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [],
   };
 }
 
