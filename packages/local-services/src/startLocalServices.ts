@@ -13,6 +13,7 @@ import { createRequestListener } from "./http/createRequestListener.ts";
 import { Faults } from "./http/Faults.ts";
 import type { ServiceRequest } from "./http/ServiceRequest.ts";
 import { createSites } from "./pages/sites.ts";
+import { browserKernelService } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
 import { identityService } from "./routes/identity.ts";
 import { analyticsService, errorReportService, webAnalyticsService } from "./routes/measurements.ts";
@@ -43,6 +44,7 @@ const APIS = [
   errorReportService,
   objectStorageService,
   releaseService,
+  browserKernelService,
 ];
 
 export async function startLocalServices(options: LocalServicesOptions = {}): Promise<LocalServices> {

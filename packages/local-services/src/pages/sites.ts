@@ -11,7 +11,7 @@ export const HANDOFF_PATH = "/desktop/handoff";
 
 const WEBSITE_TITLES = { download: "Download", help: "Help", terms: "Terms of Service", privacy: "Privacy Policy" };
 
-/** The web console and the website. Without the application's font file, pages use the system's. */
+/** The web console, the website and the first pages of browsers. Without the application's font file, pages use the system's. */
 export function createSites(fontFile: string | undefined): Service[] {
   const font = () => (fontFile && existsSync(fontFile) ? bytes(readFileSync(fontFile), "font/woff2") : NO_CONTENT);
   const websitePages = Object.entries(WEBSITE_TITLES).map(([name, title]) => [
@@ -33,5 +33,11 @@ export function createSites(fontFile: string | undefined): Service[] {
       },
     },
     { name: "website", host: "api", routes: { [`GET ${FONT_PATH}`]: font, ...Object.fromEntries(websitePages) } },
+    { name: "shell", host: "shell", routes: { [`GET ${FONT_PATH}`]: font, "GET /welcome": showWelcome } },
   ];
+}
+
+/** Stands in until the application has a welcome page of its own. */
+function showWelcome() {
+  return page("Standard browser", html`<p>This browser belongs to no store. Enter an address to begin.</p>`);
 }

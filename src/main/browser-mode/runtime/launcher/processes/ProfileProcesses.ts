@@ -1,0 +1,99 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { escapeRegExp } from "es-toolkit";
+import type { RuntimeLog } from "../RuntimeLog.ts";
+import { type SystemProcesses, signalNativeProcessGroup, taskkillArguments } from "./SystemProcesses.ts";
+
+const STALE_PROFILE_LOCK_FILES = ["lockfile", "SingletonLock", "SingletonSocket", "SingletonCookie"];
+const TERMINATION_WAIT_MS = 5000;
+const POLL_MS = 200;
+const COMMAND_MS = 2000;
+const POWERSHELL_MS = 8000;
+
+/** The processes whose command line names one profile folder, whoever started them. */
+export class ProfileProcesses {
+  constructor(
+    readonly profileDir: string,
+    private readonly system: SystemProcesses,
+    private readonly log: RuntimeLog,
+  ) {}
+
+  /** Nothing when the system couldn't tell. */
+  async resolveNativeBrowserPids(): Promise<number[] | undefined> {
+    try {
+      const lines = this.system.platform === "win32" ? await this.listOnWindows() : await this.listWithPs();
+      return [...new Set(lines.map((line) => Number.parseInt(line, 10)).filter((pid) => pid > 0))];
+    } catch (error) {
+      const { profileDir } = this;
+      this.log("warn", "[korvane][native-lifecycle] failed to resolve native browser pids", { profileDir, error });
+      return undefined;
+    }
+  }
+
+  /** Ends a browser that an earlier run left behind: a new one would only hand its address over to it, and exit. */
+  async terminateStaleNativeProfile(): Promise<void> {
+    const { profileDir } = this;
+    let pids = await this.resolveNativeBrowserPids();
+    if (pids?.length) {
+      const details = { profileDir, candidatePids: pids };
+      this.log("warn", "[korvane][native-lifecycle] removing stale native browser before launch", details);
+      pids = await this.terminate(pids, "SIGTERM");
+    }
+    if (pids?.length) pids = await this.terminate(pids, "SIGKILL");
+    if (pids?.length) throw new Error("Native browser profile process did not exit");
+    if (pids) await Promise.all(STALE_PROFILE_LOCK_FILES.map((name) => this.removeLock(join(profileDir, name))));
+  }
+
+  /** Signals each, waits, and gives the profile's processes that are left. */
+  async terminate(pids: number[], signal: "SIGTERM" | "SIGKILL"): Promise<number[] | undefined> {
+    // One may be gone by now, ended with its parent. Only the next listing decides.
+    await Promise.allSettled(pids.map((pid) => this.terminateNativePid(pid, signal)));
+    for (let waitedMs = 0; ; waitedMs += POLL_MS) {
+      const left = await this.resolveNativeBrowserPids();
+      if (!left?.length || waitedMs >= TERMINATION_WAIT_MS) return left;
+      await delay(POLL_MS);
+    }
+  }
+
+  forceKillOnWindows(): void {
+    const script = this.powerShellForEach("taskkill.exe /PID $_.ProcessId /T /F");
+    this.system.runSync("powershell.exe", script, POWERSHELL_MS);
+  }
+
+  private async terminateNativePid(pid: number, signal: NodeJS.Signals): Promise<void> {
+    if (this.system.platform !== "win32") return signalNativeProcessGroup(this.system, pid, signal);
+    await this.system.run("taskkill", taskkillArguments(pid, { force: signal !== "SIGTERM" }), COMMAND_MS);
+  }
+
+  private async listWithPs(): Promise<string[]> {
+    const namesProfile = new RegExp(String.raw`(^|\s)"?--user-data-dir="?${escapeRegExp(this.profileDir)}"?(\s|$)`);
+    const output = await this.system.run("ps", ["-axo", "pid=,command="], COMMAND_MS);
+    return output.split("\n").filter((line) => namesProfile.test(line));
+  }
+
+  private async listOnWindows(): Promise<string[]> {
+    const output = await this.system.run("powershell.exe", this.powerShellForEach("$_.ProcessId"), POWERSHELL_MS);
+    return output.split("\n");
+  }
+
+  /** The folder travels as Base64, so nothing in its name can be read as script. */
+  private powerShellForEach(action: string): string[] {
+    const folder = Buffer.from(this.profileDir, "utf16le").toString("base64");
+    const script = [
+      `$folder = [Text.Encoding]::Unicode.GetString([Convert]::FromBase64String('${folder}'))`,
+      String.raw`$pattern = '--user-data-dir=\x22?' + [regex]::Escape($folder) + '\x22?(\s|$)'`,
+      `Get-CimInstance Win32_Process | Where-Object { $_.CommandLine -match $pattern } | ForEach-Object { ${action} }`,
+    ];
+    return ["-NoProfile", "-NonInteractive", "-Command", script.join("; ")];
+  }
+
+  private async removeLock(lockPath: string): Promise<void> {
+    try {
+      await rm(lockPath, { force: true });
+      this.log("log", "[korvane][native-lifecycle] checked stale profile lock", { lockPath });
+    } catch (error) {
+      this.log("warn", "[korvane][native-lifecycle] failed to remove stale profile lock", { lockPath, error });
+    }
+  }
+}

@@ -1,0 +1,46 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+
+export interface DownloadOwner {
+  companyName?: string;
+  companyId: string;
+  storeName?: string;
+  storeId: string;
+}
+
+export interface ApplicationFolders {
+  isPackaged: boolean;
+  appDir: string;
+  resourcesPath: string;
+}
+
+export function resolveDirectProfileDir(userDataDir: string): string {
+  return join(userDataDir, "browser-mode", "direct-profile");
+}
+
+/** Named for people, who look for their files there. Creates nothing. */
+export function resolveDownloadDir(userDataDir: string, owner: DownloadOwner): string {
+  const companyFolder = sanitizePathSegment(owner.companyName, owner.companyId);
+  const storeFolder = sanitizePathSegment(owner.storeName, owner.storeId);
+  return join(userDataDir, "browser-mode", "downloads", companyFolder, storeFolder);
+}
+
+/** The folder of our browser extension. A development build prefers the extension's own fresh build. */
+export function resolveBrowserExtensionDir({ isPackaged, appDir, resourcesPath }: ApplicationFolders): string {
+  const built = join(appDir, "packages", "browser-mode-extension", ".output", "chrome-mv3");
+  return !isPackaged && hasExtensionManifest(built) ? built : join(resourcesPath, "chrome-mv3");
+}
+
+export function hasExtensionManifest(extensionDir: string): boolean {
+  return existsSync(join(extensionDir, "manifest.json"));
+}
+
+/** The id is cleaned like the name, since a page or the agent may have sent it. */
+function sanitizePathSegment(name: string | undefined, fallbackId: string): string {
+  const clean = (text: string) =>
+    text
+      .trim()
+      .replace(/[\\/:*?"<>|\p{Cc}]/gu, "_")
+      .replace(/[.\s]+$/, "");
+  return clean(name ?? "") || clean(fallbackId) || "_";
+}
