@@ -28,7 +28,7 @@ export class MainLine {
 
   constructor(
     private readonly parent: ParentLine,
-    private readonly surroundings: Surroundings,
+    private readonly surroundings: Pick<Surroundings, "newId" | "reportDefect">,
   ) {
     this.#sessionQuestions = createRequestTracker({
       generateId: surroundings.newId,

@@ -1,6 +1,7 @@
 import { nonBlankText, openRecord } from "@korvane/protocol";
 import * as z from "zod";
 import { defineTool, operationOn, type Tool } from "../tools/Tool.ts";
+import { dataServiceTools } from "./dataService/dataServiceTools.ts";
 
 /** A remote tool's key is SERVICE:PROVIDER#TOOL. The pages have a label for this one. */
 export const UPDATE_CAMPAIGN = "dunmere:amazon-ads#amazonAdsSpCampaignsUpdate";
@@ -9,6 +10,7 @@ const SERVICE_PAUSE_MS = 600;
 
 /** The tools whose outside services aren't connected. Approvals and records around them are real; the effects aren't. */
 export const playedServiceTools = (): Tool[] => [
+  ...dataServiceTools(),
   defineTool({
     name: "web_search",
     description: "Searches the web.",

@@ -8,7 +8,7 @@ export const DEFAULT_AGENT_ID = "main";
 // The migration from the earlier product copies a table only when the old one has every column that is a primary key
 // or NOT NULL without a default. So the tables up to `turn_timeline_item` demand only their ids, and have no foreign
 // keys. `state` holds, as JSON, the fields that no query asks for. The tombstones and `writes` only take what is migrated.
-const STORE_STEPS = [
+export const STORE_STEPS = [
   `CREATE TABLE agent (id TEXT PRIMARY KEY, name TEXT, is_default INTEGER NOT NULL DEFAULT 0, workspace TEXT);
    CREATE TABLE session (
      id TEXT PRIMARY KEY, agent_id TEXT, parent_session_id TEXT, title TEXT, status TEXT,
