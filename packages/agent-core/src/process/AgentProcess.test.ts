@@ -53,8 +53,8 @@ test("a window's new port replaces its old one, and a port for another context i
   const { agent, window } = await signedInAgent();
   const renewed = agent.openPort(1);
   await Promise.all([window.closed, agent.openPort(2, OTHER).closed]);
-  expect(await renewed.control("boardTree", "getSnapshot", {})).toMatchObject({
-    error: { code: "NOT_IMPLEMENTED", message: expect.stringMatching(/^NOT_IMPLEMENTED: /) },
+  expect(await renewed.control("boardTree", "openNode", { nodeId: "unknown" })).toMatchObject({
+    error: { code: "NOT_FOUND", message: expect.stringMatching(/^NOT_FOUND: /) },
   });
   expect(await renewed.control("mcp", "list", { pageSize: 101 })).toMatchObject({ error: { code: "INVALID_PARAMS" } });
 });

@@ -25,7 +25,11 @@ const SKILL_TABLES = `
 
 const PLUGIN_TABLES = "";
 
-const BOARD_TABLES = "";
+const BOARD_TABLES = `
+  CREATE TABLE board_node (
+    id TEXT PRIMARY KEY, parent_id TEXT, position INTEGER NOT NULL, name TEXT NOT NULL, file_name TEXT UNIQUE,
+    template_code TEXT, published_to TEXT, opened_at INTEGER, open_number INTEGER);
+  CREATE TABLE board_install_job (id TEXT PRIMARY KEY, state TEXT NOT NULL, items TEXT NOT NULL);`;
 
 const MCP_TABLES = "";
 

@@ -13,6 +13,7 @@ import {
   nonNegativeInteger,
   openRecord,
   positiveInteger,
+  type ReportIssue,
   repeatedIndexes,
   strictRecord,
   withRules,
@@ -24,22 +25,27 @@ const name = nonBlankText;
 /** Null is the top level. */
 const parentNodeId = nonBlankText.nullable();
 
-const publishParams = withRules(
-  strictRecord({
-    mode: z.enum(["create", "update"]),
-    nodeId: nonBlankText.optional(),
-    targetNodeId: nonBlankText.optional(),
-    name: name.optional(),
-    parentPathSegments: z.array(name).max(2).optional(),
-    markdown: nonEmptyText,
-    sessionId: nonBlankText,
-  }),
-  (board, report) => {
-    if (board.mode === "create" && !board.name && !board.targetNodeId)
-      report(["name"], "name or targetNodeId is required when mode=create");
-    if (board.mode === "update" && !board.nodeId) report(["nodeId"], "nodeId is required when mode=update");
-  },
-);
+const publication = strictRecord({
+  mode: z.enum(["create", "update"]),
+  nodeId: nonBlankText.optional(),
+  targetNodeId: nonBlankText.optional(),
+  name: name.optional(),
+  parentPathSegments: z.array(name).max(2).optional(),
+  markdown: nonEmptyText,
+});
+export type BoardPublication = z.infer<typeof publication>;
+
+function namesItsNode(board: BoardPublication, report: ReportIssue): void {
+  if (board.mode === "create" && !board.name && !board.targetNodeId)
+    report(["name"], "name or targetNodeId is required when mode=create");
+  if (board.mode === "update" && !board.nodeId) report(["nodeId"], "nodeId is required when mode=update");
+}
+
+export const BoardPublication = withRules(publication, namesItsNode);
+const publishParams = withRules(publication.extend({ sessionId: nonBlankText }), namesItsNode);
+
+/** The web console is out of reach, or says no. */
+const consoleErrors = ["INVALID_STATE", "NOT_ALLOWED"] as const;
 
 export const boardOperations = {
   list: operation(
@@ -47,7 +53,7 @@ export const boardOperations = {
     z.array(BoardTreeNode),
   ),
   read: operation(node, openRecord({ node: BoardTreeNode, markdown: z.string() }), "NOT_FOUND"),
-  publish: operation(publishParams, BoardTreeNode, "NOT_FOUND", "BOARD_LIMIT_EXCEEDED"),
+  publish: operation(publishParams, BoardTreeNode, "NOT_FOUND", "BOARD_LIMIT_EXCEEDED", ...consoleErrors),
   validateSql: operation(
     strictRecord({ sql: nonBlankText }),
     openRecord({ valid: z.boolean(), message: z.string().optional() }),
@@ -98,12 +104,14 @@ export const boardInstallOperations = {
     openRecord({ fileName: z.string(), name: z.string() }),
     "NOT_FOUND",
     "BOARD_INSTALL_INVALID_REQUEST",
+    ...consoleErrors,
   ),
   installDashboard: operation(
     strictRecord({ fileName: nonBlankText, name, parentNodeId, sourceOwnerUserId: nonBlankText.optional() }),
     BoardTreeNode.pick({ nodeId: true, url: true, name: true }),
     "NOT_FOUND",
     ...installErrors,
+    ...consoleErrors,
   ),
   startBatchInstall: operation(
     withRules(strictRecord({ items: z.array(BatchInstallItem).min(1).max(50) }), ({ items }, report) => {
