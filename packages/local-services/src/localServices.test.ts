@@ -140,6 +140,33 @@ describe("the console", () => {
   });
 });
 
+test("a board is published by its owner, and read and shown in that company only, with its markup escaped", async () => {
+  const [ann, wang] = [services.tokens().accessToken, services.tokens({ account: "a2" }).accessToken];
+  const body =
+    '# Sales</title>\n## "><script>x()</script>\n- **<b>**: 1\n```\n# no heading\n```\n### Second\n|<i>|\n|-|';
+  const route = "/boards/a1/sales.md";
+  expect(await call(`PUT ${route}`, { body })).toMatchObject({ status: 401 });
+  expect(await call(`PUT ${route}`, { body, token: wang })).toMatchObject(refusal(403, "PERMISSION_DENIED"));
+  expect(await call(`PUT ${route}`, { body, token: ann })).toMatchObject({ status: 204 });
+  expect(await call(`GET ${route}`, { token: wang })).toMatchObject({ body });
+  const atBeta = { token: ann, headers: { "x-korvane-company-id": "c2" } };
+  expect(await call(`GET ${route}`, atBeta)).toMatchObject({ status: 404 });
+
+  services.patchState({
+    consoleSessions: { c1: { account: "a2", company: "c1" }, c2: { account: "a1", company: "c2" } },
+  });
+  const shownTo = (session: string) =>
+    call("GET /bi/a1/sales.md", { host: "console.localhost", headers: { cookie: `console-session=${session}` } });
+  const page = (await shownTo("c1")).body;
+  expect(page.match(/<h2>.*?<\/h2>/g)).toEqual([
+    "<h2>&#34;&#62;&#60;script&#62;x()&#60;/script&#62;</h2>",
+    "<h2>Second</h2>",
+  ]);
+  expect(page).not.toMatch(/Sales<|<script>x|<i>|<b><b>/);
+  expect((await shownTo("c2")).body).toContain("Sample board");
+  expect(await shownTo("nobody")).toMatchObject({ status: 401 });
+});
+
 test("notifications page backwards, and what happens to them comes as events", async () => {
   const token = services.tokens().accessToken;
   const get = async (rest: string) =>

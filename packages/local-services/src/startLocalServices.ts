@@ -13,6 +13,7 @@ import { createRequestListener } from "./http/createRequestListener.ts";
 import { Faults } from "./http/Faults.ts";
 import type { ServiceRequest } from "./http/ServiceRequest.ts";
 import { createSites } from "./pages/sites.ts";
+import { boardService } from "./routes/boards.ts";
 import { browserKernelService } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
 import { identityService } from "./routes/identity.ts";
@@ -44,6 +45,7 @@ const APIS = [
   errorReportService,
   objectStorageService,
   releaseService,
+  boardService,
   browserKernelService,
 ];
 

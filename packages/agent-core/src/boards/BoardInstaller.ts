@@ -122,13 +122,20 @@ export class BoardInstaller {
   #requireReadyFor(items: { parentNodeId: string | null }[]): void {
     if (this.#isInstalling) {
       const english = "Another installation is running. Try again when it has finished.";
-      throw boardRefusal(this.services.store, "BOARD_INSTALL_IN_PROGRESS", english, "另一项安装正在进行，请等它完成后再试。");
+      throw boardRefusal(
+        this.services.store,
+        "BOARD_INSTALL_IN_PROGRESS",
+        english,
+        "另一项安装正在进行，请等它完成后再试。",
+      );
     }
     this.boards.requireRoomFor(items.length);
     try {
       for (const { parentNodeId } of items) this.boards.tree.requireRoom(parentNodeId);
     } catch (error) {
-      throw error instanceof ControlRefusal ? new ControlRefusal("BOARD_INSTALL_INVALID_REQUEST", error.message) : error;
+      throw error instanceof ControlRefusal
+        ? new ControlRefusal("BOARD_INSTALL_INVALID_REQUEST", error.message)
+        : error;
     }
   }
 

@@ -110,7 +110,12 @@ export class BoardTree {
     const node = this.require(id);
     const moved = withDescendants([node]);
     if (moved.some((inner) => inner.id === parentId)) {
-      throw boardRefusal(this.store, "INVALID_STATE", "A group can't be moved into itself.", "不能把分组移到它自己里面。");
+      throw boardRefusal(
+        this.store,
+        "INVALID_STATE",
+        "A group can't be moved into itself.",
+        "不能把分组移到它自己里面。",
+      );
     }
     this.requireRoom(parentId, Math.max(...moved.map(({ path }) => path.length)) - node.path.length + 1);
     const siblings = this.childrenOf(parentId);

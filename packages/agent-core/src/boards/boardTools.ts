@@ -1,4 +1,4 @@
-import { type BoardTreeNode, boardOperations, nonBlankText, BoardPublication } from "@korvane/protocol";
+import { BoardPublication, type BoardTreeNode, boardOperations, nonBlankText } from "@korvane/protocol";
 import { defineTool, type Tool, type ToolScope } from "../tools/Tool.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
@@ -38,7 +38,11 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
 ];
 
-async function publishFromChat(boards: Boards, publication: BoardPublication, scope: ToolScope): Promise<BoardTreeNode> {
+async function publishFromChat(
+  boards: Boards,
+  publication: BoardPublication,
+  scope: ToolScope,
+): Promise<BoardTreeNode> {
   const { services, signal, turn } = scope.run;
   if (publication.mode === "update") return boards.publish(publication, signal);
   const startedAt = services.surroundings.now();
@@ -52,12 +56,20 @@ async function publishFromChat(boards: Boards, publication: BoardPublication, sc
   });
   try {
     const node = await boards.publish(publication, signal);
-    services.main.track("dashboard_created_from_chat", { ...trackedFields(), result: "success", dashboard_id: node.nodeId });
+    services.main.track("dashboard_created_from_chat", {
+      ...trackedFields(),
+      result: "success",
+      dashboard_id: node.nodeId,
+    });
     return node;
   } catch (error) {
     // A stop is no failure.
     if (!signal.aborted) {
-      services.main.track("dashboard_created_from_chat", { ...trackedFields(), result: "failure", error_code: codeOf(error) });
+      services.main.track("dashboard_created_from_chat", {
+        ...trackedFields(),
+        result: "failure",
+        error_code: codeOf(error),
+      });
     }
     throw error;
   }

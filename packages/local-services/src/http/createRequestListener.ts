@@ -18,7 +18,7 @@ export interface ServerParts {
   answerControlCall(request: ServiceRequest): Promise<Answer>;
 }
 
-const APPLICATION_ORIGIN = "https://app.invalid";
+export const APPLICATION_ORIGIN = "https://app.invalid";
 
 /** What every service has in common: host names, cross-origin rules, the record of calls and faults. */
 export function createRequestListener(parts: ServerParts): RequestListener {

@@ -1,5 +1,5 @@
 import type { Answer } from "../http/answers.ts";
-import type { Call } from "../http/routing.ts";
+import type { Handler, MemberCall } from "../http/routing.ts";
 import { requireMembership } from "../logins.ts";
 import { lookUp, useUp, type World } from "../World.ts";
 import { html, page } from "./page.ts";
@@ -22,12 +22,19 @@ export function followHandoff(world: World, url: URL): Answer {
   };
 }
 
+/** A page that needs the console's cookie. */
+export function forConsoleMember(handler: Handler<MemberCall>): Handler {
+  return (call) => {
+    const { world, request } = call;
+    const cookie = new RegExp(`(?:^|; )${COOKIE}=([^;]+)`).exec(request.header("cookie") ?? "")?.[1];
+    const identity = lookUp(world.state.consoleSessions, cookie ?? "");
+    if (!identity) return page("Not signed in", html`<p>Open this page from Korvane.</p>`, 401);
+    return handler({ ...call, ...requireMembership(world, identity) });
+  };
+}
+
 /** Stands for any page of the console, and shows whose it is, so that a wrong company is seen at once. */
-export function showConsolePage({ world, request }: Call): Answer {
-  const cookie = new RegExp(`(?:^|; )${COOKIE}=([^;]+)`).exec(request.header("cookie") ?? "")?.[1];
-  const identity = lookUp(world.state.consoleSessions, cookie ?? "");
-  if (!identity) return page("Not signed in", html`<p>Open this page from Korvane.</p>`, 401);
-  const { member, company } = requireMembership(world, identity);
+export function showConsolePage({ request, member, company }: MemberCall): Answer {
   return page(
     "Web console",
     html`<dl class="card">

@@ -17,14 +17,7 @@ export function html(parts: TemplateStringsArray, ...values: (string | Markup | 
 
 /** A column under the mark, on the backdrop of the application's own sign-in screen. */
 export function page(title: string, content: Markup, status = 200): Answer {
-  const { text } = html`<!doctype html>
-<html lang="en">
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width">
-<link rel="icon" href="data:,">
-<title>${title} · Korvane</title>
-<style>${new Markup(STYLES)}</style>
-<svg class="backdrop" aria-hidden="true" viewBox="0 0 1440 900" preserveAspectRatio="xMinYMid slice">
+  const body = html`<svg class="backdrop" aria-hidden="true" viewBox="0 0 1440 900" preserveAspectRatio="xMinYMid slice">
   <path d="M0 0h150v900H0zM186 0h1010L954 450l242 450H186z"/>
 </svg>
 <main>
@@ -32,7 +25,22 @@ export function page(title: string, content: Markup, status = 200): Answer {
   <h1>${title}</h1>
   ${content}
 </main>
-<footer>Local services: nothing here leaves this computer.</footer>
+<footer>Local services: nothing here leaves this computer.</footer>`;
+  return htmlDocument(title, body, { status });
+}
+
+/** For code of ours only: nothing in it is escaped. */
+export const ownScript = (code: string) => html`<script>${new Markup(code)}</script>`;
+
+export function htmlDocument(title: string, body: Markup, { status = 200, styles = "" }): Answer {
+  const { text } = html`<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<link rel="icon" href="data:,">
+<title>${title} · Korvane</title>
+<style>${new Markup(STYLES + styles)}</style>
+${body}
 </html>`;
   return { status, headers: { "content-type": "text/html; charset=utf-8" }, body: text };
 }

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { bytes, NO_CONTENT } from "../http/answers.ts";
 import type { Service } from "../http/routing.ts";
-import { followHandoff, showConsolePage } from "./handoff.ts";
+import { showBoard } from "./board/showBoard.ts";
+import { followHandoff, forConsoleMember, showConsolePage } from "./handoff.ts";
 import { followLink, showLinks } from "./linksPage.ts";
 import { FONT_PATH, html, page } from "./page.ts";
 import { continueSignIn, showSignIn } from "./signInPage.ts";
@@ -29,7 +30,8 @@ export function createSites(fontFile: string | undefined): Service[] {
         "GET /links": showLinks,
         "POST /links": followLink,
         [`GET ${HANDOFF_PATH}`]: ({ world, request }) => followHandoff(world, request.url),
-        "GET /*": showConsolePage,
+        "GET /bi/*/*": forConsoleMember(showBoard),
+        "GET /*": forConsoleMember(showConsolePage),
       },
     },
     { name: "website", host: "api", routes: { [`GET ${FONT_PATH}`]: font, ...Object.fromEntries(websitePages) } },

@@ -19,6 +19,10 @@ export function storeObject(world: World, path: string, content: Uint8Array, con
   world.state.objects[path] = { contentType };
 }
 
+export function readObject(world: World, path: string): Buffer | undefined {
+  return lookUp(world.state.objects, path) && readFileSync(fileOf(world, path));
+}
+
 export function answerWithObject(world: World, path: string) {
   const object = lookUp(world.state.objects, path);
   if (!object) throw new Refusal(404, "NOT_FOUND", "No such file.");

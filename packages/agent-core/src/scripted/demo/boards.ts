@@ -6,7 +6,12 @@ export const BROKEN_TEMPLATE: CatalogTemplate = {
   code: "returns-analysis",
   previewUrl: null,
   texts: {
-    en: { name: "Returns analysis", description: "A demo template that fails to install.", domain: "Sales", markdown: [] },
+    en: {
+      name: "Returns analysis",
+      description: "A demo template that fails to install.",
+      domain: "Sales",
+      markdown: [],
+    },
     "zh-Hans": { name: "退货分析", description: "一个无法安装的演示模板。", domain: "销售", markdown: [] },
   },
 };

@@ -24,7 +24,9 @@ export const board: Scenario = (scene) => {
   const { name, group, place } = placeIn(listing.ok ? flatten(listing.value.data.nodes) : [], scene);
   if (!published) {
     return [
-      remark(say("I'll put the key figures and the best sellers on one board.", "我把关键指标和热销商品放到一个看板里。")),
+      remark(
+        say("I'll put the key figures and the best sellers on one board.", "我把关键指标和热销商品放到一个看板里。"),
+      ),
       call("board_publish", { mode: "create", ...place, markdown: salesOverview(name, say) }),
     ];
   }

@@ -1,0 +1,71 @@
+import { BI_REQUIRED_CAPABILITIES } from "@korvane/protocol";
+import type { Answer } from "../../http/answers.ts";
+import { APPLICATION_ORIGIN } from "../../http/createRequestListener.ts";
+import type { MemberCall } from "../../http/routing.ts";
+import { readBoard } from "../../routes/boards.ts";
+import { html, htmlDocument, ownScript } from "../page.ts";
+import type { BoardFrameSetup } from "./BoardFrameSetup.ts";
+import { drawBlock, drawText, plainText } from "./drawBlock.ts";
+import { parseBoard } from "./parseBoard.ts";
+import { snapshotModules } from "./snapshotModules.ts";
+import talkToApplication from "./talkToApplication.page.ts?script";
+
+const PLAYED_MANNERS = ["loading", "old", "silent"] as const;
+
+const SAMPLE_BOARD = `# Sample board
+_Nothing has been published at this address in this company._
+## Revenue
+- **Revenue**: 12,300 USD
+## Orders
+- **Orders**: 410
+## Returns
+- **Returned**: 2.1%`;
+
+/** The board that the agent has published at this address, else a sample. */
+export function showBoard({ world, request, member, company, wildcards }: MemberCall): Answer {
+  const board = parseBoard(readBoard(world, member.company, wildcards)?.toString() ?? SAMPLE_BOARD);
+  const title = plainText(board.title ?? "").trim() || "Board";
+  const manner = PLAYED_MANNERS.find((name) => name === wildcards[1]?.replace(/\.md$/, "")) ?? "ready";
+  const setup: BoardFrameSetup = {
+    applicationOrigin: APPLICATION_ORIGIN,
+    manner,
+    title,
+    capabilities: manner === "old" ? [] : BI_REQUIRED_CAPABILITIES,
+    modules: snapshotModules(board, title),
+  };
+  const modules = board.modules.map(
+    (module) => html`<section><h2>${drawText(module.title)}</h2>${module.blocks.map(drawBlock)}</section>`,
+  );
+  const body = html`<main>
+  <header><h1>${title}</h1><button hidden data-setup="${JSON.stringify(setup)}">Add to chat</button></header>
+  ${board.introduction.map(drawBlock)}
+  <div class="modules">${modules}</div>
+</main>
+<footer>${member.displayName} (${member.account}) · ${company.name} (${member.company}) · ${request.url.pathname}</footer>
+${ownScript(`${talkToApplication}()`)}`;
+  return htmlDocument(title, body, { styles: BOARD_STYLES });
+}
+
+const BOARD_STYLES = `
+body { align-items: start }
+main { width: min(1120px, 100%); overflow-wrap: anywhere }
+header { display: flex; justify-content: space-between; gap: 16px }
+h1, p, .left { text-align: left }
+h2 { margin: 0; font-weight: 600 }
+button { flex: none }
+[hidden] { display: none }
+.modules { display: grid; grid-template-columns: repeat(auto-fit, minmax(min(340px, 100%), 1fr)); gap: 16px }
+section { display: grid; align-content: start; gap: 12px; padding: 16px; overflow-x: auto; border: 1px solid #dde2dc;
+  border-radius: 10px; background: #fff }
+section p { color: inherit }
+ul, ol { display: grid; gap: 4px; padding-left: 20px }
+b { font-weight: 600 }
+table { border-collapse: collapse; font-variant-numeric: tabular-nums; overflow-wrap: normal }
+th { color: #535a54; font-size: 12px; font-weight: 500 }
+th, td { padding: 6px 0 }
+th + th, td + td { padding-left: 16px }
+td { border-top: 1px solid #dde2dc }
+.right { text-align: right }
+pre { padding: 12px; border-radius: 6px; background: #f5f7f4; white-space: pre-wrap }
+pre, code { font-size: 12px }
+`;
