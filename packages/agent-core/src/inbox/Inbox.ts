@@ -12,12 +12,10 @@ import type { Surroundings } from "../process/Surroundings.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
 import { globContaining } from "../store/globContaining.ts";
 import type { Session } from "../store/Session.ts";
+import { storedTimeOf } from "../store/storedFields.ts";
 
 /** A window repeats its focus while it holds; one that has gone quiet no longer hides messages. */
 const FOCUS_HOLDS_MS = 15_000;
-
-/** Times are compared as texts, which holds only for years of four digits. */
-const LAST_TIME = Date.UTC(9999, 11, 31);
 
 const SELECT_MESSAGES = `SELECT id, session_id AS sessionId, title, description, session_title AS sessionTitleSnapshot,
   event_type AS eventType, status AS inboxStatus, created_at AS createdAt, updated_at AS updatedAt FROM inbox_message`;
@@ -95,8 +93,6 @@ export class Inbox {
 
   /** Newest first. */
   list({ page, pageSize, ...filter }: CheckedControlParams<"inbox", "list">): ControlPage<InboxEventRecord> {
-    const time = (ms: number | undefined) =>
-      ms === undefined ? null : new Date(Math.min(ms, LAST_TIME)).toISOString();
     const where = `WHERE status IN (SELECT value FROM json_each(@statuses)) AND id = coalesce(@id, id)
       AND (@types = '[]' OR event_type IN (SELECT value FROM json_each(@types)))
       AND created_at BETWEEN coalesce(@after, created_at) AND coalesce(@before, created_at)
@@ -105,8 +101,8 @@ export class Inbox {
       statuses: JSON.stringify(STATUSES_IN_SCOPE[filter.scope]),
       id: filter.id ?? null,
       types: JSON.stringify(filter.eventTypes ?? []),
-      after: time(filter.createdAfter),
-      before: time(filter.createdBefore),
+      after: storedTimeOf(filter.createdAfter),
+      before: storedTimeOf(filter.createdBefore),
       keyword: globContaining(filter.keyword),
     };
     const items = this.#all(`${where} ORDER BY created_at DESC, rowid DESC LIMIT @pageSize OFFSET @skipped`, {

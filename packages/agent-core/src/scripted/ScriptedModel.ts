@@ -69,7 +69,7 @@ function modelOption(modelRef: string, displayName: string, multiplier: number):
   return { modelRef, displayName, multiplier, capabilities, availability: "available" };
 }
 
-function sceneOf(input: ModelInput): Omit<Scene, "addresses"> {
+export function sceneOf(input: ModelInput): Omit<Scene, "addresses"> {
   const start = input.messages.findLastIndex(({ role }) => role === "user");
   const parts = input.messages.slice(start + 1).flatMap((message) => message.parts);
   return {

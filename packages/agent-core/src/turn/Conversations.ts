@@ -82,9 +82,7 @@ export class Conversations {
 
   /** Goes on with the work of an interrupted session. */
   resume(sessionId: string): void {
-    const turn = this.services.store.atomically(() => admitResumption(this.services, sessionId));
-    this.services.streams.noteRun(sessionId, undefined);
-    void this.#drive(this.#begin(turn));
+    this.startUnasked(() => admitResumption(this.services, sessionId));
   }
 
   /** A late cancel of an earlier request must not stop the run that came after it. */

@@ -20,7 +20,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   const alongside: Promise<void>[] = [];
   let question: UserNeeded | undefined;
   for (const call of calls) {
-    const prepared = prepare(run, call, runChild);
+    const prepared = prepareCall(run, call, runChild);
     const approval = run.transcript.partsOf("action-approval").find(({ toolCallId }) => toolCallId === call.toolCallId);
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
     else if (prepared.operation && !approval && !mayActUnasked(run)) {
@@ -46,7 +46,7 @@ function mayActUnasked({ session, store }: Run): boolean {
 }
 
 /** A call that can't be made fails like any other, so that the model hears of it. */
-function prepare(run: Run, { toolName, toolCallId, input }: ToolCallPart, runChild: RunChild): PreparedCall {
+export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallPart, runChild: RunChild): PreparedCall {
   const { session, turn, store, services } = run;
   try {
     const tool = toolsFor(services.tools, session, turn).find(({ name }) => name === toolName);

@@ -1,0 +1,37 @@
+import type { ChatReference, ProjectBinding, ReferenceRefPart, StoredCronTaskRequestTemplate } from "@korvane/protocol";
+import { omit } from "es-toolkit";
+import { ControlRefusal } from "../control/ControlPlane.ts";
+import { textOf } from "../model/messageText.ts";
+import type { CompanyStore } from "../store/CompanyStore.ts";
+import type { Session } from "../store/Session.ts";
+
+/** A task that inherited it would make another task at each run. */
+const SCHEDULING_SKILL = "create-cron";
+
+/** A request like the session's last user message, with its skills, attachments and project. */
+export function templateFromSession(store: CompanyStore, sessionId: string): StoredCronTaskRequestTemplate {
+  const session = store.sessions.require(sessionId);
+  const message = store.messages.find(store.turns.latestOf(sessionId)?.userMessageId ?? "");
+  if (!message) throw new ControlRefusal("INVALID_STATE", "The session has no message yet");
+  const requestedSkills = message.parts
+    .flatMap((part) => (part.type === "skill-ref" && part.skillId !== SCHEDULING_SKILL ? part.skillId : []))
+    .map((skillId, index) => ({ id: skillId, skillId, order: index + 1 }));
+  const references = message.parts.filter((part) => part.type === "reference-ref").map(referenceOf);
+  const project = projectOf(session);
+  return {
+    input: textOf(message),
+    ...(requestedSkills.length > 0 && { requestedSkills }),
+    ...(references.length > 0 && { references }),
+    ...(project && { data: { project } }),
+  };
+}
+
+function referenceOf(part: ReferenceRefPart): ChatReference {
+  return { ...omit(part, ["type", "partId", "state", "referenceId"]), id: part.referenceId || null };
+}
+
+function projectOf({ project, projectPath }: Session): ProjectBinding | undefined {
+  if (!project || !projectPath) return undefined;
+  const projectId = project.projectId ?? projectPath;
+  return { projectId, projectName: project.projectName ?? projectId, projectPath, bindingMode: "explicit" };
+}

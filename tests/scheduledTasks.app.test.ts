@@ -1,0 +1,38 @@
+import { chatRequest } from "@korvane/agent-core/testing";
+import { ChatSnapshotResult, checked, type InboxEventRecord } from "@korvane/protocol";
+import { expect, test, vi } from "vitest";
+import { launchKorvane } from "./launchKorvane.ts";
+import { reportedCodes } from "./processWatching.ts";
+
+test("a task made in the chat fires by itself, its question is unread, and the answer ends the run", async () => {
+  const app = await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0.02" } });
+  const { page } = app;
+  const control = async <Data>(resource: string, action: string, params = {}) =>
+    ((await page.call("agentAPI.control", { resource, action, params })) as { data: Data }).data;
+  await expect.poll(() => page.call("agentAPI.getPortHealth"), { timeout: 30_000 }).toMatchObject({ connected: true });
+  await page.heard("agentAPI.onInboxChanged");
+  await page.call("agentAPI.chat.request", chatRequest("cron * * * * * ask"));
+
+  const questions = { scope: "unread", eventTypes: ["waiting_for_clarification"] };
+  const { id: messageId, sessionId } = await vi.waitUntil(
+    async () => (await control<{ items: InboxEventRecord[] }>("inbox", "list", questions)).items[0],
+    { timeout: 90_000, interval: 500 },
+  );
+  expect(await page.heard("agentAPI.onInboxChanged")).toContainEqual(
+    expect.objectContaining({ reason: "created", messageId }),
+  );
+  // The other is of the chat that made the task.
+  expect(await control("inbox", "getUnreadCount")).toEqual({ count: 2 });
+  const runs = async (status: string) =>
+    (await control<{ items: unknown[] }>("cronTaskExecution", "list", { status })).items;
+  expect(await runs("running")).toMatchObject([{ sessionId, triggerSource: "schedule" }]);
+
+  const { waiting } = checked(ChatSnapshotResult, await page.call("agentAPI.chat.getSnapshot", sessionId)).detail;
+  const answer = { waitingId: waiting?.waitingId, answers: [{ cardId: "period", selectedOptionIds: ["week"] }] };
+  await page.call(
+    "agentAPI.chat.request",
+    chatRequest(null, { sessionId, requestKind: "clarification_response", ...answer }),
+  );
+  await expect.poll(() => runs("success"), { timeout: 30_000 }).toMatchObject([{ sessionId }]);
+  expect(reportedCodes(app)).toEqual([]);
+}, 180_000);
