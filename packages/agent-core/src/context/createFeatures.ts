@@ -27,7 +27,7 @@ export function createFeatures(services: TurnServices, conversations: Conversati
     inboxFeature(services, conversations),
     memoryFeature(services),
     skillsFeature(services),
-    pluginsFeature(services),
+    pluginsFeature(services, conversations),
     boardsFeature(services),
     browserFeature(services),
     mcpFeature(services),

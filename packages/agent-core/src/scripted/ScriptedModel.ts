@@ -47,8 +47,9 @@ export class ScriptedModel implements TurnModel {
   }
 
   async title(input: ModelInput): Promise<string | null> {
-    const [firstSentence = ""] = sceneOf(input)
-      .request.trim()
+    const { request, skillId } = sceneOf(input);
+    const [firstSentence = ""] = (skillId ? request.replace(`/${skillId} `, "") : request)
+      .trim()
       .split(/[\n。？！]|[.?!](?:\s|$)/);
     const title = startOf(firstSentence, 30);
     return title ? title.charAt(0).toUpperCase() + title.slice(1) : null;

@@ -23,7 +23,7 @@ const SKILL_TABLES = `
   CREATE TABLE synced_skill (source TEXT NOT NULL, code TEXT NOT NULL, sha256 TEXT NOT NULL, PRIMARY KEY (source, code));
   CREATE TABLE skill_source (source TEXT PRIMARY KEY, last_success_at INTEGER NOT NULL);`;
 
-const PLUGIN_TABLES = "";
+const PLUGIN_TABLES = "CREATE TABLE plugin (name TEXT PRIMARY KEY, standing TEXT NOT NULL);";
 
 const BOARD_TABLES = `
   CREATE TABLE board_node (

@@ -39,3 +39,10 @@ export function usualAnswersTo({ event }: ChatEventMessage): WaitingAnswer[] {
     return options?.[0] ? { cardId, selectedOptionIds: [options[0].id] } : { cardId, freeText: "Nothing else" };
   });
 }
+
+/** The request with which a plugin's page starts an install, an update or a new authorization. */
+export const pluginSetupRequest = (skillId: string, prompt: string): ChatRequestMessage =>
+  chatRequest(`/${skillId} ${prompt}`, {
+    sessionMode: "plugin_install",
+    requestedSkills: [{ id: skillId, skillId, order: 1 }],
+  });

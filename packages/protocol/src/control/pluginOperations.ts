@@ -88,5 +88,5 @@ export const pluginOperations = {
   getUserProfile: operation(plugin, PluginUserProfileResponse, "NOT_FOUND", "INVALID_STATE"),
   // Carries no profile: the agent reads it through the plugin, and answers with what it stored.
   setUserProfile: operation(plugin, PluginUserProfileSyncResponse, "NOT_FOUND", "INVALID_STATE"),
-  installPreflight: operation(plugin, PluginInstallPreflightResponse, "NOT_FOUND"),
+  installPreflight: operation(plugin, PluginInstallPreflightResponse, "NOT_FOUND", "INVALID_STATE"),
 };

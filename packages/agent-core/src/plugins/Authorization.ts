@@ -1,0 +1,6 @@
+import { openRecord, PluginUserProfileResponse } from "@korvane/protocol";
+import * as z from "zod";
+
+/** Whose account a plugin may act for, and until when. It holds no secret, so a backup may carry it. */
+export const Authorization = openRecord({ profile: PluginUserProfileResponse, expiresAt: z.number() });
+export type Authorization = z.infer<typeof Authorization>;

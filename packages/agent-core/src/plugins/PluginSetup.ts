@@ -1,0 +1,122 @@
+import type { PluginState } from "@korvane/protocol";
+import type { Authorization } from "./Authorization.ts";
+import type { Plugin } from "./Plugin.ts";
+import type { SetupKind } from "./PluginStandings.ts";
+import { isOutdated } from "./pluginCatalog.ts";
+
+const STATE_AT_WORK = { install: "installing", update: "updating", authorize: "pending_auth" } as const;
+
+/**
+ * One turn's way from a plugin's files to its authorization. It keeps nothing in memory, so it goes on after a restart.
+ * A state set by a page, or a later setup, takes the plugin away from it, and then it changes nothing any more.
+ */
+export class PluginSetup {
+  constructor(
+    private readonly plugin: Plugin,
+    /** The logical turn's id; outside a chat any new one. */
+    private readonly turnId: string,
+  ) {}
+
+  /** Does what the stored state calls for, up to the point where the user has to authorize. */
+  async begin(signal: AbortSignal): Promise<{ kind: SetupKind; version: string }> {
+    const { plugin, turnId } = this;
+    const before = await plugin.examine().catch(() => undefined);
+    signal.throwIfAborted();
+    const hasUpdate = before !== undefined && isOutdated(plugin.offer, before.version);
+    const kind = this.#kind ?? kindFor(plugin.standing.state, hasUpdate);
+    plugin.enter(STATE_AT_WORK[kind], { setup: { kind, turnId } });
+    if (kind === "authorize" && before?.hasItsSkills) return { kind, version: before.version };
+    const version = await this.#step(async () => {
+      plugin.writeFiles();
+      return plugin.cli.version();
+    });
+    plugin.enter("pending_auth", { enabled: true });
+    return { kind, version };
+  }
+
+  async complete(authorization: Authorization): Promise<void> {
+    const { plugin } = this;
+    await this.#step(() => plugin.cli.authorize(authorization));
+    plugin.remember(authorization);
+    plugin.succeed(this.#kind === "update" ? "updated" : "installed");
+  }
+
+  /** For an authorization that another company of the account holds: nobody is asked. */
+  async adopt(authorization: Authorization): Promise<void> {
+    const { plugin, turnId } = this;
+    plugin.enter("installing", { setup: { kind: "install", turnId } });
+    await this.#step(async () => plugin.writeFiles());
+    await this.complete(authorization);
+  }
+
+  /** The user gave no authorization. An earlier one stays in force; without one the setup has failed. */
+  decline(): void {
+    const { plugin } = this;
+    this.#requireOpen();
+    if (plugin.isAuthorized && this.#kind === "update") plugin.succeed("updated");
+    else this.#fail(plugin.say("The authorization was not given.", "未获得授权。"));
+  }
+
+  /** The turn is over, and its setup isn't. That is no failure, since mostly the user has stopped it. */
+  abandon(): void {
+    const { plugin } = this;
+    if (!this.#kind) return;
+    const { state } = plugin.standing;
+    if (state === "installing") plugin.remove("not_installed");
+    else if (state === "updating") plugin.enter("installed", { setup: null });
+    // Not `succeed`: the pages would then sync the profile, perhaps in the middle of an uninstall.
+    else if (plugin.isAuthorized) plugin.enter(this.#kind === "update" ? "updated" : "installed", { setup: null });
+    // The plugin's page offers to authorize in a new chat.
+    else plugin.change({ setup: null });
+  }
+
+  get #kind(): SetupKind | undefined {
+    const { setup } = this.plugin.standing;
+    return setup?.turnId === this.turnId ? setup.kind : undefined;
+  }
+
+  async #step<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#requireOpen();
+    const result = await work().catch((error: Error) => {
+      this.#requireOpen();
+      this.#fail(error.message);
+      throw error;
+    });
+    this.#requireOpen();
+    return result;
+  }
+
+  #requireOpen(): void {
+    if (this.#kind) return;
+    const { say } = this.plugin;
+    throw new Error(
+      say("This setup was cancelled, or replaced by a later one.", "此次设置已取消，或已被新的设置取代。"),
+    );
+  }
+
+  #fail(reason: string): void {
+    const { plugin } = this;
+    if (this.#kind === "update") plugin.failUpdate(reason);
+    // Not `succeed`: the pages would count that as a new authorization.
+    else if (this.#kind === "authorize" && plugin.isAuthorized) plugin.enter("installed", { setup: null });
+    else plugin.failInstall(reason);
+  }
+}
+
+function kindFor(state: PluginState, hasUpdate: boolean): SetupKind {
+  switch (state) {
+    case "not_installed":
+    case "installing":
+    case "install_failed":
+      return "install";
+    case "updating":
+    case "update_failed":
+      return "update";
+    case "pending_auth":
+      return "authorize";
+    // The user named the skill in a chat: a page would have set a state first.
+    case "installed":
+    case "updated":
+      return hasUpdate ? "update" : "authorize";
+  }
+}
