@@ -1,6 +1,7 @@
 import type { CloudCall } from "../context/CloudClient.ts";
 import type { ContextServices } from "../context/ContextServices.ts";
 import { ControlRefusal } from "../control/ControlPlane.ts";
+import { withTimeLimit } from "../process/withTimeLimit.ts";
 import { boardRefusal, refuseIfUnloaded } from "./boardRefusal.ts";
 
 /** An import makes two calls, and has to be answered within a control request's 30 s. */
@@ -33,7 +34,7 @@ export class PublishedBoards {
 
   async #call(owner: string, fileName: string, call: CloudCall) {
     const { cloud, life, store } = this.services;
-    const signal = AbortSignal.any([AbortSignal.timeout(CALL_LIMIT_MS), ...(call.signal ? [call.signal] : [])]);
+    const signal = withTimeLimit(CALL_LIMIT_MS, call.signal ?? life);
     try {
       const url = `${this.address}/${encodeURIComponent(owner)}/${encodeURIComponent(fileName)}`;
       const response = await cloud.fetch(url, { ...call, signal });
