@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { companyFolderIn, freshHome, signedInAgent } from "../testAgent.fixture.ts";
 
-test("an agent lends its name and model to its sessions, and stays while it has any or is the default", async () => {
+test("an agent lends its name and model to its sessions, and stays while it is in use or the default", async () => {
   const { window } = await signedInAgent();
   const created = await window.control("agent", "create", { name: "Buyer", model: "korvane-deep", tools: ["read"] });
   const id = created.ok ? created.data.id : "";
@@ -24,6 +24,12 @@ test("an agent lends its name and model to its sessions, and stays while it has 
     expect(await window.control("agent", "delete", { id: kept })).toMatchObject({ error: { code: "INVALID_STATE" } });
   }
   await window.control("session", "delete", { id: sessionId });
+  const task = await window.control("cronTask", "create", {
+    ...{ agentId: id, name: "Reorder", cron: null, modelRef: "auto", sessionPolicy: "new_session_per_run" },
+    requestTemplate: { input: "hello" },
+  });
+  expect(await window.control("agent", "delete", { id })).toMatchObject({ error: { code: "INVALID_STATE" } });
+  await window.control("cronTask", "delete", { id: task.ok ? task.data.id : "" });
   await window.control("agent", "delete", { id });
   expect(await window.control("agent", "get", { id })).toMatchObject({ error: { code: "NOT_FOUND" } });
 });

@@ -18,8 +18,9 @@ export function agentHandlers({ store, surroundings }: ContextServices): Resourc
       if (requireAgent(store, id).isDefault) {
         throw new ControlRefusal("INVALID_STATE", "The default agent can't be deleted");
       }
-      if (store.sessions.countOfAgent(id) > 0)
-        throw new ControlRefusal("INVALID_STATE", "The agent still has sessions");
+      if (store.agents.isInUse(id)) {
+        throw new ControlRefusal("INVALID_STATE", "The agent still has sessions or scheduled tasks");
+      }
       store.agents.remove(id);
       return { id };
     },

@@ -1,15 +1,14 @@
 import type { ControlSession } from "@korvane/protocol";
 import { ChatRefusal } from "../chat/ChatRefusal.ts";
+import { admitResumption } from "../requests/admitResumption.ts";
 import type { Session } from "../store/Session.ts";
 import type { Conversations } from "../turn/Conversations.ts";
 import type { TurnServices } from "../turn/Run.ts";
 import { requireAgent } from "./agentHandlers.ts";
 import { ControlRefusal, type ResourceHandlers } from "./ControlPlane.ts";
 
-export function sessionHandlers(
-  { store, surroundings }: TurnServices,
-  conversations: Conversations,
-): ResourceHandlers<"session"> {
+export function sessionHandlers(services: TurnServices, conversations: Conversations): ResourceHandlers<"session"> {
+  const { store, surroundings } = services;
   return {
     /** The key names a conversation of the channel, so asking again gives the session that it already has. */
     create({ agentId, channel, sessionKey, name, authorizationPreference }) {
@@ -49,7 +48,7 @@ export function sessionHandlers(
     },
     start({ id }) {
       try {
-        conversations.resume(id);
+        conversations.startUnasked(() => admitResumption(services, id));
       } catch (error) {
         throw error instanceof ChatRefusal ? new ControlRefusal("INVALID_STATE", error.message) : error;
       }

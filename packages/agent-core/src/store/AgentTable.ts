@@ -39,6 +39,12 @@ export class AgentTable {
     );
   }
 
+  isInUse(id: string): boolean {
+    const query = `SELECT EXISTS (SELECT 1 FROM session WHERE agent_id = @id)
+      OR EXISTS (SELECT 1 FROM cron_task WHERE state ->> 'agentId' = @id)`;
+    return this.sql.count(query, { id }) > 0;
+  }
+
   remove(id: string): void {
     this.sql.run("DELETE FROM agent WHERE id = ?", id);
   }

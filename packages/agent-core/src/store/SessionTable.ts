@@ -64,10 +64,6 @@ export class SessionTable {
     return this.#all(query, agentId, channel, sessionKey)[0];
   }
 
-  countOfAgent(agentId: string): number {
-    return this.sql.count("SELECT count(*) FROM session WHERE agent_id = ?", agentId);
-  }
-
   inProgress(): Session[] {
     return this.#all("SELECT * FROM session WHERE status = 'in_progress'");
   }

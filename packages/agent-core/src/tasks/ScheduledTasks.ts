@@ -143,7 +143,7 @@ export class ScheduledTasks {
   }
 
   #checkAgent(id: string): void {
-    if (id === DEFAULT_AGENT_ID || this.services.store.sql.first("SELECT id FROM agent WHERE id = ?", id)) return;
+    if (this.services.store.agents.find(id)) return;
     throw new ControlRefusal("NOT_FOUND", `Unknown agent: ${id}`);
   }
 

@@ -4,7 +4,6 @@ import { ChatRefusal } from "../chat/ChatRefusal.ts";
 import type { WindowPort } from "../context/WindowPort.ts";
 import { textOf } from "../model/messageText.ts";
 import { type Admission, admitRequest } from "../requests/admitRequest.ts";
-import { admitResumption } from "../requests/admitResumption.ts";
 import { decidePlan, type PlanDecision } from "../requests/decidePlan.ts";
 import { openSession, openTurn } from "../requests/openTurn.ts";
 import { plainUserMessage } from "../requests/userMessages.ts";
@@ -78,11 +77,6 @@ export class Conversations {
   decidePlan(decision: PlanDecision, port: WindowPort): void {
     const turn = decidePlan(this.services, decision, port);
     if (turn) void this.#drive(this.#begin(turn));
-  }
-
-  /** Goes on with the work of an interrupted session. */
-  resume(sessionId: string): void {
-    this.startUnasked(() => admitResumption(this.services, sessionId));
   }
 
   /** A late cancel of an earlier request must not stop the run that came after it. */
