@@ -1,3 +1,4 @@
+import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, Shell } from "@korvane/shell";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
@@ -31,6 +32,7 @@ interface MainCoreParts {
   /** Set when the shutdown starts, and never cleared. */
   life: { isQuitting: boolean };
   getMainWindow(): AppWindow | null;
+  getAppContext(): AppContext | null;
   /** Settled at once where the services are real ones. */
   localServicesStarted: Promise<void>;
   showMainWindow(): void;
@@ -42,7 +44,11 @@ export function createMainCore(parts: MainCoreParts) {
   const { log, reporter } = parts.diagnostics;
   const paths = resolveUserDataPaths(app.path("userData"));
   const ipcRegistry = new IpcRegistry(shell.channels);
-  const browserMode = createBrowserMode();
+  const browserMode = createBrowserMode({
+    ...parts,
+    env: process.env,
+    logBrowserMode: parts.diagnostics.browserLog.logBrowserMode,
+  });
   const updates = createUpdates();
   const agentRef = new AgentRef({ testTagPath: paths.testTagPath, isQuitting: () => life.isQuitting, log });
 

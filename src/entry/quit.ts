@@ -17,6 +17,8 @@ async function runQuitShutdown(core: MainCore, { currentServices }: Bootstrap): 
   const { diagnostics, log, reporter, watchdogs, ipcRegistry } = core;
   const { windowManager, trayManager, auth, sqlite } = currentServices;
   core.life.isQuitting = true;
+  // For good: the agent outlives the browsers by a stage, and its next call would launch one again.
+  core.browserMode.blockLaunches();
   watchdogs.announce("quit-requested");
   try {
     diagnostics.crashSession.settleCleanExit();

@@ -1,4 +1,4 @@
-import { findDeepLink } from "@korvane/protocol";
+import { type AppContext, findDeepLink } from "@korvane/protocol";
 import type { AppWindow, Shell } from "@korvane/shell";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { DEEP_LINK_SCHEME, RELEASE_CHANNEL } from "#shared/release.ts";
@@ -46,6 +46,7 @@ export function startMainProcess(): void {
     life,
     localServicesStarted: settings.local ? startLocalServices(shell, profile, diagnostics) : Promise.resolve(),
     getMainWindow: (): AppWindow | null => bootstrap.currentServices.windowManager?.getMain() ?? null,
+    getAppContext: (): AppContext | null => bootstrap.currentServices.auth?.getReadyContext() ?? null,
     showMainWindow: (): void => void bootstrap.handleSecondInstance([]),
   });
   const initialLink = findDeepLink(process.argv, DEEP_LINK_SCHEME);

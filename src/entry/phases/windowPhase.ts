@@ -28,7 +28,7 @@ export async function runWindowPhase(core: MainCore, services: InfrastructureSer
     onCreated(window) {
       // Only on request: `npm start` is also how people try Korvane out, and the tools would cover its window.
       if (!shell.app.isPackaged && process.env.KORVANE_DEVTOOLS === "1") window.openDevTools();
-      void browserMode.initBrowserMode(window);
+      browserMode.initBrowserMode(window, services.telemetry);
     },
     log,
   });

@@ -10,7 +10,7 @@ import { IpcRegistry } from "../app/IpcRegistry.ts";
 import { createBroadcast } from "../app/pageEvents.ts";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { resolveUserDataPaths } from "../app/userDataPaths.ts";
-import { createBrowserMode } from "../browser-mode/browserMode.ts";
+import { unbuiltBrowserServices } from "../browser-mode/unbuiltBrowserServices.ts";
 import { type AgentHostOptions, createAgentHost } from "./AgentHost.ts";
 import { AgentRef } from "./AgentRef.ts";
 import { registerAgentIpc } from "./agentIpc.ts";
@@ -54,7 +54,7 @@ export async function hostAgent({ signedIn = ACME, bridge = "real", ...overrides
     companySwitchDiagnostics: { current: vi.fn().mockReturnValue(null), record: vi.fn() },
     browserMode: {
       attachBrowserBridgeListener: vi.fn(),
-      browserServer: { ...createBrowserMode().browserServer, setChatConfig: vi.fn(), clearChatConfig: vi.fn() },
+      browserServer: { ...unbuiltBrowserServices().browserServer, setChatConfig: vi.fn(), clearChatConfig: vi.fn() },
     },
     telemetry: { track: vi.fn() },
     onRawAgentMessage: vi.fn(),

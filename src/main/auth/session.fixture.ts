@@ -9,7 +9,7 @@ import { createBroadcast } from "../app/pageEvents.ts";
 import { createRegistryWithPage } from "../app/registryWithPage.fixture.ts";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { resolveUserDataPaths } from "../app/userDataPaths.ts";
-import { createBrowserMode } from "../browser-mode/browserMode.ts";
+import { unbuiltBrowserServices } from "../browser-mode/unbuiltBrowserServices.ts";
 import { createAppContextStateStore } from "../storage/appContextStateStore.ts";
 import { openMainDatabase } from "../storage/mainDatabase.ts";
 import { createDiagnostics } from "../telemetry/createDiagnostics.ts";
@@ -59,7 +59,11 @@ export async function startTestSession({ signedIn = true, isPackaged = false } =
     broadcast: createBroadcast(shell.windows, diagnostics.log),
     writeGate: new WriteGate(),
     withDraftSaveProtection: createDraftSaveProtection({ acquire: saveDrafts, choose: () => "cancel" }),
-    browserMode: { ...createBrowserMode(), closeAllBrowserRuntimes: vi.fn(async () => {}) },
+    browserMode: {
+      ...unbuiltBrowserServices(),
+      blockLaunches: () => () => {},
+      closeAllBrowserRuntimes: vi.fn(async () => {}),
+    },
     getAgent: () => agent,
     getLanguage: () => "en" as const,
     fetch: vi.fn(fetch),

@@ -1,8 +1,16 @@
+import { randomUUID } from "node:crypto";
 import type { AppContext } from "@korvane/protocol";
-import type { AppWindow, HelperProcess } from "@korvane/shell";
+import type { ServiceSettings } from "@korvane/settings";
+import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
 import type { Unsettled } from "#shared/channels/channelKinds.ts";
+import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { SessionCoordinator } from "../auth/session/sessionCoordinator.ts";
+import type { TelemetryService } from "../telemetry/analytics/createTelemetryClient.ts";
+import type { LogBrowserMode } from "../telemetry/log/BrowserConsoleLog.ts";
+import { BrowserBridge } from "./runtime/agent-tools/BrowserBridge.ts";
+import { type AgentMode, BrowserModeManager } from "./runtime/BrowserModeManager.ts";
+import { unbuiltBrowserServices } from "./unbuiltBrowserServices.ts";
 
 export interface OpenInKorvaneRequest {
   sessionId?: string;
@@ -32,7 +40,7 @@ export interface BrowserMode {
   /** The channels whose names begin with "browser-mode:". */
   registerBrowserModeIpc(registry: IpcRegistry): void;
   /** For every new main window. */
-  initBrowserMode(mainWindow: AppWindow): Promise<void>;
+  initBrowserMode(mainWindow: AppWindow, telemetry: TelemetryService): void;
   /** Rejects when it isn't certain that all have stopped. */
   closeAllBrowserRuntimes(): Promise<void>;
   /** At process exit: kills without waiting. */
@@ -47,6 +55,7 @@ export interface BrowserMode {
     /** Where the browser extension reaches the agent. */
     setChatConfig(config: { chatServerPort: number; chatToken: string }): void;
     clearChatConfig(): void;
+    pushAgentMode(storeKey: string, mode: AgentMode): void;
   };
   trafficLog: MonitoredLog & { clear(): void; subscribeReset(listener: () => void): () => void };
   /** The requests to the browser-management service. */
@@ -59,35 +68,70 @@ export interface BrowserMode {
   trafficRoutingService: { setContext(context: (AppContext & { revision: number }) | null): void; dispose(): void };
 }
 
-/** Store browsers aren't built yet: none ever runs, and an agent that asks for their tools is told so. */
-export function createBrowserMode(): BrowserMode {
-  const emptyLog: MonitoredLog = { snapshot: () => [], subscribe: () => () => {} };
+export interface BrowserModeParts {
+  shell: Shell;
+  settings: Pick<ServiceSettings, "kernelStore" | "shellWeb">;
+  /** The browsers start with it. */
+  env: Record<string, string | undefined>;
+  getAppContext(): AppContext | null;
+  logBrowserMode: LogBrowserMode;
+}
+
+export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
+  const { shell, logBrowserMode } = parts;
+  const unbuilt = unbuiltBrowserServices();
+  const manager = new BrowserModeManager({
+    ...parts,
+    createNativeLayer: () => loadNativeLayer(parts),
+    pushAgentMode: unbuilt.browserServer.pushAgentMode,
+    now: Date.now,
+    newId: randomUUID,
+  });
+  const bridge = new BrowserBridge(manager, () => shell.processes.createChannel());
   return {
-    // Pages announce their language at every start; there is no browser to pass it on to.
-    registerBrowserModeIpc: (registry) => void registry.handle("browser-mode:ui-locale:set", () => {}),
-    initBrowserMode: async () => {},
-    closeAllBrowserRuntimes: async () => {},
-    forceCloseAllBrowserRuntimes: () => {},
-    blockLaunches: () => () => {},
-    syncBrowserErrorReportIdentity: () => {},
-    getBrowserHealthWatchdogProcesses: () => [],
-    attachBrowserBridgeListener(helper) {
-      helper.on("message", (message) => {
-        if (message?.type !== "browser-mode:bridge:connect") return;
-        const error = { code: "BRIDGE_NOT_READY", message: "Store browsers are not available in this version" };
-        helper.postMessage({ type: "browser-mode:bridge:port", ok: false, error });
-      });
+    ...unbuilt,
+    initBrowserMode(mainWindow, telemetry) {
+      manager.setWindow(mainWindow);
+      manager.setTelemetry(telemetry);
+      // Only a release has a kernel of its own to unpack ahead of the first launch.
+      if (!shell.app.isPackaged) return;
+      manager.native
+        .load()
+        .then(({ kernelManager }) => kernelManager.prepareOnAppStart())
+        .catch((error) => logBrowserMode("error", "[browser-mode] kernel prewarm failed:", summarizeError(error)));
     },
-    browserServer: {
-      setChatConfig: () => {},
-      clearChatConfig: () => {},
-      registerOpenInKorvane: () => {},
-      registerOpenFilePreview: () => {},
-      registerOpenPlan: () => {},
-    },
-    trafficLog: { ...emptyLog, clear: () => {}, subscribeReset: () => () => {} },
-    mainNetworkLog: emptyLog,
-    registerTrafficRoutingIpc: () => {},
-    trafficRoutingService: { setContext: () => {}, dispose: () => {} },
+    closeAllBrowserRuntimes: () => manager.closeAll(),
+    forceCloseAllBrowserRuntimes: () => manager.forceCloseAll(),
+    blockLaunches: () => manager.blockLaunches(),
+    getBrowserHealthWatchdogProcesses: () => manager.native.loaded?.launcher.getHealthWatchdogProcesses() ?? [],
+    attachBrowserBridgeListener: (helper) => bridge.attachBrowserBridgeListener(helper),
   };
+}
+
+async function loadNativeLayer({ shell, settings, env, logBrowserMode }: BrowserModeParts) {
+  const { createNativeLayer } = await import("./runtime/createNativeLayer.ts");
+  const { app, power, platform } = shell;
+  const layer = await createNativeLayer({
+    ...settings,
+    userDataDir: app.path("userData"),
+    resourcesPath: app.path("resources"),
+    appDir: app.path("app"),
+    isPackaged: app.isPackaged,
+    platform,
+    arch: process.arch,
+    // A copy, since the kernel manager writes to it.
+    env: { ...env },
+    fetch,
+    now: Date.now,
+    logBrowserMode,
+  });
+  power.on("suspend", () => {
+    layer.launcher.suspendNativeRuntimeMonitors();
+    logBrowserMode("log", "[browser-mode] system suspended; native runtime monitors paused");
+  });
+  power.on("resume", () => {
+    logBrowserMode("log", "[browser-mode] system resumed; reconnecting native runtime monitors");
+    void layer.launcher.reconnectNativeRuntimeMonitors();
+  });
+  return layer;
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { ListenerSet } from "#shared/ListenerSet.ts";
-import { createBrowserMode, type OpenInAppCallbacks } from "../../browser-mode/browserMode.ts";
+import type { OpenInAppCallbacks } from "../../browser-mode/browserMode.ts";
+import { unbuiltBrowserServices } from "../../browser-mode/unbuiltBrowserServices.ts";
 import { BrowserConsoleLog } from "../../telemetry/log/BrowserConsoleLog.ts";
 import { startDesktop } from "./desktop.fixture.ts";
 import { registerOpenInApp } from "./registerOpenInApp.ts";
@@ -9,7 +10,7 @@ import { registerTrafficMonitorIpc } from "./registerTrafficMonitorIpc.ts";
 async function startMonitor(isPackaged: boolean) {
   const desktop = await startDesktop({ isPackaged });
   const traffic = new ListenerSet<[unknown]>();
-  const browserMode = createBrowserMode();
+  const browserMode = unbuiltBrowserServices();
   browserMode.trafficLog.subscribe = (listener) => traffic.add(listener);
   const browserLog = new BrowserConsoleLog(() => {});
   registerTrafficMonitorIpc(desktop.registry, desktop.windowManager, { browserMode, browserLog });

@@ -1,0 +1,14 @@
+export class BrowserToolError extends Error {
+  override readonly name = "BrowserToolError";
+
+  constructor(
+    readonly code: "TOOL_PARAM_INVALID" | "TOOL_TIMEOUT" | "TOOL_RUNTIME_ERROR" | "CDP_UNAVAILABLE",
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export function throwIfCancelled(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new DOMException("Browser Mode operation cancelled", "AbortError");
+}

@@ -1,0 +1,141 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { BROWSER_TOOLS, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
+import { BrowserModeError } from "#shared/browser-mode/BrowserModeError.ts";
+import { errorMessage } from "#shared/errorMessage.ts";
+import type { BrowserModeManager } from "../BrowserModeManager.ts";
+import type { NativeLayer } from "../createNativeLayer.ts";
+import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
+import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/pageScriptTerms.ts";
+import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
+import { assertWebPage, ToolPages } from "./ToolPages.ts";
+import { browsableUrl, ToolParams } from "./ToolParams.ts";
+
+export interface BrowserToolCall {
+  target: RuntimeTarget;
+  tool: string;
+  params?: unknown;
+  /** Heeded before the tool starts and while it waits; an operation that has started runs to its end. */
+  signal?: AbortSignal;
+}
+
+interface ToolScope extends Omit<BrowserToolCall, "params"> {
+  manager: BrowserModeManager;
+  launcher: NativeLayer["launcher"];
+  browser: NativeCdpBrowser;
+  pages: ToolPages;
+  params: ToolParams;
+}
+
+type ToolWork = (scope: ToolScope) => unknown;
+
+const TEXT_LENGTH = 5000;
+const WAIT_TIMEOUT_MS = 10_000;
+const WAIT_PAUSE_MS = 100;
+
+/** Launches the browser first when it is idle. One that is launching or closing is not waited for. */
+export async function runBrowserTool(manager: BrowserModeManager, call: BrowserToolCall): Promise<unknown> {
+  throwIfCancelled(call.signal);
+  const hasLaunched = await manager.ensureRunning(call.target);
+  throwIfCancelled(call.signal);
+  const browser = await reachBrowser(manager, call.target).catch((cause) => {
+    if (!hasLaunched) throw cause;
+    // "Unavailable" invites another try, which would start a broken browser again and again.
+    throw new BrowserModeError("BROWSER_LAUNCH_FAILED", `The browser did not start: ${errorMessage(cause)}`, { cause });
+  });
+  return runCdpBrowserTool(manager, browser, call);
+}
+
+async function reachBrowser(manager: BrowserModeManager, target: RuntimeTarget): Promise<NativeCdpBrowser> {
+  const browser = await manager.getCdpBrowser(target);
+  if (!browser) throw new BrowserToolError("CDP_UNAVAILABLE", "CDP browser instance unavailable");
+  return browser;
+}
+
+async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdpBrowser, call: BrowserToolCall) {
+  const { target, tool, signal } = call;
+  const { launcher } = await manager.native.load();
+  // A browser that was still starting has been waited for, and the user may have stopped meanwhile.
+  throwIfCancelled(signal);
+  const params = new ToolParams(call.params);
+  launcher.activateSession(target);
+  launcher.markDownloadFromAgentAction(target, tool, params.record);
+  const work = Object.hasOwn(TOOLS, tool) ? TOOLS[tool] : undefined;
+  if (!work) throw new BrowserToolError("TOOL_RUNTIME_ERROR", `tool '${tool}' not implemented in CDP runtime`);
+  const pages = new ToolPages(browser, manager.activePageRegistry, runtimeStoreKey(target));
+  return work({ ...call, manager, launcher, browser, pages, params });
+}
+
+function onPage(work: (pageId: string, scope: ToolScope) => unknown): ToolWork {
+  return async (scope) => work(await scope.pages.currentWebPage(), scope);
+}
+
+const TOOLS: Record<string, ToolWork> = {
+  async [BROWSER_TOOLS.NAVIGATE]({ browser, pages, params }) {
+    const { pageId } = await pages.resolveToolPage();
+    await browser.navigate(pageId, browsableUrl(params.requiredString("url")));
+  },
+  [BROWSER_TOOLS.SNAPSHOT]: onPage((pageId, { browser }) => browser.snapshot(pageId)),
+  [BROWSER_TOOLS.GET_TEXT]: onPage((pageId, { browser, params }) =>
+    browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH),
+  ),
+  [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
+    async (pageId, { browser }) => (await browser.snapshot(pageId)).elements,
+  ),
+  [BROWSER_TOOLS.CLICK]: onPage((pageId, { browser, params }) =>
+    browser.click(pageId, params.requiredNumber("elementIndex"), params.mouseButton(), params.number("clickCount")),
+  ),
+  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: onPage((pageId, { browser, params }) =>
+    browser.clickByCoordinates(pageId, params.requiredNumber("x"), params.requiredNumber("y")),
+  ),
+  [BROWSER_TOOLS.TYPE]: onPage((pageId, { browser, params }) =>
+    browser.type(pageId, params.requiredNumber("elementIndex"), params.requiredString("text"), params.flag("submit")),
+  ),
+  [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) =>
+    browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, params.number("elementIndex")),
+  ),
+  [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
+  [BROWSER_TOOLS.SCREENSHOT]: onPage(async (pageId, { browser, params }) => ({
+    screenshotData: await browser.screenshot(pageId, params.flag("fullPage")),
+  })),
+  [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, params }) =>
+    browser.evaluate(pageId, params.requiredString("expression")),
+  ),
+  async [BROWSER_TOOLS.GET_PAGE_CONTENT]({ browser, pages, params }) {
+    const pageId = params.requiredString("pageId");
+    const { url = "", title = "" } = (await pages.list()).find((page) => page.pageId === pageId) ?? {};
+    assertWebPage(url);
+    return { pageId, url, title, text: await browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH) };
+  },
+  [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
+  async [BROWSER_TOOLS.NEW_TAB]({ pages, params }) {
+    await pages.open(browsableUrl(params.string("url") || "about:blank"));
+  },
+  [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => pages.switchTo(params.requiredNumber("index")),
+  [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) => pages.close(params.number("index")),
+  [BROWSER_TOOLS.SHOW_OVERLAY]: ({ manager, target }) => manager.setTargetBusy(target),
+  [BROWSER_TOOLS.HIDE_OVERLAY]: ({ manager, target }) => manager.setTargetIdle(target),
+  [BROWSER_TOOLS.GET_DOWNLOADS]: ({ launcher, target }) => ({
+    downloads: launcher.getDownloads(runtimeStoreKey(target)),
+    downloadDir: launcher.getDownloadDir(runtimeStoreKey(target)),
+  }),
+  [BROWSER_TOOLS.GET_SESSION_ID]: ({ launcher, target }) => ({
+    sessionId: launcher.getActiveSessionId(runtimeStoreKey(target)),
+  }),
+};
+
+/** Waits for the element to be in the page, visible or not. */
+async function waitForElementIndex(pageId: string, { browser, params, signal }: ToolScope): Promise<void> {
+  const index = params.requiredNumber("elementIndex");
+  const deadline = performance.now() + (params.number("timeoutMs") ?? WAIT_TIMEOUT_MS);
+  const isPresent = `document.querySelector('[${ELEMENT_INDEX_ATTRIBUTE}="${index}"]') !== null`;
+  while (performance.now() < deadline) {
+    throwIfCancelled(signal);
+    const found = await browser.evaluate(pageId, isPresent).catch((error) => {
+      // A page between two documents can't answer yet. A browser that has gone never will.
+      if (browser.isDisconnected()) throw error;
+    });
+    if (found === true) return;
+    await pause(WAIT_PAUSE_MS);
+  }
+  throw new BrowserToolError("TOOL_TIMEOUT", `elementIndex ${index} did not become visible`);
+}
