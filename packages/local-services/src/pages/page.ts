@@ -30,7 +30,7 @@ export function page(title: string, content: Markup, status = 200): Answer {
 }
 
 /** For code of ours only: nothing in it is escaped. */
-export const ownScript = (code: string) => html`<script>${new Markup(code)}</script>`;
+export const ownScript = (code: string) => new Markup(`<script>${code}</script>`);
 
 export function htmlDocument(title: string, body: Markup, { status = 200, styles = "" }): Answer {
   const { text } = html`<!doctype html>
