@@ -185,6 +185,18 @@ test("notifications page backwards, and what happens to them comes as events", a
   });
 });
 
+test("the App Store lists a company's own applications, and describes each", async () => {
+  const get = (path: string, company = "c1") =>
+    call(`GET /dunmere-oauth/api/client/app/${path}`, { token: services.tokens({ company }).accessToken });
+  expect((await get("list")).body).toMatchObject({ code: 200, data: { length: 10, 0: { skillCount: 2 } } });
+  const { data } = (await get("AMAZON_VC")).body;
+  expect(data).toMatchObject({ userAppStatus: "authorized", skills: { length: 2 }, templateCount: 2 });
+  expect(await (await fetch(data.introImages[0].url)).text()).toContain("Purchase orders");
+  expect((await get("list", "c2")).body.data).toEqual([]);
+  expect(await get("AMAZON_VC", "c2")).toMatchObject(refusal(404, "NOT_FOUND"));
+  expect(await call("GET /dunmere-oauth/api/client/app/list")).toMatchObject(refusal(401, "TOKEN_EXPIRED"));
+});
+
 test("an upload needs an issued token and is public afterwards", async () => {
   const credentials = await call("GET /business/oss-sts-token", { token: services.tokens().accessToken });
   const host = "storage.localhost";

@@ -1,3 +1,4 @@
+import { acmeApplications } from "./applicationSeed.ts";
 import type { BusinessApp, Member, MenuNode, Notification, State } from "./state.ts";
 
 export type SeedName = "default" | "empty";
@@ -31,6 +32,7 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string): S
       m4: member("a2", "c1", "王波"),
       m5: member("a3", "c1", "Cy Stone", { status: "disabled" }),
     },
+    applications: filled ? { c1: acmeApplications() } : {},
     loginSessions: {},
     logins: {},
     handoffs: {},

@@ -13,6 +13,7 @@ import { createRequestListener } from "./http/createRequestListener.ts";
 import { Faults } from "./http/Faults.ts";
 import type { ServiceRequest } from "./http/ServiceRequest.ts";
 import { createSites } from "./pages/sites.ts";
+import { appStoreService } from "./routes/appStore.ts";
 import { boardService } from "./routes/boards.ts";
 import { browserKernelService } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
@@ -39,6 +40,7 @@ export interface LocalServicesOptions {
 const APIS = [
   identityService,
   businessService,
+  appStoreService,
   notificationService,
   analyticsService,
   webAnalyticsService,

@@ -11,6 +11,8 @@ export interface State {
   people: Record<string, Person>;
   companies: Record<string, Company>;
   members: Record<string, Member>;
+  /** What the App Store lists: by company, then by application code. */
+  applications: Record<string, Record<string, Application>>;
   loginSessions: Record<string, Identity & { expiresAt: number }>;
   logins: Record<string, Login>;
   handoffs: Record<string, Identity & { targetPath: string; expiresAt: number }>;
@@ -52,6 +54,52 @@ export interface MenuNode {
   name: string;
   routingPath: string | null;
   children: MenuNode[];
+}
+
+export interface Application {
+  appId: string;
+  appType: string;
+  appName: string;
+  summary: string;
+  description: string;
+  introduction: string | null;
+  /** The captions of the pictures. */
+  introImages: string[];
+  bizCategory: string;
+  authProvider: "custom" | "composio" | null;
+  toolkitSlug: string | null;
+  userAppStatus: "authorized" | "pending_authorization" | "comingsoon" | "unactivated";
+  tools: ApplicationTool[];
+  skills: ApplicationSkill[];
+  templates: ApplicationTemplate[];
+}
+
+export interface ApplicationTool {
+  toolCode: string;
+  toolName: string;
+  description: string;
+  category: string | null;
+  iconKey: string | null;
+  operationType: "read" | "write";
+  authorization: { status: "authorized" | "unauthorized" | "unknown"; resourceCode: string | null };
+}
+
+export interface ApplicationSkill {
+  skillCode: string;
+  skillName: string;
+  description: string | null;
+  category: string;
+  sha256: string;
+}
+
+export interface ApplicationTemplate {
+  templateCode: string;
+  templateName: string;
+  description: string | null;
+  category: string;
+  templateTag: string[];
+  thumbnailUrl: string | null;
+  status: string;
 }
 
 export interface Member extends Identity {

@@ -36,6 +36,8 @@ export interface ModelInput {
   attempt: number;
   /** The instructions of the skills that the user asked for. */
   skills: { name: string; text: string }[];
+  /** Those that the tool `skill` can load. */
+  skillCatalog: { name: string; description: string; source: string }[];
   /** As the user left it: to carry out or, in plan mode, to revise. */
   plan: string | null;
   project: SessionProjectBinding | null;

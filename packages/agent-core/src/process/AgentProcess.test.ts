@@ -25,7 +25,8 @@ test("it announces each context before it answers, and says nothing for the one 
   await agent.ask("updateToken", { accessToken: "fresh", expectedContext: OTHER });
   await agent.ask("unloadContext");
   await agent.ask("unloadContext");
-  expect(story(agent).join(" ")).toBe(
+  const withoutSync = story(agent).filter((step) => !String(step).startsWith("skill.sync."));
+  expect(withoutSync.join(" ")).toBe(
     "http.listener ready context.switch.ready switched noop context.switch.unloaded context.switch.ready switched " +
       "failed updated context.unload.completed unloaded noop",
   );

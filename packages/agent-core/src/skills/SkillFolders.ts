@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join, relative, resolve, sep } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { isFolderId, isInside } from "../store/CompanyFolder.ts";
 
 /** A folder's files by their paths inside it. */
@@ -48,6 +48,7 @@ export class SkillFolders {
       if (existsSync(folder)) renameSync(folder, old);
       renameSync(fresh, folder);
     } finally {
+      if (existsSync(old) && !existsSync(folder)) renameSync(old, folder);
       this.remove(staging);
     }
   }
@@ -61,10 +62,12 @@ export const namesIn = (folder: string) => (existsSync(folder) ? readdirSync(fol
 
 /** Sorted, with "/" between the folders. Links are left out: they may lead anywhere. */
 export function filePathsIn(folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => relative(folder, join(parentPath, name)).replaceAll(sep, "/"))
-    .sort();
+  // Not readdir's own recursion, which follows links in some versions of Node.
+  const paths = readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    if (entry.isDirectory()) return filePathsIn(join(folder, entry.name)).map((path) => `${entry.name}/${path}`);
+    return entry.isFile() ? [entry.name] : [];
+  });
+  return paths.sort();
 }
 
 export function readSkillFiles(folder: string): SkillFiles {

@@ -51,6 +51,12 @@ export class SkillShelf {
     return places.flatMap((place) => this.#read(place) ?? []);
   }
 
+  /** What the model may choose from. */
+  catalog(): { name: string; description: string; source: string }[] {
+    const enabled = this.list().filter((skill) => skill.enabled);
+    return enabled.map(({ name, description, source }) => ({ name, description, source }));
+  }
+
   /** Leaves out a name that is unknown or switched off. */
   instructionsOf(names: string[]): { name: string; text: string }[] {
     const skills = names.flatMap((name) => this.named(name).find(({ enabled }) => enabled) ?? []);

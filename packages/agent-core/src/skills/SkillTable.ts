@@ -30,6 +30,11 @@ export class SkillTable {
     return this.sql.all("SELECT * FROM synced_skill ORDER BY source, code");
   }
 
+  holdsAll(source: string, versions: Omit<SyncedSkill, "source">[]): boolean {
+    const sql = "SELECT count(*) FROM synced_skill WHERE source = ? AND code = ? AND sha256 = ?";
+    return versions.every(({ code, sha256 }) => this.sql.count(sql, source, code, sha256) > 0);
+  }
+
   saveSynced({ source, code, sha256 }: SyncedSkill): void {
     this.sql.run("INSERT OR REPLACE INTO synced_skill VALUES (?, ?, ?)", source, code, sha256);
   }

@@ -32,6 +32,7 @@ export function modelInputOf({ store, tools, skills, memories }: TurnServices, t
     requestKind: turn.requestKind,
     attempt,
     skills: skills.instructionsOf(requestParts.flatMap((part) => (part.type === "skill-ref" ? part.skillId : []))),
+    skillCatalog: skills.catalog(),
     plan: turn.plan,
     project: session.project,
     outputFolder: store.folder.ofSession(session.id),

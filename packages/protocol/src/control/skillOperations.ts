@@ -68,6 +68,7 @@ export const skillOperations = {
     strictRecord({ name, enabled: z.boolean(), source: nonEmptyText }),
     openRecord({ name: nonEmptyText, enabled: z.boolean() }),
     "NOT_FOUND",
+    "INVALID_STATE",
   ),
   rename: operation(strictRecord({ oldName: name, newName: name }), SkillRecord, "NOT_FOUND", "INVALID_STATE"),
 };
