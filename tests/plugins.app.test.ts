@@ -22,6 +22,7 @@ test("Lark goes from installing over its authorization to connected, and the pag
   await Promise.all([envelopes(), steps()]);
 
   expect(await lark("installPreflight")).toMatchObject({ data: { outcome: "requires_agent_chat" } });
+  expect(await control("skill", "get", { name: SKILL, scope: "frontend" })).toMatchObject({ ok: true });
   await lark("state", { state: "installing" });
   await page.call("agentAPI.chat.request", pluginSetupRequest(SKILL, "Install the Lark plugin"));
   const isQuestion = ({ event }: ChatEventMessage) => event.type === "WAITING_REQUESTED";

@@ -57,11 +57,14 @@ export class PluginSetup {
     else this.#fail(plugin.say("The authorization was not given.", "未获得授权。"));
   }
 
-  /** The turn is over, and its setup isn't. That is no failure, since mostly the user has stopped it. */
-  abandon(): void {
+  /** The turn is over. A setup that it left open is no failure, since mostly the user has stopped it. */
+  abandon(requestedSkills: string[]): void {
     const { plugin } = this;
-    if (!this.#kind) return;
-    const { state } = plugin.standing;
+    const { state, setup } = plugin.standing;
+    // A page set the state for this chat, which never began the setup. While "updating" the page has no button at all.
+    const isNeverBegun =
+      !setup && (state === "installing" || state === "updating") && requestedSkills.includes(plugin.offer.setupSkill);
+    if (!this.#kind && !isNeverBegun) return;
     if (state === "installing") plugin.remove("not_installed");
     else if (state === "updating") plugin.enter("installed", { setup: null });
     // Not `succeed`: the pages would then sync the profile, perhaps in the middle of an uninstall.

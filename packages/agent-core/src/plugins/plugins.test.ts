@@ -7,7 +7,7 @@ import { textOf } from "../model/messageText.ts";
 import type { ModelChunk } from "../model/TurnModel.ts";
 import { call } from "../scripted/Scene.ts";
 import { ScriptedModel } from "../scripted/ScriptedModel.ts";
-import { companyFolderIn, signedInAgent } from "../testAgent.fixture.ts";
+import { companyFolderIn, modelCalling, signedInAgent } from "../testAgent.fixture.ts";
 import { pluginSetupRequest, type TestAgentOptions, type TurnModel } from "../testing/index.ts";
 
 const runtimeRoot = fileURLToPath(new URL("../../../../resources/workspace-runtime", import.meta.url));
@@ -201,6 +201,17 @@ describe("a setup that doesn't get through", () => {
     await reachWork();
     page.agent.kill();
     expect((await (await larkPage({ home: page.home })).record())?.state).toBe(crashed);
+  });
+
+  test("a chat that never begins the update gives the plugin back, and no other chat does", async () => {
+    const { agent, home } = await withOldLark();
+    agent.kill();
+    const page = await larkPage({ home, model: modelCalling() });
+    await page.setState("updating");
+    await page.window.run("hello");
+    expect((await page.record())?.state).toBe("updating");
+    await page.flow("updating");
+    expect([page.newEvents(), (await page.record())?.state]).toEqual([["installed"], "installed"]);
   });
 
   test("a question that an uninstall or a later chat has overtaken connects nothing", async () => {

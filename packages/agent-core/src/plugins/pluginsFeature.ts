@@ -21,8 +21,10 @@ export function pluginsFeature(services: TurnServices, conversations: Conversati
     start() {
       for (const plugin of plugins) settleAfterCrash(plugin);
       // Only from now on: a turn that a crash cut off leaves a failure behind, unlike one that was stopped.
-      conversations.onDidEndTurn(({ logicalTurnId }) => {
-        for (const plugin of plugins) new PluginSetup(plugin, logicalTurnId).abandon();
+      conversations.onDidEndTurn(({ logicalTurnId, userMessageId }) => {
+        const request = userMessageId ? services.store.messages.find(userMessageId) : undefined;
+        const skills = request?.parts.flatMap((part) => (part.type === "skill-ref" ? part.skillId : [])) ?? [];
+        for (const plugin of plugins) new PluginSetup(plugin, logicalTurnId).abandon(skills);
       });
     },
   };
