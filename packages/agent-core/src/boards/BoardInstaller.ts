@@ -7,7 +7,8 @@ import type {
 } from "@korvane/protocol";
 import type { ContextServices } from "../context/ContextServices.ts";
 import { ControlRefusal } from "../control/ControlPlane.ts";
-import { type Boards, mentions } from "./Boards.ts";
+import { holdsKeyword } from "../control/pageFrom.ts";
+import type { Boards } from "./Boards.ts";
 import { boardRefusal, codeOf, refuseIfUnloaded } from "./boardRefusal.ts";
 import { type InstallJob, InstallJobs, type JobItem } from "./InstallJobs.ts";
 import { readSharedBoard } from "./readSharedBoard.ts";
@@ -39,7 +40,7 @@ export class BoardInstaller {
     const boardsFrom = ({ code }: CatalogTemplate) => nodes.filter(({ content }) => content?.templateCode === code);
     return this.templates
       .map((template) => describeTemplate(template, uiLocale, boardsFrom(template).length))
-      .filter(({ templateName, description }) => mentions(`${templateName}\n${description}`, query));
+      .filter(({ templateName, description }) => holdsKeyword(query, templateName, description));
   }
 
   async installShared(params: CheckedControlParams<"boardInstall", "installDashboard">): Promise<BoardTreeNode> {

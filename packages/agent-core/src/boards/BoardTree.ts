@@ -167,6 +167,6 @@ export class BoardTree {
 export const takesChildren = ({ path }: TreeNode) => path.length + 1 < LEVELS;
 
 /** In display order. */
-export function withDescendants(nodes: TreeNode[]): TreeNode[] {
+export function withDescendants<Node extends { children: Node[] }>(nodes: Node[]): Node[] {
   return nodes.flatMap((node) => [node, ...withDescendants(node.children)]);
 }

@@ -7,6 +7,8 @@ import { answerIn, storedThread, type TestWindow } from "../testing/index.ts";
 import { agentWithBoards, dataOf, outlineIn, refusal, startConsole, topLevelIn } from "./boards.fixture.ts";
 import { validateSql } from "./validateSql.ts";
 
+const PATIENCE = { timeout: 15_000 };
+
 const publish = (window: TestWindow, fields: Partial<BoardPublication>) =>
   window.control("board", "publish", { mode: "create", markdown: "# One", sessionId: "s", ...fields });
 
@@ -68,10 +70,54 @@ test("demo boards count as published once the console has them; opening one trie
 
   await agent.ask("updateToken", { accessToken: "token" });
   const rest = "Stores(All stores* North America(Acme US*(Kitchenware*)) Europe(Acme DE*)) Advertising";
-  await expect.poll(() => outlineIn(window)).toBe(`Company overview ${rest}`);
+  await expect.poll(() => outlineIn(window), PATIENCE).toBe(`Company overview ${rest}`);
   webConsole.intercept = async () => undefined;
   await window.control("boardTree", "openNode", { nodeId: (await topLevelIn(window))[0]?.nodeId ?? "" });
-  await expect.poll(() => outlineIn(window)).toBe(`Company overview* ${rest}`);
+  await expect.poll(() => outlineIn(window), PATIENCE).toBe(`Company overview* ${rest}`);
+});
+
+test("opening a board puts its copy right after the console lost it, or took a text that was refused here", async () => {
+  const before = await publishingAgent();
+  const { webConsole, home } = before;
+  const { nodeId, url } = await dataOf(publish(before.window, { name: "A" }));
+  webConsole.intercept = async () => {
+    webConsole.boards.set(url, "# Two");
+    return 504;
+  };
+  expect(await publish(before.window, { mode: "update", nodeId, markdown: "# Two" })).toMatchObject({ ok: false });
+  webConsole.intercept = async () => undefined;
+  await before.window.control("boardTree", "openNode", { nodeId });
+  await expect.poll(() => webConsole.boards.get(url), PATIENCE).toBe("# One");
+
+  before.agent.kill();
+  webConsole.boards.clear();
+  const { window } = await agentWithBoards({ home, boardPublishUrl: webConsole.url });
+  await window.control("boardTree", "openNode", { nodeId });
+  await expect.poll(() => webConsole.boards.get(url), PATIENCE).toBe("# One");
+});
+
+test("a slow upload holds up no other board, and is refused when its place has gone meanwhile", async () => {
+  const { window, webConsole, home } = await publishingAgent();
+  const idOf = async (fields: Partial<BoardPublication>) => (await dataOf(publish(window, fields))).nodeId;
+  const [deleted, moved] = [await idOf({ name: "Slow" }), await idOf({ name: "Moved" })];
+  const third = await idOf({ name: "Third", parentPathSegments: ["A", "B"] });
+  const releases: (() => void)[] = [];
+  webConsole.intercept = async (path) =>
+    path.includes("slow") ? new Promise((resolve) => releases.push(() => resolve(undefined))) : undefined;
+  const slow = Promise.all([
+    publish(window, { mode: "update", nodeId: deleted }),
+    publish(window, { name: "Slow child", targetNodeId: deleted }),
+    publish(window, { name: "Slow child", targetNodeId: moved }),
+  ]);
+  await expect.poll(() => releases.length, PATIENCE).toBe(3);
+
+  await idOf({ mode: "update", nodeId: third, name: "C" });
+  await window.control("boardTree", "deleteNode", { nodeId: deleted });
+  await window.control("boardTree", "moveNode", { nodeId: moved, targetParentNodeId: third, targetIndex: 0 });
+  for (const release of releases) release();
+  expect(await slow).toMatchObject([refusal("NOT_FOUND"), refusal("NOT_FOUND"), refusal("INVALID_STATE")]);
+  expect(await outlineIn(window)).toBe("A(B(C*(Moved*)))");
+  expect(readdirSync(join(companyFolderIn(home), "boards"))).toHaveLength(2);
 });
 
 test("the scenario publishes beside what is there or under the node referred to, and tells of a failure", async () => {

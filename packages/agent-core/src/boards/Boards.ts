@@ -3,8 +3,9 @@ import { readFileSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import type { BoardPublication, BoardTreeDeleteMode, BoardTreeNode, CheckedControlParams } from "@korvane/protocol";
-import { Mutex } from "es-toolkit";
+import { Mutex, memoize } from "es-toolkit";
 import type { ContextServices } from "../context/ContextServices.ts";
+import { holdsKeyword } from "../control/pageFrom.ts";
 import { type BoardContent, BoardTree, type TreeNode, takesChildren, withDescendants } from "./BoardTree.ts";
 import { boardRefusal, codeOf, refuseIfUnloaded } from "./boardRefusal.ts";
 import { PublishedBoards } from "./PublishedBoards.ts";
@@ -28,7 +29,9 @@ export class Boards {
   readonly tree: BoardTree;
   readonly published: PublishedBoards;
   /** Two texts for one board must reach the console and the file in the same order. */
-  readonly #rewriting = new Mutex();
+  readonly #lockOf = memoize((_id: string) => new Mutex());
+  /** The files whose copy is known to be right. Any other may be lost (after an import) or ahead (a cut-off update). */
+  readonly #confirmedFiles = new Set<string>();
 
   constructor(private readonly services: ContextServices) {
     this.tree = new BoardTree(services.store, services.surroundings.newId);
@@ -56,7 +59,7 @@ export class Boards {
     );
     if (!name && !fuzzyQuery) return under.map(this.describe);
     return withDescendants(under)
-      .filter((node) => node.name === (name ?? node.name) && mentions(node.name, fuzzyQuery))
+      .filter((node) => node.name === (name ?? node.name) && holdsKeyword(fuzzyQuery, node.name))
       .map(this.describe);
   }
 
@@ -73,9 +76,10 @@ export class Boards {
       return this.create({ name, markdown, parentId: targetNodeId ?? null, groups }, { signal });
     }
     const id = (mode === "create" ? targetNodeId : nodeId) ?? "";
-    return this.#inTurn(async () => {
+    return this.#inTurn(id, async () => {
       const { content, name: oldName } = this.#requireWritable(id, mode);
       const fileName = content?.fileName ?? this.#newFileName(oldName);
+      this.#confirmedFiles.delete(fileName);
       await this.published.put(fileName, markdown, signal);
       refuseIfUnloaded(this.services.life);
       this.#requireWritable(id, mode);
@@ -104,15 +108,18 @@ export class Boards {
   }
 
   /** Publishes the boards that the present publish address hasn't got. One that fails goes on waiting. */
-  async uploadWaiting(nodes = this.tree.all()): Promise<void> {
-    for (const { id, content } of nodes) {
-      if (!content || !this.#awaitsUpload(content)) continue;
-      try {
-        await this.#inTurn(() => this.#upload(id));
-      } catch (error) {
-        if (this.services.life.aborted) return;
-        this.services.log.warn("board not published", { nodeId: id, code: codeOf(error) });
-      }
+  async uploadWaiting(): Promise<void> {
+    const waiting = this.tree.all().filter(({ content }) => content && this.#awaitsUpload(content));
+    for (const { id } of waiting) await this.confirmCopy(id);
+  }
+
+  /** Uploads the board unless its copy is known to be right. A failure is only logged: the next opening tries again. */
+  async confirmCopy(id: string): Promise<void> {
+    try {
+      await this.#inTurn(id, () => this.#uploadUnconfirmed(id));
+    } catch (error) {
+      if (this.services.life.aborted) return;
+      this.services.log.warn("board not published", { nodeId: id, code: codeOf(error) });
     }
   }
 
@@ -133,21 +140,23 @@ export class Boards {
     );
   }
 
-  async #upload(id: string): Promise<void> {
+  async #uploadUnconfirmed(id: string): Promise<void> {
     const content = this.tree.find(id)?.content;
-    if (!content || !this.#awaitsUpload(content)) return;
+    if (!content || this.published.address === null || this.#confirmedFiles.has(content.fileName)) return;
     await this.published.put(content.fileName, this.#readFile(content));
     refuseIfUnloaded(this.services.life);
     this.tree.setContent(id, { ...content, publishedTo: this.published.address });
+    this.#confirmedFiles.add(content.fileName);
   }
 
-  async #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    await this.#rewriting.acquire();
+  async #inTurn<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
+    const lock = this.#lockOf(id);
+    await lock.acquire();
     try {
       refuseIfUnloaded(this.services.life);
       return await work();
     } finally {
-      this.#rewriting.release();
+      lock.release();
     }
   }
 
@@ -180,6 +189,7 @@ export class Boards {
   #keep(id: string, markdown: string, content: BoardContent): void {
     replaceFileSync(this.#pathOf(content), markdown);
     this.tree.setContent(id, content);
+    if (content.publishedTo !== null) this.#confirmedFiles.add(content.fileName);
   }
 
   #readFile(content: BoardContent): string {
@@ -206,5 +216,3 @@ export class Boards {
     return `${words.join("-").slice(0, 48)}--${mark}.md`;
   }
 }
-
-export const mentions = (text: string, query = "") => text.toLowerCase().includes(query.toLowerCase());

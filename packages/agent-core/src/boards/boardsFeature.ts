@@ -2,9 +2,10 @@ import type { BoardTreeNodeRef, BoardTreeSnapshot } from "@korvane/protocol";
 import type { ContextServices } from "../context/ContextServices.ts";
 import type { Feature } from "../context/Feature.ts";
 import type { ResourceHandlers } from "../control/ControlPlane.ts";
+import { holdsKeyword } from "../control/pageFrom.ts";
 import { BROKEN_TEMPLATE, seedDemoBoards } from "../scripted/demo/boards.ts";
 import { BoardInstaller } from "./BoardInstaller.ts";
-import { Boards, mentions } from "./Boards.ts";
+import { Boards } from "./Boards.ts";
 import type { TreeNode } from "./BoardTree.ts";
 import { boardTools } from "./boardTools.ts";
 import { readSharedBoard } from "./readSharedBoard.ts";
@@ -63,13 +64,13 @@ function treeHandlers(boards: Boards, now: () => number): ResourceHandlers<"boar
       items: tree.lastOpened(limit).map(({ node, openTime }) => ({ ...refTo(node), openTime })),
     }),
     searchNodes({ query, limit = DEFAULT_LIST_LENGTH }) {
-      const matches = tree.all().filter(({ name }) => mentions(name, query));
+      const matches = tree.all().filter(({ name }) => holdsKeyword(query, name));
       return { items: matches.slice(0, limit).map(refTo), total: matches.length };
     },
     openNode({ nodeId }) {
       const node = tree.require(nodeId);
       tree.noteOpened(nodeId, now());
-      void boards.uploadWaiting([node]);
+      void boards.confirmCopy(nodeId);
       return boards.describe(node);
     },
     createNode: ({ parentNodeId, name }) => snapshot(tree.add(parentNodeId, name)),

@@ -1,5 +1,6 @@
 import { BoardTreeNode, check, openRecord } from "@korvane/protocol";
 import * as z from "zod";
+import { withDescendants } from "../../boards/BoardTree.ts";
 import type { Wording } from "../../model/wording.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 
@@ -21,7 +22,7 @@ export const board: Scenario = (scene) => {
   }
 
   const listing = check(Listed, listed.output);
-  const { name, group, place } = placeIn(listing.ok ? flatten(listing.value.data.nodes) : [], scene);
+  const { name, group, place } = placeIn(listing.ok ? withDescendants(listing.value.data.nodes) : [], scene);
   if (!published) {
     return [
       remark(
@@ -40,8 +41,6 @@ export const board: Scenario = (scene) => {
     ),
   ];
 };
-
-const flatten = (nodes: BoardTreeNode[]): BoardTreeNode[] => nodes.flatMap((node) => [node, ...flatten(node.children)]);
 
 function placeIn(nodes: BoardTreeNode[], { input, say }: Scene) {
   const title = say("Sales overview", "销售总览");
