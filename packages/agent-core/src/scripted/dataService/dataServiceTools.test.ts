@@ -78,8 +78,20 @@ test("a query can neither touch a file nor run without end", () => {
     `select 1; attach '${path}' as other`,
     "select * from (with recursive n(i) as (select 1 union all select i + 1 from n) select count(*) from n)",
     "select count(*) from campaign_daily a, campaign_daily b, campaign_daily c, campaign_daily d",
+    "select a + a as a from (select a + a as a from (select campaign_ad_cost as a from campaign_daily))",
+    'select length("randomblob"/**/(1000 * campaign_ad_orders)) from campaign_daily',
+    "select date as a from campaign_daily order by a || a",
+    "select * from pragma_database_list",
   ]) {
     expect(() => queryCampaigns(sql, NOW), sql).toThrow();
   }
   expect(existsSync(path)).toBe(false);
+});
+
+test("an everyday query is run, unless one column would hide another", () => {
+  const sql = `SELECT strftime('%Y-%m', date) AS month, upper(marketplace) AS site, count(DISTINCT campaign_name) AS n
+    FROM campaign_daily WHERE campaign_name LIKE 'kitchen%' AND marketplace IN ('DE', 'JP') AND date > date('2025-05-31')
+    GROUP BY 1, 2 HAVING coalesce(round(avg(campaign_ad_cost), 2), 0) > 0 ORDER BY site LIMIT 1`;
+  expect(queryCampaigns(sql, NOW).rows).toEqual([{ month: "2025-06", site: "DE", n: 2 }]);
+  expect(() => queryCampaigns("select 1 as n, 2 as n", NOW)).toThrow("name of its own");
 });

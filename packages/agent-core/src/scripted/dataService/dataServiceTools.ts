@@ -39,7 +39,7 @@ export const dataServiceTools = (): Tool[] => [
   }),
   defineTool({
     name: "dunmere_sql_query",
-    description: "Runs one SELECT on one table, in SQLite's dialect.",
+    description: "Runs one SELECT on one table, in SQLite's dialect, without joins, unions or subqueries.",
     args: openRecord({ sql: nonBlankText }),
     prepare: ({ sql }, scope) => trackedQuery("sql", sql, scope),
   }),

@@ -1,5 +1,6 @@
 import { closeDatabase, createDatabase, type Database } from "@korvane/db";
 import { CAMPAIGN_TABLE, COLUMNS } from "./campaignCatalog.ts";
+import { prepareModestQuery } from "./prepareModestQuery.ts";
 
 export interface QueryRows {
   fields: string[];
@@ -16,15 +17,10 @@ export function queryCampaigns(sql: string, now: number): QueryRows {
   const database = createDatabase(":memory:");
   try {
     fill(database, now);
-    // Some pragmas act as soon as they are prepared.
-    if (!/^\s*select\b/i.test(sql)) throw new Error("Only a SELECT can be run.");
-    const query = database.prepare<[], Record<string, unknown>>(sql);
-    // SQLite can't be interrupted here, and a join or a recursion could hold up the whole agent for hours.
-    const plan = database.prepare<[], { detail: string }>(`EXPLAIN QUERY PLAN ${sql}`).all();
-    if (plan.filter(({ detail }) => /^(?:SCAN|SEARCH) /.test(detail)).length > 1) {
-      throw new Error("A query may read one table once: no joins, unions or subqueries.");
-    }
-    return { fields: query.columns().map(({ name }) => name), rows: query.all() };
+    const query = prepareModestQuery(database, sql);
+    const fields = query.columns().map(({ name }) => name);
+    if (new Set(fields).size < fields.length) throw new Error("Each column needs a name of its own.");
+    return { fields, rows: query.all() };
   } finally {
     closeDatabase(database);
   }
