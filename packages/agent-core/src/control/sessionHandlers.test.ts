@@ -6,17 +6,17 @@ const OF_BOT = { agentId: "main", channel: "telegram", sessionKey: "chat-7" } as
 
 test("a channel's key opens one session, which takes messages and is listed without its children", async () => {
   const { window } = await signedInAgent();
-  const created = await window.control("session", "create", { ...OF_BOT, name: "Ann's chat" });
+  const created = await window.control("session", "create", { ...OF_BOT, name: "Zoë's chat" });
   const id = created.ok ? created.data.id : "";
   expect(created).toMatchObject({ data: { ...OF_BOT, status: "pending" } });
   await window.run("agents", { sessionId: id });
   expect(await window.control("session", "create", OF_BOT)).toMatchObject({
-    data: { id, name: "Ann's chat", status: "completed" },
+    data: { id, name: "Zoë's chat", status: "completed" },
   });
 
   await window.control("session", "create", { ...OF_BOT, channel: "feishu" });
   expect(await window.control("session", "list", { pageSize: 1 })).toMatchObject({ data: { total: 2, items: [{}] } });
-  for (const filter of [{ status: "completed" }, { keyword: "ANN" }]) {
+  for (const filter of [{ status: "completed" }, { keyword: "ZOË" }]) {
     expect(await window.control("session", "list", filter)).toMatchObject({ data: { total: 1, items: [{ id }] } });
   }
   await window.control("session", "delete", { id });

@@ -43,6 +43,12 @@ test("of many memories a few are recalled: the rarest match first, however old, 
   ]);
 });
 
+test("the list finds a keyword in any letter case, beyond A to Z too", () => {
+  const { memories, save } = freshMemories();
+  for (const content of [SUPPLIER, CAFE]) save(content);
+  expect(memories.list({ keyword: "CAFÉ", page: 1, pageSize: 20 })).toMatchObject({ items: [{ content: CAFE }] });
+});
+
 test("only an active memory is recalled, and a text that is saved twice is one memory", () => {
   const { memories, save, recalled } = freshMemories();
   const old = save("Lead time: 30 days");

@@ -3,6 +3,7 @@ import { uniqBy } from "es-toolkit";
 import * as z from "zod";
 import { ControlRefusal } from "../control/ControlPlane.ts";
 import type { Surroundings } from "../process/Surroundings.ts";
+import { globContaining } from "../store/globContaining.ts";
 import type { Sql } from "../store/Sql.ts";
 import { searchTermsOf } from "./searchTerms.ts";
 
@@ -79,11 +80,11 @@ export class Memories {
 
   /** Newest first. */
   list({ page, pageSize, ...filter }: CheckedControlParams<"memory", "list">): ControlPage<MemoryItem> {
-    const { status = null, type = null, agentId = null, sessionId = null, keyword = "" } = filter;
-    const values = { status, type, agentId, sessionId, keyword };
+    const { status = null, type = null, agentId = null, sessionId = null, keyword } = filter;
+    const values = { status, type, agentId, sessionId, pattern: globContaining(keyword) };
     const where = `WHERE status = coalesce(@status, status) AND type = coalesce(@type, type)
       AND agent_id = coalesce(@agentId, agent_id) AND (@sessionId IS NULL OR session_id = @sessionId)
-      AND instr(lower(content), lower(@keyword))`;
+      AND content GLOB @pattern`;
     const items = this.sql.all<MemoryItem>(
       `${SELECT_MEMORIES} ${where} ORDER BY position DESC LIMIT @pageSize OFFSET @skipped`,
       { ...values, pageSize, skipped: (page - 1) * pageSize },

@@ -1,5 +1,6 @@
 import { type ChatSessionListGet, type ControlListParams, type ControlPage, checked } from "@korvane/protocol";
 import type { CompanyFolder } from "./CompanyFolder.ts";
+import { globContaining } from "./globContaining.ts";
 import { Session } from "./Session.ts";
 import type { Sql } from "./Sql.ts";
 import { UNKNOWN_TIME } from "./storedFields.ts";
@@ -73,13 +74,13 @@ export class SessionTable {
     const found = this.#all(
       `SELECT *, coalesce(updated_at, '${UNKNOWN_TIME}') || ' ' || id AS place FROM session
        WHERE parent_session_id IS NULL AND (@cursor IS NULL OR place < @cursor)
-         AND instr(lower(coalesce(title, '')), lower(@keyword)) AND (@archived IS NULL OR archived = @archived)
+         AND coalesce(title, '') GLOB @pattern AND (@archived IS NULL OR archived = @archived)
          AND (@statuses = '[]' OR status IN (SELECT value FROM json_each(@statuses)))
          AND (@projectId IS NULL OR effective_project_id = @projectId)
        ORDER BY place DESC LIMIT @limit`,
       {
         cursor: cursor ?? null,
-        keyword: keyword?.trim() ?? "",
+        pattern: globContaining(keyword?.trim()),
         archived: typeof archived === "boolean" ? Number(archived) : null,
         statuses: JSON.stringify(status ?? []),
         projectId: projectId || null,
@@ -91,9 +92,9 @@ export class SessionTable {
   }
 
   /** Newest first, without child sessions. A migrated session may have no status, and then reads as completed. */
-  numberedPage({ page, pageSize, keyword = "", status }: ControlListParams): ControlPage<Session> {
-    const values = { keyword, status: status ?? null };
-    const matches = `FROM session WHERE parent_session_id IS NULL AND instr(lower(coalesce(title, '')), lower(@keyword))
+  numberedPage({ page, pageSize, keyword, status }: ControlListParams): ControlPage<Session> {
+    const values = { pattern: globContaining(keyword), status: status ?? null };
+    const matches = `FROM session WHERE parent_session_id IS NULL AND coalesce(title, '') GLOB @pattern
       AND (@status IS NULL OR coalesce(status, 'completed') = @status)`;
     const items = this.#all(`SELECT * ${matches} ORDER BY updated_at DESC, id DESC LIMIT @pageSize OFFSET @skipped`, {
       ...values,
