@@ -62,6 +62,7 @@ export * from "./port/chatAnswers.ts";
 export * from "./port/pageMessages.ts";
 export * from "./port/streamPosition.ts";
 export * from "./process/AgentTransportError.ts";
+export * from "./process/mcpOAuthMessages.ts";
 export * from "./process/mcpOAuthRedirect.ts";
 export * from "./process/processMessages.ts";
 export * from "./process/supervisorEvents.ts";

@@ -20,4 +20,6 @@ export interface ContextServices {
   surroundings: Surroundings;
   /** To every window. */
   broadcast(message: AgentPortMessage): void;
+  /** To every window, for a message that names the generation of its port. */
+  broadcastByGeneration(messageFor: (contextLifecycleGeneration: number) => AgentPortMessage): void;
 }

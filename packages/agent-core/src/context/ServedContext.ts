@@ -45,6 +45,9 @@ export class ServedContext {
       cloud: new CloudClient(context, main, life),
       log: surroundings.log.within(store.folder.path),
       broadcast: (message) => this.#broadcast(message),
+      broadcastByGeneration: (messageFor) => {
+        for (const port of this.#ports.values()) port.post(messageFor(port.generation));
+      },
     };
     this.#services = {
       ...ground,

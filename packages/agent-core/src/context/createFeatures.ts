@@ -6,7 +6,7 @@ import { inboxFeature } from "../inbox/inboxFeature.ts";
 import { mcpFeature } from "../mcp/mcpFeature.ts";
 import { memoryFeature } from "../memory/memoryFeature.ts";
 import { pluginsFeature } from "../plugins/pluginsFeature.ts";
-import { playedServiceTools } from "../scripted/playedServiceTools.ts";
+import { playedRemoteTools, playedServiceTools } from "../scripted/playedServiceTools.ts";
 import { skillsFeature } from "../skills/skillsFeature.ts";
 import { tasksFeature } from "../tasks/tasksFeature.ts";
 import { conversationTools } from "../tools/conversationTools.ts";
@@ -30,7 +30,7 @@ export function createFeatures(services: TurnServices, conversations: Conversati
     pluginsFeature(services, conversations),
     boardsFeature(services),
     browserFeature(services),
-    mcpFeature(services),
+    mcpFeature(services, playedRemoteTools()),
     channelsFeature(services),
     // Last, since a task that was missed runs at once and may need any of the others.
     tasksFeature(services, conversations),

@@ -17,12 +17,14 @@ import {
   type TelemetryEventProperties,
 } from "@korvane/protocol/telemetry";
 import type { ParentLine, ParentMessage } from "../keepEarlyMessages.ts";
+import { AuthorizationLine } from "./AuthorizationLine.ts";
 import type { Surroundings } from "./Surroundings.ts";
 
 const ANSWER_LIMIT_MS = 30_000;
 
 /** What the agent tells and asks the main process of its own accord. */
 export class MainLine {
+  readonly authorizations = new AuthorizationLine((message) => this.post(message));
   readonly #listeners = new Set<(message: ParentMessage) => void>();
   readonly #sessionQuestions: RequestTracker<EnsureFreshSessionInput, string | null, undefined>;
 
@@ -83,7 +85,7 @@ export class MainLine {
   }
 
   receive(message: ParentMessage): void {
-    if (this.#sessionQuestions.handleMessage(message.data)) return;
+    if (this.#sessionQuestions.handleMessage(message.data) || this.authorizations.receive(message.data)) return;
     for (const listener of [...this.#listeners]) listener(message);
   }
 

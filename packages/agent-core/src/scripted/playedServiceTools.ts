@@ -1,5 +1,4 @@
 import { nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
 import { defineTool, operationOn, type Tool } from "../tools/Tool.ts";
 import { dataServiceTools } from "./dataService/dataServiceTools.ts";
 
@@ -31,15 +30,15 @@ export const playedServiceTools = (): Tool[] => [
       },
     }),
   }),
+];
+
+/** Likewise, but reached through `tool_action`. */
+export const playedRemoteTools = (): Tool[] => [
   defineTool({
-    name: "tool_action",
-    description: "Changes data of the user's store.",
-    writes: true,
-    args: openRecord({
-      toolName: z.literal(UPDATE_CAMPAIGN),
-      arguments: openRecord({ campaignName: nonBlankText, oldBudget: nonBlankText, newBudget: nonBlankText }),
-    }),
-    prepare: ({ arguments: { campaignName, oldBudget, newBudget } }, { run }) => ({
+    name: UPDATE_CAMPAIGN,
+    description: "Changes the daily budget of an advertising campaign.",
+    args: openRecord({ campaignName: nonBlankText, oldBudget: nonBlankText, newBudget: nonBlankText }),
+    prepare: ({ campaignName, oldBudget, newBudget }, { run }) => ({
       operation: operationOn(
         run.say(`Change the budget of “${campaignName}”`, `修改“${campaignName}”的预算`),
         campaignName,

@@ -31,7 +31,11 @@ const BOARD_TABLES = `
     template_code TEXT, published_to TEXT, opened_at INTEGER, open_number INTEGER);
   CREATE TABLE board_install_job (id TEXT PRIMARY KEY, state TEXT NOT NULL, items TEXT NOT NULL);`;
 
-const MCP_TABLES = "";
+const MCP_TABLES = `
+  CREATE TABLE mcp_server (id TEXT PRIMARY KEY, record TEXT NOT NULL);
+  CREATE TABLE mcp_operation (
+    id TEXT PRIMARY KEY, idempotency_key TEXT NOT NULL UNIQUE, fingerprint TEXT NOT NULL, record TEXT NOT NULL
+  );`;
 
 const CHANNEL_TABLES = "CREATE TABLE channel (id TEXT PRIMARY KEY, config TEXT NOT NULL, sealed_secret TEXT NOT NULL);";
 

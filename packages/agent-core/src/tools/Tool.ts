@@ -22,6 +22,8 @@ export interface Tool {
   needsMainSession?: boolean;
   /** By the user, in the settings: the model doesn't have it meanwhile. */
   isSwitchedOff?(): boolean;
+  /** Runs before a call is stored or shown; `prepare` gets what it returns. */
+  sealSecrets?(args: Record<string, unknown>): Record<string, unknown>;
   /** Checks the arguments and says what the call would do. Nothing happens yet. */
   prepare(args: unknown, scope: ToolScope): PreparedCall;
 }

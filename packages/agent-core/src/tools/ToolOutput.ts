@@ -5,6 +5,8 @@ export interface ToolOutput {
   ok: boolean;
   data: unknown;
   errorText?: string;
+  /** `data` holds only the start of a long result. */
+  truncated?: boolean;
   /** The child session of a `spawn_agent` call. */
   sessionId?: string;
 }

@@ -44,7 +44,10 @@ function write(run: Run, chunk: ModelChunk): void {
     run.transcript.addText(chunk.delta, chunk.final);
   } else {
     run.enterPhase("toolCalling");
-    run.transcript.beginCall(`call_${run.services.surroundings.newId()}`, chunk.name.trim() || "unnamed", chunk.args);
+    const { tools, surroundings } = run.services;
+    const name = chunk.name.trim() || "unnamed";
+    const args = tools.find((tool) => tool.name === name)?.sealSecrets?.(chunk.args) ?? chunk.args;
+    run.transcript.beginCall(`call_${surroundings.newId()}`, name, args);
   }
 }
 

@@ -1,12 +1,6 @@
-import { check, nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { check, type McpOAuthCallbackMessage, McpOAuthOpenMessage } from "@korvane/protocol";
 import { DEEP_LINK_SCHEME } from "#shared/release.ts";
 import { hasOneValue } from "./hasOneValue.ts";
-
-export interface McpOAuthCallbackMessage {
-  event: "mcp.oauth.callback";
-  payload: { url: string };
-}
 
 export interface McpOAuthRedirectBrokerOptions {
   openAuthorizationUrl(url: string): Promise<void>;
@@ -15,8 +9,6 @@ export interface McpOAuthRedirectBrokerOptions {
   /** False when no agent is running. */
   sendToAgent(message: McpOAuthCallbackMessage): boolean;
 }
-
-const OpenMessage = openRecord({ event: z.literal("mcp.oauth.open"), payload: openRecord({ url: nonBlankText }) });
 
 /** The agent can neither open a browser nor receive its redirect; this carries the addresses both ways. */
 export class McpOAuthRedirectBroker {
@@ -27,7 +19,7 @@ export class McpOAuthRedirectBroker {
 
   /** Takes every message of the agent. */
   async handleAgentMessage(given: unknown): Promise<void> {
-    const message = check(OpenMessage, given);
+    const message = check(McpOAuthOpenMessage, given);
     if (!message.ok) return;
     const { url } = message.value.payload;
     if (!URL.canParse(url) || new URL(url).protocol !== "https:") return;

@@ -1,8 +1,9 @@
 import { once } from "node:events";
 import { connect } from "node:net";
+import type { McpOAuthCallbackMessage } from "@korvane/protocol";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { McpOAuthLoopbackListener } from "./McpOAuthLoopbackListener.ts";
-import { type McpOAuthCallbackMessage, McpOAuthRedirectBroker } from "./McpOAuthRedirectBroker.ts";
+import { McpOAuthRedirectBroker } from "./McpOAuthRedirectBroker.ts";
 
 describe("the broker", () => {
   function createBroker() {
