@@ -54,9 +54,9 @@ const answer = (app: Korvane, asked: ChatEventMessage) =>
 
 /** Types the word and does what its cards ask: answers them, or edits the plan and approves it. */
 async function play(app: Korvane, word: string): Promise<string> {
-  const end = await run(app, chatRequest(word));
+  let end = await run(app, chatRequest(word));
   const { sessionId } = end;
-  if (end.event.type === "WAITING_REQUESTED") await answer(app, end);
+  while (end.event.type === "WAITING_REQUESTED") end = await answer(app, end);
   const { planReview } = (await snapshot(app, sessionId)).detail;
   if (planReview) {
     const decision = buildPlanReviewRequest(sessionId, planReview.interaction.id, { action: "approve" });

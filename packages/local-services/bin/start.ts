@@ -6,6 +6,8 @@ import { LOCAL_SERVICES_PORT } from "@korvane/settings";
 import { startLocalServices } from "../src/startLocalServices.ts";
 import { whenUnused } from "../src/whenUnused.ts";
 
+const CERTIFICATES_AFTER_MS = 3_000;
+
 // This file runs as dist/local-services/start.js.
 const workspace = fileURLToPath(new URL("../..", import.meta.url));
 
@@ -25,14 +27,17 @@ const services = await startLocalServices({
   seed: values.seed === "empty" ? "empty" : "default",
   allowedOrigins: values["allow-origin"],
   fontFile: join(workspace, "src/renderer/ui-kit/styles/fonts/hanken-grotesk-latin-wght-normal.woff2"),
-}).catch((error: NodeJS.ErrnoException) => {
+}).catch((error: NodeJS.ErrnoException & { port?: number }) => {
   const isTaken = error.code === "EADDRINUSE";
-  console.error(isTaken ? `Port ${values.port} is taken: do the local services run already?` : error.message);
+  console.error(isTaken ? `Port ${error.port} is taken: do the local services run already?` : error.message);
   process.exit(1);
 });
 
 console.log(`Local services: ${services.url}, state in ${services.dir}`);
 console.log(`Links into the application: ${services.consoleUrl}/links`);
+
+// Not at once: the application that has started us is waiting for its first answers.
+setTimeout(() => services.rootCertificatePath().catch(console.error), CERTIFICATES_AFTER_MS).unref();
 
 const end = () => services.close().then(() => process.exit(0));
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, end);

@@ -5,9 +5,11 @@ import { readJsonFile, replaceFileSync } from "@korvane/files";
 import { buildSeed, type SeedName } from "./seed.ts";
 import type { State } from "./state.ts";
 
-export type HostRole = "api" | "console" | "shell" | "storage";
+type PlainRole = "api" | "console" | "shell" | "storage";
+/** "secure" is whatever comes through the TLS port. */
+export type HostRole = PlainRole | "secure";
 
-export const HOST_NAMES: Record<HostRole, string> = {
+const HOST_NAMES: Record<PlainRole, string> = {
   api: "127.0.0.1",
   console: "console.localhost",
   shell: "shell.localhost",
@@ -23,11 +25,11 @@ export class World {
   /** Goes on with the stored state, else starts from the seed. */
   constructor(
     readonly dir: string,
-    start: { port: number; seed: SeedName; frozenAt: number | null },
+    start: { port: number; tlsPort: number; seed: SeedName; frozenAt: number | null },
   ) {
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     this.objectsDir = join(dir, "objects");
-    const { port, seed, frozenAt } = start;
+    const { port, tlsPort, seed, frozenAt } = start;
     this.state = {
       // Under the stored state, so that records which a later version adds are there too.
       ...buildSeed(seed, frozenAt ?? Date.now(), originOf("console", port)),
@@ -35,6 +37,7 @@ export class World {
       clock: { frozenAt, offsetMs: 0 },
       ...readStoredState(dir),
       port,
+      tlsPort,
     };
     this.save();
   }
@@ -48,7 +51,14 @@ export class World {
   }
 
   origin(role: HostRole): string {
-    return originOf(role, this.state.port);
+    return role === "secure" ? `https://localhost:${this.state.tlsPort}` : originOf(role, this.state.port);
+  }
+
+  /** Who is meant by a request's `Host`. */
+  roleOf(host: string | undefined, isSecure: boolean): HostRole | undefined {
+    const { port, tlsPort } = this.state;
+    if (isSecure) return host === `localhost:${tlsPort}` || host === `127.0.0.1:${tlsPort}` ? "secure" : undefined;
+    return (Object.keys(HOST_NAMES) as PlainRole[]).find((role) => host === `${HOST_NAMES[role]}:${port}`);
   }
 
   nextId(prefix: string): string {
@@ -92,7 +102,7 @@ export function useUp<Value extends { expiresAt: number }>(records: Record<strin
   return record && record.expiresAt > now ? record : undefined;
 }
 
-function originOf(role: HostRole, port: number): string {
+function originOf(role: PlainRole, port: number): string {
   return `http://${HOST_NAMES[role]}:${port}`;
 }
 

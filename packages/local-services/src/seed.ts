@@ -2,7 +2,7 @@ import { acmeApplications } from "./applicationSeed.ts";
 import type { BusinessApp, Member, MenuNode, Notification, State } from "./state.ts";
 
 export type SeedName = "default" | "empty";
-export type Seed = Omit<State, "port" | "keys" | "clock">;
+export type Seed = Omit<State, "port" | "tlsPort" | "keys" | "clock">;
 
 const HOUR_MS = 3_600_000;
 const MANAGER_RIGHTS = ["enterprise-apps:app-market:manage", "enterprise-apps:my-apps:manage", "role:manage"];
@@ -37,6 +37,8 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string): S
     logins: {},
     handoffs: {},
     consoleSessions: {},
+    mcpCodes: {},
+    mcpTokens: {},
     notificationFeeds: { c1: { messages, reads: [], latestSeq: messages.length } },
     turnFeedbackIds: {},
     uploadTokens: {},

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, createServer as createListener, type Server as Listener } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
@@ -12,12 +12,14 @@ import { CallRecord } from "./http/CallRecord.ts";
 import { createRequestListener } from "./http/createRequestListener.ts";
 import { Faults } from "./http/Faults.ts";
 import type { ServiceRequest } from "./http/ServiceRequest.ts";
+import { TlsPort } from "./http/TlsPort.ts";
 import { createSites } from "./pages/sites.ts";
 import { appStoreService } from "./routes/appStore.ts";
 import { boardService } from "./routes/boards.ts";
 import { browserKernelService } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
 import { identityService } from "./routes/identity.ts";
+import { mcpService } from "./routes/mcp.ts";
 import { analyticsService, errorReportService, webAnalyticsService } from "./routes/measurements.ts";
 import { notificationService } from "./routes/notifications.ts";
 import { objectStorageService } from "./routes/objectStorage.ts";
@@ -28,7 +30,10 @@ import { readStoredState, World } from "./World.ts";
 export interface LocalServicesOptions {
   /** Without it, a temporary folder that `close` removes. */
   dir?: string;
-  /** 0, the default, is a free port; a restart in the same folder takes the same again if it can. */
+  /**
+   * The TLS port is the next one. 0, the default, means two free ports; a restart in the same folder takes the same
+   * again if it can.
+   */
   port?: number;
   seed?: SeedName;
   /** A new state's clock stands still at this time. */
@@ -47,6 +52,7 @@ const APIS = [
   errorReportService,
   objectStorageService,
   releaseService,
+  mcpService,
   boardService,
   browserKernelService,
 ];
@@ -55,9 +61,16 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   const server = createServer();
   // Longer than any client keeps a connection, so that none is closed under a request.
   server.keepAliveTimeout = 600_000;
-  if (options.port) await listen(server, options.port);
-  else await listen(server, (options.dir && readStoredState(options.dir).port) || 0).catch(() => listen(server, 0));
-  return new LocalServices(server, options);
+  const tlsListener = createListener({ pauseOnConnect: true });
+  const stored = options.dir ? readStoredState(options.dir) : {};
+  const open = (listener: Listener, given: number | undefined, earlier = 0) =>
+    given ? listen(listener, given) : listen(listener, earlier).catch(() => listen(listener, 0));
+  await open(server, options.port, stored.port);
+  await open(tlsListener, options.port && options.port + 1, stored.tlsPort).catch((error) => {
+    server.close();
+    throw error;
+  });
+  return new LocalServices(server, tlsListener, options);
 }
 
 class LocalServices extends Controls {
@@ -65,23 +78,30 @@ class LocalServices extends Controls {
   /** The origin of every API. */
   readonly url: string;
   readonly consoleUrl: string;
+  /** The origin of the TLS port. */
+  readonly secureUrl: string;
   /** For the header `X-Local-Token`. */
   readonly token: string;
   /** All that an application's process needs to use these services, and to sign in without a browser. */
   readonly env: Record<string, string>;
+  private readonly tls: TlsPort;
 
   constructor(
     private readonly server: Server,
+    tlsListener: Listener,
     private readonly options: LocalServicesOptions,
   ) {
     const { dir = mkdtempSync(join(tmpdir(), "korvane-services-")), seed = "default", now, fontFile } = options;
     const { port } = server.address() as AddressInfo;
-    const world = new World(dir, { port, seed, frozenAt: now === undefined ? null : new Date(now).getTime() });
+    const { port: tlsPort } = tlsListener.address() as AddressInfo;
+    const frozenAt = now === undefined ? null : new Date(now).getTime();
+    const world = new World(dir, { port, tlsPort, seed, frozenAt });
     const [record, faults] = [new CallRecord(), new Faults()];
     super(world, record, faults);
     this.dir = dir;
     this.url = world.origin("api");
     this.consoleUrl = world.origin("console");
+    this.secureUrl = world.origin("secure");
     this.token = world.state.keys.control;
     this.env = {
       ...localServiceVariables(port, dir),
@@ -95,12 +115,24 @@ class LocalServices extends Controls {
     };
     const services = [...APIS, ...createSites(fontFile)];
     const allowedOrigins = options.allowedOrigins ?? [];
-    server.on(
-      "request",
-      createRequestListener({ world, services, record, faults, allowedOrigins, answerControlCall: answerControl }),
-    );
-    const announcement = JSON.stringify({ pid: process.pid, port, token: this.token });
+    const answer = createRequestListener({
+      world,
+      services,
+      record,
+      faults,
+      allowedOrigins,
+      answerControlCall: answerControl,
+    });
+    server.on("request", answer);
+    this.tls = new TlsPort(tlsListener, dir, answer);
+    const announcement = JSON.stringify({ pid: process.pid, port, tlsPort, token: this.token });
     replaceFileSync(join(dir, "services.json"), announcement, { mode: 0o600 });
+  }
+
+  /** Makes the TLS port's certificates unless they exist, and gives the path of their root. */
+  async rootCertificatePath(): Promise<string> {
+    await this.tls.whenReady();
+    return join(this.dir, "ca.pem");
   }
 
   /** For an application that is started without `env`, as the watchdog does. */
@@ -113,13 +145,13 @@ class LocalServices extends Controls {
     rmSync(join(this.dir, "services.json"), { force: true });
     const closed = new Promise((resolve) => this.server.close(resolve));
     this.server.closeAllConnections();
-    await closed;
+    await Promise.all([closed, this.tls.close()]);
     if (!this.options.dir) rmSync(this.dir, { recursive: true, force: true });
   }
 }
 
 export type { LocalServices };
 
-async function listen(server: Server, port: number): Promise<void> {
+async function listen(server: Listener, port: number): Promise<void> {
   await once(server.listen(port, "127.0.0.1"), "listening");
 }

@@ -1,6 +1,7 @@
 /** Everything the services remember. Records are kept by id, so that a test can patch a single one. */
 export interface State {
   port: number;
+  tlsPort: number;
   keys: { control: string; signing: string };
   /** `frozenAt` null means the machine's time; `offsetMs` is added to either. */
   clock: { frozenAt: number | null; offsetMs: number };
@@ -18,6 +19,9 @@ export interface State {
   handoffs: Record<string, Identity & { targetPath: string; expiresAt: number }>;
   /** By the value of the console's cookie. */
   consoleSessions: Record<string, Identity>;
+  /** By the code that the authorization page has handed out. */
+  mcpCodes: Record<string, Identity & { clientId: string; redirectUri: string; challenge: string; expiresAt: number }>;
+  mcpTokens: Record<string, Identity & { expiresAt: number }>;
   notificationFeeds: Record<string, NotificationFeed>;
   /** The services' id of each piece of turn feedback, by the client's. */
   turnFeedbackIds: Record<string, string>;

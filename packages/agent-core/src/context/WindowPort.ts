@@ -13,7 +13,7 @@ import type { Port } from "@korvane/shell/helper";
 import type { Surroundings } from "../process/Surroundings.ts";
 
 /** Of control requests. A recording is passed around like a log. */
-const SECRET_FIELDS = new Set(["botToken", "appSecret", "clientSecret"]);
+const SECRET_FIELDS = new Set(["botToken", "appSecret", "clientSecret", "staticBindings"]);
 
 declare const passedItsCheck: unique symbol;
 export type Checked<Message> = Message & { [passedItsCheck]: true };

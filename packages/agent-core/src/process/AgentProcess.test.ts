@@ -61,7 +61,7 @@ test("a window's new port replaces its old one, and a port for another context i
 });
 
 test.each([
-  { faults: undefined, orderStatus: 404, code: "NOT_IMPLEMENTED" },
+  { faults: undefined, orderStatus: 404, code: undefined },
   { faults: "1", orderStatus: 204, code: "NOT_ALLOWED" },
 ])("the listener wants its token, and takes fault orders only when allowed: $faults", async (expected) => {
   const { agent, window } = await signedInAgent({ bearerToken: "secret", faults: expected.faults });
@@ -72,7 +72,7 @@ test.each([
 
   expect([await status("/health", "wrong"), await status("/health", "secret")]).toEqual([401, 200]);
   expect(await status("/test/fault", "secret", { method: "POST", body })).toBe(expected.orderStatus);
-  expect(await window.control("mcp", "list", {})).toMatchObject({ error: { code: expected.code } });
+  expect(Object(await window.control("mcp", "list", {})).error?.code).toBe(expected.code);
 });
 
 test("as a helper of the shell it obeys a shutdown and leaves no write-ahead log behind", async () => {

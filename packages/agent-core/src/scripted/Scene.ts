@@ -13,8 +13,8 @@ export interface Scene {
   /** Of the calls that this turn has made so far. */
   results: ToolResultPart[];
   say: Wording;
-  /** Where the services are that a scenario may name. */
-  addresses: Partial<Pick<AgentSettings, "shellWebOrigin">>;
+  /** Where the services and files are that a scenario may name. */
+  addresses: Partial<Pick<AgentSettings, "shellWebOrigin" | "gatewayOrigin" | "home">>;
 }
 
 /** One answer of the model, each text in one piece. */

@@ -23,9 +23,9 @@ test.each(cases)(
   "$word gives one thread live, replayed and after a restart (new turn: $continuesInNewTurn)",
   async ({ word, ...options }) => {
     const { agent, home, window } = await signedInAgent(options);
-    const first = await window.run(word);
-    const { sessionId, seq, sessionStatus } =
-      first.event.type === "WAITING_REQUESTED" ? await window.answer(first) : first;
+    let last = await window.run(word);
+    while (last.event.type === "WAITING_REQUESTED") last = await window.answer(last);
+    const { sessionId, seq, sessionStatus } = last;
     const stored = await window.snapshot(sessionId);
     expect(sessionStatus).toBe(word === "fail" ? "failed" : "completed");
     expect(window.envelopes.map((envelope) => envelope.seq)).toEqual(

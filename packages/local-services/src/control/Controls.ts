@@ -3,6 +3,7 @@ import * as z from "zod";
 import type { CallFilter, CallRecord, RecordedCall } from "../http/CallRecord.ts";
 import { Fault, type Faults } from "../http/Faults.ts";
 import { createSignInLink, openLogin, type Tokens } from "../logins.ts";
+import { AUTHORIZATION_PATH, decideAuthorization } from "../pages/authorizationPage.ts";
 import { followHandoff } from "../pages/handoff.ts";
 import { HANDOFF_PATH, SIGN_IN_PATH } from "../pages/sites.ts";
 import { errorReportService, eventsInEnvelope } from "../routes/measurements.ts";
@@ -100,8 +101,14 @@ export class Controls {
   }
 
   /** Does with an address what a person with a browser would. */
-  visit({ url, ...who }: Who & { url: string }): { link?: string } {
+  async visit({ url, ...who }: Who & { url: string }): Promise<{ link?: string }> {
     const address = new URL(url);
+    if (address.origin + address.pathname === this.world.origin("secure") + AUTHORIZATION_PATH) {
+      const redirect = this.change((world) => decideAuthorization(world, address, this.identityOf(who)));
+      // Like a browser, and not as a link: the application keeps its callback port until a request has come.
+      await (await fetch(redirect, { redirect: "manual" })).text();
+      return {};
+    }
     const consolePath = address.origin === this.world.origin("console") ? address.pathname : undefined;
     return this.change((world) => {
       if (consolePath === HANDOFF_PATH) followHandoff(world, address);

@@ -29,7 +29,7 @@ export interface CallFilter {
 
 const KEPT_CALLS = 5000;
 // Only at the top of a body: inside log entries and reports, tests look at what the application itself has masked.
-const SECRET_NAME = /^(authorization|cookie|sessionId)$|(token|secret|[-_]key)$/i;
+const SECRET_NAME = /^(authorization|cookie|sessionId|code_verifier)$|(token|secret|[-_]key)$/i;
 
 /** The latest calls, in the order of their arrival. */
 export class CallRecord {

@@ -45,7 +45,7 @@ export class ServiceRequest {
   }
 }
 
-function required<Value>(record: Check<Value>, given: unknown): Value {
+export function required<Value>(record: Check<Value>, given: unknown): Value {
   const result = check(record, given);
   if (!result.ok) throw new Refusal(400, "BAD_REQUEST", new CheckError(result.issues).message);
   return result.value;

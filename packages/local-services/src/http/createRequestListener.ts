@@ -1,7 +1,8 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
 import { setTimeout as delay } from "node:timers/promises";
+import { TLSSocket } from "node:tls";
 import { isLoopbackHost } from "@korvane/settings";
-import { HOST_NAMES, type HostRole, type World } from "../World.ts";
+import type { HostRole, World } from "../World.ts";
 import { type Answer, answerForError, json, NO_CONTENT, Refusal } from "./answers.ts";
 import type { CallRecord } from "./CallRecord.ts";
 import type { Faults } from "./Faults.ts";
@@ -28,7 +29,7 @@ export function createRequestListener(parts: ServerParts): RequestListener {
 }
 
 async function serve(parts: ServerParts, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
-  const host = hostRoleOf(incoming.headers.host, parts.world.state.port);
+  const host = hostRoleOf(incoming, parts.world);
   const request = await ServiceRequest.read(incoming);
   if (host === "api" && request.url.pathname.startsWith("/__local/")) {
     return send(response, await parts.answerControlCall(request));
@@ -66,10 +67,9 @@ async function serveCall(parts: ServerParts, host: HostRole, request: ServiceReq
 }
 
 /** Refusing other names also keeps out a web page that has pointed its own name at this machine. */
-function hostRoleOf(hostHeader: string | undefined, port: number): HostRole {
-  const roles = Object.keys(HOST_NAMES) as HostRole[];
-  const role = roles.find((candidate) => hostHeader === `${HOST_NAMES[candidate]}:${port}`);
-  if (!role) throw new Refusal(421, "UNKNOWN_HOST", `No service is called ${hostHeader}.`);
+function hostRoleOf({ headers, socket }: IncomingMessage, world: World): HostRole {
+  const role = world.roleOf(headers.host, socket instanceof TLSSocket);
+  if (!role) throw new Refusal(421, "UNKNOWN_HOST", `No service is called ${headers.host}.`);
   return role;
 }
 

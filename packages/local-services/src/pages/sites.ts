@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { bytes, NO_CONTENT } from "../http/answers.ts";
 import type { Service } from "../http/routing.ts";
+import { authorizationSite } from "./authorizationPage.ts";
 import { showBoard } from "./board/showBoard.ts";
 import { followHandoff, forConsoleMember, showConsolePage } from "./handoff.ts";
 import { followLink, showLinks } from "./linksPage.ts";
@@ -12,7 +13,10 @@ export const HANDOFF_PATH = "/desktop/handoff";
 
 const WEBSITE_TITLES = { download: "Download", help: "Help", terms: "Terms of Service", privacy: "Privacy Policy" };
 
-/** The web console, the website and the first pages of browsers. Without the application's font file, pages use the system's. */
+/**
+ * The web console, the authorization page, the website and the first pages of browsers.
+ * Without the application's font file, pages use the system's.
+ */
 export function createSites(fontFile: string | undefined): Service[] {
   const font = () => (fontFile && existsSync(fontFile) ? bytes(readFileSync(fontFile), "font/woff2") : NO_CONTENT);
   const websitePages = Object.entries(WEBSITE_TITLES).map(([name, title]) => [
@@ -34,6 +38,7 @@ export function createSites(fontFile: string | undefined): Service[] {
         "GET /*": forConsoleMember(showConsolePage),
       },
     },
+    { ...authorizationSite, routes: { [`GET ${FONT_PATH}`]: font, ...authorizationSite.routes } },
     { name: "website", host: "api", routes: { [`GET ${FONT_PATH}`]: font, ...Object.fromEntries(websitePages) } },
     { name: "shell", host: "shell", routes: { [`GET ${FONT_PATH}`]: font, "GET /welcome": showWelcome } },
   ];

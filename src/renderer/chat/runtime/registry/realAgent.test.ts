@@ -90,7 +90,7 @@ function shared({ execution, reasoningByStepId, resolvedWaitingAnswersById: _, .
 test.each(SCENARIO_WORDS)("%s stands the same live, replayed and reopened", async (word) => {
   const { agent, window, runtime, run, answer } = await openChat();
   let last = await run(word);
-  if (last.event.type === "WAITING_REQUESTED") {
+  while (last.event.type === "WAITING_REQUESTED") {
     expect(stateOf(runtime)).toMatchObject({ waitingCards: last.event.cards, control: { sessionStatus: "waiting" } });
     expect(standingOf(await reopened(window, last.sessionId))).toEqual(standingOf(stateOf(runtime)));
     last = await answer(last);

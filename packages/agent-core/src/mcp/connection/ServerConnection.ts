@@ -1,0 +1,141 @@
+import { mkdirSync } from "node:fs";
+import { resolve } from "node:path";
+import type { McpTransport } from "@korvane/protocol";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
+import { getDefaultEnvironment, StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import {
+  type CallToolResult,
+  CallToolResultSchema,
+  ListToolsResultSchema,
+  McpError,
+  ToolListChangedNotificationSchema,
+} from "@modelcontextprotocol/sdk/types.js";
+import { uniqBy, withTimeout } from "es-toolkit";
+import { McpFailure, type McpFailureCode } from "../McpFailure.ts";
+import type { McpTool } from "../McpServerTable.ts";
+import { type Credentials, ServerRequests } from "./ServerRequests.ts";
+import { WatchedProcessTransport } from "./WatchedProcessTransport.ts";
+
+/** A command may have to download its server first. */
+const START_LIMIT_MS = 60_000;
+/** Counted from the last sign of progress. */
+const CALL_LIMIT_MS = 120_000;
+const MOST_PAGES = 100;
+const DETAIL_LENGTH = 500;
+
+export interface ServerConnectionOptions extends Credentials {
+  transport: McpTransport;
+  /** Where a command runs unless it names a folder. */
+  workspace: string;
+  version: string;
+  /** Ends the connection, and a command's process with it. */
+  signal: AbortSignal;
+  onLost(failure: McpFailure): void;
+  onToolsChanged(): void;
+}
+
+/** Speaks MCP with one server. Importing this file loads the MCP library. */
+export class ServerConnection {
+  readonly #client: Client;
+  #requests: ServerRequests | undefined;
+  #process: WatchedProcessTransport | undefined;
+
+  constructor(private readonly options: ServerConnectionOptions) {
+    this.#client = new Client({ name: "Korvane", version: options.version });
+    this.#client.setNotificationHandler(ToolListChangedNotificationSchema, options.onToolsChanged);
+  }
+
+  async open(): Promise<void> {
+    const { signal, onLost } = this.options;
+    try {
+      const transport = this.#createTransport();
+      signal.addEventListener("abort", () => void transport.close().catch(() => {}));
+      await withTimeout(() => this.#client.connect(transport), START_LIMIT_MS);
+    } catch (error) {
+      throw this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
+    }
+    const lose = (cause: unknown) => onLost(this.#failure("MCP_CONNECTION_UNAVAILABLE", cause));
+    this.#client.onclose = () => lose("the connection has ended");
+    // The event stream would open again by itself, but on a session that was never initialized.
+    this.#client.onerror = (error) => error instanceof SseError && lose(error);
+  }
+
+  async listTools(): Promise<McpTool[]> {
+    const tools: McpTool[] = [];
+    let cursor: string | undefined;
+    try {
+      for (let page = 0; page < MOST_PAGES && this.#client.getServerCapabilities()?.tools; page++) {
+        const listed = await this.#client.request({ method: "tools/list", params: { cursor } }, ListToolsResultSchema);
+        for (const { name, title, annotations, description = "", inputSchema } of listed.tools) {
+          tools.push({ name, title: (title ?? annotations?.title)?.trim() || null, description, inputSchema });
+        }
+        cursor = listed.nextCursor;
+        if (!cursor) break;
+      }
+    } catch (error) {
+      throw this.#failure("MCP_CATALOG_UNAVAILABLE", error);
+    }
+    return uniqBy(tools, ({ name }) => name);
+  }
+
+  /** An `McpFailure` says that the connection is of no more use; any other error concerns only this call. */
+  async callTool(name: string, args: object, signal: AbortSignal): Promise<CallToolResult | "session_expired"> {
+    // The library never stops listening to a signal, and would cancel each finished call when its run ends.
+    const calling = new AbortController();
+    const cancel = () => calling.abort();
+    signal.throwIfAborted();
+    signal.addEventListener("abort", cancel);
+    try {
+      const request = { method: "tools/call", params: { name, arguments: args } };
+      const patience = { timeout: CALL_LIMIT_MS, resetTimeoutOnProgress: true, onprogress() {} };
+      return await this.#client.request(request, CallToolResultSchema, { signal: calling.signal, ...patience });
+    } catch (error) {
+      signal.throwIfAborted();
+      this.options.signal.throwIfAborted();
+      if (error instanceof StreamableHTTPError && error.code === 404) return "session_expired";
+      if (error instanceof McpError) throw new Error(this.#detailOf(error.message));
+      throw this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
+    } finally {
+      signal.removeEventListener("abort", cancel);
+    }
+  }
+
+  #createTransport(): Transport {
+    const { transport, bindings, workspace } = this.options;
+    if (transport.kind !== "stdio") {
+      const url = new URL(transport.url);
+      const requests = new ServerRequests(url, this.options);
+      this.#requests = requests;
+      const RemoteTransport = transport.kind === "sse" ? SSEClientTransport : StreamableHTTPClientTransport;
+      return new RemoteTransport(url, { fetch: (target, init) => requests.send(target, init) });
+    }
+    mkdirSync(workspace, { recursive: true });
+    // Of our own environment only a few harmless variables, such as PATH and HOME.
+    const env = { ...getDefaultEnvironment(), ...Object.fromEntries(bindings.map(({ name, value }) => [name, value])) };
+    const command = { ...transport, env, cwd: resolve(workspace, transport.cwd ?? ".") };
+    // Windows has no process groups to watch. There a server ends when its input does.
+    if (process.platform === "win32") return new StdioClientTransport({ ...command, stderr: "ignore" });
+    this.#process = new WatchedProcessTransport(command);
+    return this.#process;
+  }
+
+  #failure(code: McpFailureCode, error: unknown): McpFailure {
+    // The library keeps only the text of what an event stream's request has thrown.
+    const known = [this.options.signal.reason, error, error instanceof SseError && this.#requests?.lastFailure];
+    const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
+    const said = this.#process?.lastWords.trim() || (cause instanceof Error ? cause.message : String(cause));
+    return known.find((it) => it instanceof McpFailure) ?? new McpFailure(code, this.#detailOf(said));
+  }
+
+  /** Servers like to quote what they were sent. */
+  #detailOf(said: string): string {
+    const secrets = [...this.options.bindings.map(({ value }) => value), this.#requests?.lastToken ?? ""];
+    // A header's last word is its token.
+    const forms = secrets.flatMap((secret) => [secret, encodeURIComponent(secret), secret.split(" ").at(-1) ?? ""]);
+    const hidden = forms.filter((form) => form.length >= 4).reduce((text, form) => text.replaceAll(form, "***"), said);
+    return hidden.slice(-DETAIL_LENGTH);
+  }
+}

@@ -1,0 +1,93 @@
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { once } from "node:events";
+import { ReadBuffer, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
+
+const KEPT_ERROR_OUTPUT = 20_000;
+
+/**
+ * Runs "$@" beside a watcher that ends the whole process group, first by asking, once our end of descriptor 3 closes.
+ * That happens when we close it and when this process ends, in whatever way.
+ */
+const WATCHED_COMMAND =
+  '( (trap "" TERM; read _ <&3; kill -TERM 0; /bin/sleep 0.5; kill -KILL 0) >/dev/null 2>&1 </dev/null & ); exec "$@" 3<&-';
+
+export interface ServerCommand {
+  command: string;
+  args: string[];
+  cwd: string;
+  env: Record<string, string>;
+}
+
+/** MCP over a process's input and output. Unlike the library's, it leaves nothing behind, even when we are killed. */
+export class WatchedProcessTransport implements Transport {
+  onmessage?: (message: JSONRPCMessage) => void;
+  onerror?: (error: Error) => void;
+  onclose?: () => void;
+  /** Once the process has ended: the end of its error output, which mostly says why. */
+  lastWords = "";
+  #child: ChildProcessWithoutNullStreams | undefined;
+  readonly #received = new ReadBuffer();
+
+  constructor(private readonly server: ServerCommand) {}
+
+  async start(): Promise<void> {
+    const { command, args, cwd, env } = this.server;
+    const child = spawn("/bin/sh", ["-c", WATCHED_COMMAND, "sh", command, ...args], {
+      cwd,
+      env,
+      detached: true,
+      stdio: ["pipe", "pipe", "pipe", "pipe"],
+    });
+    this.#child = child;
+    let errorOutput = "";
+    child.stderr.setEncoding("utf8").on("data", (text) => {
+      errorOutput = (errorOutput + text).slice(-KEPT_ERROR_OUTPUT);
+    });
+    child.stdout.on("data", (bytes) => this.#receive(bytes));
+    // A pipe fails when the process has ended, which is told below.
+    for (const pipe of child.stdio) pipe?.on("error", () => {});
+    child.on("exit", () => child.stdio[3]?.destroy());
+    child.on("close", () => {
+      this.lastWords = errorOutput;
+      void this.close();
+    });
+    await once(child, "spawn").catch((error: NodeJS.ErrnoException) => {
+      throw error.code === "ENOENT" ? new Error(`there is no folder ${cwd}`) : error;
+    });
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    if (!this.#child) throw new Error("the process has ended");
+    this.#child.stdin.write(serializeMessage(message));
+  }
+
+  async close(): Promise<void> {
+    const child = this.#child;
+    if (!child) return;
+    this.#child = undefined;
+    for (const pipe of child.stdio) pipe?.destroy();
+    this.onclose?.();
+  }
+
+  #receive(bytes: Buffer): void {
+    try {
+      this.#received.append(bytes);
+    } catch {
+      this.lastWords = "the server sent a message that is too long";
+      return void this.close();
+    }
+    for (let message = this.#nextMessage(); message; message = this.#nextMessage()) this.onmessage?.(message);
+  }
+
+  #nextMessage(): JSONRPCMessage | null {
+    for (;;) {
+      try {
+        return this.#received.readMessage();
+      } catch {
+        // Many servers print a greeting or their log between the messages.
+      }
+    }
+  }
+}
