@@ -98,6 +98,15 @@ test("results have the shapes that their views read, and go to the store that is
   expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "other" } }]);
 });
 
+test("a new tab is waited for until its page has come, and fails when an error came instead", async () => {
+  const showing = (url: string) => ({ ok: true, result: { url, title: "", state: "complete" } });
+  const model = modelCalling(["bm_new_tab", { url: PAGE.url }], ["bm_new_tab", {}]);
+  const answers = [{ ok: true }, showing("about:blank"), showing("chrome-error://chromewebdata/")];
+  const { window, outputs } = await agentWithBrowser({ model }, answers);
+  await window.run("go");
+  expect(outputs()).toMatchObject([{ ok: false }, { ok: true, data: { url: "about:blank" } }]);
+});
+
 test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {
   const acting = ["bm_click", "bm_click_by_coordinates", "bm_type", "bm_evaluate", "bm_close_tab"];
   const args = { elementIndex: 0, index: 0, x: 0, y: 0, text: "a", expression: "1" };

@@ -135,7 +135,7 @@ export function browserTools(line: BrowserLine): Tool[] {
 }
 
 async function openedPage(_answer: unknown, { ask, params }: CallInProgress): Promise<Presented> {
-  return { data: (await loadedPage(ask)) ?? { url: params.url, stillLoading: true } };
+  return { data: await loadedPage(ask, checked(url.optional(), params.url)) };
 }
 
 async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInProgress): Promise<Presented> {

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { BROWSER_TOOLS, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
-import { BrowserModeError } from "#shared/browser-mode/BrowserModeError.ts";
+import { BrowserModeError, browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
@@ -94,9 +94,7 @@ const TOOLS: Record<string, ToolWork> = {
     browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, params.number("elementIndex")),
   ),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
-  [BROWSER_TOOLS.SCREENSHOT]: onPage(async (pageId, { browser, params }) => ({
-    screenshotData: await browser.screenshot(pageId, params.flag("fullPage")),
-  })),
+  [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
   [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, params }) =>
     browser.evaluate(pageId, params.requiredString("expression")),
   ),
@@ -122,6 +120,18 @@ const TOOLS: Record<string, ToolWork> = {
     sessionId: launcher.getActiveSessionId(runtimeStoreKey(target)),
   }),
 };
+
+async function takeScreenshot(pageId: string, { browser, params, signal }: ToolScope) {
+  const capture = () => browser.screenshot(pageId, params.flag("fullPage"));
+  const screenshotData = await capture().catch(async (error) => {
+    if (browserModeErrorCode(error) !== "CDP_COMMAND_TIMEOUT") throw error;
+    throwIfCancelled(signal);
+    // A minimized window draws nothing, so there is no picture until it is shown again.
+    await browser.activatePage(pageId);
+    return capture();
+  });
+  return { screenshotData };
+}
 
 /** Waits for the element to be in the page, visible or not. */
 async function waitForElementIndex(pageId: string, { browser, params, signal }: ToolScope): Promise<void> {
