@@ -1,0 +1,80 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { answerFieldsFor, chatRequest, isLastWord, usualAnswersTo } from "@korvane/agent-core/testing";
+import { type ChatEventMessage, type ChatRequestMessage, ChatSnapshotResult, checked } from "@korvane/protocol";
+import { expect, test, vi } from "vitest";
+import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { findProcess, reportedCodes } from "./processWatching.ts";
+
+const patiently = { timeout: 30_000, interval: 100 };
+
+const envelopes = ({ page }: Korvane): Promise<ChatEventMessage[]> => page.heard("agentAPI.chat.onEvent");
+
+async function run(app: Korvane, request: ChatRequestMessage): Promise<ChatEventMessage> {
+  await app.page.call("agentAPI.chat.request", request);
+  const isEnd = (envelope: ChatEventMessage) => envelope.requestId === request.requestId && isLastWord(envelope);
+  return vi.waitUntil(async () => (await envelopes(app)).find(isEnd), patiently);
+}
+
+const answer = (app: Korvane, asked: ChatEventMessage) =>
+  run(app, chatRequest(null, { ...answerFieldsFor(asked), answers: usualAnswersTo(asked) }));
+
+/** Says yes to every card, and gives the turn's calls and its last words. */
+async function finish(app: Korvane, begun: ChatEventMessage) {
+  let last = begun;
+  while (last.event.type === "WAITING_REQUESTED") last = await answer(app, last);
+  const { messages } = checked(ChatSnapshotResult, await app.page.call("agentAPI.chat.getSnapshot", last.sessionId));
+  const parts = messages.flatMap((message) => message.parts);
+  const calls = parts.flatMap((part) => (part.type === "tool-call" ? `${part.toolName} ${part.status}` : []));
+  return { calls, said: parts.findLast((part) => part.type === "text")?.text };
+}
+
+/** The machine has one callback port. While another application holds it no page opens, and we ask once more. */
+async function untilPageWasVisited(app: Korvane): Promise<ChatEventMessage> {
+  const logged = (text: string) => app.log().filter(({ message }) => message.includes(text)).length;
+  for (let failures = 0; ; failures++) {
+    const asked = await run(app, chatRequest("mcp auth"));
+    await vi.waitUntil(() => logged("callback received") || logged("MCP OAuth navigation") > failures, patiently);
+    if (logged("callback received")) return asked;
+  }
+}
+
+test("a local and a protected MCP server are set up and called, and no process outlives a killed agent", async () => {
+  const app = await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0.02" } });
+  await expect.poll(() => app.page.call("agentAPI.getPortHealth"), patiently).toMatchObject({ connected: true });
+  await envelopes(app);
+  const succeeded = (...tools: string[]) => tools.map((tool) => `${tool} succeeded`);
+  const using = ["tool_search", "tool_get", "tool_action"];
+
+  expect(await finish(app, await run(app, chatRequest("mcp")))).toEqual({
+    calls: succeeded("mcp_setup", "mcp_setup", ...using),
+    said: expect.stringContaining("**42**"),
+  });
+
+  const authorized = await finish(app, await untilPageWasVisited(app));
+  expect(authorized.calls.slice(-6)).toEqual(succeeded("mcp_setup", "request_user_waiting", "mcp_setup", ...using));
+  expect(authorized.said).toMatch(/Acme.*\*\*17\*\*/);
+  expect(app.services.calls({ path: "/oauth/token" })).toMatchObject([{ status: 200 }]);
+  expect(
+    await app.page.call("agentAPI.control", { resource: "toolPresentation", action: "get", params: {} }),
+  ).toMatchObject({
+    data: {
+      entries: [{ targetKey: "mcp:sample-shop#check_stock" }, { targetKey: "mcp:sample-orders#count_open_orders" }],
+    },
+  });
+  expect(reportedCodes(app)).toEqual([]);
+
+  // This one minds neither the end of its input nor being asked to end.
+  const started = join(app.home, "stubborn.pid");
+  const transport = {
+    kind: "stdio",
+    command: "sh",
+    args: ["-c", `trap "" TERM; echo $$ > ${started}; exec sleep 600`],
+  };
+  const params = { idempotencyKey: "1", name: "Stubborn", transport, authentication: { kind: "none" } };
+  await app.page.call("agentAPI.control", { resource: "mcp", action: "create", params });
+  const stubborn = await vi.waitUntil(() => existsSync(started) && Number(readFileSync(started, "utf8")), patiently);
+  expect(app.allProcessIds()).toContain(stubborn);
+  process.kill(Number(findProcess(app, "korvane-agent")), "SIGKILL");
+  await expect.poll(() => app.allProcessIds(), patiently).not.toContain(stubborn);
+}, 150_000);
