@@ -26,6 +26,7 @@ export async function remoteServer({ isProtected = false } = {}) {
     origin,
     url: `${origin}/mcp`,
     tools: [toolNamed("echo", "Say it back")],
+    result: { content: [] } as CallToolResult,
     sessions: new Map<string, StreamableHTTPServerTransport | SSEServerTransport>(),
     servers: [] as Server[],
     requests: [] as IncomingMessage[],
@@ -109,10 +110,10 @@ export async function remoteServer({ isProtected = false } = {}) {
         ...(next < remote.tools.length && { nextCursor: `${next}` }),
       };
     });
-    // The arguments are the result.
+    // The arguments go into the result.
     server.setRequestHandler(
       CallToolRequestSchema,
-      ({ params }): CallToolResult => ({ content: [], ...params.arguments }),
+      ({ params }): CallToolResult => ({ ...remote.result, ...params.arguments }),
     );
     remote.servers.push(server);
     return server;

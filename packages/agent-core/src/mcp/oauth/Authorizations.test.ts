@@ -2,9 +2,10 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { MCP_OAUTH_LOOPBACK_REDIRECT_URL } from "@korvane/protocol";
 import { expect, onTestFinished, test } from "vitest";
+import { signedInAgent } from "../../testAgent.fixture.ts";
 import { createTestAgent, type TestAgent } from "../../testing/index.ts";
 import { everythingIn, mcpAgent } from "../mcpAgent.fixture.ts";
-import { remoteServer } from "../remoteServer.fixture.ts";
+import { remoteServer, toolNamed } from "../remoteServer.fixture.ts";
 
 const ECHO = "mcp:remote#echo";
 const PATIENTLY = { timeout: 10_000 };
@@ -150,4 +151,26 @@ test.each([
     server: { nextAction: "configure" },
   });
   expect(pagesOpenedBy(agent)).toEqual([]);
+});
+
+test("the scenario can be put off, opens its page again on request, and authorizes anew the next time", async () => {
+  const remote = await remoteServer({ isProtected: true });
+  remote.tools = [toolNamed("count_open_orders")];
+  remote.result = { content: [], structuredContent: { company: "Acme", openOrders: 3 } };
+  const { agent, window } = await signedInAgent({ gatewayOrigin: remote.origin });
+  async function play(...choices: string[]) {
+    let last = await window.run("mcp auth");
+    for (const choice of choices) {
+      if (choice === "done") callBack(agent, remote.allow(pagesOpenedBy(agent).at(-1) ?? ""));
+      last = await window.answer(last, [{ cardId: "authorization", selectedOptionIds: [choice] }]);
+    }
+    if (last.event.type === "WAITING_REQUESTED") await window.answer(last);
+    const parts = (await window.snapshot(last.sessionId)).messages.flatMap((message) => message.parts);
+    expect(parts.filter((part) => part.type === "tool-result" && !part.ok)).toEqual([]);
+    return Object(parts.at(-1)).text;
+  }
+  expect(await play("cancel")).toMatch(/^Without your permission/);
+  expect(await play("reopen", "done")).toContain("Acme has **3** open orders");
+  expect(await play("done")).toContain("Acme has **3** open orders");
+  expect([pagesOpenedBy(agent).length, remote.accessTokens.size]).toEqual([4, 2]);
 });
