@@ -12,5 +12,6 @@ export type * from "./api/processes.ts";
 export type * from "./api/shell.ts";
 export type * from "./api/trays.ts";
 export type * from "./api/windows.ts";
+export { childEnvironment } from "./app/environment.ts";
 export { createShell } from "./createShell.ts";
 export { ShellUnavailableError } from "./ShellUnavailableError.ts";

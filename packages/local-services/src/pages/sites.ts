@@ -46,5 +46,5 @@ export function createSites(fontFile: string | undefined): Service[] {
 
 /** Stands in until the application has a welcome page of its own. */
 function showWelcome() {
-  return page("Standard browser", html`<p>This browser belongs to no store. Enter an address to begin.</p>`);
+  return page("Standard browser", html`<p>This browser belongs to no store.<br>Enter an address to begin.</p>`);
 }

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { DIRECT_RUNTIME_KEY, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { ServiceAddress } from "@korvane/settings";
+import { childEnvironment } from "@korvane/shell";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
@@ -171,7 +172,9 @@ export class ContextRuntimeManager {
     if (!binaryPath) throw new Error("KERNEL_NOT_INSTALLED");
     const args = [...mergeChromiumFlags(defaultLaunchFlags(env), flags), startUrl];
     launch.log("log", `[korvane][native-lifecycle] spawning native ${launch.kind} browser`);
-    const process = KernelProcess.spawn({ binaryPath, args, env, createCrashGuard, log: launch.log });
+    // On Linux without a locale the browser would ignore a download folder whose name isn't ASCII.
+    const browserEnv = this.system.platform === "linux" ? childEnvironment(env) : env;
+    const process = KernelProcess.spawn({ binaryPath, args, env: browserEnv, createCrashGuard, log: launch.log });
     if (!process) throw new Error(`failed to spawn native ${launch.kind} browser process (no pid)`);
     const log = logWith(launch.log, { processPid: process.pid });
     log("log", `[korvane][native-lifecycle] native ${launch.kind} browser spawned`);

@@ -18,7 +18,7 @@ export interface RuntimeConnectionParts {
 }
 
 /** A browser that ends drops the connection first; by this time its exit has been seen. */
-const RECONNECT_DELAY_MS = 1000;
+const RECONNECT_DELAY_MS = 2000;
 /** The endpoint opens before the browser has finished starting, which on a busy machine outlasts a command. */
 const FIRST_ANSWER_TIMEOUT_MS = 20_000;
 
@@ -27,6 +27,7 @@ export class RuntimeConnection {
   private browser: NativeCdpBrowser | undefined;
   private connecting: Promise<NativeCdpBrowser> | undefined;
   private monitor: NativeRuntimeMonitor | undefined;
+  private monitorStart: Promise<void> | undefined;
   private wantsMonitor = false;
 
   constructor(private readonly parts: RuntimeConnectionParts) {}
@@ -45,23 +46,10 @@ export class RuntimeConnection {
   }
 
   /** Never fails. Without a connection now, the monitor starts with the next one. */
-  async startMonitor(): Promise<void> {
-    const { log, now, gone, pageHooks } = this.parts;
-    const startedAt = now();
+  startMonitor(): Promise<void> {
     this.wantsMonitor = true;
-    let monitor: NativeRuntimeMonitor | undefined;
-    try {
-      const browser = await this.getBrowser();
-      if (!this.wantsMonitor || this.monitor) return;
-      monitor = this.monitor = browser.createNativeRuntimeMonitor(pageHooks);
-      await monitor.start();
-      log("log", "[browser-lifecycle] native runtime monitor started", { durationMs: now() - startedAt });
-    } catch (error) {
-      if (monitor === this.monitor) this.dropMonitor();
-      if (gone.aborted || !this.wantsMonitor) return;
-      const details = { durationMs: now() - startedAt, ...failureFields(error) };
-      log("warn", "[browser-lifecycle] native runtime monitor initialization failed", details);
-    }
+    this.monitorStart ??= this.initializeMonitor();
+    return this.monitorStart;
   }
 
   stopMonitor(): void {
@@ -77,9 +65,28 @@ export class RuntimeConnection {
     browser?.close();
   }
 
+  private async initializeMonitor(): Promise<void> {
+    const { log, now, gone, pageHooks } = this.parts;
+    const startedAt = now();
+    let monitor: NativeRuntimeMonitor | undefined;
+    try {
+      const browser = await this.getBrowser();
+      if (!this.wantsMonitor || this.monitor) return;
+      monitor = this.monitor = browser.createNativeRuntimeMonitor(pageHooks);
+      await monitor.start();
+      log("log", "[browser-lifecycle] native runtime monitor started", { durationMs: now() - startedAt });
+    } catch (error) {
+      if (monitor === this.monitor) this.dropMonitor();
+      if (gone.aborted || !this.wantsMonitor) return;
+      const details = { durationMs: now() - startedAt, ...failureFields(error) };
+      log("warn", "[browser-lifecycle] native runtime monitor initialization failed", details);
+    }
+  }
+
   private dropMonitor(): void {
     this.monitor?.stop();
     this.monitor = undefined;
+    this.monitorStart = undefined;
   }
 
   private async connect(): Promise<NativeCdpBrowser> {

@@ -12,7 +12,8 @@ export interface BrowserToKill {
   now(): number;
 }
 
-const SIGTERM_WAIT_MS = 500;
+/** Long enough for a slow machine to finish writing the profile, short enough for the deadline of quitting. */
+const SIGTERM_WAIT_MS = 2500;
 const TREE_CLOSE_WAIT_MS = 5000;
 const FORCE_WAIT_MS = 2000;
 const TASKKILL_MS = 5000;

@@ -1,0 +1,65 @@
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
+import { waitForNativeCdpEndpoint } from "./cdpEndpoint.ts";
+import { directStartUrl } from "./directStartUrl.ts";
+import { mergeChromiumFlags } from "./launchFlags.ts";
+import type { OnRuntimeClosed } from "./NativeRuntime.ts";
+import { retryLaunchOnce } from "./retryLaunchOnce.ts";
+
+const shellWeb = { url: "https://shell.test", configured: true };
+
+test("launch flags replace defaults in place, disabled features add up, and the sandbox stays on", () => {
+  const defaults = ["--disable-features=A,,B", "--no-sandbox", "--lang=en", "--kept"];
+  const merged = mergeChromiumFlags(defaults, ["--new=a=b", "--lang=zh", "--disable-features=B,C"]);
+  expect(merged).toEqual(["--disable-features=A,B,C", "--lang=zh", "--kept", "--new=a=b"]);
+});
+
+test.each([
+  [undefined, "https://shell.test/welcome?storeId=__direct__"],
+  ["https://a.test/?q=1&storeId=s1#top", "https://a.test/?q=1&storeId=__direct__#top"],
+  ["a.test?q=1", "a.test?q=1&storeId=__direct__"],
+  ["chrome://password-manager/", "chrome://password-manager/"],
+  ["chrome://settings/autofill/%50asswords", "chrome://settings/autofill/%50asswords"],
+  ["chrome://settings/autofill", "chrome://settings/autofill?storeId=__direct__"],
+])("asked for %s, the direct browser starts on %s", (url, expected) => {
+  expect(directStartUrl(url, shellWeb)).toBe(expected);
+});
+
+test("a start address can't be a flag", () => {
+  expect(() => directStartUrl(" --renderer-cmd-prefix=touch x", shellWeb)).toThrow("Invalid browser start address");
+});
+
+test.each([
+  { failures: [], outcome: "launched", attempts: 1 },
+  { failures: ["no pid"], outcome: "launched", attempts: 2 },
+  { failures: ["no pid", "again"], outcome: "again", attempts: 2 },
+  { failures: ["KERNEL_NOT_INSTALLED"], outcome: "KERNEL_NOT_INSTALLED", attempts: 1 },
+])("after $failures only the last attempt's browser is reported closed", async ({ failures, outcome, attempts }) => {
+  const onClosed = vi.fn();
+  const attempt = vi.fn(async (notify: OnRuntimeClosed) => {
+    const failure = failures[attempt.mock.calls.length - 1];
+    notify("last_window_closed");
+    if (failure) throw new Error(failure);
+  });
+  const launch = retryLaunchOnce(attempt, onClosed, { log: () => {}, now: Date.now });
+  expect(await launch.then(() => "launched").catch(({ message }) => message)).toBe(outcome);
+  expect([attempt.mock.calls.length, onClosed.mock.calls]).toEqual([attempts, [["last_window_closed"]]]);
+});
+
+test("another browser on the profile's old port isn't taken for ours", async () => {
+  let asked = 0;
+  const server = createServer((_request, response) =>
+    response.end(JSON.stringify({ webSocketDebuggerUrl: `ws://x/devtools/browser/${++asked < 3 ? "other" : "ours"}` })),
+  );
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close());
+  const profileDir = temporaryFolder();
+  const { port } = server.address() as AddressInfo;
+  writeFileSync(join(profileDir, "DevToolsActivePort"), `${port}\n/devtools/browser/ours`);
+  expect(await waitForNativeCdpEndpoint(profileDir, new AbortController().signal)).toBe("ws://x/devtools/browser/ours");
+});

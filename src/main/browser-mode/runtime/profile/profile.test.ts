@@ -1,0 +1,58 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { readJsonFile } from "@korvane/files";
+import { expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
+import { resolveDownloadDir } from "./browserFolders.ts";
+import { ensureProfilePreferences, patchBookmarkBar } from "./profilePreferences.ts";
+
+function createProfile() {
+  const profileDir = temporaryFolder();
+  mkdirSync(join(profileDir, "Default"));
+  const log = vi.fn();
+  async function prepare(downloadDir: string): Promise<void> {
+    await ensureProfilePreferences(profileDir, downloadDir, log);
+    await patchBookmarkBar(profileDir);
+  }
+  return { file: join(profileDir, "Default/Preferences"), prepare, log };
+}
+
+test("a new profile gets the defaults, and later launches keep what the user chose", async () => {
+  const { file, prepare } = createProfile();
+  const download = { prompt_for_download: false, directory_upgrade: true };
+  await prepare("/first");
+  expect(readJsonFile(file)).toEqual({
+    credentials_enable_service: true,
+    download: { ...download, default_directory: "/first" },
+    savefile: { default_directory: "/first" },
+    bookmark_bar: { show_on_all_tabs: true },
+  });
+
+  const chosen = { credentials_enable_service: false, bookmark_bar: { show_on_all_tabs: false }, homepage: "x" };
+  writeFileSync(file, JSON.stringify({ ...chosen, download: { extensions_to_open: "pdf" }, savefile: [1] }));
+  await prepare("/second");
+  expect(readJsonFile(file)).toEqual({
+    ...chosen,
+    download: { ...download, default_directory: "/second", extensions_to_open: "pdf" },
+    savefile: { default_directory: "/second" },
+  });
+});
+
+test("preferences that aren't JSON are left as they are", async () => {
+  const { file, prepare, log } = createProfile();
+  writeFileSync(file, '{"cut');
+  await prepare("/downloads");
+  expect(readFileSync(file, "utf8")).toBe('{"cut');
+  expect(log.mock.calls).toMatchObject([["warn", expect.stringContaining("is not valid JSON"), {}]]);
+});
+
+test.each([
+  [" Shop: A*B. ", "c1", "Shop_ A_B"],
+  ["...", "c1", "c1"],
+  [".. .", "c1", "c1"],
+  [undefined, "../../x", ".._.._x"],
+  [" ", "..", "_"],
+])("the company %j with the id %j downloads below %j", (companyName, companyId, folder) => {
+  const downloadDir = resolveDownloadDir("/data", { companyName, companyId, storeId: "s1" });
+  expect(downloadDir).toBe(`/data/browser-mode/downloads/${folder}/s1`);
+});
