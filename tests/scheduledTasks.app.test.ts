@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import { chatRequest } from "@korvane/agent-core/testing";
+import { closeDatabase, createDatabase } from "@korvane/db";
 import { ChatSnapshotResult, checked, type InboxEventRecord } from "@korvane/protocol";
 import { expect, test, vi } from "vitest";
 import { launchKorvane } from "./launchKorvane.ts";
@@ -11,12 +13,23 @@ test("a task made in the chat fires by itself, its question is unread, and the a
     ((await page.call("agentAPI.control", { resource, action, params })) as { data: Data }).data;
   await expect.poll(() => page.call("agentAPI.getPortHealth"), { timeout: 30_000 }).toMatchObject({ connected: true });
   await page.heard("agentAPI.onInboxChanged");
-  await page.call("agentAPI.chat.request", chatRequest("cron * * * * * ask"));
+  await page.call("agentAPI.chat.request", chatRequest("cron 0 0 29 2 * ask"));
+  await expect.poll(() => control("inbox", "getUnreadCount"), { timeout: 30_000 }).toEqual({ count: 1 });
+
+  // The shortest schedule would take up to a minute, so the stored time is brought forward. Any change re-arms the timer.
+  const store = createDatabase(join(app.paths.korvaneHome, "accounts/a1/companies/c1/store.sqlite"));
+  const bringForward = "UPDATE cron_task SET state = json_set(state, '$.next.at', ?) RETURNING id";
+  const id = store
+    .prepare(bringForward)
+    .pluck()
+    .get(Date.now() + 1_500);
+  closeDatabase(store);
+  await control("cronTask", "update", { id, name: "Due soon" });
 
   const questions = { scope: "unread", eventTypes: ["waiting_for_clarification"] };
   const { id: messageId, sessionId } = await vi.waitUntil(
     async () => (await control<{ items: InboxEventRecord[] }>("inbox", "list", questions)).items[0],
-    { timeout: 90_000, interval: 500 },
+    { timeout: 30_000, interval: 200 },
   );
   expect(await page.heard("agentAPI.onInboxChanged")).toContainEqual(
     expect.objectContaining({ reason: "created", messageId }),
@@ -35,4 +48,4 @@ test("a task made in the chat fires by itself, its question is unread, and the a
   );
   await expect.poll(() => runs("success"), { timeout: 30_000 }).toMatchObject([{ sessionId }]);
   expect(reportedCodes(app)).toEqual([]);
-}, 180_000);
+}, 150_000);

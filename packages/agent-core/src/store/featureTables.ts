@@ -14,7 +14,7 @@ const TASK_TABLES = `
     id TEXT PRIMARY KEY, task_id TEXT NOT NULL, trigger_source TEXT NOT NULL, status TEXT NOT NULL,
     triggered_at TEXT NOT NULL, started_at TEXT, finished_at TEXT, summary TEXT, error TEXT, session_id TEXT,
     turn_id TEXT);
-  CREATE INDEX run_of_task ON cron_run (task_id, triggered_at);
+  CREATE INDEX run_of_task ON cron_run (task_id);
   CREATE INDEX run_by_time ON cron_run (triggered_at);
   CREATE INDEX run_open ON cron_run (finished_at) WHERE finished_at IS NULL;`;
 

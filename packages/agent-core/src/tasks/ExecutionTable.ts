@@ -17,7 +17,8 @@ const SELECT_EXECUTIONS = `SELECT id AS executionId, task_id AS taskId, trigger_
   triggered_at AS triggeredAt, started_at AS startedAt, finished_at AS finishedAt, summary, error,
   session_id AS sessionId, turn_id AS turnId FROM cron_run`;
 
-const NEWEST_FIRST = "ORDER BY triggered_at DESC, rowid DESC";
+/** Not by time, which a clock that was set back would put out of order. */
+const NEWEST_FIRST = "ORDER BY rowid DESC";
 
 /** A skipped execution never starts, so the times are those at which they were set off. */
 const CONDITIONS = {

@@ -2,6 +2,7 @@ import type { CheckedControlParams, ControlPage, CronTask, CronTaskExecution } f
 import { omitBy } from "es-toolkit";
 import { ControlRefusal } from "../control/ControlPlane.ts";
 import { DEFAULT_AGENT_ID } from "../store/agentDatabases.ts";
+import type { Turn } from "../store/Turn.ts";
 import type { Conversations } from "../turn/Conversations.ts";
 import type { TurnServices } from "../turn/Run.ts";
 import { millisecondsBetween } from "../turn/Transcript.ts";
@@ -52,8 +53,8 @@ export class ScheduledTasks {
     const task: Task = { ...before, ...omitBy(changes, (value) => value === undefined) };
     if (task.modelRef !== before.modelRef) task.modelDisplayName = changes.modelDisplayName;
     // A session keeps the project that it was first bound to, so another project needs another session.
-    const leavesSession = task.sessionPolicy === "new_session_per_run" || projectOf(task) !== projectOf(before);
-    if (leavesSession && !changes.boundSessionId) task.boundSessionId = null;
+    const leavesSession = projectOf(task) !== projectOf(before) && !changes.boundSessionId;
+    if (leavesSession || task.sessionPolicy === "new_session_per_run") task.boundSessionId = null;
     const saved = this.#save({ ...task, updatedAt: this.services.surroundings.timestamp() }, before);
     if (task.status === "enabled" || before.status === "disabled") return saved;
     this.#runner.cancelQueued(task.id);
@@ -95,6 +96,11 @@ export class ScheduledTasks {
     return this.execution(executionId);
   }
 
+  /** Whether a task set this turn off, rather than the user. */
+  hasStarted({ logicalTurnId }: Turn): boolean {
+    return this.#executions.open().some(({ turnId }) => turnId === logicalTurnId);
+  }
+
   execution(id: string): CronTaskExecution {
     const execution = this.#executions.find(id);
     if (!execution) throw new ControlRefusal("NOT_FOUND", `Unknown execution: ${id}`);
@@ -119,9 +125,6 @@ export class ScheduledTasks {
     if (isNew("modelRef")) this.#checkModel(task);
     if (isNew("agentId")) this.#checkAgent(task.agentId);
     if (isNew("boundSessionId") && task.boundSessionId) this.#checkSession(task.boundSessionId);
-    if (task.boundSessionId && task.sessionPolicy === "new_session_per_run") {
-      throw new ControlRefusal("INVALID_PARAMS", "boundSessionId must be empty when sessionPolicy=new_session_per_run");
-    }
     const saved = this.#tasks.save(isNew("cron") || isNew("status") ? this.#scheduler.planned(task) : task);
     this.#scheduler.lookSoon();
     return this.#describe(saved);

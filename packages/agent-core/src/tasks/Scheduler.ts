@@ -9,13 +9,12 @@ import { TimeZone } from "./TimeZone.ts";
 const LONGEST_WAIT_MS = 30_000;
 /** Later than this, the computer has slept. */
 const STILL_ON_TIME_MS = 60_000;
-/** After a smaller step back the plans stay, so that nothing runs twice. */
+/** A plan made further in the future comes from a wrong clock. Nearer ones stay, so that nothing runs twice. */
 const CLOCK_CORRECTION_MS = 3 * 3_600_000;
 
 /** Sets off each task at its time. However many times were missed, they give one execution. */
 export class Scheduler {
   readonly #loadedAt: number;
-  #lastLookAt: number;
   #timer: NodeJS.Timeout | undefined;
   #zone: { preferred: string | null; zone: TimeZone } | undefined;
 
@@ -25,7 +24,7 @@ export class Scheduler {
     private readonly runner: TaskRunner,
   ) {
     this.#loadedAt = services.surroundings.now();
-    this.#lastLookAt = this.#loadedAt;
+    services.life.addEventListener("abort", () => clearTimeout(this.#timer));
   }
 
   get zone(): TimeZone {
@@ -35,9 +34,7 @@ export class Scheduler {
   }
 
   start(): void {
-    const { life, store } = this.services;
-    life.addEventListener("abort", () => clearTimeout(this.#timer));
-    store.preferences.onDidChange(() => this.#look());
+    this.services.store.preferences.onDidChange(() => this.#look());
     // What was missed runs once the context is ready, and doesn't hold that up.
     this.lookSoon();
   }
@@ -46,8 +43,9 @@ export class Scheduler {
   planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned): Planned & Pick<Task, "next"> {
     if (task.cron === null || task.status === "disabled") return { ...task, next: null };
     const { zone } = this;
-    const at = new CronSchedule(task.cron).nextAfter(this.services.surroundings.now(), zone);
-    return { ...task, next: at === null ? null : { at, timeZone: zone.name } };
+    const plannedAt = this.services.surroundings.now();
+    const at = new CronSchedule(task.cron).nextAfter(plannedAt, zone);
+    return { ...task, next: at === null ? null : { at, plannedAt, timeZone: zone.name } };
   }
 
   /** A task's time has changed. */
@@ -58,8 +56,6 @@ export class Scheduler {
   #look(): void {
     const { store, surroundings } = this.services;
     const now = surroundings.now();
-    const wasClockCorrected = this.#lastLookAt - now > CLOCK_CORRECTION_MS;
-    this.#lastLookAt = now;
     let soonest = Number.POSITIVE_INFINITY;
     for (let task of this.tasks.newestFirst().reverse()) {
       if (!task.next) continue;
@@ -71,7 +67,9 @@ export class Scheduler {
           this.runner.enqueue(task, source);
           return this.tasks.save(this.planned(task));
         });
-      } else if (wasClockCorrected || task.next.timeZone !== this.zone.name) task = this.tasks.save(this.planned(task));
+      } else if (task.next.plannedAt - now > CLOCK_CORRECTION_MS || task.next.timeZone !== this.zone.name) {
+        task = this.tasks.save(this.planned(task));
+      }
       soonest = Math.min(soonest, task.next?.at ?? soonest);
     }
     this.runner.startQueued();

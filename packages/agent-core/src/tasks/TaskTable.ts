@@ -15,7 +15,7 @@ export interface Task {
   /** For when the catalog no longer knows the model. */
   modelDisplayName?: string;
   /** Stored, so that a time that passes while the agent is off is known to have been missed. */
-  next: { at: number; timeZone: string } | null;
+  next: { at: number; plannedAt: number; timeZone: string } | null;
   createdAt: string;
   updatedAt: string;
 }

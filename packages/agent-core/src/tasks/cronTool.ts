@@ -10,7 +10,7 @@ import {
 import { pick } from "es-toolkit";
 import * as z from "zod";
 import { ControlRefusal } from "../control/ControlPlane.ts";
-import { defineTool, type Tool, type ToolScope } from "../tools/Tool.ts";
+import { defineTool, type Operation, operationOn, type Tool, type ToolScope } from "../tools/Tool.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
 import { templateFromSession } from "./templateFromSession.ts";
 
@@ -31,6 +31,7 @@ const CronArguments = openRecord({
   id: nonBlankText.optional().describe("The task, for every action but create and list."),
   task: TaskFields.default({}).describe("For create, and for update the fields to change."),
 });
+type CronArguments = z.infer<typeof CronArguments>;
 
 export function cronTool(tasks: ScheduledTasks): Tool {
   return defineTool({
@@ -39,11 +40,30 @@ export function cronTool(tasks: ScheduledTasks): Tool {
     writes: true,
     needsMainSession: true,
     args: CronArguments,
-    prepare: (args, scope) => ({ work: async () => ({ ok: true, data: carryOut(tasks, args, scope) }) }),
+    prepare: (args, scope) => ({
+      operation: operationOf(tasks, args, scope),
+      work: async () => ({ ok: true, data: carryOut(tasks, args, scope) }),
+    }),
   });
 }
 
-function carryOut(tasks: ScheduledTasks, { action, id, task }: z.infer<typeof CronArguments>, scope: ToolScope) {
+/** Nobody watches a task's own run, which could otherwise make one more task each time. */
+function operationOf(
+  tasks: ScheduledTasks,
+  { action, id, task }: CronArguments,
+  { run }: ToolScope,
+): Operation | undefined {
+  if (action === "list" || action === "get" || !tasks.hasStarted(run.turn)) return undefined;
+  const name = id && action !== "create" ? tasks.get(id).name : task.name;
+  const items = Object.entries({ action, ...task }).map(([key, value]): [string, string, string] => [
+    key,
+    key,
+    String(value),
+  ]);
+  return operationOn(run.say("Change the scheduled tasks", "修改定时任务"), name || action, items);
+}
+
+function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, scope: ToolScope) {
   const shown = (found: CronTask) => taskForModel(found, tasks);
   if (action === "create") return { task: shown(createAndReport(tasks, task, scope)) };
   if (action === "list") {

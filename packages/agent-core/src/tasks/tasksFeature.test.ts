@@ -140,6 +140,25 @@ test("the next time follows the time zone, the schedule, the switch and a correc
   expect(await next()).toBe("2027-02-01T00:00");
 });
 
+test("a clock that is set back repeats no run, hides no new one, and counts also when the agent was off", async () => {
+  const first = await agentWithTasks();
+  const { id } = await first.create("hello");
+  vi.advanceTimersByTime(4 * HOUR);
+  await first.expectRuns(id, { status: "success" });
+  vi.setSystemTime(Date.now() - 4 * HOUR);
+  vi.advanceTimersByTime(HOUR);
+  await first.expectRuns(id, { status: "success" });
+  first.agent.kill();
+
+  vi.setSystemTime(new Date("2026-01-04T07:30Z"));
+  const { window, get, runNow, expectRuns } = await agentWithTasks({ home: first.home });
+  expect(await get(id)).toMatchObject({ nextExecutionTime: "2026-01-04T08:00:00.000Z" });
+  await window.control("cronTask", "update", { id, requestTemplate: { input: "ask" } });
+  await runNow(id);
+  await expectRuns(id, { status: "running" }, { status: "success" });
+  expect(await get(id)).toMatchObject({ runtimeStatus: "running" });
+});
+
 test("a crash fails a run and says so in the inbox; a stop or quitting cancels it", async () => {
   const first = await agentWithTasks({ speed: 1 });
   const { id } = await first.create("slow", { cron: null });
@@ -177,6 +196,9 @@ test("runs share the bound session, queue behind the user's own turn, and leave 
   expect(new Set([sessionId, second, third]).size).toBe(3);
   expect(await get(id)).toMatchObject({ boundSessionId: third });
   expect(await window.control("cronTask", "update", { id, sessionPolicy: "new_session_per_run" })).toMatchObject({
+    data: { boundSessionId: null },
+  });
+  expect(await window.control("cronTask", "update", { id, boundSessionId: third })).toMatchObject({
     data: { boundSessionId: null },
   });
 });
@@ -255,6 +277,10 @@ test("a task made in a chat is reported, and its runs have the request's skills,
     { title: "prices.csv" },
     { skillId: "prices" },
   ]);
+  // The editor shows and saves these, but no references.
+  expect((await get(id)).requestTemplate.data?.context).toEqual({
+    files: [{ name: "prices.csv", path: "/tmp/prices.csv" }],
+  });
   const prompt = "Watch the prices";
   expect(await window.control("cronTask", "assistRequestTemplateFromSession", { sessionId, prompt })).toMatchObject({
     data: { requestTemplate: (await get(id)).requestTemplate },
@@ -281,6 +307,23 @@ test("the model can change, pause and delete tasks", async () => {
   expect(await window.control("cronTask", "list", {})).toMatchObject({
     data: { items: [{ id, name: "Report", cron: "0 6 * * 1", status: "disabled", requestTemplate }] },
   });
+});
+
+test("a run that nobody watches makes another task only when the user allows it", async () => {
+  const { window, create, runNow, expectRuns } = await agentWithTasks();
+  const { id } = await create("cron * * * * * hello", { cron: null });
+  const taskCount = async () => (await dataOf(window.control("cronTask", "list", {}))).total;
+  const rejected = await questionIn(window, (await runNow(id)).sessionId);
+  expect(JSON.stringify(rejected.event)).toContain("* * * * *");
+  await window.run(null, { ...answerFieldsFor(rejected), answers: [] });
+  await expectRuns(id, { summary: "I didn't create the task, since you rejected it." });
+  expect(await taskCount()).toBe(1);
+
+  const { sessionId } = await runNow(id);
+  await answerIn(window, sessionId);
+  expect(await taskCount()).toBe(2);
+  await window.run("cron", { sessionId: sessionId ?? "" });
+  expect(await taskCount()).toBe(3);
 });
 
 test("the demo has messages of all five kinds, whose questions can be answered or ignored", async () => {

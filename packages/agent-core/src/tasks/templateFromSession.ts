@@ -1,5 +1,11 @@
-import type { ChatReference, ProjectBinding, ReferenceRefPart, StoredCronTaskRequestTemplate } from "@korvane/protocol";
-import { omit } from "es-toolkit";
+import type {
+  ChatAttachment,
+  ChatReference,
+  ProjectBinding,
+  ReferenceRefPart,
+  StoredCronTaskRequestTemplate,
+} from "@korvane/protocol";
+import { omit, partition } from "es-toolkit";
 import { ControlRefusal } from "../control/ControlPlane.ts";
 import { textOf } from "../model/messageText.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
@@ -16,14 +22,29 @@ export function templateFromSession(store: CompanyStore, sessionId: string): Sto
   const requestedSkills = message.parts
     .flatMap((part) => (part.type === "skill-ref" && part.skillId !== SCHEDULING_SKILL ? part.skillId : []))
     .map((skillId, index) => ({ id: skillId, skillId, order: index + 1 }));
-  const references = message.parts.filter((part) => part.type === "reference-ref").map(referenceOf);
+  const [files, references] = partition(
+    message.parts.filter((part) => part.type === "reference-ref"),
+    isAttachedFile,
+  );
   const project = projectOf(session);
+  const data = {
+    ...(project && { project }),
+    ...(files.length > 0 && { context: { files: files.map(attachmentOf) } }),
+  };
   return {
     input: textOf(message),
     ...(requestedSkills.length > 0 && { requestedSkills }),
-    ...(references.length > 0 && { references }),
-    ...(project && { data: { project } }),
+    ...(references.length > 0 && { references: references.map(referenceOf) }),
+    ...(Object.keys(data).length > 0 && { data }),
   };
+}
+
+/** The task editor shows and keeps attachments, but no references. */
+const isAttachedFile = ({ referenceId, kind, locatorType }: ReferenceRefPart) =>
+  !referenceId && kind === "input_file" && locatorType === "filePath";
+
+function attachmentOf({ title, locator, mimeType, sizeBytes }: ReferenceRefPart): ChatAttachment {
+  return { name: title, path: locator, mimeType: mimeType || undefined, sizeBytes: sizeBytes ?? undefined };
 }
 
 function referenceOf(part: ReferenceRefPart): ChatReference {

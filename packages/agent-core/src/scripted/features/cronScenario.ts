@@ -25,14 +25,16 @@ export const cron: Scenario = (scene) => {
   }
   const created = check(Created, result.output);
   if (!created.ok) {
+    if (!result.errorText)
+      return [answer(say("I didn't create the task, since you rejected it.", "你已拒绝，定时任务没有创建。"))];
     return [answer(say(`I couldn't create the task. ${result.errorText}`, `定时任务没能创建。${result.errorText}`))];
   }
   const { name, nextRun, timeZone } = created.value.data.task;
   return [
     answer(
       say(
-        `I created the task **${name}**. It first runs on ${nextRun} (${timeZone}), and its results and questions will reach your inbox. Korvane has to be running for that.`,
-        `已创建定时任务 **${name}**，首次执行时间为 ${nextRun}（${timeZone}），结果和问题会发到你的收件箱。执行时 Korvane 需保持运行。`,
+        `I created the task **${name}**. It first runs on ${nextRun} (${timeZone}) and repeats until you disable it under Scheduled tasks. Its results and questions will reach your inbox. Korvane has to be running for that.`,
+        `已创建定时任务 **${name}**，首次执行时间为 ${nextRun}（${timeZone}），之后会重复执行，可在“定时任务”中停用。结果和问题会发到你的收件箱。执行时 Korvane 需保持运行。`,
       ),
     ),
   ];
