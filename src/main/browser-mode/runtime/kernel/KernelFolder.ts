@@ -61,6 +61,8 @@ export class KernelFolder {
     try {
       await fill(stagingDir);
       this.requireBinaryIn(stagingDir);
+      // A removal that is cut short may leave the binary, and the rest must not pass for a kernel then.
+      if (this.installedVersion() === version) await rm(join(this.platformDir(), VERSION_MARKER));
       await removeFolder(versionDir);
       await mkdir(this.platformDir(), { recursive: true });
       await retryTransientFileOp(() => rename(stagingDir, versionDir));

@@ -1,12 +1,15 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
 import type { KernelManagerOptions } from "./KernelManager.ts";
 import { KERNEL_BINARY_PATH_VARIABLE } from "./kernelEnvironment.ts";
 import { findBinaryInDir } from "./kernelLayout.ts";
 import { createTestKernelManager } from "./kernelManager.fixture.ts";
+
+vi.mock("node:fs/promises", { spy: true });
 
 const KEY = `${process.platform}-${process.arch}`;
 
@@ -104,6 +107,27 @@ describe("a development build", () => {
     preinstall("local-1", source);
     await kernelManager.ensureReady();
     expect(services.calls({ path: "*.tar.gz" })).toHaveLength(downloads);
+  });
+
+  test("doesn't fall back on a kernel whose removal was cut short", async () => {
+    const { kernelManager, services, preinstall, kernelDir } = await setUp();
+    preinstall("local-1", "downloaded:elsewhere:local-1");
+    vi.mocked(rm).mockImplementation(async (path, options) => {
+      if (path === join(kernelDir, KEY, "local-1")) throw new Error("cut short");
+      rmSync(path, options);
+    });
+    onTestFinished(() => void vi.mocked(rm).mockReset());
+    await expect(kernelManager.ensureReady()).rejects.toThrow("cut short");
+    services.addFault({ path: "*/manifest.json", status: 503 });
+    await expect(kernelManager.ensureReady()).rejects.toThrow("HTTP 503");
+  });
+
+  test("doesn't exchange the folder that a browser runs from for the same version of another store", async () => {
+    const { kernelManager, preinstall, kernelDir } = await setUp();
+    preinstall("local-1", "downloaded:elsewhere:local-1");
+    kernelManager.retain();
+    await kernelManager.ensureReady();
+    expect(readFileSync(join(kernelDir, KEY, "local-1/chrome"), "utf8")).toBe("earlier");
   });
 
   test("removes no kernel under a running browser", async () => {

@@ -56,15 +56,12 @@ export class KernelManager {
     this.store = new KernelStore(options.kernelStore.url, options.fetch);
   }
 
-  /** Fails only on a platform for which there is no kernel. */
+  /** Once, before any install. Fails only on a platform for which there is no kernel. */
   async setupEnv(): Promise<void> {
     const { env, isPackaged, platform, logBrowserMode } = this.options;
-    // This runs for every new main window, so the staging folder may be that of an install in flight.
-    if (!this.installPromise) {
-      await this.folder.cleanupOrphanedTmpDirs().catch((error) => {
-        logBrowserMode("warn", "[browser-mode] Failed to clear temporary extraction folder, ignoring:", error);
-      });
-    }
+    await this.folder.cleanupOrphanedTmpDirs().catch((error) => {
+      logBrowserMode("warn", "[browser-mode] Failed to clear temporary extraction folder, ignoring:", error);
+    });
     env[KERNEL_AUTO_UPDATE_VARIABLE] = "false";
     const comingVersion = isPackaged ? this.bundled.version() : undefined;
     const binaryPath =
@@ -185,6 +182,8 @@ export class KernelManager {
 
   private async ensureVersionInstalled(wanted: KernelToInstall): Promise<InstalledKernel> {
     const installed = this.folder.installedKernel();
+    // The same version from another source would replace the very folder that a browser runs from.
+    if (this.users.size > 0 && installed?.version === wanted.version) return installed;
     if (this.serves(installed, wanted)) return installed;
     const kernel = await this.folder.install(wanted);
     // A browser may still run on an old version, which then goes with the next install.

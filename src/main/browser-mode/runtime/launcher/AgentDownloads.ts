@@ -20,12 +20,12 @@ const DOWNLOADING_TOOLS: string[] = [
 
 /**
  * Files each download under the agent session whose action caused it, for as long as the application runs.
- * Keys are runtime store keys. Downloads that nobody claimed will be listed when our extension reports them.
+ * Keys are runtime store keys.
  */
 export class AgentDownloads {
   private readonly activeSessions = new Map<string, string>();
   private readonly claims = new Map<string, { sessionId: string; expiresAt: number }>();
-  private readonly filed: { key: string; sessionId: string; guid: string; entry: DownloadEntry }[] = [];
+  private readonly filed: { key: string; sessionId?: string; guid: string; entry: DownloadEntry }[] = [];
 
   constructor(private readonly now: () => number) {}
 
@@ -48,9 +48,9 @@ export class AgentDownloads {
   handleDownloadBegin(key: string, { guid, url, suggestedFilename }: DownloadBeginEvent): void {
     const claim = this.claims.get(key);
     this.claims.delete(key);
-    if (!claim || claim.expiresAt < this.now()) return;
+    const sessionId = claim && claim.expiresAt >= this.now() ? claim.sessionId : undefined;
     const entry: DownloadEntry = { url, suggestedFilename, state: "in_progress" };
-    this.filed.push({ key, sessionId: claim.sessionId, guid, entry });
+    this.filed.push({ key, sessionId, guid, entry });
   }
 
   handleDownloadProgress({ guid, state, filePath }: DownloadProgressEvent): void {
@@ -61,11 +61,12 @@ export class AgentDownloads {
     else Object.assign(entry, { state: "failed", failureReason: "Download canceled" });
   }
 
-  /** Those of the session that used the runtime last. */
+  /** Those of the session that used the runtime last; all of the runtime's when that session has none. */
   getDownloads(key: string): DownloadEntry[] {
     const sessionId = this.activeSessions.get(key);
-    const own = this.filed.filter((download) => download.key === key && download.sessionId === sessionId);
-    return own.map(({ entry }) => ({ ...entry }));
+    const all = this.filed.filter((download) => download.key === key);
+    const own = sessionId ? all.filter((download) => download.sessionId === sessionId) : [];
+    return (own.length > 0 ? own : all).map(({ entry }) => ({ ...entry }));
   }
 
   /** What was still being downloaded has ended with the browser. */

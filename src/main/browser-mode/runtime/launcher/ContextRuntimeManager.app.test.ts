@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { killAll, processFamily, startDisplay } from "@korvane/shell/testing";
@@ -137,6 +137,21 @@ test("our extension is loaded when the resources have it", async () => {
   const { browser, pageId } = await open();
   await browser.navigate(pageId, `chrome-extension://${KORVANE_BROWSER_EXTENSION_ID}/manifest.json`);
   await expect.poll(() => browser.getText(pageId, 100)).toContain("manifest_version");
+});
+
+test("the browser gets the user's variables but none of our secrets, and a profile that others can't enter", async () => {
+  const { launch, onClosed, options } = await setUp();
+  const probe = join(options.env.HOME ?? "", "probe");
+  writeFileSync(probe, '#!/bin/sh\nenv > "$0.env"\n', { mode: 0o700 });
+  const ours = { KORVANE_DEV_LOGIN_SESSION: "hidden", DUNMERE_API_KEY: "hidden", SHELL_CONTROL: "hidden" };
+  Object.assign(options.env, ours, { https_proxy: "http://proxy.test", KORVANE_TEST_CHROMIUM: probe });
+  await launch();
+  await expect.poll(() => onClosed.mock.calls).toHaveLength(1);
+
+  expect(readFileSync(`${probe}.env`, "utf8").match(/^.*(hidden|proxy).*$/gm)).toEqual([
+    "https_proxy=http://proxy.test",
+  ]);
+  expect(statSync(join(options.userDataDir, "browser-mode/direct-profile")).mode & 0o777).toBe(0o700);
 });
 
 test("nobody waits for a kernel that ends at once, and one that can't start fails the launch", async () => {

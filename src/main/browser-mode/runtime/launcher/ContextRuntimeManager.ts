@@ -2,7 +2,6 @@ import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { DIRECT_RUNTIME_KEY, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { ServiceAddress } from "@korvane/settings";
-import { childEnvironment } from "@korvane/shell";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
@@ -22,6 +21,7 @@ import {
 } from "../profile/browserFolders.ts";
 import { ensureProfilePreferences, patchBookmarkBar } from "../profile/profilePreferences.ts";
 import { AgentDownloads, type DownloadEntry } from "./AgentDownloads.ts";
+import { browserEnvironment } from "./browserEnvironment.ts";
 import { forgetCdpEndpoint } from "./cdpEndpoint.ts";
 import { directStartUrl } from "./directStartUrl.ts";
 import { directLaunchFlags, mergeChromiumFlags } from "./launchFlags.ts";
@@ -37,7 +37,7 @@ export interface ContextRuntimeManagerOptions extends ApplicationFolders {
   userDataDir: string;
   shellWeb: ServiceAddress;
   platform: string;
-  /** The one that the kernel manager has. Browsers start with it. */
+  /** The one that the kernel manager has. Browsers start with it, less our own variables. */
   env: KernelEnvironment;
   /** For Windows' kill-on-close job, which isn't built yet. Other systems have no such thing. */
   createCrashGuard?(): CrashGuard;
@@ -144,7 +144,7 @@ export class ContextRuntimeManager {
     { url, companyId, companyName }: NativeDirectLaunchOptions & { url: string },
     { onClosed, log }: Pick<PreparedLaunch, "onClosed" | "log">,
   ): Promise<void> {
-    const { kernelManager, userDataDir } = this.options;
+    const { kernelManager, userDataDir, now } = this.options;
     await kernelManager.ensureReady();
     const extensionDir = resolveBrowserExtensionDir(this.options);
     const extension = {
@@ -156,7 +156,7 @@ export class ContextRuntimeManager {
     const company = { companyName, companyId: companyId || "dev-company" };
     const store = { storeName: DIRECT_DOWNLOAD_NAME, storeId: DIRECT_RUNTIME_KEY };
     const downloadDir = resolveDownloadDir(userDataDir, { ...company, ...store });
-    const profile = new ProfileProcesses(resolveDirectProfileDir(userDataDir), this.system, log);
+    const profile = new ProfileProcesses(resolveDirectProfileDir(userDataDir), { system: this.system, log, now });
     const launch: PreparedLaunch = { kind: "direct", profile, downloadDir, onClosed, log };
     await prepareProfile(launch, this.options.logBrowserMode);
 
@@ -172,8 +172,7 @@ export class ContextRuntimeManager {
     if (!binaryPath) throw new Error("KERNEL_NOT_INSTALLED");
     const args = [...mergeChromiumFlags(defaultLaunchFlags(env), flags), startUrl];
     launch.log("log", `[korvane][native-lifecycle] spawning native ${launch.kind} browser`);
-    // On Linux without a locale the browser would ignore a download folder whose name isn't ASCII.
-    const browserEnv = this.system.platform === "linux" ? childEnvironment(env) : env;
+    const browserEnv = browserEnvironment(env, this.system.platform);
     const process = KernelProcess.spawn({ binaryPath, args, env: browserEnv, createCrashGuard, log: launch.log });
     if (!process) throw new Error(`failed to spawn native ${launch.kind} browser process (no pid)`);
     const log = logWith(launch.log, { processPid: process.pid });

@@ -19,7 +19,8 @@ export async function ensureProfilePreferences(profileDir: string, downloadDir: 
   const marker = join(profileDir, PASSWORD_DEFAULT_MARKER);
   let warning = "failed to prepare the profile directory; skipping profile defaults";
   try {
-    await mkdir(dirname(path), { recursive: true });
+    // As the browser itself would make it: logins will lie in there.
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
     warning = "failed to read existing Preferences; keeping the current file";
     const text = await readPreferencesText(path);
     warning = "existing Preferences is not valid JSON; skipping profile defaults";

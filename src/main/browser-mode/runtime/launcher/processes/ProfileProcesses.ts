@@ -15,18 +15,21 @@ const POWERSHELL_MS = 8000;
 export class ProfileProcesses {
   constructor(
     readonly profileDir: string,
-    private readonly system: SystemProcesses,
-    private readonly log: RuntimeLog,
+    private readonly parts: { system: SystemProcesses; log: RuntimeLog; now(): number },
   ) {}
 
   /** Nothing when the system couldn't tell. */
   async resolveNativeBrowserPids(): Promise<number[] | undefined> {
     try {
-      const lines = this.system.platform === "win32" ? await this.listOnWindows() : await this.listWithPs();
-      return [...new Set(lines.map((line) => Number.parseInt(line, 10)).filter((pid) => pid > 0))];
+      const lines = this.parts.system.platform === "win32" ? await this.listOnWindows() : await this.listWithPs();
+      // A signal to the group of process 1 would reach every process that we may end.
+      return [...new Set(lines.map((line) => Number.parseInt(line, 10)).filter((pid) => pid > 1))];
     } catch (error) {
       const { profileDir } = this;
-      this.log("warn", "[korvane][native-lifecycle] failed to resolve native browser pids", { profileDir, error });
+      this.parts.log("warn", "[korvane][native-lifecycle] failed to resolve native browser pids", {
+        profileDir,
+        error,
+      });
       return undefined;
     }
   }
@@ -37,7 +40,7 @@ export class ProfileProcesses {
     let pids = await this.resolveNativeBrowserPids();
     if (pids?.length) {
       const details = { profileDir, candidatePids: pids };
-      this.log("warn", "[korvane][native-lifecycle] removing stale native browser before launch", details);
+      this.parts.log("warn", "[korvane][native-lifecycle] removing stale native browser before launch", details);
       pids = await this.terminate(pids, "SIGTERM");
     }
     if (pids?.length) pids = await this.terminate(pids, "SIGKILL");
@@ -49,31 +52,32 @@ export class ProfileProcesses {
   async terminate(pids: number[], signal: "SIGTERM" | "SIGKILL"): Promise<number[] | undefined> {
     // One may be gone by now, ended with its parent. Only the next listing decides.
     await Promise.allSettled(pids.map((pid) => this.terminateNativePid(pid, signal)));
-    for (let waitedMs = 0; ; waitedMs += POLL_MS) {
+    const deadline = this.parts.now() + TERMINATION_WAIT_MS;
+    while (true) {
       const left = await this.resolveNativeBrowserPids();
-      if (!left?.length || waitedMs >= TERMINATION_WAIT_MS) return left;
+      if (!left?.length || this.parts.now() >= deadline) return left;
       await delay(POLL_MS);
     }
   }
 
   forceKillOnWindows(): void {
     const script = this.powerShellForEach("taskkill.exe /PID $_.ProcessId /T /F");
-    this.system.runSync("powershell.exe", script, POWERSHELL_MS);
+    this.parts.system.runSync("powershell.exe", script, POWERSHELL_MS);
   }
 
   private async terminateNativePid(pid: number, signal: NodeJS.Signals): Promise<void> {
-    if (this.system.platform !== "win32") return signalNativeProcessGroup(this.system, pid, signal);
-    await this.system.run("taskkill", taskkillArguments(pid, { force: signal !== "SIGTERM" }), COMMAND_MS);
+    if (this.parts.system.platform !== "win32") return signalNativeProcessGroup(this.parts.system, pid, signal);
+    await this.parts.system.run("taskkill", taskkillArguments(pid, { force: signal !== "SIGTERM" }), COMMAND_MS);
   }
 
   private async listWithPs(): Promise<string[]> {
     const namesProfile = new RegExp(String.raw`(^|\s)"?--user-data-dir="?${escapeRegExp(this.profileDir)}"?(\s|$)`);
-    const output = await this.system.run("ps", ["-axo", "pid=,command="], COMMAND_MS);
+    const output = await this.parts.system.run("ps", ["-axo", "pid=,command="], COMMAND_MS);
     return output.split("\n").filter((line) => namesProfile.test(line));
   }
 
   private async listOnWindows(): Promise<string[]> {
-    const output = await this.system.run("powershell.exe", this.powerShellForEach("$_.ProcessId"), POWERSHELL_MS);
+    const output = await this.parts.system.run("powershell.exe", this.powerShellForEach("$_.ProcessId"), POWERSHELL_MS);
     return output.split("\n");
   }
 
@@ -91,9 +95,9 @@ export class ProfileProcesses {
   private async removeLock(lockPath: string): Promise<void> {
     try {
       await rm(lockPath, { force: true });
-      this.log("log", "[korvane][native-lifecycle] checked stale profile lock", { lockPath });
+      this.parts.log("log", "[korvane][native-lifecycle] checked stale profile lock", { lockPath });
     } catch (error) {
-      this.log("warn", "[korvane][native-lifecycle] failed to remove stale profile lock", { lockPath, error });
+      this.parts.log("warn", "[korvane][native-lifecycle] failed to remove stale profile lock", { lockPath, error });
     }
   }
 }

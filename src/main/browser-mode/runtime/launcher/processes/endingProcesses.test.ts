@@ -6,7 +6,13 @@ import { forceKillNativeProcess, killNativeProcess } from "./killNativeProcess.t
 import { ProfileProcesses } from "./ProfileProcesses.ts";
 import type { SystemProcesses } from "./SystemProcesses.ts";
 
-vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
+const clock = vi.hoisted(() => ({ ms: 0 }));
+const now = () => clock.ms;
+vi.mock("node:timers/promises", () => ({
+  async setTimeout(ms: number) {
+    clock.ms += ms;
+  },
+}));
 
 /** A system with one browser, 7, and its child, 8, which end with the step that holds `endsWith`. */
 function playSystem(platform: string, endsWith: string) {
@@ -29,8 +35,8 @@ function playSystem(platform: string, endsWith: string) {
     },
   };
   const log = vi.fn();
-  const profile = new ProfileProcesses(profileDir, system, log);
-  return { steps, process: { pid: 7, waitForExit: async () => isGone() }, profile, system, log, now: Date.now };
+  const profile = new ProfileProcesses(profileDir, { system, log, now });
+  return { steps, process: { pid: 7, waitForExit: async () => isGone() }, profile, system, log, now };
 }
 
 test.each([
@@ -57,8 +63,27 @@ test("at exit on Windows the profile's processes are killed even when the kill b
 test("only processes that name exactly this folder belong to the profile", async () => {
   const { system, log } = playSystem("linux", "never");
   const folders = ["/a.b (1)+", '"/a.b (1)+" --x', "/a.b (1)+2", "/aXb (1)+", "/a.b (1)+/inner"];
-  system.run = async () => folders.map((folder, index) => `${index + 1} chrome --user-data-dir=${folder}`).join("\n");
-  expect(await new ProfileProcesses("/a.b (1)+", system, log).resolveNativeBrowserPids()).toEqual([1, 2]);
+  system.run = async () => folders.map((folder, index) => `${index + 2} chrome --user-data-dir=${folder}`).join("\n");
+  expect(await new ProfileProcesses("/a.b (1)+", { system, log, now }).resolveNativeBrowserPids()).toEqual([2, 3]);
+});
+
+test("process 1 is never signalled, since its group would be every process that we may end", async () => {
+  const { profile, system, steps } = playSystem("linux", "never");
+  system.run = async () => `1 init -- chrome --user-data-dir=${profile.profileDir}`;
+  await profile.terminateStaleNativeProfile();
+  expect(steps).toEqual([]);
+});
+
+test("slow listings count towards the wait for a stale browser", async () => {
+  const { profile, system } = playSystem("win32", "never");
+  const { run } = system;
+  system.run = (command, ...rest) => {
+    if (command === "powershell.exe") clock.ms += 2000;
+    return run(command, ...rest);
+  };
+  const startedAt = now();
+  await profile.terminate([7], "SIGTERM");
+  expect(now() - startedAt).toBeLessThan(8000);
 });
 
 test.each([
