@@ -14,6 +14,7 @@ export const DESKTOP_TOOLS = {
   xdotool: "xdotool",
   wmctrl: "wmctrl",
   ffmpeg: "ffmpeg",
+  procps: "ps",
   "xdg-utils": "xdg-open",
   "libsecret-tools": "secret-tool",
 };

@@ -9,7 +9,8 @@ import { waitUntil } from "../packages/shell/src/testing/real/waitUntil.ts";
 
 const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
 const SESSIONS = 10;
-const STREAM_MS = 6_000;
+/** Each event repeats its answer so far, which by then has about 9,000 characters. */
+const STREAM_MS = 7_000;
 /** The scripted model then sends a little over 200 pieces a second. */
 const SPEED = "0.14";
 

@@ -3,28 +3,22 @@
  * promises, like the code that awaits an answer, runs before the next message is seen.
  */
 export class Inbox {
-  readonly #tasks = new MessageChannel();
   #queued = 0;
   #isPaused = false;
 
-  constructor(private readonly deliver: (line: string) => void) {
-    this.#tasks.port1.onmessage = ({ data }) => {
-      this.#queued--;
-      deliver(data);
-    };
-  }
+  constructor(private readonly deliver: (line: string) => void) {}
 
   add(lines: string[]): void {
     // The first is in a task of its own already.
     const first = this.#isPaused || this.#queued > 0 ? undefined : lines.shift();
-    for (const line of lines) this.#tasks.port2.postMessage(line);
-    this.#queued += lines.length;
-    try {
-      if (first !== undefined) this.deliver(first);
-    } catch (error) {
-      // Thrown further, it would end in an answer to the main process that nobody reads.
-      reportError(error);
+    for (const line of lines) {
+      this.#queued++;
+      void scheduler.postTask(() => {
+        this.#queued--;
+        this.#handOver(line);
+      });
     }
+    if (first !== undefined) this.#handOver(first);
   }
 
   /** The main process's calls also run while a script is paused; a message must not cut into the paused handler. */
@@ -33,5 +27,14 @@ export class Inbox {
     const result = pause();
     this.#isPaused = false;
     return result;
+  }
+
+  #handOver(line: string): void {
+    try {
+      this.deliver(line);
+    } catch (error) {
+      // Thrown further, it would end in an answer that nobody reads.
+      reportError(error);
+    }
   }
 }

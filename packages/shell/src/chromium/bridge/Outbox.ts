@@ -1,16 +1,24 @@
 import { LINE_END, sendInPieces } from "./pieces.ts";
 
+/** Two, because a page's next request arrives just before it confirms the answer that led to it. */
+const MOST_UNCONFIRMED = 2;
+
+/** Resolves once the page has taken the piece, or never will. */
+type SendPiece = (piece: string) => Promise<unknown>;
+
 /**
  * The messages for one document. Each call into a page costs Chromium a compiled script, so a burst travels as one
- * text: the first message of a turn of the event loop goes at once, the others together when the turn ends.
+ * text: the first message of a turn of the event loop goes at once, the others together when the turn ends. While the
+ * page is behind, they wait for it, so a fast stream makes the texts longer instead of their queue.
  */
 export class Outbox {
   #lines: string[] = [];
-  #send: ((piece: string) => void) | undefined;
+  #send: SendPiece | undefined;
   #isGathering = false;
+  #unconfirmed = 0;
 
   /** Until the document is there, its messages wait. */
-  open(send: (piece: string) => void): void {
+  open(send: SendPiece): void {
     this.#send = send;
     this.#flush();
   }
@@ -27,6 +35,14 @@ export class Outbox {
   }
 
   #flush(): void {
-    if (this.#send && this.#lines.length > 0) sendInPieces(this.#lines.splice(0).join(LINE_END), this.#send);
+    const send = this.#send;
+    if (!send || this.#lines.length === 0 || this.#unconfirmed >= MOST_UNCONFIRMED) return;
+    const pieces: Promise<unknown>[] = [];
+    sendInPieces(this.#lines.splice(0).join(LINE_END), (piece) => pieces.push(send(piece)));
+    this.#unconfirmed++;
+    void Promise.all(pieces).then(() => {
+      this.#unconfirmed--;
+      this.#flush();
+    });
   }
 }

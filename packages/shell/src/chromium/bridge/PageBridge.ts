@@ -90,7 +90,7 @@ export class PageBridge extends Emitter<{ report: [Report]; connected: []; disco
   ): Promise<Awaited<ReturnType<Entrance[Name]>> | undefined> {
     if (this.#state.status !== "connected") return undefined;
     const call = { ...callOf(name, args, this.#state.contextId), awaitPromise: true };
-    const answer = await this.#state.page.send("Runtime.callFunctionOn", call).catch(ignoreDevToolsError);
+    const answer = await this.#state.page.send("Runtime.evaluate", call).catch(ignoreDevToolsError);
     return answer?.exceptionDetails ? undefined : (answer?.result.value as never);
   }
 
@@ -114,7 +114,9 @@ export class PageBridge extends Emitter<{ report: [Report]; connected: []; disco
     const takePiece = joinPieces((line) => this.#connection.receive(line));
     this.#state = { status: "connected", page, contextId, takePiece };
     this.documents++;
-    this.#outbox.open((piece) => page.post("Runtime.callFunctionOn", callOf("receive", [piece], contextId)));
+    this.#outbox.open((piece) =>
+      page.send("Runtime.evaluate", callOf("receive", [piece], contextId)).catch(ignoreDevToolsError),
+    );
     this.emit("connected");
   }
 
@@ -125,10 +127,7 @@ export class PageBridge extends Emitter<{ report: [Report]; connected: []; disco
   }
 }
 
-function callOf(name: keyof Entrance, args: unknown[], executionContextId: number): object {
-  return {
-    functionDeclaration: `(...args) => ${ENTRANCE}.${name}(...args)`,
-    arguments: args.map((value) => ({ value })),
-    executionContextId,
-  };
+/** One script with the arguments in it: Chromium would compile each argument of a function call apart. */
+function callOf(name: keyof Entrance, args: unknown[], contextId: number): object {
+  return { expression: `${ENTRANCE}.${name}(${args.map((value) => JSON.stringify(value)).join()})`, contextId };
 }

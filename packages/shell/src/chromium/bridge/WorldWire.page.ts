@@ -49,8 +49,10 @@ export class WorldWire {
     private readonly onExposed?: (name: string, api: unknown) => void,
   ) {
     element.addEventListener(world, (event) => {
-      // What the browser can't copy arrives as null; the sender notices that no answer came.
-      if (event instanceof CustomEvent && event.detail) this.receive(event.detail);
+      // Read once, since each reading copies it. What the browser can't copy arrives as null; the sender notices that
+      // no answer came.
+      const signal = event instanceof CustomEvent && event.detail;
+      if (signal) this.receive(typeof signal === "string" ? JSON.parse(signal) : signal);
     });
   }
 
@@ -58,7 +60,10 @@ export class WorldWire {
     this.signal({ type: "expose", name, api: this.pack(api) });
   }
 
-  private signal(detail: Signal): void {
+  private signal(signal: Signal): void {
+    // Streamed events take this way: the worlds share a text, while a record is copied at four times the cost.
+    const isPlainCall = signal.type === "call" && signal.args.marks.length === 0 && survivesJson(signal.args.value);
+    const detail = isPlainCall ? JSON.stringify(signal) : signal;
     this.element.dispatchEvent(new CustomEvent(this.world === "page" ? "bridge" : "page", { detail }));
   }
 
@@ -181,8 +186,20 @@ function mapTree(value: unknown, replace: (node: object) => unknown, depth = 0):
   const replacement = replace(value);
   if (replacement !== undefined) return replacement;
   if (Array.isArray(value)) return value.map((item) => mapTree(item, replace, depth + 1));
-  if (Object.prototype.toString.call(value) !== "[object Object]") return value;
+  if (!isRecord(value)) return value;
   const copy: Record<string, unknown> = { ...value };
   for (const key of Object.keys(copy)) copy[key] = mapTree(copy[key], replace, depth + 1);
   return copy;
+}
+
+function survivesJson(value: unknown): boolean {
+  if (value === null || typeof value === "string" || typeof value === "boolean") return true;
+  if (typeof value === "number") return Number.isFinite(value) && !Object.is(value, -0);
+  // Spread, so that a hole counts as undefined.
+  if (Array.isArray(value)) return [...value].every(survivesJson);
+  return isRecord(value) && Object.values(value).every(survivesJson);
+}
+
+function isRecord(value: unknown): value is object {
+  return Object.prototype.toString.call(value) === "[object Object]";
 }

@@ -46,6 +46,10 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
       half: "\ud800",
     };
     expect(await page.call("api.request", "echo", rich)).toStrictEqual(rich);
+    // Each alone, so that none is carried safely only because of another.
+    for (const value of [...Object.values(rich), Number.NaN, [undefined], { none: undefined }]) {
+      expect(await page.call("api.request", "echo", value)).toStrictEqual(value);
+    }
     await expect(page.call("api.refuse")).rejects.toMatchObject({ message: "Not now", code: "BUSY" });
     await expect(page.call("api.request", "fail")).rejects.toMatchObject({
       message: "No such store",
