@@ -1,62 +1,26 @@
-import {
-  answerFieldsFor,
-  chatRequest,
-  isLastWord,
-  liveThread,
-  SCENARIO_WORDS,
-  storedThread,
-  usualAnswersTo,
-} from "@korvane/agent-core/testing";
-import {
-  buildPlanReviewRequest,
-  type ChatEventMessage,
-  type ChatRequestMessage,
-  ChatSnapshotResult,
-  checked,
-  planReviewRequestId,
-} from "@korvane/protocol";
-import { expect, test, vi } from "vitest";
+import { chatRequest, liveThread, pluginSetupRequest, SCENARIO_WORDS, storedThread } from "@korvane/agent-core/testing";
+import { buildPlanReviewRequest, type ChatRequestMessage, planReviewRequestId } from "@korvane/protocol";
+import { expect, test } from "vitest";
+import { answer, answerAll, connect, envelopes, lastWordOf, run, snapshot, until } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { reportedCodes } from "./processWatching.ts";
-
-const envelopes = ({ page }: Korvane): Promise<ChatEventMessage[]> => page.heard("agentAPI.chat.onEvent");
-
-async function snapshot({ page }: Korvane, sessionId: string, range = {}): Promise<ChatSnapshotResult> {
-  return checked(ChatSnapshotResult, await page.call("agentAPI.chat.getSnapshot", sessionId, range));
-}
-
-/** Waits for the window's port, and starts to listen on it. */
-async function connect(app: Korvane): Promise<Korvane> {
-  await expect
-    .poll(() => app.page.call("agentAPI.getPortHealth"), { timeout: 30_000 })
-    .toMatchObject({ connected: true });
-  await envelopes(app);
-  return app;
-}
 
 const launch = async (speed: string) =>
   connect(await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: speed } }));
 
-function until(app: Korvane, matches: (envelope: ChatEventMessage) => boolean): Promise<ChatEventMessage> {
-  return vi.waitUntil(async () => (await envelopes(app)).find(matches), { timeout: 30_000, interval: 100 });
-}
+const withSkill = (skillId: string) =>
+  chatRequest("Set this up for me", { requestedSkills: [{ id: skillId, skillId, order: 1 }] });
 
-const lastWordOf = (app: Korvane, requestId: string) =>
-  until(app, (envelope) => envelope.requestId === requestId && isLastWord(envelope));
+/** The words first, then the skills that pick a scenario. */
+const everyScenario = () => [
+  ...SCENARIO_WORDS.map((word) => chatRequest(word)),
+  ...["create-cron", "skill-creator", "bi-dashboard"].map(withSkill),
+  ...["feishu", "dingtalk"].map((name) => pluginSetupRequest(`${name}-cli-setup-crossplatform`, "Install it")),
+];
 
-async function run(app: Korvane, request: ChatRequestMessage): Promise<ChatEventMessage> {
-  await app.page.call("agentAPI.chat.request", request);
-  return lastWordOf(app, request.requestId);
-}
-
-const answer = (app: Korvane, asked: ChatEventMessage) =>
-  run(app, chatRequest(null, { ...answerFieldsFor(asked), answers: usualAnswersTo(asked) }));
-
-/** Types the word and does what its cards ask: answers them, or edits the plan and approves it. */
-async function play(app: Korvane, word: string): Promise<string> {
-  let end = await run(app, chatRequest(word));
-  const { sessionId } = end;
-  while (end.event.type === "WAITING_REQUESTED") end = await answer(app, end);
+/** Sends the request and does what its cards ask: answers them, or edits the plan and approves it. */
+async function play(app: Korvane, request: ChatRequestMessage): Promise<string> {
+  const { sessionId } = await answerAll(app, await run(app, request));
   const { planReview } = (await snapshot(app, sessionId)).detail;
   if (planReview) {
     const decision = buildPlanReviewRequest(sessionId, planReview.interaction.id, { action: "approve" });
@@ -67,10 +31,11 @@ async function play(app: Korvane, word: string): Promise<string> {
   return sessionId;
 }
 
-test("every scenario gives the same thread live, after a reload and after a restart", async () => {
+test("every scenario does its work, and gives the same thread live, in a second window, after a reload and after a restart", async () => {
   const app = await launch("0.02");
-  const sessionIds = await Promise.all(SCENARIO_WORDS.map((word) => play(app, word)));
-  const shownBy = async (shown: Korvane) => {
+  const requests = everyScenario();
+  const sessionIds = await Promise.all(requests.map((request) => play(app, request)));
+  const shownBy = async (shown: Pick<Korvane, "page">) => {
     const snapshots = await Promise.all(sessionIds.map((sessionId) => snapshot(shown, sessionId)));
     return snapshots.map(({ detail, messages, turns, subAgentSessions }) => ({
       detail,
@@ -84,10 +49,20 @@ test("every scenario gives the same thread live, after a reload and after a rest
   const live = sessionIds.map((id) => liveThread(heard.filter(({ sessionId }) => sessionId === id)));
   expect(live).toEqual(stored.map(({ messages }) => storedThread(messages)));
   expect(stored.map(({ detail }) => detail.status)).toEqual(
-    SCENARIO_WORDS.map((word) => (word === "fail" ? "failed" : "completed")),
+    requests.map(({ input }) => (input === "fail" ? "failed" : "completed")),
   );
   expect(JSON.stringify(live[SCENARIO_WORDS.indexOf("plan")])).toContain("Edited in the tab");
+  const calls = live.flatMap((thread) => Object.values(thread).flat()).filter(({ type }) => type === "tool-call");
+  const namesOf = (matches: (status: unknown) => boolean) =>
+    calls.filter(({ status }) => matches(status)).map(({ name }) => name);
+  // The operation that is rejected, and the sub-agent that is meant to fail.
+  expect(namesOf((status) => status !== "succeeded")).toEqual(["tool_action", "spawn_agent"]);
+  expect(namesOf((status) => status === "succeeded")).toEqual(
+    expect.arrayContaining("memory_save cron skill board_publish plugin_setup bm_screenshot mcp_setup".split(" ")),
+  );
 
+  await app.page.call("browserModeAPI.openTrafficMonitor");
+  expect(await shownBy(await connect({ page: app.test.page(1) }))).toEqual(stored);
   await app.page.reload();
   expect(await shownBy(await connect(app))).toEqual(stored);
   const restarted = await connect(await app.restart());
