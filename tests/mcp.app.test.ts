@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { answerFieldsFor, chatRequest, isLastWord, usualAnswersTo } from "@korvane/agent-core/testing";
@@ -39,6 +40,12 @@ async function untilPageWasVisited(app: Korvane): Promise<ChatEventMessage> {
   }
 }
 
+function filesMatching(folder: string, pattern: RegExp): string[] {
+  // Unlike a walk of our own, grep bears files that vanish under it.
+  const { stdout } = spawnSync("grep", ["-rlsP", "--devices=skip", pattern.source, folder], { encoding: "utf8" });
+  return stdout.split("\n").filter(Boolean);
+}
+
 test("a local and a protected MCP server are set up and called, and no process outlives a killed agent", async () => {
   const app = await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0.02" } });
   await expect.poll(() => app.page.call("agentAPI.getPortHealth"), patiently).toMatchObject({ connected: true });
@@ -63,6 +70,9 @@ test("a local and a protected MCP server are set up and called, and no process o
     },
   });
   expect(reportedCodes(app)).toEqual([]);
+  const codesAndTokens = /m[ct]-\d+-[\w-]{16}/;
+  expect(filesMatching(app.home, codesAndTokens)).toEqual([]);
+  expect(JSON.stringify(await envelopes(app))).not.toMatch(codesAndTokens);
 
   // This one minds neither the end of its input nor being asked to end.
   const started = join(app.home, "stubborn.pid");

@@ -31,8 +31,8 @@ export interface LocalServicesOptions {
   /** Without it, a temporary folder that `close` removes. */
   dir?: string;
   /**
-   * The TLS port is the next one. 0, the default, means two free ports; a restart in the same folder takes the same
-   * again if it can.
+   * The TLS port is the next one, or any if that is taken. 0, the default, means two free ports; a restart in the same
+   * folder takes the same again if it can.
    */
   port?: number;
   seed?: SeedName;
@@ -63,13 +63,9 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   server.keepAliveTimeout = 600_000;
   const tlsListener = createListener({ pauseOnConnect: true });
   const stored = options.dir ? readStoredState(options.dir) : {};
-  const open = (listener: Listener, given: number | undefined, earlier = 0) =>
-    given ? listen(listener, given) : listen(listener, earlier).catch(() => listen(listener, 0));
-  await open(server, options.port, stored.port);
-  await open(tlsListener, options.port && options.port + 1, stored.tlsPort).catch((error) => {
-    server.close();
-    throw error;
-  });
+  await (options.port ? listen(server, options.port) : listenPreferably(server, stored.port));
+  // Clients learn this port from our answers, so another program on it needn't keep anybody from signing in.
+  await listenPreferably(tlsListener, options.port ? options.port + 1 : stored.tlsPort);
   return new LocalServices(server, tlsListener, options);
 }
 
@@ -151,6 +147,8 @@ class LocalServices extends Controls {
 }
 
 export type { LocalServices };
+
+const listenPreferably = (server: Listener, port = 0) => listen(server, port).catch(() => listen(server, 0));
 
 async function listen(server: Listener, port: number): Promise<void> {
   await once(server.listen(port, "127.0.0.1"), "listening");

@@ -91,7 +91,9 @@ test("after a restart the tools are known without a process, which starts when n
   const pids = server.pids();
   process.kill(Number(pids[0]), "SIGKILL");
   await allEnd(pids);
-  await expect.poll(() => statusOf(serverId)).toMatchObject({ connectionStatus: "unavailable", nextAction: "retry" });
+  await expect
+    .poll(() => statusOf(serverId), { timeout: 10_000 })
+    .toMatchObject({ connectionStatus: "unavailable", nextAction: "retry" });
   expect(await act(...STOCK)).toMatchObject({ ok: true });
 });
 

@@ -19,16 +19,18 @@ export async function mcpAgent(options: Partial<TestAgentOptions> = {}) {
   const signedIn = await signedInAgent({ model, ...options });
   const { window } = signedIn;
 
-  /** `asked` holds the rows of the approval card, if there was one. */
+  /** `asked` holds the rows of the approval card, if there was one; `input` the arguments as they are stored. */
   async function use(tool: string, args: Record<string, unknown>, actionId = "allow_once") {
     wanted.push(call(tool, args));
     const end = await window.run("go");
     const [card] = end.event.type === "WAITING_REQUESTED" ? end.event.cards : [];
     if (card) await window.answer(end, [{ cardId: card.id, actionId }]);
     const { messages } = await window.snapshot(end.sessionId);
-    const result = messages.flatMap(({ parts }) => parts).find((part) => part.type === "tool-result");
+    const parts = messages.flatMap((message) => message.parts);
+    const result = parts.find((part) => part.type === "tool-result");
+    const input = parts.find((part) => part.type === "tool-call")?.input;
     const asked = card?.content?.flatMap(({ targetItemList }) => targetItemList ?? []).map((row) => row.itemValue);
-    return { ...Object(result?.output), asked };
+    return { ...Object(result?.output), asked, input };
   }
 
   async function setUp(action: string, details: object = {}, actionId?: string) {

@@ -5,6 +5,7 @@ import { startOf } from "../model/messageText.ts";
 import type { RemoteTool } from "../tools/catalogTools.ts";
 import { operationOn, type ToolScope, type WorkResult } from "../tools/Tool.ts";
 import type { McpConnections } from "./connection/McpConnections.ts";
+import { fitsIn } from "./fitsIn.ts";
 import { explain, explained } from "./McpFailure.ts";
 import { type McpServer, type McpTool, remoteNameOf } from "./McpServerTable.ts";
 
@@ -66,7 +67,7 @@ async function outputOf(
 ): Promise<WorkResult> {
   const wholeText = content.flatMap(textsOf).join("\n");
   const text = wholeText.slice(0, KEPT_CHARACTERS);
-  const fits = JSON.stringify(structuredContent ?? null).length <= KEPT_CHARACTERS;
+  const fits = fitsIn(KEPT_CHARACTERS, structuredContent);
   const files = await saveFiles(content, scope);
   return {
     ok: !isError,

@@ -103,7 +103,7 @@ test("each window hears of changed tools under its own generation", async () => 
 
   remote.tools.push(toolNamed("orders/list"), toolNamed("no key {for} this"));
   // The notice needs the client's event stream, which opens by the way.
-  await expect.poll(() => remote.requests.some(({ method }) => method === "GET")).toBe(true);
+  await expect.poll(() => remote.requests.some(({ method }) => method === "GET"), { timeout: 10_000 }).toBe(true);
   await remote.servers[0]?.sendToolListChanged();
   await expect.poll(() => presentationsOf(other).length, { timeout: 10_000 }).toBe(2);
   const entries = [{ targetKey: ECHO, displayName: "Say it back" }, { targetKey: "mcp:remote#orders/list" }];
@@ -159,4 +159,32 @@ test("an address that isn't a server, one that wants a login, and a move that wo
     asked: [moved.transport.url],
     data: { server: { lastError: "MCP_OAUTH_REQUIRED" } },
   });
+});
+
+test("a secret that the model holds sealed goes to no address unasked, and can't be read back", async () => {
+  const remote = await remoteServer();
+  const { setUp } = await mcpAgent();
+  const withKey = (value: string) => ({
+    kind: "none",
+    staticBindings: [{ target: "http-header", name: "X-Key", value }],
+  });
+  const draft = await setUp("create", { authentication: withKey("the-secret") });
+  const sealed = draft.input.authentication.staticBindings[0].value;
+  const { name, transport } = at(remote.url);
+  const { serverId } = (await setUp("create", { ...at(`${remote.url}?own`), name: sealed })).data.server;
+
+  const ways: [string, object][] = [
+    ["configure", { setupId: draft.data.setupId, name, transport }],
+    ["create", { name, transport: { kind: "auto", url: remote.url }, authentication: withKey(sealed) }],
+    ["import", { format: "cursor", config: { mcpServers: { a: { url: remote.url, headers: { "X-Key": sealed } } } } }],
+    ["update", { serverId, expectedConfigRevision: 1, authentication: withKey(sealed) }],
+  ];
+  for (const [action, details] of ways) {
+    expect((await setUp(action, details, "reject")).asked, action).toEqual([
+      expect.stringContaining(remote.url),
+      "X-Key",
+    ]);
+  }
+  expect(remote.requests.filter(({ headers }) => headers["x-key"])).toEqual([]);
+  expect((await setUp("list")).data.items).toMatchObject([{ name: sealed }]);
 });

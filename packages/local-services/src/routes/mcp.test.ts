@@ -1,7 +1,9 @@
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import type { IncomingMessage } from "node:http";
 import { request } from "node:https";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -41,6 +43,19 @@ test("certificates are made at first need, and a restart keeps them and the port
   const second = await start(dir);
   expect(await press(second, "deny")).toEqual({ state: "s1", error: "access_denied" });
   expect([second.secureUrl, readFileSync(join(dir, "ca.pem"), "utf8")]).toEqual([first.secureUrl, root]);
+});
+
+test("a taken TLS port doesn't keep the services from starting", async () => {
+  const earlier = await start();
+  const port = Number(new URL(earlier.url).port);
+  await earlier.close();
+  // If another program has the port already, that serves as well.
+  const squatter = createServer().on("error", () => {});
+  await once(squatter.listen(port + 1, "127.0.0.1"), "listening").catch(() => {});
+  onTestFinished(() => void squatter.close());
+  const services = await startLocalServices({ port });
+  onTestFinished(() => services.close());
+  expect(await press(services, "deny")).toMatchObject({ error: "access_denied" });
 });
 
 test("a code stays on this machine, works once with its verifier, and its token opens the server for an hour", async () => {

@@ -13,7 +13,8 @@ import {
   McpError,
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
-import { uniqBy, withTimeout } from "es-toolkit";
+import { throttle, uniqBy, withTimeout } from "es-toolkit";
+import { fitsIn } from "../fitsIn.ts";
 import { McpFailure, type McpFailureCode } from "../McpFailure.ts";
 import type { McpTool } from "../McpServerTable.ts";
 import { type Credentials, ServerRequests } from "./ServerRequests.ts";
@@ -24,6 +25,8 @@ const START_LIMIT_MS = 60_000;
 /** Counted from the last sign of progress. */
 const CALL_LIMIT_MS = 120_000;
 const MOST_PAGES = 100;
+const CATALOG_CHARACTERS = 5_000_000;
+const NOTICE_INTERVAL_MS = 1_000;
 const DETAIL_LENGTH = 500;
 
 export interface ServerConnectionOptions extends Credentials {
@@ -45,7 +48,8 @@ export class ServerConnection {
 
   constructor(private readonly options: ServerConnectionOptions) {
     this.#client = new Client({ name: "Korvane", version: options.version });
-    this.#client.setNotificationHandler(ToolListChangedNotificationSchema, options.onToolsChanged);
+    const onToolsChanged = throttle(options.onToolsChanged, NOTICE_INTERVAL_MS, { signal: options.signal });
+    this.#client.setNotificationHandler(ToolListChangedNotificationSchema, onToolsChanged);
   }
 
   async open(): Promise<void> {
@@ -72,6 +76,7 @@ export class ServerConnection {
         for (const { name, title, annotations, description = "", inputSchema } of listed.tools) {
           tools.push({ name, title: (title ?? annotations?.title)?.trim() || null, description, inputSchema });
         }
+        if (!fitsIn(CATALOG_CHARACTERS, tools)) throw new Error("its list of tools is too large");
         cursor = listed.nextCursor;
         if (!cursor) break;
       }
@@ -91,7 +96,9 @@ export class ServerConnection {
     try {
       const request = { method: "tools/call", params: { name, arguments: args } };
       const patience = { timeout: CALL_LIMIT_MS, resetTimeoutOnProgress: true, onprogress() {} };
-      return await this.#client.request(request, CallToolResultSchema, { signal: calling.signal, ...patience });
+      const result = await this.#client.request(request, CallToolResultSchema, { signal: calling.signal, ...patience });
+      // Only in a failure: a binding may as well be a harmless word that belongs in a result.
+      return result.isError ? this.#withoutSecrets(result) : result;
     } catch (error) {
       signal.throwIfAborted();
       this.options.signal.throwIfAborted();
@@ -130,12 +137,22 @@ export class ServerConnection {
     return known.find((it) => it instanceof McpFailure) ?? new McpFailure(code, this.#detailOf(said));
   }
 
-  /** Servers like to quote what they were sent. */
+  #withoutSecrets({ content, isError }: CallToolResult): CallToolResult {
+    const texts = content.flatMap((block) =>
+      block.type === "text" ? { ...block, text: this.#masked(block.text) } : [],
+    );
+    return { content: texts, isError };
+  }
+
   #detailOf(said: string): string {
+    return this.#masked(said).slice(-DETAIL_LENGTH);
+  }
+
+  /** Servers like to quote what they were sent. */
+  #masked(said: string): string {
     const secrets = [...this.options.bindings.map(({ value }) => value), this.#requests?.lastToken ?? ""];
     // A header's last word is its token.
     const forms = secrets.flatMap((secret) => [secret, encodeURIComponent(secret), secret.split(" ").at(-1) ?? ""]);
-    const hidden = forms.filter((form) => form.length >= 4).reduce((text, form) => text.replaceAll(form, "***"), said);
-    return hidden.slice(-DETAIL_LENGTH);
+    return forms.filter((form) => form.length >= 4).reduce((text, form) => text.replaceAll(form, "***"), said);
   }
 }

@@ -5,6 +5,7 @@ import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
 
 const KEPT_ERROR_OUTPUT = 20_000;
+const MOST_STRAY_LINES = 10_000;
 
 /**
  * Runs "$@" beside a watcher that ends the whole process group, first by asking, once our end of descriptor 3 closes.
@@ -28,6 +29,7 @@ export class WatchedProcessTransport implements Transport {
   /** Once the process has ended: the end of its error output, which mostly says why. */
   lastWords = "";
   #child: ChildProcessWithoutNullStreams | undefined;
+  #strayLines = 0;
   readonly #received = new ReadBuffer();
 
   constructor(private readonly server: ServerCommand) {}
@@ -75,19 +77,23 @@ export class WatchedProcessTransport implements Transport {
     try {
       this.#received.append(bytes);
     } catch {
-      this.lastWords = "the server sent a message that is too long";
-      return void this.close();
+      this.#giveUp("the server sent a message that is too long");
     }
-    for (let message = this.#nextMessage(); message; message = this.#nextMessage()) this.onmessage?.(message);
-  }
-
-  #nextMessage(): JSONRPCMessage | null {
-    for (;;) {
+    while (this.#child) {
       try {
-        return this.#received.readMessage();
+        const message = this.#received.readMessage();
+        if (!message) return;
+        this.onmessage?.(message);
+        this.#strayLines = 0;
       } catch {
-        // Many servers print a greeting or their log between the messages.
+        // Many servers print a greeting or their log between the messages. A flood of it would stall the agent.
+        if (++this.#strayLines > MOST_STRAY_LINES) this.#giveUp("what the command prints is no MCP");
       }
     }
+  }
+
+  #giveUp(reason: string): void {
+    this.lastWords = reason;
+    void this.close();
   }
 }

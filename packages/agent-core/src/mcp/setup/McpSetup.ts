@@ -16,7 +16,7 @@ import type { Authorizations } from "../oauth/Authorizations.ts";
 import { type ImportedServer, importedServers } from "./importedServers.ts";
 import { likelyTransportOf } from "./likelyTransportOf.ts";
 import { preflightReportOf } from "./preflightReportOf.ts";
-import { type Reach, reachOfChange } from "./setupApproval.ts";
+import { needsApproval, type Reach, reachOfChange } from "./setupApproval.ts";
 
 /** What takes longer is answered as "accepted", and the model asks for its status. */
 const PATIENCE_MS = 30_000;
@@ -75,9 +75,9 @@ export class McpSetup {
       return { carryOut: async () => ({ result: this.#resultOf(this.#keepDraft(input, wanted)) }) };
     }
     const mayReplace = input.confirmAuthenticationReplacement ?? false;
-    const isNewCommand = transport.kind === "stdio" && !servers.installedAs({ transport, authentication }, mayReplace);
+    const isInstalled = transport.kind !== "auto" && servers.installedAs({ transport, authentication }, mayReplace);
     return {
-      toApprove: isNewCommand ? [{ name, transport, authentication }] : [],
+      toApprove: isInstalled ? [] : [{ name, transport, authentication }].filter(needsApproval),
       carryOut: async (signal) => {
         const configuration = { name, authentication, transport: await resolved(transport, signal) };
         const result = servers.create(input, configuration, mayReplace);
@@ -141,7 +141,7 @@ export class McpSetup {
     };
     return {
       ...this.#operating(() => this.parts.operations.once(request, installAll).operation),
-      toApprove: found.flatMap(({ configuration }) => (configuration?.transport.kind === "stdio" ? configuration : [])),
+      toApprove: found.flatMap(({ configuration }) => configuration ?? []).filter(needsApproval),
     };
   }
 
