@@ -42,7 +42,7 @@ test("a flood of notices that the tools have changed isn't answered one by one",
 
 test.each([
   ["too deep", "tools(nested(2000))"],
-  ["too large", "tools(JSON.stringify('x'.repeat(6e6)))"],
+  ["endless", `tools(JSON.stringify("x".repeat(1e5))).replace("{", '{"nextCursor":"more",')`],
 ])("a list of tools that is %s isn't taken", async (_how, list) => {
   const { setUp } = await mcpAgent();
   expect((await setUp("create", serverWith({ list }))).errorText).toMatch(/^MCP_CATALOG_UNAVAILABLE/);
