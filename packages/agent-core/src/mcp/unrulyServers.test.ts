@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { freshHome } from "../testAgent.fixture.ts";
 import { everythingIn, mcpAgent, NO_AUTHENTICATION } from "./mcpAgent.fixture.ts";
 
 const SECRET = "hunter2-of-the-shop";
@@ -58,6 +61,18 @@ test("an answer to nothing, too deep for the library to complain about, does no 
   const { setUp, act } = await mcpAgent();
   const stray = `console.log('{"jsonrpc":"2.0","id":999,"result":' + nested(1e5) + "}")`;
   await setUp("create", serverWith({ call: `(${stray}, said("Done"))` }));
+  expect(await act("mcp:unruly#do")).toMatchObject({ data: { text: "Done" } });
+});
+
+test("a call that hangs can be stopped, and the server takes the next", async () => {
+  const { window, setUp, act } = await mcpAgent();
+  const hung = join(freshHome(), "hung");
+  const hang = `(fs.writeFileSync(${JSON.stringify(hung)}, ""), "no answer")`;
+  await setUp("create", serverWith({ call: `fs.existsSync(${JSON.stringify(hung)}) ? said("Done") : ${hang}` }));
+  const stopped = act("mcp:unruly#do");
+  await vi.waitUntil(() => existsSync(hung), { timeout: 10_000 });
+  await window.control("session", "stop", { id: window.envelopes.at(-1)?.sessionId ?? "" });
+  expect((await stopped).ok).not.toBe(true);
   expect(await act("mcp:unruly#do")).toMatchObject({ data: { text: "Done" } });
 });
 
