@@ -54,9 +54,8 @@ export class ServedContext {
       streams: new SessionStreams(this.runtimeInstanceId, surroundings.timestamp),
       inbox: new Inbox(store, ground.broadcast, surroundings),
       memories: new Memories(store.sql, surroundings),
-
       skills: new SkillShelf(surroundings.settings.runtimeRoot, store),
-
+      // Filled below: the features that bring them need these services first.
       tools: [],
     };
     this.#conversations = new Conversations(this.#services);

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { sampleControlParams } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import { freshHome, signedInAgent } from "../testAgent.fixture.ts";
 
@@ -62,4 +63,17 @@ test("the skills are those on disk", async () => {
     data: [{ name: "research", description: "Finds things", source: "Korvane" }],
   });
   expect(await window.control("skill", "list", { scope: "personal" })).toMatchObject({ data: [] });
+});
+
+test("every pair of the protocol is served, or refused for a reason of its own", async () => {
+  const { window } = await signedInAgent();
+  const unserved: string[] = [];
+  for (const [resource, actions] of Object.entries(sampleControlParams)) {
+    for (const [action, params] of Object.entries(actions)) {
+      const answer = await window.control(resource as never, action as never, params as never);
+      const code = answer.ok ? "" : answer.error.code;
+      if (/NOT_IMPLEMENTED|INTERNAL_ERROR/.test(code)) unserved.push(`${resource}.${action}: ${code}`);
+    }
+  }
+  expect(unserved).toEqual([]);
 });
