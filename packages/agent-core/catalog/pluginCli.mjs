@@ -31,11 +31,13 @@ function currentAuthorization() {
   return authorization?.expiresAt > now ? authorization : null;
 }
 
+/** Undefined when it is missing or damaged. One that is merely locked throws, or it would count as lost. */
 function readJson(file) {
   try {
     return JSON.parse(readFileSync(file, "utf8"));
-  } catch {
-    return undefined;
+  } catch (error) {
+    if (error instanceof SyntaxError || error.code === "ENOENT") return undefined;
+    throw error;
   }
 }
 

@@ -37,7 +37,7 @@ export class PluginSetup {
   async complete(authorization: Authorization): Promise<void> {
     const { plugin } = this;
     await this.#step(() => plugin.cli.authorize(authorization));
-    plugin.remember(authorization);
+    await this.#step(async () => plugin.remember(authorization));
     plugin.succeed(this.#kind === "update" ? "updated" : "installed");
   }
 
@@ -57,15 +57,19 @@ export class PluginSetup {
     else this.#fail(plugin.say("The authorization was not given.", "未获得授权。"));
   }
 
-  /** The turn is over. A setup that it left open is no failure, since mostly the user has stopped it. */
-  abandon(requestedSkills: string[]): void {
+  /** The turn is over. A setup that it left open is no failure if the turn was cut short: mostly the user stopped it. */
+  abandon(requestedSkills: string[], hasCompleted: boolean): void {
     const { plugin } = this;
     const { state, setup } = plugin.standing;
     // A page set the state for this chat, which never began the setup. While "updating" the page has no button at all.
     const isNeverBegun =
       !setup && (state === "installing" || state === "updating") && requestedSkills.includes(plugin.offer.setupSkill);
     if (!this.#kind && !isNeverBegun) return;
-    if (state === "installing") plugin.remove("not_installed");
+    const reason = plugin.say("The chat ended without setting up the plugin.", "对话已结束，但插件未完成设置。");
+    // After a completed chat the pages roll nothing back: only a failure's event ends their flow.
+    if (hasCompleted && state === "installing") plugin.failInstall(reason);
+    else if (hasCompleted && state === "updating") plugin.failUpdate(reason);
+    else if (state === "installing") plugin.remove("not_installed");
     else if (state === "updating") plugin.enter("installed", { setup: null });
     // Not `succeed`: the pages would then sync the profile, perhaps in the middle of an uninstall.
     else if (plugin.isAuthorized) plugin.enter(this.#kind === "update" ? "updated" : "installed", { setup: null });

@@ -1,9 +1,10 @@
-import { check, openRecord, WaitingAnswer, WaitingCard } from "@korvane/protocol";
+import { openRecord, WaitingAnswer, WaitingCard } from "@korvane/protocol";
 import { isEqual, omit } from "es-toolkit";
 import * as z from "zod";
 import { signInOnPlatform } from "../scripted/signInOnPlatform.ts";
 import { defineTool, type Tool } from "../tools/Tool.ts";
 import type { Run } from "../turn/Run.ts";
+import { resultsOf } from "../turn/resultsOf.ts";
 import type { Plugin } from "./Plugin.ts";
 import { PluginSetup } from "./PluginSetup.ts";
 import { PLUGIN_CATALOG } from "./pluginCatalog.ts";
@@ -67,18 +68,11 @@ async function finish(plugin: Plugin, setup: PluginSetup, run: Run) {
 
 /** The model's word doesn't count: only the user's stored answer to the very question that "start" worded. */
 function hasUserAuthorized({ offer }: Plugin, run: Run): boolean {
-  const started = resultsOf(run, "plugin_setup", Started).findLast(({ plugin }) => plugin === offer.name);
-  const answered = resultsOf(run, "request_user_waiting", Answered).findLast(({ waitingId, cards }) => {
+  const started = resultsOf(run.transcript, "plugin_setup", Started).findLast(({ plugin }) => plugin === offer.name);
+  const answered = resultsOf(run.transcript, "request_user_waiting", Answered).findLast(({ waitingId, cards }) => {
     const asked = { waitingId, cards: cards.map((card) => omit(card, ["index", "totalCount", "kind"])) };
     return isEqual(asked, started?.question);
   });
   if (!answered) throw new Error('The user has not been asked the question that step "start" returned.');
   return answered.answers.some(({ selectedOptionIds }) => isEqual(selectedOptionIds, [AUTHORIZE]));
-}
-
-function resultsOf<Data>({ transcript }: Run, tool: string, record: z.ZodType<Data>): Data[] {
-  return transcript.partsOf("tool-result").flatMap(({ toolName, output }) => {
-    const result = check(openRecord({ data: record }), output);
-    return toolName === tool && result.ok ? [result.value.data] : [];
-  });
 }

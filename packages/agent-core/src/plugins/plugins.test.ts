@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { ControlActionOf, PluginState, WaitingAnswer } from "@korvane/protocol";
@@ -203,15 +203,18 @@ describe("a setup that doesn't get through", () => {
     expect((await (await larkPage({ home: page.home })).record())?.state).toBe(crashed);
   });
 
-  test("a chat that never begins the update gives the plugin back, and no other chat does", async () => {
-    const { agent, home } = await withOldLark();
+  test.each([
+    ["updating", ["plugin.update_failed", "update_failed"], "update_failed"],
+    ["installing", ["plugin.install_failed"], "install_failed"],
+  ] as const)("a chat that completes without %s fails the setup, and no other chat does", async (state, ...then) => {
+    const { agent, home } = state === "updating" ? await withOldLark() : await larkPage();
     agent.kill();
     const page = await larkPage({ home, model: modelCalling() });
-    await page.setState("updating");
+    await page.setState(state);
     await page.window.run("hello");
-    expect((await page.record())?.state).toBe("updating");
-    await page.flow("updating");
-    expect([page.newEvents(), (await page.record())?.state]).toEqual([["installed"], "installed"]);
+    expect((await page.record())?.state).toBe(state);
+    await page.flow(state);
+    expect([page.newEvents(), (await page.record())?.state]).toEqual(then);
   });
 
   test("a question that an uninstall or a later chat has overtaken connects nothing", async () => {
@@ -257,6 +260,22 @@ test("another company connects at once, for as long as one of them holds the aut
   await page.setState("not_installed");
   await page.switchTo("company-2");
   expect(await page.ask("installPreflight")).toEqual({ outcome: "requires_agent_chat" });
+});
+
+test("a reused authorization that can't be stored fails the install", async () => {
+  const page = await withOldLark();
+  await page.switchTo("company-2");
+  mkdirSync(join(page.home, "accounts", "account-1", "plugins", "lark", "company-2.json"));
+  expect(await page.ask("installPreflight")).toMatchObject({ code: "INVALID_STATE" });
+  expect(page.newEvents()).toEqual(["installing", "plugin.install_failed"]);
+});
+
+test("an authorization that can't be read just now uninstalls nothing", async () => {
+  const page = await withOldLark();
+  rmSync(page.file("authorization.json"));
+  mkdirSync(page.file("authorization.json"));
+  expect(await page.ask("setUserProfile")).toMatchObject({ code: "INVALID_STATE" });
+  expect([page.newEvents(), (await page.record())?.state]).toEqual([[], "installed"]);
 });
 
 test("an authorization that has run out isn't reused, and the next sync uninstalls with a warning", async () => {

@@ -1,5 +1,6 @@
 import type { Feature } from "../context/Feature.ts";
 import { ControlRefusal } from "../control/ControlPlane.ts";
+import { requestedSkillsOf } from "../requests/userMessages.ts";
 import type { Conversations } from "../turn/Conversations.ts";
 import type { TurnServices } from "../turn/Run.ts";
 import { Plugin } from "./Plugin.ts";
@@ -21,10 +22,10 @@ export function pluginsFeature(services: TurnServices, conversations: Conversati
     start() {
       for (const plugin of plugins) settleAfterCrash(plugin);
       // Only from now on: a turn that a crash cut off leaves a failure behind, unlike one that was stopped.
-      conversations.onDidEndTurn(({ logicalTurnId, userMessageId }) => {
+      conversations.onDidEndTurn(({ logicalTurnId, userMessageId, status }) => {
         const request = userMessageId ? services.store.messages.find(userMessageId) : undefined;
-        const skills = request?.parts.flatMap((part) => (part.type === "skill-ref" ? part.skillId : [])) ?? [];
-        for (const plugin of plugins) new PluginSetup(plugin, logicalTurnId).abandon(skills);
+        const skills = request ? requestedSkillsOf(request).map(({ skillId }) => skillId) : [];
+        for (const plugin of plugins) new PluginSetup(plugin, logicalTurnId).abandon(skills, status === "completed");
       });
     },
   };

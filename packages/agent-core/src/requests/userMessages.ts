@@ -11,6 +11,10 @@ import {
   userMessageIdOf,
 } from "@korvane/protocol";
 import { pick } from "es-toolkit";
+import * as z from "zod";
+
+/** `metadata.skill_sources`: where each picked skill is from, by the id of its part, which has no field for that. */
+const SkillSources = z.record(z.string(), z.string());
 
 /** A user's message before it has a turn. */
 export type UserMessage = Pick<ChatMessage, "messageId" | "parts" | "metadata">;
@@ -23,16 +27,31 @@ export function userMessageOf(request: ChatRequestMessage): UserMessage {
   const { input, references, requestedSkills, biDashboard, data } = request;
   const messageId = request.clientMessageId ?? userMessageIdOf(request.requestId);
   const attached = [...(references ?? []), ...(data.context?.files ?? []).map(referenceToFile)];
+  const skills = (requestedSkills ?? [])
+    .toSorted((a, b) => a.order - b.order)
+    .map((skill) => ({ ...skill, partId: `${messageId}:skill:${skill.order}` }));
   const parts: ChatMessagePart[] = [
     ...(input ? plainUserMessage(messageId, input).parts : []),
     ...attached.map((reference, index) => referencePartOf(reference, `${messageId}:reference:${index + 1}`)),
-    ...(requestedSkills ?? [])
-      .toSorted((a, b) => a.order - b.order)
-      .map(({ skillId, order }) => ({ type: "skill-ref" as const, partId: `${messageId}:skill:${order}`, skillId })),
+    ...skills.map(({ partId, skillId }) => ({ type: "skill-ref" as const, partId, skillId })),
     ...(biDashboard ? [{ type: "bi-dashboard-ref" as const, partId: `${messageId}:board`, ...biDashboard }] : []),
   ];
   const modelSwitch = check(ModelSwitchNotice, data.modelSwitch);
-  return { messageId, parts, ...(modelSwitch.ok && { metadata: { model_switch: modelSwitch.value } }) };
+  const sources = skills.flatMap(({ partId, source }) => (source ? [[partId, source] as const] : []));
+  const metadata = {
+    ...(modelSwitch.ok && { model_switch: modelSwitch.value }),
+    ...(sources.length > 0 && { skill_sources: Object.fromEntries(sources) }),
+  };
+  return { messageId, parts, ...(Object.keys(metadata).length > 0 && { metadata }) };
+}
+
+export function requestedSkillsOf({ parts, metadata }: UserMessage): { skillId: string; source?: string }[] {
+  const sources = check(SkillSources, metadata?.skill_sources);
+  return parts.flatMap((part) => {
+    if (part.type !== "skill-ref") return [];
+    const source = sources.ok ? sources.value[part.partId] : undefined;
+    return { skillId: part.skillId, ...(source && { source }) };
+  });
 }
 
 /** What names a message that may have no text. */

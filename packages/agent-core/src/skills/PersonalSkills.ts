@@ -1,4 +1,5 @@
-import { renameSync } from "node:fs";
+import { isUtf8 } from "node:buffer";
+import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import { ControlRefusal } from "../control/ControlPlane.ts";
@@ -16,23 +17,31 @@ export class PersonalSkills {
     private readonly say: Wording,
   ) {}
 
-  create(name: string, content: string, files: SkillFiles = {}): Skill {
+  create(name: string, content: string | Buffer, files: SkillFiles = {}): Skill {
     this.#requireFreeName(name);
     const { folders, table } = this.shelf;
-    folders.put(join(folders.personal, name), { ...files, [SKILL_DOCUMENT]: withName(content, name) });
+    folders.put(join(folders.personal, name), { ...files, [SKILL_DOCUMENT]: renamed(content, name) });
     // A skill of this name may have been switched off and then removed by hand.
     table.setEnabled(PERSONAL_SOURCE, name, true);
     return this.require(name);
   }
 
-  copy({ content, folder }: Skill, name: string): Skill {
-    return this.create(name, content, readSkillFiles(folder));
+  copy({ skillPath, folder }: Skill, name: string): Skill {
+    return this.create(name, readFileSync(skillPath), readSkillFiles(folder));
   }
 
   /** Replaces its SKILL.md, and tells whether that is a change. */
   edit({ name, skillPath, content: before }: Skill, content: string): boolean {
     const after = withName(content, name);
     if (after === withName(before, name)) return false;
+    if (!isUtf8(readFileSync(skillPath))) {
+      throw new Error(
+        this.say(
+          `The SKILL.md of "${name}" isn't saved as UTF-8, so an edit would damage its text.`,
+          `技能“${name}”的 SKILL.md 不是 UTF-8 编码，编辑会损坏其中的文字。`,
+        ),
+      );
+    }
     replaceFileSync(skillPath, after);
     return true;
   }
@@ -42,10 +51,11 @@ export class PersonalSkills {
     this.#requireFreeName(newName, oldName);
     const { folders, table } = this.shelf;
     const folder = join(folders.personal, newName);
+    const document = renamed(readFileSync(skill.skillPath), newName);
     renameSync(skill.folder, folder);
     table.setEnabled(PERSONAL_SOURCE, oldName, true);
     table.setEnabled(PERSONAL_SOURCE, newName, skill.enabled);
-    replaceFileSync(join(folder, SKILL_DOCUMENT), withName(skill.content, newName));
+    replaceFileSync(join(folder, SKILL_DOCUMENT), document);
     return this.require(newName);
   }
 
@@ -90,4 +100,9 @@ export class PersonalSkills {
     const personal = namesIn(this.shelf.folders.personal).filter((name) => name !== ownName);
     return new Set([...personal, ...others.map(({ name }) => name)].map((name) => name.toLowerCase()));
   }
+}
+
+/** A file that the user saved in another encoding keeps its bytes: it is the folder that names a skill. */
+function renamed(document: string | Buffer, name: string): string | Buffer {
+  return typeof document === "string" || isUtf8(document) ? withName(document.toString(), name) : document;
 }

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { isFolderId, isInside } from "../store/CompanyFolder.ts";
@@ -42,7 +42,7 @@ export class SkillFolders {
         const path = resolve(fresh, relativePath);
         if (!isInside(fresh, path)) throw new Error(`"${relativePath}" leads out of the skill's folder`);
         mkdirSync(dirname(path), { recursive: true });
-        writeFileSync(path, content);
+        writeFileSync(path, content, { flush: true });
       }
       mkdirSync(dirname(folder), { recursive: true });
       if (existsSync(folder)) renameSync(folder, old);
@@ -53,8 +53,17 @@ export class SkillFolders {
     }
   }
 
+  /** All of it or nothing: half a folder would be no skill, and still keep its name taken. */
   remove(folder: string): void {
-    rmSync(folder, { recursive: true, force: true });
+    if (!existsSync(folder)) return;
+    const trash = join(this.root, ".trash");
+    mkdirSync(trash, { recursive: true });
+    renameSync(folder, join(trash, randomUUID()));
+    try {
+      rmSync(trash, { recursive: true, force: true });
+    } catch {
+      // A file that is held open goes with the next removal.
+    }
   }
 }
 

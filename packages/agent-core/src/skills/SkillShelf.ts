@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SkillRecord } from "@korvane/protocol";
 import { sortBy, unionBy } from "es-toolkit";
+import type { ModelInput } from "../model/TurnModel.ts";
 import { wordingFor } from "../model/wording.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
 import { namesIn, type SkillFiles, SkillFolders } from "./SkillFolders.ts";
@@ -24,6 +25,8 @@ export interface PluginSkill {
   /** Whatever else lies in its folder. */
   files?: SkillFiles;
 }
+
+export type ModelSkills = Pick<ModelInput, "skills" | "skillCatalog">;
 
 type Place = Pick<Skill, "source" | "name" | "folder" | "skillCode" | "sha256">;
 
@@ -51,16 +54,19 @@ export class SkillShelf {
     return places.flatMap((place) => this.#read(place) ?? []);
   }
 
-  /** What the model may choose from. */
-  catalog(): { name: string; description: string; source: string }[] {
-    const enabled = this.list().filter((skill) => skill.enabled);
-    return enabled.map(({ name, description, source }) => ({ name, description, source }));
-  }
-
-  /** Leaves out a name that is unknown or switched off. */
-  instructionsOf(names: string[]): { name: string; text: string }[] {
-    const skills = names.flatMap((name) => this.named(name).find(({ enabled }) => enabled) ?? []);
-    return skills.map(({ name, content }) => ({ name, text: content }));
+  /** Leaves out what is unknown or switched off. A source that has no skill of that name is taken as not given. */
+  forModel(requested: { skillId: string; source?: string }[]): ModelSkills {
+    const all = this.list();
+    const picked = requested.flatMap(({ skillId, source }) => {
+      const named = all.filter(({ name }) => name === skillId);
+      const skill = named.find((each) => each.source === source) ?? named.find(({ enabled }) => enabled);
+      return skill?.enabled ? skill : [];
+    });
+    const enabled = all.filter((skill) => skill.enabled);
+    return {
+      skills: picked.map(({ name, content }) => ({ name, text: content })),
+      skillCatalog: enabled.map(({ name, description, source }) => ({ name, description, source })),
+    };
   }
 
   /** Replaces all skills of the plugin ("lark") at once; their source is "plugin:lark". The switches stay. */

@@ -4,6 +4,7 @@ import { systemErrorCode } from "@korvane/files";
 import { nonBlankText, openRecord } from "@korvane/protocol";
 import * as z from "zod";
 import { defineTool, type Tool, type ToolScope } from "../tools/Tool.ts";
+import { resultsOf } from "../turn/resultsOf.ts";
 import { PersonalSkills } from "./PersonalSkills.ts";
 import type { Skill } from "./SkillShelf.ts";
 import { descriptionOf } from "./skillDocument.ts";
@@ -22,13 +23,16 @@ const SkillArgs = openRecord({
 });
 type SkillArgs = z.infer<typeof SkillArgs>;
 
+const PersonalPackage = openRecord({ name: z.string(), source: z.literal(PERSONAL_SOURCE), content: z.string() });
+
 export function skillTool(): Tool {
   const actions = { use: useSkill, create: createSkill, edit: editSkill };
   return defineTool({
     name: "skill",
     description:
       "Loads a skill's instructions or one of its files, or creates or edits a personal skill. " +
-      "A new skill whose name is taken gets a number: its result has the name to use.",
+      "A new skill whose name is taken gets a number: its result has the name to use. " +
+      "Load a skill before you edit it.",
     args: SkillArgs,
     prepare(args, scope) {
       // The tool as a whole stays in plan mode, where a skill's instructions are as useful as anywhere.
@@ -82,10 +86,13 @@ function createSkill({ name: wanted, content, files = {} }: SkillArgs, { run }: 
   }
 }
 
-function editSkill({ name, content }: SkillArgs, scope: ToolScope) {
+function editSkill({ name, content, files = {} }: SkillArgs, scope: ToolScope) {
   const { services, say } = scope.run;
+  if (Object.keys(files).length > 0) throw new Error('"edit" replaces only the SKILL.md, and takes no "files"');
+  const skill = requireEnabled(name, PERSONAL_SOURCE, scope);
+  requireSeen(skill, scope);
   const personal = new PersonalSkills(services.skills, say);
-  const changed = personal.edit(requireEnabled(name, PERSONAL_SOURCE, scope), requireDocument(content));
+  const changed = personal.edit(skill, requireDocument(content));
   services.main.track("skill_personal_edited", {
     skill_id: name,
     skill_source: "personal",
@@ -103,6 +110,19 @@ function requireEnabled(name: string, source: string | undefined, { run }: ToolS
   if (known.length > 0) throw new Error(run.say(`The skill "${name}" is switched off.`, `技能“${name}”已停用。`));
   const where = source ? ` (${source})` : "";
   throw new Error(run.say(`There is no skill "${name}"${where}.`, `技能“${name}”${where}不存在。`));
+}
+
+/** The user or another chat may have changed the file meanwhile, and an edit replaces all of it. */
+function requireSeen({ name, content }: Skill, { run: { transcript, say } }: ToolScope): void {
+  const seen = resultsOf(transcript, "skill", PersonalPackage).findLast((loaded) => loaded.name === name);
+  if (!seen) throw new Error(`Load the skill "${name}" before you edit it`);
+  if (seen.content === content) return;
+  throw new Error(
+    say(
+      `The skill "${name}" has changed since it was loaded. Load it again.`,
+      `技能“${name}”在加载后已被修改，请重新加载。`,
+    ),
+  );
 }
 
 function requireDocument(content = ""): string {

@@ -1,8 +1,9 @@
-import { readdirSync, symlinkSync } from "node:fs";
+import { appendFileSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import type { ModelInput } from "../model/TurnModel.ts";
+import { answer, call } from "../scripted/Scene.ts";
 import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../testAgent.fixture.ts";
 import type { TestWindow, TurnModel } from "../testing/index.ts";
 import { skillDocument } from "./skillDocument.ts";
@@ -25,7 +26,20 @@ async function play(window: TestWindow, input: string, fields?: Partial<ChatRequ
   return { last, results: messages.flatMap(({ parts }) => parts).filter((part) => part.type === "tool-result") };
 }
 
-const requesting = (skillId: string) => ({ requestedSkills: [{ id: skillId, skillId, order: 1 }] });
+/** What the model is asked from now on. */
+function inputsOf(model: TurnModel): ModelInput[] {
+  const inputs: ModelInput[] = [];
+  const { respond } = model;
+  model.respond = (input, signal) => {
+    inputs.push(input);
+    return respond(input, signal);
+  };
+  return inputs;
+}
+
+const requesting = (skillId: string, source?: string) => ({
+  requestedSkills: [{ id: skillId, skillId, source, order: 1 }],
+});
 const namesOf = (skills: { name: string }[]) => skills.map(({ name }) => name);
 
 test("skills are found by scope, name and description", async () => {
@@ -80,12 +94,7 @@ test("unfit names, taken names, foreign paths and others' skills are refused", a
 
 test("a skill that is switched off reaches the model in no way", async () => {
   const model = modelCalling(["skill", { name: "research" }]);
-  const inputs: ModelInput[] = [];
-  const { respond } = model;
-  model.respond = (input, signal) => {
-    inputs.push(input);
-    return respond(input, signal);
-  };
+  const inputs = inputsOf(model);
   const { window, skill } = await agentWithSkills({ model });
   const given = async () => {
     const { results } = await play(window, "Go", requesting("research"));
@@ -95,6 +104,49 @@ test("a skill that is switched off reaches the model in no way", async () => {
   expect(await given()).toEqual({ texts: ["research"], catalog: ["mine", "research", "lark-doc"], loads: true });
   await skill("setEnabled", { source: "Korvane", name: "research", enabled: false });
   expect(await given()).toEqual({ texts: [], catalog: ["mine", "lark-doc"], loads: false });
+});
+
+test("of two skills with one name, the model and a scheduled task get the one that the user picked", async () => {
+  const model = modelCalling(["cron", { action: "create", task: { name: "Daily", cron: "0 9 * * *", input: "Go" } }]);
+  const inputs = inputsOf(model);
+  const { window, folder, skill } = await agentWithSkills({ model });
+  writeSkill(join(folder, "plugin-lark"), "mine", { "SKILL.md": "Lark's own" });
+  const given = async (source: string) => {
+    await play(window, "Go", requesting("mine", source));
+    return inputs.at(-1)?.skills.map(({ text }) => text);
+  };
+  expect(await given("plugin:lark")).toEqual(["Lark's own"]);
+  expect(JSON.stringify(await window.control("cronTask", "list", {}))).toContain('"source":"plugin:lark"');
+  expect(await given("no such source")).toEqual([expect.stringContaining("Steps of mine")]);
+  await skill("setEnabled", { source: "plugin:lark", name: "mine", enabled: false });
+  expect(await given("plugin:lark")).toEqual([]);
+});
+
+test("an edit overwrites nothing that the model hasn't seen", async () => {
+  const model = modelCalling();
+  const { window, skill } = await agentWithSkills({ model });
+  const { skillPath, content } = await skill("get", { name: "mine" });
+  const [load, edit] = [call("skill", { name: "mine" }), call("skill", { action: "edit", name: "mine", content })];
+  const rounds = [[edit, load], [edit], [answer("Done")]];
+  model.respond = async function* () {
+    appendFileSync(skillPath, "By hand\n");
+    yield* rounds.shift() ?? [];
+  };
+  expect((await play(window, "Go")).results).toMatchObject([{ ok: false }, { ok: true }, { ok: false }]);
+  expect(readFileSync(skillPath, "utf8")).toBe(content + "By hand\n".repeat(3));
+});
+
+test("a SKILL.md in another encoding keeps its bytes", async () => {
+  const content = skillDocument("copy", "Does it", "Step one");
+  const model = modelCalling(["skill", { name: "copy" }], ["skill", { action: "edit", name: "copy", content }]);
+  const { window, skill } = await agentWithSkills({ model });
+  const { skillPath: path } = await skill("get", { name: "mine" });
+  appendFileSync(path, "Café\n", "latin1");
+  const bytes = readFileSync(path);
+  const { source, name, skillPath } = await skill("rename", { oldName: "mine", newName: "ours" });
+  const copy = await skill("create", { source, name, skillPath, targetName: "copy" });
+  expect((await play(window, "Go")).results).toMatchObject([{ ok: true }, { ok: false }]);
+  expect([readFileSync(skillPath), readFileSync(copy.skillPath)]).toEqual([bytes, bytes]);
 });
 
 test("the tool loads, creates and edits skills, stays inside their folders, and reports each outcome", async () => {
@@ -109,6 +161,7 @@ test("the tool loads, creates and edits skills, stays inside their folders, and 
     ["skill", { action: "create", name: "leaky", content, files: { "../../out.md": "" } }],
     ["skill", { action: "edit", name: "research", content }],
     ["skill", { action: "edit", name: "mine" }],
+    ["skill", { action: "edit", name: "mine-2", content, files: { "a/b.md": "C" } }],
   );
   const { agent, window, folder, skill } = await agentWithSkills({ model });
   const { results } = await play(window, "Go");
@@ -116,7 +169,7 @@ test("the tool loads, creates and edits skills, stays inside their folders, and 
     { data: { name: "lark-doc", description: "About lark-doc", fileTree: [] } },
     { data: { filename: "sources.md", content: "Where to look" } },
     { data: { name: "mine-2", fileTree: [{ relativePath: "a/b.md", subdir: "a", filename: "b.md" }] } },
-    ...[{ ok: true }, { ok: true }, { ok: false }, { ok: false }, { ok: false }, { ok: false }],
+    ...[{ ok: true }, { ok: true }, { ok: false }, { ok: false }, { ok: false }, { ok: false }, { ok: false }],
   ]);
   expect(readdirSync(folder)).toEqual(["personal", "plugin-lark"]);
   expect((await skill("get", { name: "mine" })).content).toContain("Steps of mine");
@@ -151,6 +204,9 @@ test("the scenario writes a skill each time, uses one by name, and edits one as 
     "我想编辑个人技能 /weekly-review-2（Weekly）。\n\n…",
     requesting("skill-creator"),
   );
+  appendFileSync((await skill("get", { name: "weekly-review-2" })).skillPath, "By hand\n");
   await window.answer(last, [{ cardId: "change", freeText: "Count the returns too." }]);
-  expect((await skill("get", { name: "weekly-review-2" })).content).toMatch(/# Weekly review.*the returns too/s);
+  expect((await skill("get", { name: "weekly-review-2" })).content).toMatch(
+    /# Weekly review.*By hand.*the returns too/s,
+  );
 });

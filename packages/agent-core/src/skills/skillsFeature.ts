@@ -36,7 +36,7 @@ export function skillsFeature(services: TurnServices): Feature {
     seedDemo: () => surroundings.faults.order({ skill: demoSkill().code, fail: true }),
     onFirstToken() {
       hasToken = true;
-      sync.start();
+      sync.startFirst().catch(surroundings.reportDefect);
     },
   };
 }

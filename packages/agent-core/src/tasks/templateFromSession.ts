@@ -8,6 +8,7 @@ import type {
 import { omit, partition } from "es-toolkit";
 import { ControlRefusal } from "../control/ControlPlane.ts";
 import { textOf } from "../model/messageText.ts";
+import { requestedSkillsOf } from "../requests/userMessages.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
 import type { Session } from "../store/Session.ts";
 
@@ -19,9 +20,9 @@ export function templateFromSession(store: CompanyStore, sessionId: string): Sto
   const session = store.sessions.require(sessionId);
   const message = store.messages.find(store.turns.latestOf(sessionId)?.userMessageId ?? "");
   if (!message) throw new ControlRefusal("INVALID_STATE", "The session has no message yet");
-  const requestedSkills = message.parts
-    .flatMap((part) => (part.type === "skill-ref" && part.skillId !== SCHEDULING_SKILL ? part.skillId : []))
-    .map((skillId, index) => ({ id: skillId, skillId, order: index + 1 }));
+  const requestedSkills = requestedSkillsOf(message)
+    .filter(({ skillId }) => skillId !== SCHEDULING_SKILL)
+    .map((skill, index) => ({ id: skill.skillId, ...skill, order: index + 1 }));
   const [files, references] = partition(
     message.parts.filter((part) => part.type === "reference-ref"),
     isAttachedFile,

@@ -5,7 +5,7 @@ import type { ContextServices } from "../context/ContextServices.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
 import type { Memories } from "../memory/Memories.ts";
 import { type Wording, wordingFor } from "../model/wording.ts";
-import type { SkillShelf } from "../skills/SkillShelf.ts";
+import type { ModelSkills, SkillShelf } from "../skills/SkillShelf.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
 import type { Session } from "../store/Session.ts";
 import type { Turn } from "../store/Turn.ts";
@@ -29,6 +29,8 @@ export class Run {
   readonly stream: SessionStream;
   readonly say: Wording;
   roundsDone = 0;
+  /** Read for the first round and then kept, since it takes a file for every skill. */
+  modelSkills: ModelSkills | undefined;
   /** Set by a played fault. */
   afterText: (() => void) | undefined;
   readonly #life = new AbortController();

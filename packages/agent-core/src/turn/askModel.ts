@@ -13,7 +13,7 @@ export async function askModel(run: Run): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     let hasSpoken = false;
     try {
-      for await (const chunk of model.respond(modelInputOf(run.services, run.turn, attempt), run.signal)) {
+      for await (const chunk of model.respond(modelInputOf(run, attempt), run.signal)) {
         if (run.signal.aborted) trackDropped(run, chunk);
         run.signal.throwIfAborted();
         hasSpoken ||= chunk.kind !== "reasoning";

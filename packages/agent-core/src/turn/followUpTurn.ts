@@ -3,14 +3,15 @@ import { modelInputOf } from "./modelInput.ts";
 import type { Run } from "./Run.ts";
 
 /** After a completed turn: lets the model name a new session and suggest what to ask next. */
-export async function followUpTurn({ services, turn }: Run, contextLife: AbortSignal): Promise<void> {
+export async function followUpTurn(run: Run, contextLife: AbortSignal): Promise<void> {
+  const { services, turn } = run;
   const { store, surroundings } = services;
   // Asked again after every wait: the session may have been renamed, continued or deleted, the store closed.
   const current = () => (contextLife.aborted ? undefined : store.sessions.find(turn.sessionId));
   const isStillLatest = () => current() !== undefined && store.turns.latestOf(turn.sessionId)?.id === turn.id;
   const session = current();
   if (!session || session.parent || store.turns.find(turn.id)?.status !== "completed") return;
-  const input = modelInputOf(services, turn);
+  const input = modelInputOf(run);
 
   if (!session.isTitleSettled) {
     store.sessions.update(session.id, { isTitleSettled: true });

@@ -1,9 +1,10 @@
 import { startOf, textOf } from "../model/messageText.ts";
 import type { ModelInput } from "../model/TurnModel.ts";
+import { requestedSkillsOf } from "../requests/userMessages.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
 import type { Turn } from "../store/Turn.ts";
 import { toolsFor } from "../tools/Tool.ts";
-import type { TurnServices } from "./Run.ts";
+import type { Run } from "./Run.ts";
 
 /** A turn in a long session costs no more than one in a short session. */
 const REMEMBERED_TURNS = 40;
@@ -11,12 +12,14 @@ const SUMMARY_LENGTH = 4_000;
 /** "And last month?" is about what was asked before it. */
 const REQUESTS_FOR_RECALL = 3;
 
-export function modelInputOf({ store, tools, skills, memories }: TurnServices, turn: Turn, attempt = 1): ModelInput {
+export function modelInputOf(run: Run, attempt = 1): ModelInput {
+  const { turn } = run;
+  const { store, tools, skills, memories } = run.services;
   const session = store.sessions.require(turn.sessionId);
   const { turns, summary } = rememberedOf(store, turn);
   const messages = store.messages.ofTurns(turns);
   const requests = messages.filter(({ role }) => role === "user").reverse();
-  const requestParts = requests[0]?.parts ?? [];
+  run.modelSkills ??= skills.forModel(requests[0] ? requestedSkillsOf(requests[0]) : []);
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
   return {
     turnId: turn.id,
@@ -31,8 +34,7 @@ export function modelInputOf({ store, tools, skills, memories }: TurnServices, t
     modelRef: turn.modelRef,
     requestKind: turn.requestKind,
     attempt,
-    skills: skills.instructionsOf(requestParts.flatMap((part) => (part.type === "skill-ref" ? part.skillId : []))),
-    skillCatalog: skills.catalog(),
+    ...run.modelSkills,
     plan: turn.plan,
     project: session.project,
     outputFolder: store.folder.ofSession(session.id),

@@ -92,8 +92,8 @@ const failing =
 const waitingIn =
   (scenario: Scenario): Play =>
   (run) => {
-    const { services, turn, transcript } = run;
-    const scene = { ...sceneOf(modelInputOf(services, turn)), addresses: {} };
+    const { services, transcript } = run;
+    const scene = { ...sceneOf(modelInputOf(run)), addresses: {} };
     for (const chunk of scenario(scene)) {
       if (chunk.kind === "text") transcript.addText(chunk.delta, chunk.final);
       if (chunk.kind === "tool") transcript.beginCall(`call_${services.surroundings.newId()}`, chunk.name, chunk.args);

@@ -74,8 +74,8 @@ function create({ input, results, say }: Scene) {
   ];
 }
 
-function edit(name: string, { input, results: [current, asked, saved], say }: Scene) {
-  if (!current) return [call("skill", { action: "use", name, source: PERSONAL_SOURCE })];
+/** Loads the skill only after the answer, which may come days later. */
+function edit(name: string, { input, results: [asked, current, saved], say }: Scene) {
   if (!asked) {
     const cards = [
       { id: "change", title: say(`What should /${name} do differently?`, `你希望 /${name} 有什么变化？`) },
@@ -86,6 +86,7 @@ function edit(name: string, { input, results: [current, asked, saved], say }: Sc
   const answered = check(Answered, asked.output);
   const wish = answered.ok && answered.value.data.answers[0]?.freeText?.trim();
   if (!wish) return [answer(say(`I've left **/${name}** as it is.`, `**/${name}** 保持不变。`))];
+  if (!current) return [call("skill", { action: "use", name, source: PERSONAL_SOURCE })];
   return [call("skill", { action: "edit", name, content: `${loadedBy(current).content.trimEnd()}\n\n${wish}\n` })];
 }
 

@@ -1,5 +1,5 @@
 import { type Check, check, nonBlankText, nonEmptyText, openRecord } from "@korvane/protocol";
-import { uniq, uniqBy } from "es-toolkit";
+import { uniqBy } from "es-toolkit";
 import * as z from "zod";
 import type { CloudClient } from "../../context/CloudClient.ts";
 import { SKILL_DOCUMENT, skillDocument } from "../skillDocument.ts";
@@ -8,7 +8,12 @@ import type { OfferedSkill, SkillOffer } from "./SkillOffer.ts";
 
 const Envelope = openRecord({ code: z.number(), message: z.string().nullish(), data: z.unknown().optional() });
 
-const ApplicationList = z.array(openRecord({ appCode: nonBlankText, userAppStatus: z.string() }));
+const ListedApplication = openRecord({
+  appCode: nonBlankText,
+  userAppStatus: z.string(),
+  skillCount: z.number().nullish(),
+});
+export type ListedApplication = z.infer<typeof ListedApplication>;
 
 const ApplicationSkill = openRecord({
   skillCode: nonEmptyText,
@@ -32,10 +37,10 @@ export class ApplicationDirectory {
   ) {}
 
   /** An application that calls itself "personal", say, is left out: it would take over another source's skills. */
-  async authorizedCodes(signal: AbortSignal): Promise<string[]> {
-    const applications = await this.#get("list", ApplicationList, signal);
+  async authorized(signal: AbortSignal): Promise<ListedApplication[]> {
+    const applications = await this.#get("list", z.array(ListedApplication), signal);
     const authorized = applications.filter(({ userAppStatus }) => userAppStatus === "authorized");
-    return uniq(authorized.map(({ appCode }) => appCode)).filter(isApplicationSource);
+    return uniqBy(authorized, ({ appCode }) => appCode).filter(({ appCode }) => isApplicationSource(appCode));
   }
 
   async offerOf(source: string, signal: AbortSignal): Promise<SkillOffer> {

@@ -19,7 +19,11 @@ async function playAppStore(applications: Applications) {
     const skills = Object.entries(store.applications[code] ?? {});
     const data =
       code === "list"
-        ? Object.keys(store.applications).map((appCode) => ({ appCode, userAppStatus: "authorized" }))
+        ? Object.entries(store.applications).map(([appCode, own]) => ({
+            appCode,
+            userAppStatus: "authorized",
+            skillCount: Object.keys(own).length,
+          }))
         : {
             appName: code,
             userAppStatus: code in store.applications ? "authorized" : "unactivated",
@@ -96,6 +100,22 @@ test("the first token brings every source's skills, and later runs only what has
 
   writeSkill(join(rig.runtimeRoot, "skills"), "research", { "notes/sources.md": "Look elsewhere" });
   expect((await rig.syncAll())[1]).toMatchObject({ entries: [{ toUpdate: ["research"] }, { toUpdate: [] }] });
+});
+
+test("a new release's built-in skills don't wait for the App Store, which isn't asked for skills it hasn't", async () => {
+  const before = await syncingAgent({});
+  await before.eventsOf(before.giveToken);
+  before.agent.kill();
+
+  const rig = await syncingAgent({ VC: { a: "1" }, ADS: {} }, { home: before.home });
+  writeSkill(join(rig.runtimeRoot, "skills"), "research", { "SKILL.md": "New steps" });
+  const release = rig.store.holdAnswers();
+  await rig.giveToken();
+  await expect.poll(() => rig.store.asked, { timeout: 15_000 }).toEqual(["list"]);
+  expect(await rig.skill("get", { name: "research" })).toMatchObject({ content: "New steps" });
+  await rig.eventsOf(async () => release());
+  expect(rig.store.asked).toEqual(["list", "VC"]);
+  expect(await rig.states()).toEqual({ Korvane: "success", VC: "success", ADS: "success" });
 });
 
 test("codes from the network decide no path and take over no source", async () => {

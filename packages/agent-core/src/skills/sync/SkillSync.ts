@@ -1,8 +1,10 @@
+import { setImmediate } from "node:timers/promises";
 import type { EnterpriseSkillAccessResponse, SkillSyncStatus } from "@korvane/protocol";
 import { difference, uniq } from "es-toolkit";
 import type { TurnServices } from "../../turn/Run.ts";
+import type { SyncedSkill } from "../SkillTable.ts";
 import { BUILT_IN_SOURCE, isApplicationSource } from "../skillSources.ts";
-import { ApplicationDirectory } from "./ApplicationDirectory.ts";
+import { ApplicationDirectory, type ListedApplication } from "./ApplicationDirectory.ts";
 import type { OfferedSkill, SkillOffer } from "./SkillOffer.ts";
 import { endingWith, messageOf, SyncRun } from "./SyncRun.ts";
 
@@ -44,6 +46,21 @@ export class SkillSync {
     this.#jobs.push({ source, skillCode, sources: new Set(sources), cancel: new AbortController() });
     if (this.#jobs.length === 1) this.#work().catch(this.services.surroundings.reportDefect);
     return sources;
+  }
+
+  /** A new release's built-in skills get a run of their own, so that their old copies don't wait for the App Store. */
+  async startFirst(): Promise<void> {
+    const { life, skills } = this.services;
+    // The token that sets this going is answered before any file is read.
+    await setImmediate();
+    const builtIn = await this.#offerOf(BUILT_IN_SOURCE, life);
+    if (life.aborted) return;
+    const copies = skills.table.synced().filter(({ source }) => source === BUILT_IN_SOURCE);
+    const shipped = builtIn.state === "open" ? builtIn.skills : [];
+    const isOld = (copy: SyncedSkill) =>
+      shipped.some(({ code, sha256 }) => code === copy.code && sha256 !== copy.sha256);
+    if (copies.some(isOld)) this.start({ source: BUILT_IN_SOURCE });
+    this.start();
   }
 
   /** The sources that were syncing. What is installed already stays. */
@@ -115,16 +132,23 @@ export class SkillSync {
     const known = this.#knownSources().filter(isApplicationSource);
     const builtIn = await this.#offerOf(BUILT_IN_SOURCE, signal);
     try {
-      const authorized = await this.#directory.authorizedCodes(signal);
+      const applications = await this.#directory.authorized(signal);
       signal.throwIfAborted();
+      const authorized = applications.map(({ appCode }) => appCode);
       for (const source of authorized) job.sources.add(source);
-      const offers = await Promise.all(authorized.map((source) => this.#offerOf(source, signal)));
+      const offers = await Promise.all(applications.map((application) => this.#offerOfListed(application, signal)));
       const withdrawn = difference(known, authorized).map((source): SkillOffer => ({ source, state: "withdrawn" }));
       return { authorized, offers: [builtIn, ...offers, ...withdrawn] };
     } catch (cause) {
       const error = messageOf(cause);
       return { error, offers: [builtIn, ...known.map((source): SkillOffer => ({ source, state: "unknown", error }))] };
     }
+  }
+
+  /** Most applications bring no skill and need no request. Skills that we hold go only on the word of the detail. */
+  async #offerOfListed({ appCode: source, skillCount }: ListedApplication, signal: AbortSignal): Promise<SkillOffer> {
+    const isEmpty = skillCount === 0 && !this.services.skills.table.synced().some((held) => held.source === source);
+    return isEmpty ? { source, state: "open", skills: [] } : this.#offerOf(source, signal);
   }
 
   async #offerOf(source: string, signal: AbortSignal): Promise<SkillOffer> {
