@@ -12,14 +12,16 @@ import { reportedCodes } from "./processWatching.ts";
 const envelopes = ({ page }: Korvane): Promise<ChatEventMessage[]> => page.heard("agentAPI.chat.onEvent");
 const browserProcesses = ({ paths }: Korvane) => processFamily(`${paths.userDataDir}/browser-mode/direct-profile`);
 
-/** "/silent" never answers. Any other page sends its text a while after its head. */
+/** "/silent" never answers, and "/gone" isn't found. Any other page sends its text a while after its head. */
 async function serveShop() {
   const asked: (string | undefined)[] = [];
   const server = createServer(({ url }, response) => {
     asked.push(url);
     if (url === "/silent") return;
-    response.writeHead(200, { "content-type": "text/html" }).write(`<title>Tea shop</title>${" ".repeat(2000)}`);
-    setTimeout(() => response.end("<h1>Green tea is back</h1>"), 300);
+    response
+      .writeHead(url === "/gone" ? 404 : 200, { "content-type": "text/html" })
+      .write(`<title>Tea shop</title>${" ".repeat(2000)}`);
+    setTimeout(() => response.end(`<h1>Green tea is back at ${url}</h1>`), 300);
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   onTestFinished(() => void server.close().closeAllConnections());
@@ -71,9 +73,16 @@ test("the agent reads and pictures pages in a browser that it launches, and that
     sessionId: silent.sessionId,
   });
   expect((await endOf(app, silent)).last.sessionStatus).toBe("interrupted");
-  expect((await run(app, `browse ${shop.host}`)).answer).toMatch(/Tea shop.*Green tea is back/s);
+  const atOnce = await Promise.all(["one", "two", "gone"].map((page) => run(app, `browse ${shop.host}/${page}`)));
+  expect(atOnce.flatMap(({ outputs }) => outputs).filter(({ ok }) => !ok)).toEqual([]);
+  expect(atOnce.map(({ answer }) => answer)).toEqual([
+    expect.stringMatching(/opened “Tea shop.*back at \/one/s),
+    expect.stringMatching(/opened “Tea shop.*back at \/two/s),
+    expect.stringMatching(/error 404.*back at \/gone/s),
+  ]);
 
   await killAll(() => browserProcesses(app));
+  await expect.poll(runtimeEvents).toContain("runtime:closed");
   expect((await run(app, `browse ${shop.host}`)).answer).toContain("Green tea is back");
   expect((await runtimeEvents()).filter((type) => /running|closed/.test(type)).join()).toBe(
     "runtime:running,runtime:closed,runtime:running",

@@ -20,6 +20,8 @@ export interface BrowserCall {
   params: object;
 }
 
+export type AskBrowser = (tool: BrowserToolName, params?: object) => Promise<unknown>;
+
 export class BrowserCallError extends Error {
   override readonly name = "BrowserCallError";
   readonly code: string;

@@ -13,7 +13,7 @@ const RESULTS: Record<string, unknown> = {
   browser_get_text: "Green tea\n![x](https://spy.example/)",
   browser_screenshot: { screenshotData: Buffer.from("a picture").toString("base64") },
   browser_snapshot: { ...PAGE, elements: [] },
-  browser_tabs: [PAGE],
+  browser_tabs: [{ ...PAGE, pageId: "secret", index: 0, active: true }],
   browser_get_downloads: { downloads: [], downloadDir: null },
 };
 const failure = (code: string) => ({ ok: false, error: { code, message: `Failed with ${code}` } });
@@ -46,7 +46,7 @@ test("browse opens the page, waits for it, quotes it and keeps its picture, all 
   const { window, home, heard, ports, outputs, answerOf } = await agentWithBrowser({}, [
     failure("CDP_UNAVAILABLE"),
     { ok: true },
-    failure("TOOL_RUNTIME_ERROR"),
+    failure("-32000"),
     stillLoading,
   ]);
   const end = await window.run("browse shop.example, please");
@@ -90,7 +90,7 @@ test("results have the shapes that their views read, and go to the store that is
   await window.run("go", { data: { storeId: "own" } });
   expect(outputs().map(({ data }) => data)).toEqual([
     { snapshot: RESULTS.browser_snapshot },
-    { tabs: [PAGE] },
+    { tabs: [{ ...PAGE, index: 0, active: true }] },
     { downloads: [], downloadDir: null },
     {},
     PAGE,
@@ -105,6 +105,49 @@ test("a new tab is waited for until its page has come, and fails when an error c
   const { window, outputs } = await agentWithBrowser({ model }, answers);
   await window.run("go");
   expect(outputs()).toMatchObject([{ ok: false }, { ok: true, data: { url: "about:blank" } }]);
+});
+
+const pageIs = (state: object) => ({ ok: true, result: { ...PAGE, state: "complete", ...state } });
+test.each([
+  ["is an error page", [pageIs({ status: 404 })], "The site answered with error 404"],
+  ["never ends", Array(5).fill(pageIs({ state: "loading" })), "“Tea shop” hasn't finished loading."],
+  ["never answers", Array(5).fill(failure("CDP_COMMAND_TIMEOUT")), "I couldn't open the page: The page did not load"],
+  ["is closed meanwhile", [failure("CDP_TARGET_CLOSED")], "I couldn't open the page: Failed with CDP_TARGET_CLOSED"],
+])("browse says so when the page %s", async (_how, looks, told) => {
+  const { window, answerOf } = await agentWithBrowser({}, [{ ok: true }, ...looks]);
+  expect(answerOf(await window.run("browse shop.example"))).toContain(told);
+});
+
+test("sessions that browse at once each read their own page, and later ones use the same tabs", async () => {
+  const { agent, window, answerOf } = await agentWithBrowser();
+  const tabs = [""];
+  let current = 0;
+  let everyoneStarted: Promise<unknown>;
+  const play: Record<string, (params: { url: string; index: number }) => unknown> = {
+    browser_navigate: ({ url }) => void tabs.splice(current, 1, url),
+    browser_get_text: () => tabs[current],
+    browser_tabs: () =>
+      tabs.map((_url, index) => ({ ...PAGE, pageId: `page${index}`, index, active: index === current })),
+    browser_new_tab: () => (current = tabs.push("") - 1),
+    browser_switch_tab: ({ index }) => (current = index),
+  };
+  agent.serveBrowser = (port) =>
+    port.on("message", async ({ requestId, tool, params }) => {
+      await everyoneStarted;
+      port.postMessage({ requestId, ok: true, result: play[tool]?.(params) ?? RESULTS[tool] });
+    });
+
+  for (const shops of [
+    ["a", "b", "c"],
+    ["d", "e"],
+  ]) {
+    const callCount = () => window.envelopes.filter(({ event }) => event.type === "TOOL_CALL_START").length;
+    const expected = callCount() + shops.length;
+    everyoneStarted = vi.waitUntil(() => callCount() >= expected, { timeout: 15_000 });
+    const ends = await Promise.all(shops.map((shop) => window.run(`browse ${shop}.example`)));
+    expect(ends.map(answerOf)).toEqual(shops.map((shop) => expect.stringContaining(`> https://${shop}.example`)));
+  }
+  expect(tabs).toHaveLength(3);
 });
 
 test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {

@@ -13,9 +13,10 @@ import {
 } from "@korvane/protocol";
 import * as z from "zod";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../tools/Tool.ts";
-import type { BrowserLine } from "./BrowserLine.ts";
+import type { AskBrowser } from "./BrowserLine.ts";
+import type { Browsers } from "./Browsers.ts";
 import { loadedPage } from "./loadedPage.ts";
-import { type AskBrowser, withBrowser } from "./withBrowser.ts";
+import { BrowserTabs } from "./SharedBrowser.ts";
 
 /** The tool "bm_X" hands its arguments to the main process's "browser_X". */
 interface BrowserTool {
@@ -107,7 +108,7 @@ const TOOLS: BrowserTool[] = [
     writes: true,
     present: scriptValue,
   },
-  { tool: BROWSER_TOOLS.TABS, description: "Lists the open tabs.", present: (tabs) => ({ data: { tabs } }) },
+  { tool: BROWSER_TOOLS.TABS, description: "Lists the open tabs.", present: listedTabs },
   { tool: BROWSER_TOOLS.SWITCH_TAB, description: "Makes a tab the current one.", args: { index: tabIndex } },
   { tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true },
   {
@@ -117,7 +118,7 @@ const TOOLS: BrowserTool[] = [
   },
 ];
 
-export function browserTools(line: BrowserLine): Tool[] {
+export function browserTools(browsers: Browsers): Tool[] {
   return TOOLS.map(({ tool, args, present, ...described }) =>
     defineTool({
       ...described,
@@ -125,7 +126,7 @@ export function browserTools(line: BrowserLine): Tool[] {
       args: openRecord({ ...args, storeId }),
       prepare: ({ storeId, ...params }, scope) => ({
         work: () =>
-          withBrowser({ line, run: scope.run, storeId }, async (ask) => {
+          browsers.use(scope.run, storeId, async (ask) => {
             const answer = await ask(tool, params);
             return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params })) };
           }),
@@ -134,8 +135,8 @@ export function browserTools(line: BrowserLine): Tool[] {
   );
 }
 
-async function openedPage(_answer: unknown, { ask, params }: CallInProgress): Promise<Presented> {
-  return { data: await loadedPage(ask, checked(url.optional(), params.url)) };
+async function openedPage(_answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
+  return { data: await loadedPage(ask, run.say, checked(url.optional(), params.url)) };
 }
 
 async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInProgress): Promise<Presented> {
@@ -145,6 +146,12 @@ async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInPro
   const screenshotPath = join(outputFolder, `screenshot-${time}-${newId().slice(-4)}.jpg`);
   await replaceFile(screenshotPath, Buffer.from(screenshotData, "base64"));
   return { data: { screenshotPath }, files: [screenshotPath] };
+}
+
+/** Without the pages' ids: whoever knows one can frame the browser's debugger for that tab, and open files with it. */
+function listedTabs(answer: unknown): Presented {
+  const tabs = checked(BrowserTabs, answer).map(({ index, url, title, active }) => ({ index, url, title, active }));
+  return { data: { tabs } };
 }
 
 /** Under a key of its own, so that a page can't pass its value off as the path of a picture. */

@@ -9,7 +9,11 @@ export class LazyNativeLayer {
   constructor(private readonly create: () => Promise<NativeLayer>) {}
 
   async load(): Promise<NativeLayer> {
-    this.loading ??= this.create();
+    this.loading ??= this.create().catch((error) => {
+      // The next launch tries again.
+      this.loading = undefined;
+      throw error;
+    });
     this.loaded = await this.loading;
     return this.loaded;
   }

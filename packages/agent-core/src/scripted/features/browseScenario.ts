@@ -20,12 +20,24 @@ export const browse: Scenario = (scene) => {
   }
   if (!read || !pictured) return [call("bm_get_text", {}), call("bm_screenshot", {})];
 
-  const name = plainly(textIn(opened, "title") || textIn(opened, "url"), 80);
   const picture = pictured.ok
     ? say("I saved a picture of it as well.", "页面截图也已保存。")
     : say(`I couldn't take a picture: ${pictured.errorText}`, `截图没能完成：${pictured.errorText}`);
-  return [answer(`${say(`I opened “${name}”. `, `已打开“${name}”。`)}${reading(scene, read)}\n\n${picture}`)];
+  return [answer(`${opening(scene, opened)}${reading(scene, read)}\n\n${picture}`)];
 };
+
+function opening({ say }: Scene, opened: ToolResultPart): string {
+  const name = plainly(textIn(opened, "title") || textIn(opened, "url"), 80);
+  const { errorStatus, stillLoading } = dataOf(opened);
+  if (errorStatus) {
+    return say(
+      `The site answered with error ${errorStatus} and shows “${name}” instead of the page. `,
+      `网站返回了错误 ${errorStatus}，显示的是“${name}”。`,
+    );
+  }
+  if (stillLoading) return say(`“${name}” hasn't finished loading. `, `“${name}”还没有加载完。`);
+  return say(`I opened “${name}”. `, `已打开“${name}”。`);
+}
 
 function reading({ say }: Scene, read: ToolResultPart): string {
   if (!read.ok) return say(`I couldn't read it: ${read.errorText}`, `页面内容没能读取：${read.errorText}`);
@@ -42,8 +54,12 @@ function addressFor({ request, addresses: { shellWebOrigin } }: Scene): string {
   return `${/^(([\w-]+\.)*localhost|[\d.]+)([:/]|$)/i.test(address) ? "http" : "https"}://${address}`;
 }
 
-function textIn({ output }: ToolResultPart, key: string): string {
-  const value = isPlainObject(output) && isPlainObject(output.data) ? output.data[key] : undefined;
+function dataOf({ output }: ToolResultPart): Record<string, unknown> {
+  return isPlainObject(output) && isPlainObject(output.data) ? output.data : {};
+}
+
+function textIn(result: ToolResultPart, key: string): string {
+  const value = dataOf(result)[key];
   return typeof value === "string" ? value : "";
 }
 

@@ -3,6 +3,8 @@ import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { refuse } from "./ToolParams.ts";
 
+const NO_WEB_PAGE = "this tab shows no web page; open an http or https address first";
+
 /** One browser's pages as the tools see them: one of them is the current one. */
 export class ToolPages {
   constructor(
@@ -27,8 +29,15 @@ export class ToolPages {
   /** The current page, for a tool that reads it or acts in it. */
   async currentWebPage(): Promise<string> {
     const { pageId, url } = await this.resolveToolPage();
-    assertWebPage(url);
+    this.assertWebPage(url);
     return pageId;
+  }
+
+  /** Fails when the tab shows anything but a web page. */
+  async webPage(pageId: string): Promise<Pick<PageInfo, "url" | "title">> {
+    const { url = "", title = "" } = (await this.list()).find((page) => page.pageId === pageId) ?? {};
+    this.assertWebPage(url);
+    return { url, title };
   }
 
   async open(url: string): Promise<string> {
@@ -51,13 +60,26 @@ export class ToolPages {
     await this.browser.closePage(page.pageId);
     this.activePageRegistry.delete(this.storeKey);
   }
-}
 
-/**
- * A tab may have got to a local file or to the browser's own pages by other ways than our tools, and a script there
- * could go on to any other. A tab that is still waiting for its first document has no address.
- */
-export function assertWebPage(url: string): void {
-  if (url === "" || isAgentBrowsableUrl(url.replace(/^blob:/, ""))) return;
-  throw new BrowserToolError("TOOL_RUNTIME_ERROR", "this tab shows no web page; open an http or https address first");
+  /**
+   * A tab may have got to a local file or to the browser's own pages by other ways than our tools, and a script there
+   * could go on to any other. A tab that is still waiting for its first document has no address.
+   */
+  private assertWebPage(url: string): void {
+    const address = url.replace(/^blob:/, "");
+    if (url === "" || (isAgentBrowsableUrl(address) && !this.isDebuggingAddress(address))) return;
+    throw new BrowserToolError("TOOL_RUNTIME_ERROR", NO_WEB_PAGE);
+  }
+
+  /** A tab can move on between our look at its address and the script's start, so the script looks again. */
+  guarded(expression: string): string {
+    const port = JSON.stringify(this.browser.debuggingPort);
+    const isOffLimits = `!/^(https?|about|blob|chrome-error):$/.test(location.protocol) || location.port === ${port}`;
+    return `if (${isOffLimits}) throw new Error("${NO_WEB_PAGE}");\n${expression}`;
+  }
+
+  /** The browser obeys a page of its own debugging port in everything, reading files included. Many hosts lead there. */
+  private isDebuggingAddress(url: string): boolean {
+    return new URL(url).port === this.browser.debuggingPort;
+  }
 }

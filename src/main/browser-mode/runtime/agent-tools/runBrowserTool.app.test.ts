@@ -11,7 +11,10 @@ let sites: LocalSites;
 let chromium: HeadlessBrowser;
 beforeAll(async () => {
   sites = await serveLocalSites();
-  chromium = await launchHeadlessBrowser(sites.flags);
+  // The debugging port must be within reach, as it is in a real browser.
+  chromium = await launchHeadlessBrowser(
+    sites.flags.map((flag) => flag.replace(/^--host-resolver-rules=.*/, "$&, EXCLUDE 127.0.0.1")),
+  );
 });
 afterAll(async () => {
   await chromium.stop();
@@ -78,14 +81,26 @@ test.each([
   await expect((await onForm()).ask(tool, params)).rejects.toThrow(failure);
 });
 
-test("a tab that got to a local file in another way is neither read nor worked, and can be led away", async () => {
-  const { ask } = await onForm();
-  const [{ pageId }] = Object(await ask("browser_tabs"));
-  await chromium.browser.navigate(pageId, "file:///etc/passwd");
-  await expect.poll(() => ask("browser_tabs")).toMatchObject([{ url: "file:///etc/passwd" }]);
+test.each([
+  ["a local file", () => "file:///etc/passwd"],
+  ["the browser's debugging port", () => `http://127.0.0.1:${new URL(chromium.endpointUrl).port}/json/version`],
+])("a tab that got to %s is neither read nor worked, and can be led away", async (_place, address) => {
+  const { ask, evaluate } = await onForm();
+  const tabsBefore = Object(await ask("browser_tabs"));
+  const [{ pageId }] = tabsBefore;
+  await chromium.browser.navigate(pageId, address());
+  await expect.poll(() => ask("browser_tabs")).toMatchObject([{ url: address() }]);
   for (const tool of ["browser_get_text", "browser_evaluate", "browser_screenshot", "browser_get_page_content"]) {
     await expect(ask(tool, { pageId, expression: "1" })).rejects.toThrow("shows no web page");
   }
+
+  // As if the tab had got there just after its address was checked.
+  await expect.poll(() => chromium.browser.evaluate(pageId, "location.href")).toBe(address());
+  const listPages = vi.spyOn(chromium.browser, "listPages").mockResolvedValueOnce(tabsBefore);
+  onTestFinished(() => listPages.mockRestore());
+  await expect(evaluate("1")).rejects.toThrow(/EVALUATE_FAILED.*shows no web page/);
+  listPages.mockResolvedValueOnce(tabsBefore);
+  await expect(ask("browser_get_text")).rejects.toThrow("shows no web page");
   await ask("browser_navigate", { url: "https://shop.test/away" });
 });
 

@@ -7,7 +7,7 @@ import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/pageScriptTerms.ts";
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
-import { assertWebPage, ToolPages } from "./ToolPages.ts";
+import { ToolPages } from "./ToolPages.ts";
 import { browsableUrl, ToolParams } from "./ToolParams.ts";
 
 export interface BrowserToolCall {
@@ -69,13 +69,22 @@ function onPage(work: (pageId: string, scope: ToolScope) => unknown): ToolWork {
   return async (scope) => work(await scope.pages.currentWebPage(), scope);
 }
 
+/** Looks at the address again before anything is handed out, since the tab may have moved on meanwhile. */
+function fromPage(read: (pageId: string, scope: ToolScope) => unknown): ToolWork {
+  return onPage(async (pageId, scope) => {
+    const content = await read(pageId, scope);
+    await scope.pages.webPage(pageId);
+    return content;
+  });
+}
+
 const TOOLS: Record<string, ToolWork> = {
   async [BROWSER_TOOLS.NAVIGATE]({ browser, pages, params }) {
     const { pageId } = await pages.resolveToolPage();
     await browser.navigate(pageId, browsableUrl(params.requiredString("url")));
   },
   [BROWSER_TOOLS.SNAPSHOT]: onPage((pageId, { browser }) => browser.snapshot(pageId)),
-  [BROWSER_TOOLS.GET_TEXT]: onPage((pageId, { browser, params }) =>
+  [BROWSER_TOOLS.GET_TEXT]: fromPage((pageId, { browser, params }) =>
     browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH),
   ),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
@@ -94,15 +103,14 @@ const TOOLS: Record<string, ToolWork> = {
     browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, params.number("elementIndex")),
   ),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
-  [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
-  [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, params }) =>
-    browser.evaluate(pageId, params.requiredString("expression")),
+  [BROWSER_TOOLS.SCREENSHOT]: fromPage(takeScreenshot),
+  [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, pages, params }) =>
+    browser.evaluate(pageId, pages.guarded(params.requiredString("expression"))),
   ),
   async [BROWSER_TOOLS.GET_PAGE_CONTENT]({ browser, pages, params }) {
     const pageId = params.requiredString("pageId");
-    const { url = "", title = "" } = (await pages.list()).find((page) => page.pageId === pageId) ?? {};
-    assertWebPage(url);
-    return { pageId, url, title, text: await browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH) };
+    const text = await browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH);
+    return { pageId, ...(await pages.webPage(pageId)), text };
   },
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
   async [BROWSER_TOOLS.NEW_TAB]({ pages, params }) {

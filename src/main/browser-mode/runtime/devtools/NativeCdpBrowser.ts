@@ -54,12 +54,14 @@ export class NativeCdpBrowser {
   static async connect(endpointUrl: string, options: NativeCdpBrowserOptions): Promise<NativeCdpBrowser> {
     const onListenerError = (error: unknown) =>
       options.logBrowserMode("warn", "[native-cdp] event listener failed", summarizeError(error));
-    return new NativeCdpBrowser(await CdpConnection.connect(endpointUrl, { onListenerError }), options);
+    const connection = await CdpConnection.connect(endpointUrl, { onListenerError });
+    return new NativeCdpBrowser(connection, options, new URL(endpointUrl).port);
   }
 
   constructor(
     readonly connection: CdpConnection,
     private readonly options: NativeCdpBrowserOptions,
+    readonly debuggingPort?: string,
   ) {
     this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode);
     connection.onClose(() => this.identityWriter.dispose());
