@@ -1,11 +1,10 @@
 import { chatRequest } from "@korvane/agent-core/testing";
 import { BiHandoffMessage, type BoardTemplate, type BoardTreeNode, checked } from "@korvane/protocol";
 import { expect, test, vi } from "vitest";
+import { connect, patiently, run } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import { reportedCodes } from "./processWatching.ts";
-
-const PATIENCE = { timeout: 30_000, interval: 100 };
 
 /** Frames the board as its page does, and asks it for its card as soon as it has announced itself. */
 async function cardOfFramedBoard({ page, services }: Korvane, targetPath: string) {
@@ -36,13 +35,9 @@ async function cardOfFramedBoard({ page, services }: Korvane, targetPath: string
 test("a board from the chat is served by the console, and a company switch during an install asks first", async () => {
   const app = await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0.02", KORVANE_AGENT_SEED: "demo" } });
   const { page, services } = app;
-  await expect.poll(() => page.call("agentAPI.getPortHealth"), PATIENCE).toMatchObject({ connected: true });
+  await connect(app);
   await page.call("agentAPI.control", { resource: "preference", action: "update", params: { uiLocale: "en" } });
-  await page.heard("agentAPI.chat.onEvent");
-  await page.call("agentAPI.chat.request", chatRequest("board"));
-  await expect
-    .poll(async () => JSON.stringify(await page.heard("agentAPI.chat.onEvent")), PATIENCE)
-    .toContain("TURN_FINALIZED");
+  await run(app, chatRequest("board"));
   const reports: BoardTreeNode = (await page.call("dashboardTreeAPI.getSnapshot")).tree.nodes.at(-1);
   expect(reports).toMatchObject({ name: "Reports", children: [{ name: "Sales overview", hasPublishedContent: true }] });
   const modules = [{ title: "Key figures" }, { title: "Best sellers" }, { title: "What to watch" }];
@@ -67,6 +62,6 @@ test("a board from the chat is served by the console, and a company switch durin
     const status = await page.call("dashboardInstallAPI.getBatchInstallStatus", { jobId });
     expect(status).toMatchObject({ state: "completed", succeeded: 5, failed: 1 });
     expect(status.items.at(-1)).toMatchObject({ templateCode: "returns-analysis", state: "failed" });
-  }, PATIENCE);
+  }, patiently);
   expect(reportedCodes(app)).toEqual([]);
 }, 120_000);

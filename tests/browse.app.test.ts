@@ -2,14 +2,14 @@ import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { answerIn, chatRequest, isLastWord, liveThread } from "@korvane/agent-core/testing";
-import type { ChatEventMessage, ChatRequestMessage } from "@korvane/protocol";
+import { answerIn, chatRequest, liveThread } from "@korvane/agent-core/testing";
+import type { ChatRequestMessage } from "@korvane/protocol";
 import { killAll, processFamily } from "@korvane/shell/testing";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { connect, envelopes, lastWordOf } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { reportedCodes } from "./processWatching.ts";
 
-const envelopes = ({ page }: Korvane): Promise<ChatEventMessage[]> => page.heard("agentAPI.chat.onEvent");
 const browserProcesses = ({ paths }: Korvane) => processFamily(`${paths.userDataDir}/browser-mode/direct-profile`);
 
 /** "/silent" never answers, and "/gone" isn't found. Any other page sends its text a while after its head. */
@@ -28,17 +28,9 @@ async function serveShop() {
   return { host: `127.0.0.1:${(server.address() as AddressInfo).port}`, asked };
 }
 
-async function untilConnected(app: Korvane): Promise<void> {
-  await expect
-    .poll(() => app.page.call("agentAPI.getPortHealth"), { timeout: 30_000 })
-    .toMatchObject({ connected: true });
-  await envelopes(app);
-}
-
 async function endOf(app: Korvane, { requestId }: ChatRequestMessage) {
-  const ofRequest = async () => (await envelopes(app)).filter((envelope) => envelope.requestId === requestId);
-  const last = await vi.waitUntil(async () => (await ofRequest()).find(isLastWord), { timeout: 60_000, interval: 100 });
-  const heard = await ofRequest();
+  const last = await lastWordOf(app, requestId);
+  const heard = (await envelopes(app)).filter((envelope) => envelope.requestId === requestId);
   const outputs = heard.flatMap(({ event }) => (event.type === "TOOL_CALL_RESULT" ? JSON.parse(event.content) : []));
   return { last, outputs, answer: answerIn(liveThread(heard), last.turnId) };
 }
@@ -54,7 +46,7 @@ test("the agent reads and pictures pages in a browser that it launches, and that
   const app = await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0.02" } });
   const runtimeEvents = async () => (await app.page.heard("browserModeAPI.onEvent")).map(({ type }) => type);
   await runtimeEvents();
-  await untilConnected(app);
+  await connect(app);
 
   const welcome = await run(app, "browse");
   expect(welcome.outputs.filter(({ ok }) => !ok)).toEqual([]);
@@ -94,7 +86,7 @@ test("the agent reads and pictures pages in a browser that it launches, and that
   await app.page.call("authAPI.logout");
   await expect.poll(() => browserProcesses(app)).toEqual([]);
   await app.signIn();
-  await untilConnected(app);
+  await connect(app);
   expect((await run(app, "browse")).outputs.map(({ ok }) => ok)).toEqual([true, true, true]);
   expect(reportedCodes(app)).toEqual([]);
   await app.quit();

@@ -1,30 +1,16 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { answerFieldsFor, chatRequest, isLastWord, usualAnswersTo } from "@korvane/agent-core/testing";
-import { type ChatEventMessage, type ChatRequestMessage, ChatSnapshotResult, checked } from "@korvane/protocol";
+import { chatRequest } from "@korvane/agent-core/testing";
+import type { ChatEventMessage } from "@korvane/protocol";
 import { expect, test, vi } from "vitest";
+import { answerAll, connect, envelopes, patiently, run, snapshot } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { findProcess, reportedCodes } from "./processWatching.ts";
 
-const patiently = { timeout: 30_000, interval: 100 };
-
-const envelopes = ({ page }: Korvane): Promise<ChatEventMessage[]> => page.heard("agentAPI.chat.onEvent");
-
-async function run(app: Korvane, request: ChatRequestMessage): Promise<ChatEventMessage> {
-  await app.page.call("agentAPI.chat.request", request);
-  const isEnd = (envelope: ChatEventMessage) => envelope.requestId === request.requestId && isLastWord(envelope);
-  return vi.waitUntil(async () => (await envelopes(app)).find(isEnd), patiently);
-}
-
-const answer = (app: Korvane, asked: ChatEventMessage) =>
-  run(app, chatRequest(null, { ...answerFieldsFor(asked), answers: usualAnswersTo(asked) }));
-
 /** Says yes to every card, and gives the turn's calls and its last words. */
 async function finish(app: Korvane, begun: ChatEventMessage) {
-  let last = begun;
-  while (last.event.type === "WAITING_REQUESTED") last = await answer(app, last);
-  const { messages } = checked(ChatSnapshotResult, await app.page.call("agentAPI.chat.getSnapshot", last.sessionId));
+  const { messages } = await snapshot(app, (await answerAll(app, begun)).sessionId);
   const parts = messages.flatMap((message) => message.parts);
   const calls = parts.flatMap((part) => (part.type === "tool-call" ? `${part.toolName} ${part.status}` : []));
   return { calls, said: parts.findLast((part) => part.type === "text")?.text };
@@ -48,8 +34,7 @@ function filesMatching(folder: string, pattern: RegExp): string[] {
 
 test("a local and a protected MCP server are set up and called, and no process outlives a killed agent", async () => {
   const app = await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0.02" } });
-  await expect.poll(() => app.page.call("agentAPI.getPortHealth"), patiently).toMatchObject({ connected: true });
-  await envelopes(app);
+  await connect(app);
   const succeeded = (...tools: string[]) => tools.map((tool) => `${tool} succeeded`);
   const using = ["tool_search", "tool_get", "tool_action"];
 

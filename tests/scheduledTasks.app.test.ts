@@ -1,8 +1,9 @@
 import { join } from "node:path";
 import { chatRequest } from "@korvane/agent-core/testing";
 import { closeDatabase, createDatabase } from "@korvane/db";
-import { ChatSnapshotResult, checked, type InboxEventRecord } from "@korvane/protocol";
+import type { InboxEventRecord } from "@korvane/protocol";
 import { expect, test, vi } from "vitest";
+import { connect, snapshot } from "./chatInWindow.ts";
 import { launchKorvane } from "./launchKorvane.ts";
 import { reportedCodes } from "./processWatching.ts";
 
@@ -11,7 +12,7 @@ test("a task made in the chat fires by itself, its question is unread, and the a
   const { page } = app;
   const control = async <Data>(resource: string, action: string, params = {}) =>
     ((await page.call("agentAPI.control", { resource, action, params })) as { data: Data }).data;
-  await expect.poll(() => page.call("agentAPI.getPortHealth"), { timeout: 30_000 }).toMatchObject({ connected: true });
+  await connect(app);
   await page.heard("agentAPI.onInboxChanged");
   await page.call("agentAPI.chat.request", chatRequest("cron 0 0 29 2 * ask"));
   await expect.poll(() => control("inbox", "getUnreadCount"), { timeout: 30_000 }).toEqual({ count: 1 });
@@ -40,7 +41,7 @@ test("a task made in the chat fires by itself, its question is unread, and the a
     (await control<{ items: unknown[] }>("cronTaskExecution", "list", { status })).items;
   expect(await runs("running")).toMatchObject([{ sessionId, triggerSource: "schedule" }]);
 
-  const { waiting } = checked(ChatSnapshotResult, await page.call("agentAPI.chat.getSnapshot", sessionId)).detail;
+  const { waiting } = (await snapshot(app, sessionId)).detail;
   const answer = { waitingId: waiting?.waitingId, answers: [{ cardId: "period", selectedOptionIds: ["week"] }] };
   await page.call(
     "agentAPI.chat.request",
