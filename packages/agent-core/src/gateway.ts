@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
+import { AgentLog } from "./ground/surroundings/AgentLog.ts";
+import { readAgentSettings } from "./ground/surroundings/agentSettings.ts";
 import type { ParentLine } from "./keepEarlyMessages.ts";
-import { AgentLog } from "./process/AgentLog.ts";
 import { AgentProcess } from "./process/AgentProcess.ts";
-import { readAgentSettings } from "./process/agentSettings.ts";
 import { createSurroundings } from "./process/createSurroundings.ts";
 
 /** The host leaves the agent stopped after 0 and 1, and restarts it after any other code. */

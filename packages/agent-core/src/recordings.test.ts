@@ -4,7 +4,6 @@ import { ChatEventMessage, check, checkAgentPortMessage, PagePortMessage } from 
 import { failingPathsOf } from "@korvane/protocol/testing";
 import { describe, expect, test } from "vitest";
 import { ScriptedModel } from "./scripted/ScriptedModel.ts";
-import { freshHome, signedInAgent } from "./testAgent.fixture.ts";
 import {
   answerFieldsFor,
   RECORDED_WORDS,
@@ -14,6 +13,7 @@ import {
   type TurnModel,
   usualAnswersTo,
 } from "./testing/index.ts";
+import { freshHome, signedInAgent } from "./testing/testAgent.fixture.ts";
 
 const START = Date.parse("2025-06-02T08:00:00Z");
 const PIECES_JOINED = 6;

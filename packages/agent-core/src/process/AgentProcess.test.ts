@@ -2,8 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createTestShell } from "@korvane/shell/testing";
 import { expect, onTestFinished, test } from "vitest";
-import { companyFolderIn, freshHome, signedInAgent } from "../testAgent.fixture.ts";
 import { AgentDriver, agentInThisProcess, chatRequest, createTestAgent, TEST_CONTEXT } from "../testing/index.ts";
+import { companyFolderIn, freshHome, signedInAgent } from "../testing/testAgent.fixture.ts";
 
 const OTHER = { ...TEST_CONTEXT, companyId: "company-2" };
 

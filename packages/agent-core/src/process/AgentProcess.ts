@@ -9,11 +9,11 @@ import {
   SupervisorRequestMessage,
   SupervisorResultMessage,
 } from "@korvane/protocol";
+import { MainLine } from "../ground/surroundings/MainLine.ts";
+import type { Surroundings } from "../ground/surroundings/Surroundings.ts";
 import type { ParentLine, ParentMessage } from "../keepEarlyMessages.ts";
 import { ContextSupervisor } from "./ContextSupervisor.ts";
-import { MainLine } from "./MainLine.ts";
 import { type HttpListener, openHttpListener } from "./openHttpListener.ts";
-import type { Surroundings } from "./Surroundings.ts";
 
 /** The agent as the main process sees it: its start, the messages of their line, and its end. */
 export class AgentProcess {

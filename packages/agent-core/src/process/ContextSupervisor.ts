@@ -14,11 +14,11 @@ import {
   type UpdateTokenResult,
 } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
-import { ServedContext } from "../context/ServedContext.ts";
-import { CompanyFolder, isFolderId } from "../store/CompanyFolder.ts";
-import { CompanyStore } from "../store/CompanyStore.ts";
-import type { MainLine } from "./MainLine.ts";
-import type { Surroundings } from "./Surroundings.ts";
+import { CompanyFolder, isFolderId } from "../ground/store/CompanyFolder.ts";
+import { CompanyStore } from "../ground/store/CompanyStore.ts";
+import type { MainLine } from "../ground/surroundings/MainLine.ts";
+import type { Surroundings } from "../ground/surroundings/Surroundings.ts";
+import { ServedContext } from "./ServedContext.ts";
 
 /** Loads and unloads the one account and company that the agent serves. Nothing here awaits, so nothing overlaps. */
 export class ContextSupervisor {

@@ -1,8 +1,8 @@
 import { setImmediate, setTimeout } from "node:timers/promises";
-import { ModelCatalog } from "../model/ModelCatalog.ts";
+import { ModelCatalog } from "../ground/model/ModelCatalog.ts";
+import { PlayedFaults } from "../ground/surroundings/PlayedFaults.ts";
+import type { Outside, Surroundings } from "../ground/surroundings/Surroundings.ts";
 import { ScriptedModel } from "../scripted/ScriptedModel.ts";
-import { PlayedFaults } from "./PlayedFaults.ts";
-import type { Outside, Surroundings } from "./Surroundings.ts";
 
 export function createSurroundings(outside: Outside): Surroundings {
   const { speed, faults } = outside.settings;

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { check } from "@korvane/protocol";
-import { FaultOrder, type PlayedFaults } from "./PlayedFaults.ts";
+import { FaultOrder, type PlayedFaults } from "../ground/surroundings/PlayedFaults.ts";
 
 export interface HttpListener {
   host: "127.0.0.1";

@@ -1,7 +1,7 @@
 import type { ToolResultPart } from "@korvane/protocol";
-import type { ModelChunk, ModelInput } from "../model/TurnModel.ts";
-import type { Wording } from "../model/wording.ts";
-import type { AgentSettings } from "../process/agentSettings.ts";
+import type { ModelChunk, ModelInput } from "../ground/model/TurnModel.ts";
+import type { Wording } from "../ground/model/wording.ts";
+import type { AgentSettings } from "../ground/surroundings/agentSettings.ts";
 
 /** What a scenario sees. It keeps nothing itself, so it goes on alike after a restart. */
 export interface Scene {

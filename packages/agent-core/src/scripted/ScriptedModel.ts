@@ -1,7 +1,7 @@
 import type { DescribedModelOption, ModelOption, RecommendationItem } from "@korvane/protocol";
-import { firstWordOf, startOf, textOf } from "../model/messageText.ts";
-import type { ModelChunk, ModelInput, TurnModel } from "../model/TurnModel.ts";
-import { wordingFor } from "../model/wording.ts";
+import { firstWordOf, startOf, textOf } from "../ground/model/messageText.ts";
+import type { ModelChunk, ModelInput, TurnModel } from "../ground/model/TurnModel.ts";
+import { wordingFor } from "../ground/model/wording.ts";
 import type { Scene } from "./Scene.ts";
 import { scenarioFor } from "./scenarios.ts";
 

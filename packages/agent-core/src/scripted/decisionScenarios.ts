@@ -1,7 +1,7 @@
 import { check, openRecord, WaitingAnswer, WaitingCard } from "@korvane/protocol";
 import * as z from "zod";
-import { startOf } from "../model/messageText.ts";
-import type { Wording } from "../model/wording.ts";
+import { startOf } from "../ground/model/messageText.ts";
+import type { Wording } from "../ground/model/wording.ts";
 import { UPDATE_CAMPAIGN } from "./playedServiceTools.ts";
 import { answer, call, remark, type Scenario, think } from "./Scene.ts";
 

@@ -1,5 +1,5 @@
 import { nonBlankText, openRecord } from "@korvane/protocol";
-import { defineTool, operationOn, type Tool } from "../tools/Tool.ts";
+import { defineTool, operationOn, type Tool } from "../conversation/tools/Tool.ts";
 import { dataServiceTools } from "./dataService/dataServiceTools.ts";
 
 /** A remote tool's key is SERVICE:PROVIDER#TOOL. The pages have a label for this one. */

@@ -1,7 +1,6 @@
 import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { buildPlanReviewRequest, type PlanReviewChoice, readCustomEvent } from "@korvane/protocol";
 import { expect, test } from "vitest";
-import { companyFolderIn, freshHome, signedInAgent, storyOf } from "../testAgent.fixture.ts";
 import {
   answerFieldsFor,
   answerIn,
@@ -10,6 +9,7 @@ import {
   storedThread,
   type TestWindow,
 } from "../testing/index.ts";
+import { companyFolderIn, freshHome, signedInAgent, storyOf } from "../testing/testAgent.fixture.ts";
 
 const customEvents = (window: TestWindow) =>
   window.envelopes.flatMap(({ event }) => (event.type === "CUSTOM" && readCustomEvent(event)) || []);

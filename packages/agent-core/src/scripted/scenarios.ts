@@ -1,5 +1,5 @@
-import { startOf } from "../model/messageText.ts";
-import { ModelError } from "../model/TurnModel.ts";
+import { startOf } from "../ground/model/messageText.ts";
+import { ModelError } from "../ground/model/TurnModel.ts";
 import { approve, ask, carryOutPlan, proposePlan } from "./decisionScenarios.ts";
 import { board } from "./features/boardScenario.ts";
 import { browse } from "./features/browseScenario.ts";

@@ -1,4 +1,4 @@
-import type { Authorization } from "../plugins/Authorization.ts";
+import type { Authorization } from "../features/plugins/Authorization.ts";
 
 const VALID_MS = 90 * 24 * 60 * 60 * 1000;
 

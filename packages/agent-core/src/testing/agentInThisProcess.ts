@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { ParentPort } from "@korvane/shell/helper";
+import type { TurnModel } from "../ground/model/TurnModel.ts";
+import { AgentLog } from "../ground/surroundings/AgentLog.ts";
+import { type AgentSettings, readAgentSettings } from "../ground/surroundings/agentSettings.ts";
 import { keepEarlyMessages } from "../keepEarlyMessages.ts";
-import type { TurnModel } from "../model/TurnModel.ts";
-import { AgentLog } from "../process/AgentLog.ts";
 import { AgentProcess } from "../process/AgentProcess.ts";
-import { type AgentSettings, readAgentSettings } from "../process/agentSettings.ts";
 import { createSurroundings } from "../process/createSurroundings.ts";
 
 export interface TestAgentOptions extends Partial<AgentSettings> {

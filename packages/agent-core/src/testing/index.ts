@@ -1,4 +1,4 @@
-export * from "../model/TurnModel.ts";
+export * from "../ground/model/TurnModel.ts";
 export * from "./AgentDriver.ts";
 export * from "./agentInThisProcess.ts";
 export * from "./chatRequests.ts";

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { sumBy } from "es-toolkit";
 import { expect, test } from "vitest";
-import { freshHome, modelCalling, signedInAgent } from "../../testAgent.fixture.ts";
+import { freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 import { queryCampaigns } from "./queryCampaigns.ts";
 
 const NOW = Date.parse("2025-06-02T08:00:00Z");

@@ -2,8 +2,14 @@ import { basename, join } from "node:path";
 import { replaceFile } from "@korvane/files";
 import { assistantMessageIdOf, type Check, nonBlankText, openRecord } from "@korvane/protocol";
 import * as z from "zod";
-import { defineTool, type Tool, type ToolScope, type ToolWork, type WorkResult } from "../../tools/Tool.ts";
-import { failedOutput } from "../../tools/ToolOutput.ts";
+import {
+  defineTool,
+  type Tool,
+  type ToolScope,
+  type ToolWork,
+  type WorkResult,
+} from "../../conversation/tools/Tool.ts";
+import { failedOutput } from "../../conversation/tools/ToolOutput.ts";
 import { CAMPAIGN_TABLE, COLUMNS, DIMENSIONS, METRICS } from "./campaignCatalog.ts";
 import { type QueryRows, queryCampaigns } from "./queryCampaigns.ts";
 

@@ -1,5 +1,5 @@
-import type { Boards } from "../../boards/Boards.ts";
-import type { CatalogTemplate } from "../../boards/templateCatalog.ts";
+import type { Boards } from "../../features/boards/Boards.ts";
+import type { CatalogTemplate } from "../../features/boards/templateCatalog.ts";
 
 /** It has no content, so its install fails. */
 export const BROKEN_TEMPLATE: CatalogTemplate = {

@@ -1,5 +1,5 @@
-import type { Memories } from "../../memory/Memories.ts";
-import { DEFAULT_AGENT_ID } from "../../store/agentDatabases.ts";
+import type { Memories } from "../../features/memory/Memories.ts";
+import { DEFAULT_AGENT_ID } from "../../ground/store/agentDatabases.ts";
 
 /** In both languages: they are saved before any window has told us its own. */
 export function seedDemoMemories(memories: Memories): void {

@@ -1,6 +1,6 @@
-import { SKILL_DOCUMENT, skillDocument } from "../../skills/skillDocument.ts";
-import { builtInSkill } from "../../skills/sync/builtInSkills.ts";
-import type { OfferedSkill } from "../../skills/sync/SkillOffer.ts";
+import { SKILL_DOCUMENT, skillDocument } from "../../features/skills/skillDocument.ts";
+import { builtInSkill } from "../../features/skills/sync/builtInSkills.ts";
+import type { OfferedSkill } from "../../features/skills/sync/SkillOffer.ts";
 
 const NAME = "competitor-watch";
 const DESCRIPTION = "Compares the prices and ratings of your products with those of their closest competitors.";

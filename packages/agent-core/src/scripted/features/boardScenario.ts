@@ -1,7 +1,7 @@
 import { BoardTreeNode, check, openRecord } from "@korvane/protocol";
 import * as z from "zod";
-import { withDescendants } from "../../boards/BoardTree.ts";
-import type { Wording } from "../../model/wording.ts";
+import { withDescendants } from "../../features/boards/BoardTree.ts";
+import type { Wording } from "../../ground/model/wording.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 
 const Listed = openRecord({ data: openRecord({ nodes: z.array(BoardTreeNode) }) });

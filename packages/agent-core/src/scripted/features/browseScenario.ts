@@ -1,5 +1,5 @@
 import { isPlainObject, type ToolResultPart } from "@korvane/protocol";
-import { startOf } from "../../model/messageText.ts";
+import { startOf } from "../../ground/model/messageText.ts";
 import { answer, call, remark, type Scenario, type Scene } from "../Scene.ts";
 
 const QUOTED_LENGTH = 400;

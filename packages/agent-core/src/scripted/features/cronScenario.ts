@@ -1,6 +1,6 @@
 import { check, openRecord, textOrNull } from "@korvane/protocol";
 import * as z from "zod";
-import { startOf } from "../../model/messageText.ts";
+import { startOf } from "../../ground/model/messageText.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 
 const EVERY_MORNING = "0 9 * * *";

@@ -1,6 +1,6 @@
 import { check, openRecord } from "@korvane/protocol";
 import * as z from "zod";
-import { PLUGIN_CATALOG, worded } from "../../plugins/pluginCatalog.ts";
+import { PLUGIN_CATALOG, worded } from "../../features/plugins/pluginCatalog.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 
 const Started = openRecord({

@@ -1,4 +1,4 @@
-import { LONGEST_MEMORY } from "../../memory/memoryFeature.ts";
+import { LONGEST_MEMORY } from "../../features/memory/memoryFeature.ts";
 import { answer, call, type Scenario, think } from "../Scene.ts";
 
 const OPENING = /^\s*remember\b(?:\s+that\b)?[\s:,.!：，。！]*/i;

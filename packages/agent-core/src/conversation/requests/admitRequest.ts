@@ -1,0 +1,115 @@
+import type { ChatRequestMessage, WaitingRequest } from "@korvane/protocol";
+import type { Session } from "../../ground/store/Session.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import { ChatRefusal } from "../chat/ChatRefusal.ts";
+import type { TurnServices } from "../turn/Run.ts";
+import { bindingsOf, markRunning, openSession, openTurn, type TurnOrder } from "./openTurn.ts";
+import { headlineOf, plainUserMessage, userMessageOf } from "./userMessages.ts";
+
+export interface Admission {
+  /** Stored, and running. */
+  turn: Turn;
+  /** The request answers this waiting of that turn, which is as the answer left it. */
+  answers?: { waiting: WaitingRequest; askingTurn: Turn };
+  /** Gone from the session; their child sessions are still to go. */
+  replacedTurns?: Turn[];
+}
+
+/** Stores what a chat request begins, or throws a refusal. Call it in a transaction. */
+export function admitRequest(services: TurnServices, request: ChatRequestMessage): Admission {
+  const { sessionId, requestId, modelRef, requestKind = "user_message" } = request;
+  const session = sessionId === undefined ? undefined : writableSession(services, sessionId);
+  if (!services.surroundings.catalog.isAvailable(modelRef)) {
+    throw new ChatRefusal("USER_TENANT_MODEL_UNAVAILABLE", `The model ${request.modelDisplayName} is not available`);
+  }
+  const order = { requestId, modelRef, requestKind };
+  if (requestKind === "user_message") return admitMessage(services, request, order, session);
+  if (!session) throw new ChatRefusal("INVALID_REQUEST", `A request of kind ${requestKind} needs a session`);
+  return requestKind === "regenerate" || requestKind === "edit_resubmit"
+    ? admitReplacement(services, request, order, session)
+    : admitAnswer(services, request, order, session);
+}
+
+export function writableSession({ store }: TurnServices, sessionId: string): Session {
+  const session = store.sessions.require(sessionId);
+  if (session.parent) throw new ChatRefusal("SESSION_READONLY", "This session is read-only");
+  if (session.archived) throw new ChatRefusal("SESSION_ARCHIVED", "This session is archived");
+  return session;
+}
+
+export function requireIdle({ store }: TurnServices, session: Session): void {
+  const status = store.turns.latestOf(session.id)?.status;
+  if (status === "running" || status === "waiting") {
+    throw new ChatRefusal("SESSION_BUSY", "The session is still working on an earlier message", true);
+  }
+}
+
+function admitMessage(
+  services: TurnServices,
+  request: ChatRequestMessage,
+  order: TurnOrder,
+  known?: Session,
+): Admission {
+  const { store } = services;
+  const message = userMessageOf(request);
+  if (known) requireIdle(services, known);
+  if (!headlineOf(message)) throw new ChatRefusal("INVALID_REQUEST", "The message is empty");
+  // A page that sends its last message anew, under a new request, keeps that message's id.
+  if (store.messages.find(message.messageId)) {
+    Object.assign(message, userMessageOf({ ...request, clientMessageId: `msg_${services.surroundings.newId()}` }));
+  }
+  const session = known
+    ? store.sessions.update(known.id, bindingsOf(request, known))
+    : openSession(services, message, {
+        ...bindingsOf(request),
+        authorizationPreference: request.authorizationPreference,
+      });
+  return { turn: openTurn(services, session.id, { ...order, mode: request.requestedMode }, message) };
+}
+
+/** The session's last turn leaves, and its user message, perhaps with a new text, begins another. */
+function admitReplacement(services: TurnServices, request: ChatRequestMessage, order: TurnOrder, session: Session) {
+  const { store } = services;
+  requireIdle(services, session);
+  const last = store.turns.latestOf(session.id);
+  const named = request.regenerateFromTurnId || request.editFromTurnId || last?.id;
+  const sent = last?.userMessageId ? store.messages.find(last.userMessageId) : undefined;
+  if (!last || !sent || (named !== last.id && named !== last.logicalTurnId)) {
+    throw new ChatRefusal("TURN_NOT_REPLACEABLE", "Only the session's last turn can be run again");
+  }
+  const newText = order.requestKind === "edit_resubmit" ? request.input?.trim() && request.input : undefined;
+  const parts = newText
+    ? [...plainUserMessage(sent.messageId, newText).parts, ...sent.parts.filter(({ type }) => type !== "text")]
+    : sent.parts;
+  const replacedTurns = store.turns.logicalTurnOf(last);
+  for (const { id } of replacedTurns) store.removeTurn(id);
+  const again = { ...order, mode: request.requestedMode ?? last.mode, plan: last.plan };
+  return { turn: openTurn(services, session.id, again, { ...sent, parts }), replacedTurns };
+}
+
+function admitAnswer(
+  services: TurnServices,
+  request: ChatRequestMessage,
+  order: TurnOrder,
+  session: Session,
+): Admission {
+  const { store, surroundings } = services;
+  const asking = store.turns.latestOf(session.id);
+  const waiting = asking?.waiting;
+  if (!asking || !waiting || waiting.waitingId !== request.waitingId) {
+    throw new ChatRefusal("WAITING_CLOSED", "This question is no longer open");
+  }
+  if ((request.waitingVersion ?? waiting.version) !== waiting.version) {
+    throw new ChatRefusal("WAITING_VERSION_MISMATCH", "This question has changed meanwhile");
+  }
+  const at = surroundings.timestamp();
+  if (surroundings.settings.continuesInNewTurn) {
+    const askingTurn = store.turns.save({ ...asking, status: "completed", waiting: null, endedAt: at }, at);
+    const { logicalTurnId, mode, userMessageId, plan } = asking;
+    const turn = openTurn(services, session.id, { ...order, logicalTurnId, mode, userMessageId, plan });
+    return { turn, answers: { waiting, askingTurn } };
+  }
+  const turn = store.turns.save({ ...asking, ...order, status: "running", waiting: null, runStartedAt: at }, at);
+  markRunning(services, turn);
+  return { turn, answers: { waiting, askingTurn: turn } };
+}

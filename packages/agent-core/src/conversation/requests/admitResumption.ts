@@ -1,0 +1,25 @@
+import type { Turn } from "../../ground/store/Turn.ts";
+import { ChatRefusal } from "../chat/ChatRefusal.ts";
+import type { TurnServices } from "../turn/Run.ts";
+import { writableSession } from "./admitRequest.ts";
+import { openTurn } from "./openTurn.ts";
+
+/**
+ * Stores the turn that goes on where an interrupted one was cut off, or throws a refusal. Call it in a transaction.
+ * It is a turn of its own, since the pages drop the events of one that has ended.
+ */
+export function admitResumption(services: TurnServices, sessionId: string): Turn {
+  const { store, surroundings } = services;
+  const session = writableSession(services, sessionId);
+  const last = store.turns.latestOf(sessionId);
+  if (session.status !== "interrupted" || last?.status !== "interrupted") {
+    throw new ChatRefusal("SESSION_NOT_INTERRUPTED", "Only an interrupted session can be resumed");
+  }
+  const { logicalTurnId, mode, userMessageId, plan } = last;
+  const modelRef = session.modelRef ?? last.modelRef;
+  if (!surroundings.catalog.isAvailable(modelRef)) {
+    throw new ChatRefusal("USER_TENANT_MODEL_UNAVAILABLE", `The model ${modelRef} is not available`);
+  }
+  const requestId = `resume:${last.id}`;
+  return openTurn(services, sessionId, { requestId, modelRef, logicalTurnId, mode, userMessageId, plan });
+}

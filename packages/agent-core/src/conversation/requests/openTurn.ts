@@ -1,0 +1,67 @@
+import { statSync } from "node:fs";
+import { isAbsolute } from "node:path";
+import type { ChatMessage, ChatRequestMessage, ProjectBinding } from "@korvane/protocol";
+import { startOf } from "../../ground/model/messageText.ts";
+import type { Session } from "../../ground/store/Session.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import type { TurnServices } from "../turn/Run.ts";
+import { headlineOf, inputFilesOf, type UserMessage } from "./userMessages.ts";
+
+const TITLE_LENGTH = 40;
+
+export type TurnOrder = Pick<Turn, "requestId" | "modelRef"> & Partial<Turn>;
+
+/** A session named after its first message. */
+export function openSession({ store, surroundings }: TurnServices, first: UserMessage, fields: Partial<Session>) {
+  const createdAt = surroundings.timestamp();
+  const title = startOf(headlineOf(first), TITLE_LENGTH);
+  return store.sessions.create({ id: surroundings.newId(), title, createdAt, updatedAt: createdAt, ...fields });
+}
+
+/** Stores a running turn and makes its session "in_progress". A continuation has no message of its own. */
+export function openTurn(services: TurnServices, sessionId: string, order: TurnOrder, sent?: UserMessage): Turn {
+  const { store, surroundings } = services;
+  const startedAt = surroundings.timestamp();
+  const id = surroundings.newId();
+  const turn = store.turns.create({ userMessageId: sent?.messageId, ...order, id, sessionId, startedAt });
+  if (sent) {
+    const message: ChatMessage = { ...sent, turnId: id, role: "user", createdAt: startedAt };
+    store.messages.save(sessionId, message);
+    for (const file of inputFilesOf(message)) store.inputFiles.save(turn, file.inputFileId, file);
+  }
+  markRunning(services, turn);
+  return turn;
+}
+
+export function markRunning({ store }: TurnServices, { sessionId, requestId, modelRef, runStartedAt }: Turn): void {
+  store.rememberRequest(requestId, sessionId);
+  const running = { status: "in_progress", interruptReason: null, modelRef, updatedAt: runStartedAt } as const;
+  store.sessions.update(sessionId, { ...running, recommendations: [] });
+}
+
+/** What a request says about its session. A session keeps the project that it was first bound to. */
+export function bindingsOf({ data }: ChatRequestMessage, session?: Session): Partial<Session> {
+  return {
+    storeId: data.storeId ?? session?.storeId ?? null,
+    url: data.url ?? session?.url ?? null,
+    pageRefs: data.pageRefs ?? session?.pageRefs ?? [],
+    ...(data.project && !session?.project && projectOf(data.project)),
+  };
+}
+
+/** A project whose folder is gone leaves the session working in its own folder. */
+function projectOf({ projectId, projectName, projectPath, bindingMode }: ProjectBinding): Partial<Session> {
+  const exists = isAbsolute(projectPath) && statSync(projectPath, { throwIfNoEntry: false })?.isDirectory();
+  return {
+    projectPath: exists ? projectPath : null,
+    project: {
+      projectId,
+      projectName,
+      bindingMode: exists ? bindingMode : "fallback_default",
+      requestedProjectId: projectId,
+      requestedProjectName: projectName,
+      readonly: false,
+      readonlyReason: null,
+    },
+  };
+}

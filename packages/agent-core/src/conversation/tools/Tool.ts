@@ -1,0 +1,105 @@
+import {
+  type ApprovalPreviewTarget,
+  type Check,
+  checked,
+  type ToolResultPresentation,
+  type WaitingCard,
+} from "@korvane/protocol";
+import * as z from "zod";
+import type { Session } from "../../ground/store/Session.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import type { Run } from "../turn/Run.ts";
+import type { ToolOutput } from "./ToolOutput.ts";
+
+export interface Tool {
+  name: string;
+  description: string;
+  /** The arguments, as a JSON schema. */
+  parameters: unknown;
+  /** It changes something, so plan mode doesn't have it. */
+  writes?: boolean;
+  /** A child session doesn't have it. */
+  needsMainSession?: boolean;
+  /** By the user, in the settings: the model doesn't have it meanwhile. */
+  isSwitchedOff?(): boolean;
+  /** Runs before a call is stored or shown; `prepare` gets what it returns. */
+  sealSecrets?(args: Record<string, unknown>): Record<string, unknown>;
+  /** Checks the arguments and says what the call would do. Nothing happens yet. */
+  prepare(args: unknown, scope: ToolScope): PreparedCall;
+}
+
+export interface ToolScope {
+  run: Run;
+  toolCallId: string;
+  /** Relative paths start here: the bound project, else the output folder. */
+  workspace: string;
+  outputFolder: string;
+  runChild: RunChild;
+}
+
+export type RunChild = (
+  parent: Run,
+  task: { toolCallId: string; description: string; prompt: string },
+) => Promise<{ sessionId: string; status: "completed" | "failed" | "interrupted"; answer: string }>;
+
+export type PreparedCall = ToolWork | Question;
+
+export interface ToolWork {
+  /** Given when the user has to allow the call. */
+  operation?: Operation;
+  /** The calls after it needn't wait for it. */
+  runsAlongside?: boolean;
+  /** A rejection becomes the call's failed result. */
+  work(): Promise<WorkResult>;
+}
+
+export interface WorkResult extends ToolOutput {
+  /** Those it made or changed. */
+  files?: string[];
+  /** The structured view in which the pages draw `data`. */
+  shownAs?: ToolResultPresentation["kind"];
+}
+
+/** What the user is shown before allowing a call. */
+export interface Operation {
+  title: string;
+  targets: ApprovalPreviewTarget[];
+}
+
+export interface Question {
+  waitingId: string;
+  cards: WaitingCard[];
+}
+
+export function defineTool<Args>(
+  tool: Omit<Tool, "parameters" | "prepare"> & {
+    args: Check<Args>;
+    prepare(args: Args, scope: ToolScope): PreparedCall;
+  },
+): Tool {
+  const { args: record, prepare, ...described } = tool;
+  const parameters = z.toJSONSchema(record, { io: "input" });
+  return { ...described, parameters, prepare: (args, scope) => prepare(checked(record, args), scope) };
+}
+
+export function toolsFor(tools: Tool[], session: Session, turn: Turn): Tool[] {
+  return tools.filter(
+    ({ writes, needsMainSession, isSwitchedOff }) =>
+      !(writes && turn.mode === "plan") && !(needsMainSession && session.parent) && !isSwitchedOff?.(),
+  );
+}
+
+/** An operation on one thing, described by named values. */
+export function operationOn(
+  title: string,
+  name: string,
+  items: [key: string, name: string, value: string][],
+): Operation {
+  const targetItemList = items.map(([itemKey, itemName, itemValue], itemSort) => ({
+    itemKey,
+    itemName,
+    itemValue,
+    itemSort,
+  }));
+  return { title, targets: [{ targetObj: { targetObjName: name }, targetItemList }] };
+}

@@ -1,0 +1,149 @@
+import { isStreamControlEvent } from "@korvane/protocol";
+import { expect, test } from "vitest";
+import { answer, call } from "../../scripted/Scene.ts";
+import { answerIn, chatRequest, liveThread, ModelError, storedThread, TEST_CONTEXT } from "../../testing/index.ts";
+import { modelCalling, signedInAgent, storyOf } from "../../testing/testAgent.fixture.ts";
+
+test.each([
+  { word: "slow", at: "TEXT_MESSAGE_CONTENT" },
+  { word: "hello", at: "TOOL_CALL_ARGS" },
+  { word: "compact", at: "CONTEXT_COMPACTION_STARTED" },
+  { word: "ask", at: "WAITING_REQUESTED" },
+  { word: "approve", at: "WAITING_REQUESTED" },
+] as const)("stopping $word at $at closes what is open, once, and frees the session", async ({ word, at }) => {
+  const { window } = await signedInAgent({ speed: word === "hello" || word === "compact" ? 0.3 : 0.02 });
+  const [{ sessionId, requestId }] = await Promise.all([window.send(word), window.until(at)]);
+  const cancel = () => window.query({ type: "chat-cancel", requestId, sessionId }, "chat-cancel-result");
+  const [first] = await Promise.all([cancel(), window.control("session", "stop", { id: sessionId })]);
+  expect([first.accepted, (await cancel()).accepted]).toEqual([true, false]);
+
+  const { messages, detail } = await window.snapshot(sessionId);
+  expect(storyOf(window.envelopes).replace(/^.*? RUN_CANCELLED/, "")).toBe(" TURN_FINALIZED");
+  expect(liveThread(window.envelopes)).toEqual(storedThread(messages));
+  expect(JSON.stringify(messages)).not.toMatch(/"(running|streaming|input-streaming|not_started)"/);
+  expect(detail).toMatchObject({ status: "interrupted", waiting: null, canSend: true });
+  expect(await window.control("inbox", "getUnreadCount", {})).toMatchObject({ data: { count: 0 } });
+
+  await window.send("slow", { sessionId });
+  expect((await cancel()).accepted).toBe(false);
+});
+
+test("stopping a parent stops its children, and a forced switch stops everything", async () => {
+  const child = { description: "Long work", prompt: "slow" };
+  const model = modelCalling();
+  model.respond = async function* ({ tools }, signal) {
+    if (tools.some(({ name }) => name === "spawn_agent"))
+      yield* [call("spawn_agent", child), call("spawn_agent", child)];
+    else await new Promise((resolve) => signal.addEventListener("abort", resolve));
+  };
+  const { agent, window } = await signedInAgent({ model });
+  const [{ sessionId }] = await Promise.all([window.send("go"), window.until("CUSTOM")]);
+
+  const other = { ...TEST_CONTEXT, companyId: "company-2" };
+  expect(await agent.ask("switchContext", other)).toMatchObject({
+    status: "confirmation_required",
+    runningSessionCount: 1,
+  });
+  expect(await agent.ask("switchContext", { ...other, force: true })).toMatchObject({ status: "switched" });
+  await window.closed;
+  expect(window.envelopes.at(-1)).toMatchObject({ sessionStatus: "interrupted", event: { type: "TURN_FINALIZED" } });
+  await expect(agent.openPort(1, other).snapshot(sessionId)).rejects.toThrow("SESSION_NOT_FOUND");
+  expect(await (await agent.signIn()).snapshot(sessionId)).toMatchObject({
+    detail: { interruptReason: "context_switch" },
+    subAgentSessions: [{ status: "interrupted" }, { status: "interrupted" }],
+  });
+});
+
+test("a window that joins in mid-answer gets the rest once, although the asking window has closed", async () => {
+  const { agent, window } = await signedInAgent({ speed: 0.01 });
+  const [{ sessionId }] = await Promise.all([window.send("hello"), window.until("TEXT_MESSAGE_CONTENT")]);
+  window.port.close();
+  const late = agent.openPort(2);
+  const { streamEpoch, atSeq, messages } = await late.snapshot(sessionId);
+  late.port.postMessage({ type: "chat-subscribe", sessionId, streamEpoch, afterSeq: atSeq });
+  await late.until("TURN_FINALIZED");
+  expect(liveThread(late.envelopes, storedThread(messages))).toEqual(
+    storedThread((await late.snapshot(sessionId)).messages),
+  );
+
+  const resync = (place: object) => late.query({ type: "chat-subscribe", sessionId, ...place }, "chat-resync-required");
+  expect(await resync({ streamEpoch: "earlier", afterSeq: 1 })).toMatchObject({ reason: "server-restarted" });
+  expect(await resync({ streamEpoch, afterSeq: 9_999 })).toMatchObject({ reason: "cursor-expired" });
+});
+
+test("requests that can't be taken are refused and leave nothing; a repeated one starts nothing", async () => {
+  const { window } = await signedInAgent();
+  const refusals = {
+    SESSION_NOT_FOUND: { sessionId: "gone" },
+    USER_TENANT_MODEL_UNAVAILABLE: { modelRef: "korvane-retired" },
+    STALE_CONTEXT: { contextLifecycleGeneration: 0 },
+    "INVALID_REQUEST: The message is empty": { input: " " },
+    "INVALID_REQUEST: modelRef": { modelRef: "" },
+  };
+  for (const [code, fields] of Object.entries(refusals))
+    await expect(window.send("hello", fields)).rejects.toThrow(code);
+
+  const { sessionId, requestId } = await window.run("crash is an ordinary word");
+  window.port.postMessage(chatRequest("hello", { requestId }));
+  await window.query({ type: "chat-session-archive", sessionId }, "chat-session-archive-result");
+  await expect(window.send("hello", { sessionId })).rejects.toThrow("SESSION_ARCHIVED");
+  const { items } = await window.query({ type: "chat-session-list-get", requestId: "q" }, "chat-session-list-result");
+  expect(items).toMatchObject([{ sessionId }]);
+});
+
+test.each([
+  { what: "a model that stays busy", chunks: [], retryable: true, asked: 3, errorCode: "BUSY" },
+  { what: "a failure after some text", chunks: [answer("Half")], retryable: true, asked: 1, errorCode: "BUSY" },
+  { what: "calls without end", chunks: [call("read", {})], retryable: false, asked: 50, errorCode: "TOO_MANY_ROUNDS" },
+])("$what fails the turn after $asked tries", async ({ chunks, retryable, asked, errorCode }) => {
+  let tries = 0;
+  const model = modelCalling();
+  model.respond = async function* () {
+    tries += 1;
+    yield* chunks;
+    if (retryable) throw new ModelError("Busy", { code: "BUSY", retryable });
+  };
+  const { window } = await signedInAgent({ model });
+  await window.run("go");
+  expect([tries, window.envelopes.at(-2)?.event]).toMatchObject([asked, { type: "RUN_ERROR", errorCode }]);
+});
+
+test("after a compaction the model gets earlier turns as a summary, while the user keeps them", async () => {
+  const model = modelCalling();
+  model.respond = async function* ({ messages, summary }) {
+    if (messages.length > 2) throw new ModelError("Too long", { code: "CONTEXT_OVERFLOW" });
+    yield answer(summary ?? "First answer");
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("First question");
+  const { turnId } = await window.run("Second question", { sessionId });
+  const { messages, turns } = await window.snapshot(sessionId);
+  expect(answerIn(storedThread(messages), turnId)).toBe("user: First question\nassistant: First answer");
+  expect(turns).toHaveLength(2);
+});
+
+test.each([
+  { word: "gap", sign: (seqs: number[]) => seqs.some((seq, index) => seq > index + 1) },
+  { word: "epoch", sign: (seqs: number[]) => seqs.lastIndexOf(1) > 0 },
+  {
+    word: "break",
+    sign: (seqs: number[], all: string) => /DISCONNECTED.*RESUMED/.test(all) && seqs.at(-1) === seqs.length,
+  },
+  { word: "resync", sign: (_seqs: number[], all: string) => all.includes("chat-resync-required") },
+])("the played fault $word shows in the stream, and the store has the whole text", async ({ word, sign }) => {
+  const { window } = await signedInAgent({ faults: "1" });
+  const { sessionId, turnId } = await window.run(word);
+  const seqs = window.envelopes.filter(({ event }) => !isStreamControlEvent(event)).map(({ seq }) => seq);
+  expect(sign(seqs, JSON.stringify(window.messages.all))).toBe(true);
+  expect(answerIn(storedThread((await window.snapshot(sessionId)).messages), turnId)).toMatch(/^Here is.*figures\._$/s);
+});
+
+test("the played crash leaves the text so far, interrupted", async () => {
+  const { agent, home, window } = await signedInAgent({ faults: "1" });
+  await expect(window.send("refuse")).rejects.toThrow("PLAYED_REFUSAL");
+  const { sessionId } = await window.send("crash");
+  expect(await agent.exited).toBe(9);
+  await window.closed;
+  const { messages, detail } = await (await signedInAgent({ home })).window.snapshot(sessionId);
+  expect([storedThread(messages), detail.status]).toEqual([liveThread(window.envelopes), "interrupted"]);
+});

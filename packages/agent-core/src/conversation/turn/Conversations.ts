@@ -1,0 +1,219 @@
+import { rm } from "node:fs/promises";
+import { type ChatCancel, type ChatRequestMessage, isActiveSessionStatus } from "@korvane/protocol";
+import type { WindowPort } from "../../ground/context/WindowPort.ts";
+import { textOf } from "../../ground/model/messageText.ts";
+import type { Session } from "../../ground/store/Session.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import { ChatRefusal } from "../chat/ChatRefusal.ts";
+import { type Admission, admitRequest } from "../requests/admitRequest.ts";
+import { decidePlan, type PlanDecision } from "../requests/decidePlan.ts";
+import { openSession, openTurn } from "../requests/openTurn.ts";
+import { plainUserMessage } from "../requests/userMessages.ts";
+import type { RunChild } from "../tools/Tool.ts";
+import { announce } from "./announce.ts";
+import { driveRun } from "./driveRun.ts";
+import { endTurn, PROVIDER } from "./endTurn.ts";
+import { followUpTurn } from "./followUpTurn.ts";
+import { closedReview } from "./planReviews.ts";
+import { Run, type TurnServices } from "./Run.ts";
+import { armStreamFault, playRefusal } from "./streamFaults.ts";
+import { resolveWaiting } from "./waitings.ts";
+
+/** Starts and stops the runs of a context's sessions; a session has at most one. */
+export class Conversations {
+  readonly #runs = new Map<string, Run>();
+  readonly #endListeners: ((turn: Turn) => void)[] = [];
+
+  constructor(private readonly services: TurnServices) {}
+
+  /** A child session counts as its parent's work. */
+  get runningSessionCount(): number {
+    return [...this.#runs.values()].filter((run) => !run.session.parent).length;
+  }
+
+  accept(request: ChatRequestMessage, port: WindowPort): void {
+    const { store, streams, inbox, surroundings } = this.services;
+    if (store.knowsRequest(request.requestId, request.sessionId)) return;
+    if ((request.contextLifecycleGeneration ?? port.generation) < port.generation) {
+      throw new ChatRefusal("STALE_CONTEXT", "The request was made for an earlier sign-in");
+    }
+    const faultyInput = surroundings.faults.areAllowed ? (request.input ?? "") : "";
+    playRefusal(faultyInput);
+    const { turn, answers, replacedTurns = [] } = store.atomically(() => admitRequest(this.services, request));
+    for (const child of store.sessions.childrenOf(turn.sessionId)) {
+      if (replacedTurns.some(({ id }) => id === child.parent?.turnId)) this.delete(child.id);
+    }
+
+    streams.noteRun(turn.sessionId, port);
+    if (answers && answers.askingTurn.id !== turn.id) this.#tellOfHandOver(answers);
+    const run = this.#begin(turn);
+    if (answers) {
+      run.roundsDone = store.checkpointOf(answers.askingTurn)?.roundsDone ?? 0;
+      resolveWaiting(run, answers.waiting, request, answers.askingTurn.id);
+      inbox.closeWaitings(turn.sessionId);
+    } else supersedeOpenReview(run);
+    armStreamFault(run, faultyInput);
+    void this.#drive(run);
+  }
+
+  /** For a turn that no window asked for. `open` stores it, in one transaction with whatever else it writes. */
+  startUnasked(open: () => Turn): Turn {
+    const turn = this.services.store.atomically(open);
+    this.services.streams.noteRun(turn.sessionId, undefined);
+    const run = this.#begin(turn);
+    supersedeOpenReview(run);
+    void this.#drive(run);
+    return turn;
+  }
+
+  /**
+   * Hears of each turn that has completed, failed or been interrupted, for as long as the context lives.
+   * The session may be about to be deleted, the store about to be closed: a listener starts nothing at once.
+   */
+  onDidEndTurn(listener: (turn: Turn) => void): void {
+    this.#endListeners.push(listener);
+  }
+
+  decidePlan(decision: PlanDecision, port: WindowPort): void {
+    const turn = decidePlan(this.services, decision, port);
+    if (turn) void this.#drive(this.#begin(turn));
+  }
+
+  /** A late cancel of an earlier request must not stop the run that came after it. */
+  cancel({ requestId, sessionId }: ChatCancel): boolean {
+    const { store } = this.services;
+    const id = sessionId ?? store.sessionOfRequest(requestId);
+    const turn = id === undefined ? undefined : store.turns.latestOf(id);
+    if (!turn || (turn.requestId !== requestId && store.knowsRequest(requestId, id))) return false;
+    return this.stop(turn.sessionId, "user_cancelled");
+  }
+
+  /** Ends the session's turn, running or waiting, as interrupted. False when there was nothing to stop. */
+  stop(sessionId: string, reason: string, services = this.services): boolean {
+    const { store } = services;
+    const session = store.sessions.require(sessionId);
+    const turn = store.turns.latestOf(sessionId);
+    if (turn?.status !== "running" && turn?.status !== "waiting") {
+      if (isActiveSessionStatus(session.status)) store.sessions.update(sessionId, { status: "interrupted" });
+      return false;
+    }
+    this.#runs.get(sessionId)?.end();
+    // What the ended run still has under way can't write any more; this one takes over from the store.
+    const closing = new Run(services, turn);
+    for (const child of store.sessions.childrenOf(sessionId)) {
+      if (this.stop(child.id, reason, services)) tellOfChild(closing, child, "interrupted");
+    }
+    this.#tellOfEnd(endTurn(closing, { status: "interrupted", reason }));
+    return true;
+  }
+
+  delete(sessionId: string): void {
+    const { store, streams, inbox, log } = this.services;
+    this.stop(sessionId, "session_deleted");
+    for (const child of store.sessions.childrenOf(sessionId)) this.delete(child.id);
+    inbox.closeAllOf(sessionId);
+    store.removeSession(sessionId);
+    streams.forgetSession(sessionId);
+    rm(store.folder.ofSession(sessionId), { recursive: true, force: true, maxRetries: 3 }).catch((error) =>
+      log.failure("a deleted session's folder was left behind", error),
+    );
+  }
+
+  /** Ends what a crash left running, at the last moment that is known of it. Waitings stay open. */
+  settleAfterCrash(): void {
+    const { store, surroundings } = this.services;
+    for (const { sessionId, id, runStartedAt } of store.turns.running()) {
+      const times = store.messages.ofTurns([{ id }]).flatMap(({ parts }) => parts.flatMap(timesOf));
+      const lastKnown = [runStartedAt, ...times].sort().at(-1) ?? runStartedAt;
+      const then = { ...this.services, surroundings: { ...surroundings, timestamp: () => lastKnown } };
+      if (store.sessions.find(sessionId)) this.stop(sessionId, "agent_restarted", then);
+    }
+    for (const { id } of store.sessions.inProgress()) this.stop(id, "agent_restarted");
+  }
+
+  stopAll(reason: string): void {
+    for (const sessionId of [...this.#runs.keys()]) this.stop(sessionId, reason);
+  }
+
+  /** Lets go of every run without another write. */
+  abandon(): void {
+    for (const run of [...this.#runs.values()]) run.end();
+  }
+
+  #begin(turn: Turn): Run {
+    const { sessionId, requestId, modelRef } = turn;
+    const run = new Run(this.services, turn);
+    this.#runs.set(sessionId, run);
+    run.signal.addEventListener("abort", () => this.#runs.delete(sessionId));
+    const { agentId, title, titleSource } = run.session;
+    const naming = { sessionTitle: title, sessionTitleSource: titleSource };
+    run.emit({ type: "RUN_STARTED", ...run.ids, agentId, provider: PROVIDER, model: modelRef, ...naming });
+    this.services.log.info("run started", { sessionId, turnId: turn.id, requestId, kind: turn.requestKind });
+    return run;
+  }
+
+  /** Rejects only when even the turn's failure can't be stored; the process then starts over. */
+  async #drive(run: Run): Promise<void> {
+    const ended = await driveRun(run, this.#runChild);
+    if (ended && !this.services.life.aborted) this.#tellOfEnd(ended);
+    followUpTurn(run, this.services.life).catch((error) => this.services.log.failure("no title or follow-ups", error));
+  }
+
+  #tellOfEnd(turn: Turn): void {
+    for (const listener of this.#endListeners) listener(turn);
+  }
+
+  readonly #runChild: RunChild = async (parentRun, { toolCallId, description, prompt }) => {
+    const { store, turn: parentTurn, session: parent } = parentRun;
+    const requestId = `sub-agent:${toolCallId}`;
+    const message = plainUserMessage(requestId, prompt);
+    const { child, turn } = store.atomically(() => {
+      const { authorizationPreference, project, projectPath, storeId } = parent;
+      const child = openSession(this.services, message, {
+        title: description,
+        channel: "sub_agent",
+        parent: { sessionId: parent.id, turnId: parentTurn.id, toolCallId },
+        ...{ authorizationPreference, project, projectPath, storeId },
+      });
+      const { modelRef, mode } = parentTurn;
+      return { child, turn: openTurn(this.services, child.id, { requestId, modelRef, mode }, message) };
+    });
+    tellOfChild(parentRun, child, "pending");
+    this.services.streams.noteRun(child.id, undefined);
+    const run = this.#begin(turn);
+    parentRun.signal.addEventListener("abort", run.end.bind(run), { signal: run.signal });
+    tellOfChild(parentRun, child, "in_progress");
+    await this.#drive(run);
+
+    const ended = parentRun.store.turns.find(turn.id);
+    const status = ended?.status === "completed" || ended?.status === "failed" ? ended.status : "interrupted";
+    tellOfChild(parentRun, child, status);
+    return { sessionId: child.id, status, answer: ended?.error?.message ?? textOf(run.transcript.lastAnswer()) };
+  };
+
+  /** The pages drop a turn's end once another turn has begun, so it goes first. */
+  #tellOfHandOver({ askingTurn }: NonNullable<Admission["answers"]>): void {
+    const { id: turnId, sessionId, endedAt, startedAt } = askingTurn;
+    const end = { status: "completed", endedAt: endedAt ?? startedAt, finalAssistantMessageId: null } as const;
+    const session = this.services.store.sessions.require(sessionId);
+    announce(this.services, session, { type: "TURN_FINALIZED", turnId, ...end, artifacts: [] }, askingTurn);
+  }
+}
+
+function supersedeOpenReview(run: Run): void {
+  const review = run.session.planReview;
+  if (review?.state !== "awaiting_decision") return;
+  const planReview = closedReview(review, "superseded", "superseded");
+  run.store.sessions.update(run.turn.sessionId, { planReview });
+  run.emitCustom({ name: "plan-review-updated", value: { planReview } });
+}
+
+function tellOfChild(run: Run, { id, title, parent }: Session, status: Exclude<Session["status"], "waiting">): void {
+  const value = { subSessionId: id, toolCallId: parent?.toolCallId, title, description: title, status };
+  run.emitCustom({ name: "SUB_AGENT_STATUS", value });
+}
+
+function timesOf(part: object): string[] {
+  const { startedAt, endedAt }: { startedAt?: string; endedAt?: string | null } = part;
+  return [startedAt ?? "", endedAt ?? ""];
+}

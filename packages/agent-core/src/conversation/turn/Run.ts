@@ -1,0 +1,100 @@
+import type { AgentPhase, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
+import type { Inbox } from "../../features/inbox/Inbox.ts";
+import type { Memories } from "../../features/memory/Memories.ts";
+import type { ModelSkills, SkillShelf } from "../../features/skills/SkillShelf.ts";
+import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import { type Wording, wordingFor } from "../../ground/model/wording.ts";
+import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
+import type { Session } from "../../ground/store/Session.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import type { SessionStream } from "../chat/SessionStream.ts";
+import type { SessionStreams } from "../chat/SessionStreams.ts";
+import type { Tool } from "../tools/Tool.ts";
+import { Transcript } from "./Transcript.ts";
+
+export interface TurnServices extends ContextServices {
+  streams: SessionStreams;
+  inbox: Inbox;
+  memories: Memories;
+  skills: SkillShelf;
+  tools: Tool[];
+}
+
+/**
+ * One request's work on a turn. Once it is over, whatever is still under way in its name can neither store nor send:
+ * both throw the signal's reason.
+ */
+export class Run {
+  readonly transcript: Transcript;
+  readonly stream: SessionStream;
+  readonly say: Wording;
+  roundsDone = 0;
+  /** Read for the first round and then kept, since it takes a file for every skill. */
+  modelSkills: ModelSkills | undefined;
+  /** Set by a played fault. */
+  afterText: (() => void) | undefined;
+  readonly #life = new AbortController();
+  readonly signal = this.#life.signal;
+  #phase: AgentPhase | undefined;
+  #sessionAtLastStep: Session;
+
+  constructor(
+    readonly services: TurnServices,
+    readonly turn: Turn,
+  ) {
+    const { store, streams, surroundings } = services;
+    this.stream = streams.of(turn.sessionId);
+    this.say = wordingFor(store.preferences.read().uiLocale);
+    this.#sessionAtLastStep = this.session;
+    this.transcript = new Transcript(turn, store.messages.ofTurns(store.turns.logicalTurnOf(turn)), {
+      save: (message, fromPart) => this.store.messages.saveSoon(turn.sessionId, message, fromPart),
+      emit: (event) => this.emit(event),
+      timestamp: surroundings.timestamp,
+    });
+  }
+
+  get store(): CompanyStore {
+    this.signal.throwIfAborted();
+    return this.services.store;
+  }
+
+  /** Read afresh: the user may change it during the run. */
+  get session(): Session {
+    return this.store.sessions.require(this.turn.sessionId);
+  }
+
+  get ids() {
+    return { runId: this.turn.requestId, threadId: this.turn.sessionId };
+  }
+
+  /** Stores first, then sends. Only pieces of text are sent ahead of the file. */
+  emit(event: ChatRunEventBody): void {
+    const { messages } = this.store;
+    if (event.type !== "TEXT_MESSAGE_CONTENT" && event.type !== "REASONING_MESSAGE_CONTENT") {
+      messages.flush();
+      this.#sessionAtLastStep = this.session;
+    }
+    this.stream.publish(this.#sessionAtLastStep, this.turn, event);
+    if (event.type === "TEXT_MESSAGE_CONTENT") this.afterText?.();
+  }
+
+  emitCustom(event: KnownCustomEvent): void {
+    this.emit({ type: "CUSTOM", ...event });
+  }
+
+  enterPhase(phase: AgentPhase): void {
+    if (phase === this.#phase) return;
+    this.#phase = phase;
+    this.emitState();
+  }
+
+  emitState(): void {
+    const { todoCard } = this.session;
+    const snapshot = { status: "running" as const, phase: this.#phase, ...(todoCard && { todoCard }) };
+    this.emit({ type: "STATE_SNAPSHOT", runId: this.turn.requestId, snapshot });
+  }
+
+  end(): void {
+    this.#life.abort();
+  }
+}

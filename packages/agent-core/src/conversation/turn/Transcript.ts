@@ -1,0 +1,227 @@
+import {
+  type ActionApprovalPart,
+  assistantMessageIdOf,
+  type ChatArtifact,
+  type ChatMessage,
+  type ChatMessagePart,
+  type ChatRunEventBody,
+  type CompactionOutcome,
+  type ContextCompactionPart,
+  finalMessageIdOf,
+  type TextPart,
+  type ThinkingPart,
+  type ToolCallOutcome,
+  type ToolCallPart,
+  type ToolResultPart,
+} from "@korvane/protocol";
+import { textOf } from "../../ground/model/messageText.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import { displayContentOf, type ToolOutput } from "../tools/ToolOutput.ts";
+
+export interface TranscriptOutlets {
+  save(message: ChatMessage, fromPart: number): void;
+  emit(event: ChatRunEventBody): void;
+  timestamp(): string;
+}
+
+/** A turn's messages while they are written. Each change is stored and told in one step, so the two can't differ. */
+export class Transcript {
+  #prose: { message: ChatMessage; part: TextPart | ThinkingPart } | undefined;
+
+  constructor(
+    private readonly turn: Turn,
+    readonly messages: ChatMessage[],
+    private readonly outlets: TranscriptOutlets,
+  ) {
+    for (const message of messages) {
+      const part = message.parts.at(-1);
+      if ((part?.type === "text" || part?.type === "thinking") && part.state === "streaming")
+        this.#prose = { message, part };
+    }
+  }
+
+  partsOf<Type extends ChatMessagePart["type"]>(type: Type) {
+    const parts = this.messages.flatMap((message) => message.parts);
+    return parts.filter((part): part is Extract<ChatMessagePart, { type: Type }> => part.type === type);
+  }
+
+  openCalls(): ToolCallPart[] {
+    return this.partsOf("tool-call").filter(({ status }) => status === "running");
+  }
+
+  /** The turn's last answer or, when it gave none, its work. */
+  lastAnswer(): ChatMessage | undefined {
+    return this.#find(finalMessageIdOf(this.turn.id)) ?? this.#find(assistantMessageIdOf(this.turn.id));
+  }
+
+  addReasoning(delta: string): void {
+    const message = this.#work();
+    const part = this.#prose?.part.type === "thinking" ? this.#prose.part : this.#beginProse(message, "thinking");
+    part.text += delta;
+    this.outlets.save(message, message.parts.length - 1);
+    this.outlets.emit({ type: "REASONING_MESSAGE_CONTENT", messageId: part.partId, delta });
+  }
+
+  addText(delta: string, isFinal: boolean): void {
+    const message = isFinal ? this.#message(finalMessageIdOf(this.turn.id)) : this.#work();
+    const open = this.#prose?.message === message && this.#prose.part.type === "text" ? this.#prose.part : undefined;
+    const part = open ?? this.#beginProse(message, "text");
+    part.text += delta;
+    this.outlets.save(message, message.parts.length - 1);
+    this.outlets.emit({ type: "TEXT_MESSAGE_CONTENT", messageId: message.messageId, delta, content: textOf(message) });
+  }
+
+  endProse(): void {
+    if (!this.#prose) return;
+    const { message, part } = this.#prose;
+    this.#prose = undefined;
+    const ending = this.#endingOf(part);
+    this.#change(part, { state: "done", ...ending });
+    if (part.type === "text") this.outlets.emit({ type: "TEXT_MESSAGE_END", messageId: message.messageId, ...ending });
+    else this.outlets.emit({ type: "REASONING_MESSAGE_END", messageId: part.partId, ...ending });
+  }
+
+  beginCall(toolCallId: string, toolName: string, args: object): void {
+    this.endProse();
+    const json = JSON.stringify(args);
+    const started = { toolCallId, status: "running", startedAt: this.outlets.timestamp() } as const;
+    const call = { partId: toolCallId, state: "input-streaming", toolName, arguments: json } as const;
+    const { messageId } = this.#append(this.#work(), {
+      type: "tool-call",
+      ...call,
+      ...started,
+      input: JSON.parse(json),
+    });
+    this.outlets.emit({ type: "TOOL_CALL_START", ...started, toolCallName: toolName, parentMessageId: messageId });
+    this.outlets.emit({ type: "TOOL_CALL_ARGS", toolCallId, delta: json });
+  }
+
+  endCall(
+    call: ToolCallPart,
+    status: ToolCallOutcome,
+    output: ToolOutput,
+    extras: Pick<ToolResultPart, "artifacts" | "presentation"> = {},
+  ): void {
+    const { toolCallId, toolName } = call;
+    const ending = this.#endingOf(call);
+    const shown = { toolCallId, ok: output.ok, displayContent: displayContentOf(toolName, output), ...extras };
+    const message = this.#change(call, { state: "output-available", status, ...ending });
+    message.parts.splice(message.parts.indexOf(call) + 1, 0, {
+      type: "tool-result",
+      partId: `${toolCallId}:result`,
+      state: "output-available",
+      toolName,
+      output,
+      ...shown,
+      ...(output.errorText && { errorText: output.errorText }),
+    });
+    const { messageId } = message;
+    this.outlets.emit({ type: "TOOL_CALL_END", toolCallId, status, ...ending });
+    this.outlets.emit({ type: "TOOL_CALL_RESULT", messageId, role: "tool", content: JSON.stringify(output), ...shown });
+  }
+
+  addApproval(approval: ActionApprovalPart): void {
+    this.#append(this.#work(), approval);
+    this.#tellApproval(approval);
+  }
+
+  changeApproval(approval: ActionApprovalPart, changes: Partial<ActionApprovalPart>): void {
+    this.#change(approval, { ...changes, version: approval.version + 1 });
+    this.#tellApproval(approval);
+  }
+
+  beginCompaction(attemptId: string): ContextCompactionPart {
+    const started = { attemptId, triggerReason: "overflow", startedAt: this.outlets.timestamp() } as const;
+    const part = { type: "context-compaction", partId: attemptId, status: "running", ...started } as const;
+    this.#append(this.#work(), part);
+    this.outlets.emit({ type: "CONTEXT_COMPACTION_STARTED", ...this.#runIds(), ...started });
+    return part;
+  }
+
+  endCompaction(part: ContextCompactionPart, status: CompactionOutcome): void {
+    const { attemptId, triggerReason, startedAt } = part;
+    const ending = { status, ...this.#endingOf(part) };
+    this.#change(part, ending);
+    const started = { attemptId, triggerReason, startedAt };
+    this.outlets.emit({ type: "CONTEXT_COMPACTION_FINISHED", ...this.#runIds(), ...started, ...ending });
+  }
+
+  attachArtifacts(message: ChatMessage, turnArtifacts: ChatArtifact[]): void {
+    message.metadata = { ...message.metadata, turnArtifacts };
+    this.outlets.save(message, message.parts.length);
+  }
+
+  #beginProse(message: ChatMessage, type: "text" | "thinking"): TextPart | ThinkingPart {
+    this.endProse();
+    const { messageId } = message;
+    const startedAt = this.outlets.timestamp();
+    const number = message.parts.filter((part) => part.type === type).length + 1;
+    const partId = type === "text" ? `${messageId}:text:${number}` : `${this.turn.id}:reasoning:${number}`;
+    const part = { type, partId, state: "streaming", text: "", startedAt };
+    this.#append(message, part);
+    this.#prose = { message, part };
+    this.outlets.emit(
+      type === "text"
+        ? { type: "TEXT_MESSAGE_START", messageId, role: "assistant", startedAt }
+        : {
+            type: "REASONING_MESSAGE_START",
+            messageId: partId,
+            role: "reasoning",
+            parentMessageId: messageId,
+            startedAt,
+          },
+    );
+    return part;
+  }
+
+  #tellApproval(approval: ActionApprovalPart): void {
+    // A copy: the backlog keeps the event, and the part goes on changing.
+    this.outlets.emit({ type: "CUSTOM", name: "action-approval-updated", value: { approval: { ...approval } } });
+  }
+
+  #append(message: ChatMessage, part: ChatMessagePart): ChatMessage {
+    this.outlets.save(message, message.parts.length);
+    message.parts.push(part);
+    return message;
+  }
+
+  /** Returns the part's message, which is written anew from that part on. */
+  #change<Part extends ChatMessagePart>(part: Part, changes: Partial<Part>): ChatMessage {
+    const message = this.messages.findLast(({ parts }) => parts.includes(part));
+    if (!message) throw new Error(`The part ${part.partId} is not of this turn`);
+    this.outlets.save(message, message.parts.indexOf(part));
+    Object.assign(part, changes);
+    return message;
+  }
+
+  #endingOf({ startedAt }: { startedAt?: string }) {
+    const endedAt = this.outlets.timestamp();
+    return { endedAt, durationMs: millisecondsBetween(startedAt ?? endedAt, endedAt) };
+  }
+
+  #runIds() {
+    return { runId: this.turn.requestId, threadId: this.turn.sessionId };
+  }
+
+  #work(): ChatMessage {
+    return this.#message(assistantMessageIdOf(this.turn.id));
+  }
+
+  #find(id: string): ChatMessage | undefined {
+    return this.messages.find(({ messageId }) => messageId === id);
+  }
+
+  #message(messageId: string): ChatMessage {
+    const found = this.#find(messageId);
+    if (found) return found;
+    const { id: turnId, modelRef } = this.turn;
+    const createdAt = this.outlets.timestamp();
+    const message: ChatMessage = { messageId, turnId, modelRef, role: "assistant", parts: [], createdAt };
+    this.messages.push(message);
+    return message;
+  }
+}
+
+/** Never negative: the clock may be set back meanwhile. */
+export const millisecondsBetween = (start: string, end: string) =>
+  Math.max(0, Date.parse(end) - Date.parse(start)) || 0;

@@ -1,0 +1,72 @@
+import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
+import { compactSession, modelInputOf } from "./modelInput.ts";
+import type { Run } from "./Run.ts";
+
+const MAX_ATTEMPTS = 3;
+const RETRY_PAUSE_MS = 3_000;
+const COMPACTION_PAUSE_MS = 3_000;
+
+/** Streams one answer of the model into the transcript. Its tool calls are left open. */
+export async function askModel(run: Run): Promise<void> {
+  const { model, pause } = run.services.surroundings;
+  let hasCompacted = false;
+  for (let attempt = 1; ; attempt++) {
+    let hasSpoken = false;
+    try {
+      for await (const chunk of model.respond(modelInputOf(run, attempt), run.signal)) {
+        if (run.signal.aborted) trackDropped(run, chunk);
+        run.signal.throwIfAborted();
+        hasSpoken ||= chunk.kind !== "reasoning";
+        write(run, chunk);
+      }
+      return run.transcript.endProse();
+    } catch (error) {
+      // Asking again after text or a call would show the text twice, or run the call twice.
+      if (!(error instanceof ModelError) || hasSpoken) throw error;
+      run.transcript.endProse();
+      if (error.code === "CONTEXT_OVERFLOW" && !hasCompacted) {
+        hasCompacted = true;
+        await compact(run);
+      } else if (error.retryable && attempt < MAX_ATTEMPTS) {
+        run.emitCustom({ name: "MODEL_RETRY_STATUS", value: { attempt: attempt + 1, maxAttempts: MAX_ATTEMPTS } });
+        await pause(RETRY_PAUSE_MS, run.signal);
+      } else throw error;
+    }
+  }
+}
+
+function write(run: Run, chunk: ModelChunk): void {
+  if (chunk.kind === "reasoning") {
+    run.enterPhase("reasoning");
+    run.transcript.addReasoning(chunk.delta);
+  } else if (chunk.kind === "text") {
+    run.enterPhase("responding");
+    run.transcript.addText(chunk.delta, chunk.final);
+  } else {
+    run.enterPhase("toolCalling");
+    const { tools, surroundings } = run.services;
+    const name = chunk.name.trim() || "unnamed";
+    const args = tools.find((tool) => tool.name === name)?.sealSecrets?.(chunk.args) ?? chunk.args;
+    run.transcript.beginCall(`call_${surroundings.newId()}`, name, args);
+  }
+}
+
+function trackDropped({ services: { main, life }, turn }: Run, chunk: ModelChunk): void {
+  // The main process would count it for whoever is signed in by now.
+  if (life.aborted) return;
+  main.track("chat_late_runtime_event_discarded", {
+    session_id: turn.sessionId,
+    turn_id: turn.id,
+    request_id: turn.requestId,
+    runtime_event_type: chunk.kind,
+    discard_reason: "turn_cancelled",
+  });
+}
+
+async function compact(run: Run): Promise<void> {
+  const { newId, pause } = run.services.surroundings;
+  const compaction = run.transcript.beginCompaction(`compaction_${newId()}`);
+  await pause(COMPACTION_PAUSE_MS, run.signal);
+  compactSession(run.store, run.turn);
+  run.transcript.endCompaction(compaction, "succeeded");
+}

@@ -1,0 +1,110 @@
+import { type ChatArtifact, type ChatRunEventBody, isPlainObject, type ToolCallPart } from "@korvane/protocol";
+import { startOf, textOf } from "../../ground/model/messageText.ts";
+import type { Turn, TurnError } from "../../ground/store/Turn.ts";
+import { reviewAfterTurn } from "./planReviews.ts";
+import type { Run } from "./Run.ts";
+import { millisecondsBetween } from "./Transcript.ts";
+
+export const PROVIDER = "korvane";
+
+export type TurnOutcome =
+  { status: "completed" } | { status: "failed"; error: TurnError } | { status: "interrupted"; reason: string };
+
+/** Closes what is open, stores the end of run and turn, and only then tells of both. */
+export function endTurn(run: Run, outcome: TurnOutcome): Turn {
+  const { store, transcript, services } = run;
+  closeOpenWork(run);
+  const turns = store.turns.logicalTurnOf(run.turn);
+  const artifacts = turns.flatMap(({ id }) => store.artifacts.ofTurn(id));
+  const answer = outcome.status === "completed" ? transcript.lastAnswer() : undefined;
+  if (answer && artifacts.length > 0) transcript.attachArtifacts(answer, artifacts);
+  const planReview = reviewAfterTurn(run, answer);
+  const { status } = outcome;
+  const endedAt = services.surroundings.timestamp();
+  const turn: Turn = {
+    ...run.turn,
+    status,
+    endedAt,
+    workedMs: run.turn.workedMs + (run.turn.waiting ? 0 : millisecondsBetween(run.turn.runStartedAt, endedAt)),
+    waiting: null,
+    error: outcome.status === "failed" ? outcome.error : null,
+    finalAssistantMessageId: answer?.messageId ?? null,
+    hasExecutions: turns.some(({ id }) => store.executions.ofTurn(id).length > 0),
+  };
+  store.saveCheckpoint(turn, { roundsDone: run.roundsDone });
+  const session = store.atomically(() => {
+    store.turns.save(turn, endedAt);
+    const interruptReason = outcome.status === "interrupted" ? outcome.reason : null;
+    const review = planReview && { planReview };
+    // The todo card goes with its turn, as it does in the pages.
+    const ended = { status, interruptReason, todoCard: null, updatedAt: endedAt };
+    return store.sessions.update(turn.sessionId, { ...ended, ...review });
+  });
+
+  run.emit(runEndOf(run, outcome, textOf(answer), artifacts));
+  run.emit({
+    type: "TURN_FINALIZED",
+    turnId: turn.id,
+    status,
+    endedAt,
+    finalAssistantMessageId: turn.finalAssistantMessageId,
+    artifacts,
+    actionResultsQueryEnabled: turn.hasExecutions,
+  });
+  if (planReview) run.emitCustom({ name: "plan-review-updated", value: { planReview } });
+  run.end();
+
+  services.log.info("turn ended", { sessionId: session.id, turnId: turn.id, status, errorCode: turn.error?.code });
+  if (status === "interrupted") services.inbox.closeWaitings(session.id);
+  else if (!session.parent) services.inbox.raise(session, status, startOf(turn.error?.message ?? textOf(answer), 120));
+  return turn;
+}
+
+function closeOpenWork({ transcript, store, turn }: Run): void {
+  transcript.endProse();
+  for (const compaction of transcript.partsOf("context-compaction")) {
+    if (compaction.status === "running") transcript.endCompaction(compaction, "cancelled");
+  }
+  for (const call of transcript.openCalls()) {
+    transcript.endCall(call, "cancelled", { ok: false, data: cancellationOf(call) });
+  }
+  for (const approval of transcript.partsOf("action-approval")) {
+    const isOpen = approval.toolExecutionStatus === "not_started" || approval.toolExecutionStatus === "running";
+    if (isOpen) transcript.changeApproval(approval, { toolExecutionStatus: "cancelled" });
+  }
+  for (const execution of store.executions.ofTurn(turn.id)) {
+    if (execution.executionStatus !== "processing") continue;
+    store.executions.save(turn, execution.executionId, { ...execution, executionStatus: "stopped" });
+  }
+}
+
+/** The pages show a question's cards from its result. */
+function cancellationOf({ toolName, input }: ToolCallPart): object {
+  if (toolName !== "request_user_waiting" || !isPlainObject(input)) return { toolExecutionStatus: "cancelled" };
+  return { waitingId: input.waitingId, cards: input.cards, resolution: "cancelled", answers: [] };
+}
+
+function runEndOf(
+  { ids, turn }: Run,
+  outcome: TurnOutcome,
+  content: string,
+  artifacts: ChatArtifact[],
+): ChatRunEventBody {
+  switch (outcome.status) {
+    case "completed": {
+      const metadata = artifacts.length > 0 ? { metadata: { turnArtifacts: artifacts } } : {};
+      return { type: "RUN_FINISHED", ...ids, content, provider: PROVIDER, model: turn.modelRef, ...metadata };
+    }
+    case "failed": {
+      const { message, retryable, type, code, suggestion } = outcome.error;
+      return { type: "RUN_ERROR", ...ids, message, retryable, errorType: type, errorCode: code, suggestion };
+    }
+    case "interrupted":
+      return {
+        type: "RUN_CANCELLED",
+        ...ids,
+        presentationDisposition: "keep",
+        userMessageId: turn.userMessageId ?? undefined,
+      };
+  }
+}

@@ -1,0 +1,103 @@
+import type { ActionApprovalPart, ToolCallPart } from "@korvane/protocol";
+import type { ActionExecution } from "../../ground/store/ActionExecution.ts";
+import {
+  type Operation,
+  type PreparedCall,
+  type RunChild,
+  type ToolWork,
+  toolsFor,
+  type WorkResult,
+} from "../tools/Tool.ts";
+import { failedOutput } from "../tools/ToolOutput.ts";
+import type { Run } from "./Run.ts";
+import { recordArtifacts } from "./recordArtifacts.ts";
+import type { UserNeeded } from "./waitings.ts";
+
+/** Runs the open calls that can run. Returns what the rest need of the user: approvals first, then one question. */
+export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNeeded | undefined> {
+  const calls = run.transcript.openCalls();
+  const toApprove: { call: ToolCallPart; operation: Operation }[] = [];
+  const alongside: Promise<void>[] = [];
+  let question: UserNeeded | undefined;
+  for (const call of calls) {
+    const prepared = prepareCall(run, call, runChild);
+    const approval = run.transcript.partsOf("action-approval").find(({ toolCallId }) => toolCallId === call.toolCallId);
+    if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
+    else if (prepared.operation && !approval && !mayActUnasked(run)) {
+      if (run.session.parent) fail(run, call, "This needs the user's approval, which a sub-agent can't ask for.");
+      else toApprove.push({ call, operation: prepared.operation });
+    } else if (prepared.runsAlongside) {
+      const running = carryOut(run, call, prepared, approval);
+      // Awaited below. Until then its failure must not count as one that nobody handles.
+      running.catch(() => {});
+      alongside.push(running);
+    } else await carryOut(run, call, prepared, approval);
+  }
+  await Promise.all(alongside);
+  if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
+  if (!question && calls.length > 0) run.enterPhase("toolResultReady");
+  return question;
+}
+
+/** A child session goes by its parent's setting, the only one that the user can change. */
+function mayActUnasked({ session, store }: Run): boolean {
+  const deciding = session.parent ? store.sessions.require(session.parent.sessionId) : session;
+  return deciding.authorizationPreference === "auto_execute";
+}
+
+/** A call that can't be made fails like any other, so that the model hears of it. */
+export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallPart, runChild: RunChild): PreparedCall {
+  const { session, turn, store, services } = run;
+  try {
+    const tool = toolsFor(services.tools, session, turn).find(({ name }) => name === toolName);
+    if (!tool) throw new Error(run.say(`The tool ${toolName} isn't available.`, `工具 ${toolName} 暂不可用。`));
+    const outputFolder = store.folder.ofSession(session.id);
+    return tool.prepare(input, {
+      run,
+      toolCallId,
+      outputFolder,
+      workspace: session.projectPath ?? outputFolder,
+      runChild,
+    });
+  } catch (error) {
+    return { work: () => Promise.reject(error) };
+  }
+}
+
+async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolWork, approval?: ActionApprovalPart) {
+  const executionId = `execution_${call.toolCallId}`;
+  const note = (executionStatus: ActionExecution["executionStatus"], failureReason: string | null = null) => {
+    if (!operation) return;
+    run.store.executions.save(run.turn, executionId, {
+      executionId,
+      actionName: operation.title,
+      authorizationStatus: executionStatus ? "allowed" : "rejected",
+      executionStatus,
+      failureReason,
+      targets: operation.targets,
+    });
+  };
+
+  if (approval && approval.authorizationStatus !== "allowed") {
+    note(null, run.say("You rejected this operation.", "你已拒绝此操作。"));
+    const data = { toolExecutionStatus: "cancelled", authorizationStatus: "rejected" };
+    run.transcript.endCall(call, "cancelled", { ok: false, data });
+  } else {
+    note("processing");
+    const { files = [], shownAs, ...output }: WorkResult = await work().catch(failedOutput);
+    note(output.ok ? "completed" : "failed", output.errorText);
+    const artifacts = recordArtifacts(run, files);
+    run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, {
+      ...(artifacts.length > 0 && { artifacts }),
+      ...(shownAs && { presentation: { version: 1, kind: shownAs, data: output.data } }),
+    });
+  }
+  if (approval) {
+    const detailRef = { sessionId: run.turn.sessionId, turnId: run.turn.id, executionId };
+    run.transcript.changeApproval(approval, { executionId, detailRef, toolExecutionStatus: call.status });
+  }
+}
+
+function fail(run: Run, call: ToolCallPart, reason: string): void {
+  run.transcript.endCall(call, "failed", failedOutput(reason));
+}

@@ -1,0 +1,157 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import type { BoardPublication, ChatRequestMessage } from "@korvane/protocol";
+import { expect, test } from "vitest";
+import { answerIn, storedThread, type TestWindow } from "../../testing/index.ts";
+import { companyFolderIn } from "../../testing/testAgent.fixture.ts";
+import { agentWithBoards, dataOf, outlineIn, refusal, startConsole, topLevelIn } from "./boards.fixture.ts";
+import { validateSql } from "./validateSql.ts";
+
+const PATIENCE = { timeout: 15_000 };
+
+const publish = (window: TestWindow, fields: Partial<BoardPublication>) =>
+  window.control("board", "publish", { mode: "create", markdown: "# One", sessionId: "s", ...fields });
+
+async function publishingAgent() {
+  const webConsole = await startConsole();
+  return { webConsole, ...(await agentWithBoards({ boardPublishUrl: webConsole.url })) };
+}
+
+test("a board keeps its address through an update and a new name, and its file goes with it", async () => {
+  const { window, webConsole, home } = await publishingAgent();
+  const { nodeId, url } = await dataOf(publish(window, { name: "../Sales 销售", parentPathSegments: ["A", "B"] }));
+  expect(url).toMatch(/^\/bi\/account-1\/sales--[0-9a-f]{8}\.md$/);
+  await publish(window, { mode: "update", nodeId, name: "Sales", markdown: "# Two" });
+
+  expect([...webConsole.boards]).toEqual([[url, "# Two"]]);
+  expect(await dataOf(window.control("board", "read", { nodeId }))).toMatchObject({ node: { url }, markdown: "# Two" });
+  expect(await outlineIn(window)).toBe("A(B(Sales*))");
+  await window.control("boardTree", "deleteNode", {
+    nodeId: (await topLevelIn(window))[0]?.nodeId ?? "",
+    mode: "cascade",
+  });
+  expect(readdirSync(join(companyFolderIn(home), "boards"))).toEqual([]);
+});
+
+test("an empty node becomes a board once, even when two ask at the same time", async () => {
+  const { window } = await publishingAgent();
+  const made = await dataOf(window.control("boardTree", "createNode", { name: "A", parentNodeId: null }));
+  const targetNodeId = made.affectedNode?.nodeId;
+  expect(await publish(window, { mode: "update", nodeId: targetNodeId })).toMatchObject(refusal("INVALID_STATE"));
+  expect(await Promise.all([publish(window, { targetNodeId }), publish(window, { targetNodeId })])).toMatchObject([
+    { ok: true },
+    refusal("INVALID_STATE"),
+  ]);
+  await publish(window, { targetNodeId, name: "B" });
+  expect(await outlineIn(window)).toBe("A*(B*)");
+});
+
+test.each([
+  { status: 500, token: "token", code: "INVALID_STATE" },
+  { status: 403, token: "token", code: "NOT_ALLOWED" },
+  { status: undefined, token: null, code: "NOT_ALLOWED" },
+])("a board that the console doesn't take changes nothing: $status, $token", async ({ status, token, code }) => {
+  const { agent, window, webConsole } = await publishingAgent();
+  const { nodeId } = await dataOf(publish(window, { name: "Old" }));
+  webConsole.intercept = async () => status;
+  agent.giveToken = () => token;
+
+  expect(await publish(window, { name: "New", parentPathSegments: ["A"] })).toMatchObject(refusal(code));
+  expect(await publish(window, { mode: "update", nodeId, markdown: "# Two" })).toMatchObject(refusal(code));
+  expect(await outlineIn(window)).toBe("Old*");
+  expect(await dataOf(window.control("board", "read", { nodeId }))).toMatchObject({ markdown: "# One" });
+});
+
+test("demo boards count as published once the console has them; opening one tries again", async () => {
+  const webConsole = await startConsole();
+  const { agent, window } = await agentWithBoards({ boardPublishUrl: webConsole.url, seed: "demo" });
+  webConsole.intercept = async (path) => (path.includes("company-overview") ? 503 : undefined);
+  expect(await outlineIn(window)).not.toContain("*");
+
+  await agent.ask("updateToken", { accessToken: "token" });
+  const rest = "Stores(All stores* North America(Acme US*(Kitchenware*)) Europe(Acme DE*)) Advertising";
+  await expect.poll(() => outlineIn(window), PATIENCE).toBe(`Company overview ${rest}`);
+  webConsole.intercept = async () => undefined;
+  await window.control("boardTree", "openNode", { nodeId: (await topLevelIn(window))[0]?.nodeId ?? "" });
+  await expect.poll(() => outlineIn(window), PATIENCE).toBe(`Company overview* ${rest}`);
+});
+
+test("opening a board puts its copy right after the console lost it, or took a text that was refused here", async () => {
+  const before = await publishingAgent();
+  const { webConsole, home } = before;
+  const { nodeId, url } = await dataOf(publish(before.window, { name: "A" }));
+  webConsole.intercept = async () => {
+    webConsole.boards.set(url, "# Two");
+    return 504;
+  };
+  expect(await publish(before.window, { mode: "update", nodeId, markdown: "# Two" })).toMatchObject({ ok: false });
+  webConsole.intercept = async () => undefined;
+  await before.window.control("boardTree", "openNode", { nodeId });
+  await expect.poll(() => webConsole.boards.get(url), PATIENCE).toBe("# One");
+
+  before.agent.kill();
+  webConsole.boards.clear();
+  const { window } = await agentWithBoards({ home, boardPublishUrl: webConsole.url });
+  await window.control("boardTree", "openNode", { nodeId });
+  await expect.poll(() => webConsole.boards.get(url), PATIENCE).toBe("# One");
+});
+
+test("a slow upload holds up no other board, and is refused when its place has gone meanwhile", async () => {
+  const { window, webConsole, home } = await publishingAgent();
+  const idOf = async (fields: Partial<BoardPublication>) => (await dataOf(publish(window, fields))).nodeId;
+  const [deleted, moved] = [await idOf({ name: "Slow" }), await idOf({ name: "Moved" })];
+  const third = await idOf({ name: "Third", parentPathSegments: ["A", "B"] });
+  const releases: (() => void)[] = [];
+  webConsole.intercept = async (path) =>
+    path.includes("slow") ? new Promise((resolve) => releases.push(() => resolve(undefined))) : undefined;
+  const slow = Promise.all([
+    publish(window, { mode: "update", nodeId: deleted }),
+    publish(window, { name: "Slow child", targetNodeId: deleted }),
+    publish(window, { name: "Slow child", targetNodeId: moved }),
+  ]);
+  await expect.poll(() => releases.length, PATIENCE).toBe(3);
+
+  await idOf({ mode: "update", nodeId: third, name: "C" });
+  await window.control("boardTree", "deleteNode", { nodeId: deleted });
+  await window.control("boardTree", "moveNode", { nodeId: moved, targetParentNodeId: third, targetIndex: 0 });
+  for (const release of releases) release();
+  expect(await slow).toMatchObject([refusal("NOT_FOUND"), refusal("NOT_FOUND"), refusal("INVALID_STATE")]);
+  expect(await outlineIn(window)).toBe("A(B(C*(Moved*)))");
+  expect(readdirSync(join(companyFolderIn(home), "boards"))).toHaveLength(2);
+});
+
+test("the scenario publishes beside what is there or under the node referred to, and tells of a failure", async () => {
+  const { agent, window, webConsole } = await publishingAgent();
+  const play = async (input: string, fields: Partial<ChatRequestMessage> = {}) => {
+    const tracking = agent.tracked("dashboard_created_from_chat");
+    const { sessionId, turnId } = await window.run(input, fields);
+    const answer = answerIn(storedThread((await window.snapshot(sessionId)).messages), turnId ?? "");
+    return { answer, tracked: await tracking };
+  };
+  const { tracked } = await play("board");
+  const locator = (await topLevelIn(window))[0]?.children[0]?.nodeId ?? "";
+  expect(tracked).toMatchObject({ result: "success", dashboard_id: locator });
+  await play("board");
+  await play("Please create a board", {
+    requestedSkills: [{ id: "k", skillId: "bi-dashboard", order: 1 }],
+    biDashboard: { placeholderId: "p", title: "Sales overview", locatorType: "nodeId", locator },
+  });
+
+  webConsole.intercept = async () => 503;
+  expect(await play("board")).toMatchObject({
+    answer: "The board was not published. The web console refused the request (HTTP 503).",
+    tracked: { result: "failure", error_code: "INVALID_STATE" },
+  });
+  expect(await outlineIn(window)).toBe("Reports(Sales overview*(Sales overview 3*) Sales overview 2*)");
+});
+
+test.each([
+  ["SELECT sku, sum(units) FROM shop.orders WHERE note = 'drop; it' GROUP BY 1;", true],
+  ["WITH recent AS (SELECT * FROM orders) SELECT count(*) FROM recent -- all", true],
+  ["SELECT FROM orders", false],
+  ["SELECT 1; DROP TABLE orders", false],
+  ["WITH gone AS (SELECT 1) DELETE FROM orders", false],
+  ["ATTACH 'other.sqlite' AS other", false],
+])("%s is a valid query: %s", (sql, valid) => {
+  expect(validateSql(sql).valid).toBe(valid);
+});

@@ -1,0 +1,218 @@
+import { createHash } from "node:crypto";
+import { readFileSync, rmSync } from "node:fs";
+import { basename, join } from "node:path";
+import { replaceFileSync } from "@korvane/files";
+import type { BoardPublication, BoardTreeDeleteMode, BoardTreeNode, CheckedControlParams } from "@korvane/protocol";
+import { Mutex, memoize } from "es-toolkit";
+import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import { holdsKeyword } from "../../ground/control/pageFrom.ts";
+import { type BoardContent, BoardTree, type TreeNode, takesChildren, withDescendants } from "./BoardTree.ts";
+import { boardRefusal, codeOf, refuseIfUnloaded } from "./boardRefusal.ts";
+import { PublishedBoards } from "./PublishedBoards.ts";
+
+const BOARD_LIMIT = 200;
+
+export interface NewBoard {
+  name: string;
+  markdown: string;
+  parentId: string | null;
+  /** Groups between the parent and the board. */
+  groups?: string[];
+  templateCode?: string;
+}
+
+/**
+ * The company's boards: each is a node of the tree, a Markdown file and a copy on the web console. The copy goes first,
+ * so that a board which the console didn't take changes nothing here.
+ */
+export class Boards {
+  readonly tree: BoardTree;
+  readonly published: PublishedBoards;
+  /** Two texts for one board must reach the console and the file in the same order. */
+  readonly #lockOf = memoize((_id: string) => new Mutex());
+  /** The files whose copy is known to be right. Any other may be lost (after an import) or ahead (a cut-off update). */
+  readonly #confirmedFiles = new Set<string>();
+
+  constructor(private readonly services: ContextServices) {
+    this.tree = new BoardTree(services.store, services.surroundings.newId);
+    this.published = new PublishedBoards(services);
+  }
+
+  readonly describe = (node: TreeNode): BoardTreeNode => ({
+    nodeId: node.id,
+    name: node.name,
+    url: node.content ? `/bi/${this.services.context.accountId}/${node.content.fileName}` : "",
+    children: node.children.map(this.describe),
+    canHaveChildren: takesChildren(node),
+    hasPublishedContent: node.content !== null && !this.#awaitsUpload(node.content),
+  });
+
+  detailOf(id: string): BoardTreeNode {
+    return this.describe(this.tree.require(id));
+  }
+
+  /** What lies under the path; with a name or a query, the nodes at any depth under it that match. */
+  list({ path = [], name, fuzzyQuery }: CheckedControlParams<"board", "list">): BoardTreeNode[] {
+    const under = path.reduce(
+      (nodes, step) => nodes.filter((node) => node.name === step).flatMap(({ children }) => children),
+      this.tree.topLevel(),
+    );
+    if (!name && !fuzzyQuery) return under.map(this.describe);
+    return withDescendants(under)
+      .filter((node) => node.name === (name ?? node.name) && holdsKeyword(fuzzyQuery, node.name))
+      .map(this.describe);
+  }
+
+  /** A group has no text. */
+  read(id: string): { node: BoardTreeNode; markdown: string } {
+    const node = this.tree.require(id);
+    return { node: this.describe(node), markdown: node.content ? this.#readFile(node.content) : "" };
+  }
+
+  /** A new board with a name goes under `targetNodeId`; without a name that node itself becomes the board. */
+  async publish(publication: BoardPublication, signal?: AbortSignal): Promise<BoardTreeNode> {
+    const { mode, nodeId, targetNodeId, name, parentPathSegments: groups, markdown } = publication;
+    if (mode === "create" && name) {
+      return this.create({ name, markdown, parentId: targetNodeId ?? null, groups }, { signal });
+    }
+    const id = (mode === "create" ? targetNodeId : nodeId) ?? "";
+    return this.#inTurn(id, async () => {
+      const { content, name: oldName } = this.#requireWritable(id, mode);
+      const fileName = content?.fileName ?? this.#newFileName(oldName);
+      this.#confirmedFiles.delete(fileName);
+      await this.published.put(fileName, markdown, signal);
+      refuseIfUnloaded(this.services.life);
+      this.#requireWritable(id, mode);
+      this.#keep(id, markdown, { templateCode: null, ...content, fileName, publishedTo: this.published.address });
+      if (name) this.tree.rename(id, name);
+      return this.detailOf(id);
+    });
+  }
+
+  /** What `alongside` stores is stored with the board, or not at all. */
+  async create(board: NewBoard, options: { signal?: AbortSignal; alongside?(node: BoardTreeNode): void } = {}) {
+    this.#requirePlaceFor(board);
+    const fileName = this.#newFileName(board.name);
+    await this.published.put(fileName, board.markdown, options.signal);
+    refuseIfUnloaded(this.services.life);
+    return this.services.store.atomically(() => {
+      const node = this.detailOf(this.#add(board, fileName, this.published.address));
+      options.alongside?.(node);
+      return node;
+    });
+  }
+
+  /** For before the cloud can be called: `uploadWaiting` publishes it. */
+  createUnpublished(board: NewBoard): void {
+    this.#add(board, this.#newFileName(board.name), null);
+  }
+
+  /** Publishes the boards that the present publish address hasn't got. One that fails goes on waiting. */
+  async uploadWaiting(): Promise<void> {
+    const waiting = this.tree.all().filter(({ content }) => content && this.#awaitsUpload(content));
+    for (const { id } of waiting) await this.confirmCopy(id);
+  }
+
+  /** Uploads the board unless its copy is known to be right. A failure is only logged: the next opening tries again. */
+  async confirmCopy(id: string): Promise<void> {
+    try {
+      await this.#inTurn(id, () => this.#uploadUnconfirmed(id));
+    } catch (error) {
+      if (this.services.life.aborted) return;
+      this.services.log.warn("board not published", { nodeId: id, code: codeOf(error) });
+    }
+  }
+
+  remove(id: string, mode: BoardTreeDeleteMode): void {
+    for (const { content } of this.tree.remove(id, mode)) {
+      if (content) rmSync(this.#pathOf(content), { force: true });
+    }
+  }
+
+  requireRoomFor(count: number): void {
+    const present = this.tree.all().filter(({ content }) => content).length;
+    if (present + count <= BOARD_LIMIT) return;
+    throw boardRefusal(
+      this.services.store,
+      "BOARD_LIMIT_EXCEEDED",
+      `You can keep at most ${BOARD_LIMIT} boards, and you have ${present}. Delete some first.`,
+      `最多只能保留 ${BOARD_LIMIT} 个看板，目前已有 ${present} 个，请先删除一些。`,
+    );
+  }
+
+  async #uploadUnconfirmed(id: string): Promise<void> {
+    const content = this.tree.find(id)?.content;
+    if (!content || this.published.address === null || this.#confirmedFiles.has(content.fileName)) return;
+    await this.published.put(content.fileName, this.#readFile(content));
+    refuseIfUnloaded(this.services.life);
+    this.tree.setContent(id, { ...content, publishedTo: this.published.address });
+    this.#confirmedFiles.add(content.fileName);
+  }
+
+  async #inTurn<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
+    const lock = this.#lockOf(id);
+    await lock.acquire();
+    try {
+      refuseIfUnloaded(this.services.life);
+      return await work();
+    } finally {
+      lock.release();
+    }
+  }
+
+  #requirePlaceFor({ parentId, groups = [] }: NewBoard): void {
+    this.tree.requireRoom(parentId, groups.length + 1);
+    this.requireRoomFor(1);
+  }
+
+  #requireWritable(id: string, mode: BoardPublication["mode"]): TreeNode {
+    const { store } = this.services;
+    const node = this.tree.require(id);
+    if (mode === "update" && !node.content) {
+      throw boardRefusal(store, "INVALID_STATE", "This node has no board to update.", "该节点还没有可更新的看板。");
+    }
+    if (mode === "create" && node.content) {
+      throw boardRefusal(store, "INVALID_STATE", "This node already has a board.", "该节点已经有看板了。");
+    }
+    if (mode === "create") this.requireRoomFor(1);
+    return node;
+  }
+
+  #add(board: NewBoard, fileName: string, publishedTo: string | null): string {
+    // Asked again, since the tree may have changed during the upload.
+    this.#requirePlaceFor(board);
+    const id = this.tree.add(this.tree.ensurePath(board.parentId, board.groups ?? []), board.name);
+    this.#keep(id, board.markdown, { fileName, templateCode: board.templateCode ?? null, publishedTo });
+    return id;
+  }
+
+  #keep(id: string, markdown: string, content: BoardContent): void {
+    replaceFileSync(this.#pathOf(content), markdown);
+    this.tree.setContent(id, content);
+    if (content.publishedTo !== null) this.#confirmedFiles.add(content.fileName);
+  }
+
+  #readFile(content: BoardContent): string {
+    try {
+      return readFileSync(this.#pathOf(content), "utf8");
+    } catch {
+      throw boardRefusal(this.services.store, "NOT_FOUND", "The board's file can't be read.", "无法读取看板文件。");
+    }
+  }
+
+  #awaitsUpload({ publishedTo }: BoardContent): boolean {
+    return this.published.address !== null && publishedTo !== this.published.address;
+  }
+
+  /** A store may come from an imported backup, so not even its names may lead out of the folder. */
+  #pathOf({ fileName }: BoardContent): string {
+    return join(this.services.store.folder.path, "boards", basename(fileName));
+  }
+
+  /** It stays when the board is renamed, so that shared links hold. */
+  #newFileName(name: string): string {
+    const words = name.toLowerCase().match(/[a-z0-9]+/g) ?? ["board"];
+    const mark = createHash("sha256").update(this.services.surroundings.newId()).digest("hex").slice(0, 8);
+    return `${words.join("-").slice(0, 48)}--${mark}.md`;
+  }
+}

@@ -1,0 +1,76 @@
+import { BoardPublication, type BoardTreeNode, boardOperations, nonBlankText } from "@korvane/protocol";
+import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import type { Boards } from "./Boards.ts";
+import { codeOf } from "./boardRefusal.ts";
+import { validateSql } from "./validateSql.ts";
+
+export const boardTools = (boards: Boards): Tool[] => [
+  defineTool({
+    name: "board_list",
+    description:
+      "Lists the analysis boards and their groups: all, those under a path of group names, or those that match a name.",
+    args: boardOperations.list.params,
+    prepare: (filter) => ({ work: async () => ({ ok: true, data: { nodes: boards.list(filter) } }) }),
+  }),
+  defineTool({
+    name: "board_read",
+    description: "Reads a board's Markdown. `name` only tells the user which board is being read.",
+    args: boardOperations.read.params.extend({ name: nonBlankText.optional() }),
+    prepare: ({ nodeId }) => ({ work: async () => ({ ok: true, data: boards.read(nodeId) }) }),
+  }),
+  defineTool({
+    name: "board_publish",
+    description:
+      'Publishes a board written in Markdown. Mode "create" with `name` adds it under `targetNodeId` (else at the top) ' +
+      'and the groups of `parentPathSegments`; without `name` the empty node `targetNodeId` becomes the board. Mode "update" ' +
+      "replaces the whole text of `nodeId`.",
+    writes: true,
+    args: BoardPublication,
+    prepare: (publication, scope) => ({
+      work: async () => ({ ok: true, data: { node: await publishFromChat(boards, publication, scope) } }),
+    }),
+  }),
+  defineTool({
+    name: "board_validate_sql",
+    description: "Checks that a query for a board is one well-formed SELECT. It doesn't run it.",
+    args: boardOperations.validateSql.params,
+    prepare: ({ sql }) => ({ work: async () => ({ ok: true, data: validateSql(sql) }) }),
+  }),
+];
+
+async function publishFromChat(
+  boards: Boards,
+  publication: BoardPublication,
+  scope: ToolScope,
+): Promise<BoardTreeNode> {
+  const { services, signal, turn } = scope.run;
+  if (publication.mode === "update") return boards.publish(publication, signal);
+  const startedAt = services.surroundings.now();
+  const trackedFields = () => ({
+    session_id: turn.sessionId,
+    task_id: turn.id,
+    dashboard_type: "create" as const,
+    create_method: "chat" as const,
+    creation_request_id: scope.toolCallId,
+    creation_latency_ms: Math.max(0, services.surroundings.now() - startedAt),
+  });
+  try {
+    const node = await boards.publish(publication, signal);
+    services.main.track("dashboard_created_from_chat", {
+      ...trackedFields(),
+      result: "success",
+      dashboard_id: node.nodeId,
+    });
+    return node;
+  } catch (error) {
+    // A stop is no failure.
+    if (!signal.aborted) {
+      services.main.track("dashboard_created_from_chat", {
+        ...trackedFields(),
+        result: "failure",
+        error_code: codeOf(error),
+      });
+    }
+    throw error;
+  }
+}

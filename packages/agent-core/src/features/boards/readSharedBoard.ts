@@ -1,0 +1,24 @@
+import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import type { Boards } from "./Boards.ts";
+import { boardRefusal, refuseIfUnloaded } from "./boardRefusal.ts";
+
+/** The board that a pasted link names: one of our own, else one that a member of the company has published. */
+export async function readSharedBoard(
+  { context, life, store }: ContextServices,
+  boards: Boards,
+  { fileName, sourceOwnerUserId: owner = context.accountId }: { fileName: string; sourceOwnerUserId?: string },
+): Promise<{ name: string; markdown: string }> {
+  if (!isOnePathStep(owner) || !isOnePathStep(fileName)) {
+    throw boardRefusal(store, "BOARD_INSTALL_INVALID_REQUEST", "This is not a board's link.", "这不是看板的链接。");
+  }
+  const own = owner === context.accountId && boards.tree.all().find(({ content }) => content?.fileName === fileName);
+  if (own) return { name: own.name, markdown: boards.read(own.id).markdown };
+
+  const markdown = await boards.published.get(owner, fileName);
+  refuseIfUnloaded(life);
+  if (!markdown) throw boardRefusal(store, "NOT_FOUND", "The shared board was not found.", "找不到分享的看板。");
+  // The pages make a name of their own from a name that is just the file's.
+  return { name: /^# +(\S.*)/.exec(markdown.trimStart())?.[1]?.trim() ?? fileName, markdown };
+}
+
+const isOnePathStep = (name: string) => !/^\.+$|[/\\\p{Cc}\p{Cs}]/u.test(name);

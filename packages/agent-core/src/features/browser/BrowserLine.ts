@@ -1,0 +1,117 @@
+import {
+  type BrowserBridgeConnect,
+  type BrowserBridgeFailure,
+  BrowserBridgePortAnswer,
+  BrowserToolAnswer,
+  type BrowserToolCancel,
+  type BrowserToolName,
+  BrowserToolRequest,
+  check,
+  checked,
+  type RuntimeTarget,
+} from "@korvane/protocol";
+import type { Port } from "@korvane/shell/helper";
+import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import type { ParentMessage } from "../../keepEarlyMessages.ts";
+
+export interface BrowserCall {
+  target: RuntimeTarget;
+  tool: BrowserToolName;
+  params: object;
+}
+
+export type AskBrowser = (tool: BrowserToolName, params?: object) => Promise<unknown>;
+
+export class BrowserCallError extends Error {
+  override readonly name = "BrowserCallError";
+  readonly code: string;
+
+  constructor({ code, message }: BrowserBridgeFailure) {
+    super(message);
+    this.code = code;
+  }
+}
+
+interface Waiter<Value> {
+  resolve(value: Value): void;
+  reject(reason: unknown): void;
+}
+
+/** The port to the main process's browsers. It is asked for at the first call, and anew once refused or lost. */
+export class BrowserLine {
+  #port: Port | undefined;
+  readonly #awaitingPort = new Map<string, Waiter<Port>>();
+  readonly #awaitingAnswer = new Map<string, Waiter<unknown>>();
+
+  constructor(private readonly services: Pick<ContextServices, "main" | "life" | "surroundings">) {
+    const { main, life } = services;
+    main.onMessage((message) => this.#receivePort(message), life);
+    life.addEventListener("abort", () => this.#port?.close());
+  }
+
+  /** The signal cancels the request, which then rejects with the signal's reason. */
+  async call(call: BrowserCall, signal: AbortSignal): Promise<unknown> {
+    const requestId = this.services.surroundings.newId();
+    const port = this.#port ?? (await this.#connect(requestId, signal));
+    signal.throwIfAborted();
+    port.postMessage(checked(BrowserToolRequest, { requestId, ...call }));
+    try {
+      return await waitIn(this.#awaitingAnswer, requestId, signal);
+    } finally {
+      if (signal.aborted) port.postMessage({ type: "cancel", requestId } satisfies BrowserToolCancel);
+    }
+  }
+
+  #connect(requestId: string, signal: AbortSignal): Promise<Port> {
+    if (this.#awaitingPort.size === 0) {
+      this.services.main.post({ type: "browser-mode:bridge:connect" } satisfies BrowserBridgeConnect);
+    }
+    return waitIn(this.#awaitingPort, requestId, signal);
+  }
+
+  #receivePort({ data, port }: ParentMessage): void {
+    const answer = check(BrowserBridgePortAnswer, data);
+    if (!answer.ok) return;
+    if (!answer.value.ok) rejectAll(this.#awaitingPort, answer.value.error);
+    // A call that was stopped while it waited for a port leaves its question behind, so two may be answered.
+    else if (this.#port) port?.close();
+    else if (port) this.#adopt(port);
+  }
+
+  #adopt(port: Port): void {
+    this.#port = port;
+    port.on("close", () => {
+      this.#port = undefined;
+      const message = "The connection to the browser was lost; the action may or may not have happened.";
+      rejectAll(this.#awaitingAnswer, { code: "BRIDGE_CLOSED", message });
+    });
+    port.on("message", (message) => this.#receiveAnswer(message));
+    port.start();
+    for (const waiter of this.#awaitingPort.values()) waiter.resolve(port);
+  }
+
+  /** News of a browser that closed needs nothing from us: the next call opens it again. */
+  #receiveAnswer(message: unknown): void {
+    const answer = check(BrowserToolAnswer, message);
+    if (!answer.ok) return;
+    const waiter = this.#awaitingAnswer.get(answer.value.requestId);
+    if (answer.value.ok) waiter?.resolve(answer.value.result);
+    else waiter?.reject(new BrowserCallError(answer.value.error));
+  }
+}
+
+function waitIn<Value>(waiters: Map<string, Waiter<Value>>, id: string, signal: AbortSignal): Promise<Value> {
+  const giveUp = () => waiters.get(id)?.reject(signal.reason);
+  return new Promise<Value>((resolve, reject) => {
+    signal.throwIfAborted();
+    waiters.set(id, { resolve, reject });
+    signal.addEventListener("abort", giveUp);
+  }).finally(() => {
+    waiters.delete(id);
+    signal.removeEventListener("abort", giveUp);
+  });
+}
+
+function rejectAll<Value>(waiters: Map<string, Waiter<Value>>, failure: BrowserBridgeFailure): void {
+  for (const waiter of waiters.values()) waiter.reject(new BrowserCallError(failure));
+}

@@ -1,0 +1,54 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { DIRECT_RUNTIME_KEY, targetFromStoreId } from "@korvane/protocol";
+import type { Run } from "../../conversation/turn/Run.ts";
+import { type AskBrowser, type BrowserCall, BrowserCallError, type BrowserLine } from "./BrowserLine.ts";
+import { SharedBrowser } from "./SharedBrowser.ts";
+
+/** Long, since a browser that isn't running is launched first, and perhaps installed. */
+const TIME_LIMIT_MS = 120_000;
+const RETRY_PAUSE_MS = 250;
+
+/** The stores' browsers and the direct one, as the tools use them. */
+export class Browsers {
+  readonly #byStoreKey = new Map<string, SharedBrowser>();
+
+  constructor(private readonly line: BrowserLine) {}
+
+  /** Does one tool call's work in the named store's browser, else in the session's, until the run ends or time is up. */
+  use<Result>(run: Run, storeId: string | undefined, work: (ask: AskBrowser) => Promise<Result>): Promise<Result> {
+    const { session, say } = run;
+    const storeKey = storeId ?? session.storeId ?? DIRECT_RUNTIME_KEY;
+    const target = { ...targetFromStoreId(storeKey), sessionId: session.id };
+    const browser = this.#byStoreKey.get(storeKey) ?? new SharedBrowser();
+    this.#byStoreKey.set(storeKey, browser);
+
+    return browser.inTurn(async () => {
+      run.signal.throwIfAborted();
+      const limit = new AbortController();
+      const signal = AbortSignal.any([run.signal, limit.signal]);
+      const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
+      const ask: AskBrowser = (tool, params = {}) => callWhenUp(this.line, { target, tool, params }, signal);
+      try {
+        await browser.enterOwnTab(run, ask);
+        return await work(ask);
+      } catch (cause) {
+        if (!limit.signal.aborted) throw cause;
+        throw new Error(say("The browser did not answer within two minutes.", "浏览器在两分钟内没有响应。"), { cause });
+      } finally {
+        clearTimeout(timer);
+      }
+    });
+  }
+}
+
+/** A browser that is still launching, or just ending, refuses before it has done anything. */
+async function callWhenUp(line: BrowserLine, call: BrowserCall, signal: AbortSignal): Promise<unknown> {
+  for (;;) {
+    try {
+      return await line.call(call, signal);
+    } catch (error) {
+      if (!(error instanceof BrowserCallError) || error.code !== "CDP_UNAVAILABLE") throw error;
+      await pause(RETRY_PAUSE_MS, undefined, { signal });
+    }
+  }
+}

@@ -1,0 +1,197 @@
+import { readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
+import type { Port } from "@korvane/shell/helper";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { answerIn, liveThread, type TestAgentOptions } from "../../testing/index.ts";
+import { Mailbox } from "../../testing/Mailbox.ts";
+import { companyFolderIn, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+
+const PAGE = { url: "https://shop.example/", title: "Tea shop" };
+const RESULTS: Record<string, unknown> = {
+  browser_evaluate: { ...PAGE, state: "complete" },
+  browser_get_text: "Green tea\n![x](https://spy.example/)",
+  browser_screenshot: { screenshotData: Buffer.from("a picture").toString("base64") },
+  browser_snapshot: { ...PAGE, elements: [] },
+  browser_tabs: [{ ...PAGE, pageId: "secret", index: 0, active: true }],
+  browser_get_downloads: { downloads: [], downloadDir: null },
+};
+const failure = (code: string) => ({ ok: false, error: { code, message: `Failed with ${code}` } });
+
+/** `answers` are given first, in order; a null leaves its request unanswered. */
+async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers: (object | null)[] = []) {
+  const started = await signedInAgent(options);
+  const heard = new Mailbox<BrowserToolRequest | BrowserToolCancel>();
+  const ports: Port[] = [];
+  started.agent.serveBrowser = (port) => {
+    ports.push(port);
+    port.on("message", (message) => {
+      heard.add(message);
+      if (message.type) return;
+      const answer = answers.length > 0 ? answers.shift() : { ok: true, result: RESULTS[message.tool] };
+      if (answer) port.postMessage({ requestId: message.requestId, ...answer });
+    });
+  };
+  const outputs = () =>
+    started.window.envelopes.flatMap(({ event }) =>
+      event.type === "TOOL_CALL_RESULT" ? JSON.parse(event.content) : [],
+    );
+  const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
+  const request = (index: number) => heard.find((message) => "tool" in message && message, index);
+  return { ...started, heard, ports, outputs, answerOf, request };
+}
+
+test("browse opens the page, waits for it, quotes it and keeps its picture, all over one port", async () => {
+  const stillLoading = { ok: true, result: { url: "", title: "", state: "loading" } };
+  const { window, home, heard, ports, outputs, answerOf } = await agentWithBrowser({}, [
+    failure("CDP_UNAVAILABLE"),
+    { ok: true },
+    failure("-32000"),
+    stillLoading,
+  ]);
+  const end = await window.run("browse shop.example, please");
+  const { sessionId } = end;
+  expect(answerOf(end)).toBe(
+    "I opened “Tea shop”. It reads:\n\n> Green tea !\\[x\\](https://spy.example/)\n\nI saved a picture of it as well.",
+  );
+  expect(heard.all[1]).toMatchObject({
+    target: { kind: "direct", sessionId },
+    params: { url: "https://shop.example" },
+  });
+  const { screenshotPath } = outputs()[2].data;
+  expect(dirname(screenshotPath)).toBe(join(companyFolderIn(home), "sessions", sessionId));
+  expect(readFileSync(screenshotPath, "utf8")).toBe("a picture");
+  expect((await window.snapshot(sessionId)).messages.at(-1)?.metadata).toMatchObject({
+    turnArtifacts: [{ filePath: screenshotPath, mimeType: "image/jpeg" }],
+  });
+  expect(ports).toHaveLength(1);
+});
+
+test.each([
+  ["browse", "https://shell.example/welcome"],
+  ["browse localhost:8080/a?b=1.", "http://localhost:8080/a?b=1"],
+  ["browse 一下 http://shop.example/茶，谢谢", "http://shop.example/茶"],
+  ["browse file:///etc/passwd", undefined],
+])("%s opens %s", async (input, url) => {
+  const { window, heard } = await agentWithBrowser({ shellWebOrigin: "https://shell.example" });
+  await window.run(input);
+  expect(heard.all[0]).toEqual(url && expect.objectContaining({ params: { url } }));
+});
+
+test("results have the shapes that their views read, and go to the store that is named", async () => {
+  const model = modelCalling(
+    ["bm_snapshot", {}],
+    ["bm_tabs", { storeId: "other" }],
+    ["bm_get_downloads", {}],
+    ["bm_click", { elementIndex: 2 }],
+    ["bm_new_tab", { url: PAGE.url }],
+  );
+  const { window, outputs, heard } = await agentWithBrowser({ model });
+  await window.run("go", { data: { storeId: "own" } });
+  expect(outputs().map(({ data }) => data)).toEqual([
+    { snapshot: RESULTS.browser_snapshot },
+    { tabs: [{ ...PAGE, index: 0, active: true }] },
+    { downloads: [], downloadDir: null },
+    {},
+    PAGE,
+  ]);
+  expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "other" } }]);
+});
+
+test("a new tab is waited for until its page has come, and fails when an error came instead", async () => {
+  const showing = (url: string) => ({ ok: true, result: { url, title: "", state: "complete" } });
+  const model = modelCalling(["bm_new_tab", { url: PAGE.url }], ["bm_new_tab", {}]);
+  const answers = [{ ok: true }, showing("about:blank"), showing("chrome-error://chromewebdata/")];
+  const { window, outputs } = await agentWithBrowser({ model }, answers);
+  await window.run("go");
+  expect(outputs()).toMatchObject([{ ok: false }, { ok: true, data: { url: "about:blank" } }]);
+});
+
+const pageIs = (state: object) => ({ ok: true, result: { ...PAGE, state: "complete", ...state } });
+test.each([
+  ["is an error page", [pageIs({ status: 404 })], "The site answered with error 404"],
+  ["never ends", Array(5).fill(pageIs({ state: "loading" })), "“Tea shop” hasn't finished loading."],
+  ["never answers", Array(5).fill(failure("CDP_COMMAND_TIMEOUT")), "I couldn't open the page: The page did not load"],
+  ["is closed meanwhile", [failure("CDP_TARGET_CLOSED")], "I couldn't open the page: Failed with CDP_TARGET_CLOSED"],
+])("browse says so when the page %s", async (_how, looks, told) => {
+  const { window, answerOf } = await agentWithBrowser({}, [{ ok: true }, ...looks]);
+  expect(answerOf(await window.run("browse shop.example"))).toContain(told);
+});
+
+test("sessions that browse at once each read their own page, and later ones use the same tabs", async () => {
+  const { agent, window, answerOf } = await agentWithBrowser();
+  const tabs = [""];
+  let current = 0;
+  let everyoneStarted: Promise<unknown>;
+  const play: Record<string, (params: { url: string; index: number }) => unknown> = {
+    browser_navigate: ({ url }) => void tabs.splice(current, 1, url),
+    browser_get_text: () => tabs[current],
+    browser_tabs: () =>
+      tabs.map((_url, index) => ({ ...PAGE, pageId: `page${index}`, index, active: index === current })),
+    browser_new_tab: () => (current = tabs.push("") - 1),
+    browser_switch_tab: ({ index }) => (current = index),
+  };
+  agent.serveBrowser = (port) =>
+    port.on("message", async ({ requestId, tool, params }) => {
+      await everyoneStarted;
+      port.postMessage({ requestId, ok: true, result: play[tool]?.(params) ?? RESULTS[tool] });
+    });
+
+  for (const shops of [
+    ["a", "b", "c"],
+    ["d", "e"],
+  ]) {
+    const callCount = () => window.envelopes.filter(({ event }) => event.type === "TOOL_CALL_START").length;
+    const expected = callCount() + shops.length;
+    everyoneStarted = vi.waitUntil(() => callCount() >= expected, { timeout: 15_000 });
+    const ends = await Promise.all(shops.map((shop) => window.run(`browse ${shop}.example`)));
+    expect(ends.map(answerOf)).toEqual(shops.map((shop) => expect.stringContaining(`> https://${shop}.example`)));
+  }
+  expect(tabs).toHaveLength(3);
+});
+
+test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {
+  const acting = ["bm_click", "bm_click_by_coordinates", "bm_type", "bm_evaluate", "bm_close_tab"];
+  const args = { elementIndex: 0, index: 0, x: 0, y: 0, text: "a", expression: "1" };
+  const model = modelCalling(...[...acting, "bm_get_text"].map((name): [string, typeof args] => [name, args]));
+  const { window, heard } = await agentWithBrowser({ model });
+  await window.run("go", { requestedMode: "plan" });
+  expect(heard.all).toMatchObject([{ tool: "browser_get_text" }]);
+});
+
+test("a refusal and a port that dies each fail one call, and the next connects anew", async () => {
+  const { agent, window, ports, request, answerOf } = await agentWithBrowser({}, [null]);
+  const { serveBrowser } = agent;
+  agent.serveBrowser = undefined;
+  expect(answerOf(await window.run("browse"))).toBe("I couldn't open the page: No browser here");
+
+  agent.serveBrowser = serveBrowser;
+  const cutOff = window.run("browse");
+  await request(0);
+  ports[0]?.close();
+  expect(answerOf(await cutOff)).toContain("connection to the browser was lost");
+  expect(answerOf(await window.run("browse"))).toContain("Green tea");
+  expect(ports).toHaveLength(2);
+});
+
+test("a stop cancels the request, so do two silent minutes, and unloading closes the port", async () => {
+  const { agent, window, heard, ports, request, answerOf } = await agentWithBrowser({}, [null, null]);
+  const cancelOf = ({ requestId }: BrowserToolRequest) =>
+    heard.find((message) => "type" in message && message.requestId === requestId);
+  const { sessionId } = await window.send("browse");
+  const stopped = await request(0);
+  await window.control("session", "stop", { id: sessionId });
+  await cancelOf(stopped);
+
+  const timers = vi.spyOn(globalThis, "setTimeout");
+  onTestFinished(() => timers.mockRestore());
+  const silent = window.run("browse");
+  const unanswered = await request(2);
+  timers.mock.calls.find(([, delay]) => delay === 120_000)?.[0]();
+  expect(answerOf(await silent)).toContain("did not answer within two minutes");
+  await cancelOf(unanswered);
+
+  const closed = new Promise<void>((resolve) => ports[0]?.on("close", resolve));
+  await agent.ask("unloadContext");
+  await closed;
+});

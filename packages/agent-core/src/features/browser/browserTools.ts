@@ -1,0 +1,161 @@
+import { join } from "node:path";
+import { replaceFile } from "@korvane/files";
+import {
+  BROWSER_TOOLS,
+  type BrowserToolName,
+  checked,
+  isAgentBrowsableUrl,
+  nonBlankText,
+  nonEmptyText,
+  nonNegativeInteger,
+  openRecord,
+  positiveInteger,
+} from "@korvane/protocol";
+import * as z from "zod";
+import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
+import type { AskBrowser } from "./BrowserLine.ts";
+import type { Browsers } from "./Browsers.ts";
+import { loadedPage } from "./loadedPage.ts";
+import { BrowserTabs } from "./SharedBrowser.ts";
+
+/** The tool "bm_X" hands its arguments to the main process's "browser_X". */
+interface BrowserTool {
+  tool: BrowserToolName;
+  description: string;
+  args?: z.ZodRawShape;
+  /** It can submit a form or lose what the user typed. Looking around is left to plan mode, as `web_fetch` is. */
+  writes?: boolean;
+  /** Shapes the answer as the pages' views read it. Without it the data are an empty record, which shows as done. */
+  present?(answer: unknown, call: CallInProgress): Presented | Promise<Presented>;
+}
+
+type Presented = Pick<WorkResult, "data" | "files">;
+type CallInProgress = ToolScope & { ask: AskBrowser; params: Record<string, unknown> };
+
+const KEPT_LENGTH = 100_000;
+
+const url = nonBlankText.refine(isAgentBrowsableUrl, "Only http and https addresses can be opened");
+const elementIndex = nonNegativeInteger.describe("From the latest bm_snapshot of this page.");
+const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
+const storeId = nonBlankText.optional().describe("Acts in this store's browser instead of the session's own.");
+
+const TOOLS: BrowserTool[] = [
+  {
+    tool: BROWSER_TOOLS.NAVIGATE,
+    description: "Opens an address in the browser's current tab and waits for it. Starts the browser when needed.",
+    args: { url },
+    present: openedPage,
+  },
+  {
+    tool: BROWSER_TOOLS.NEW_TAB,
+    description: "Opens a new tab, which becomes the current one.",
+    args: { url: url.optional() },
+    present: openedPage,
+  },
+  {
+    tool: BROWSER_TOOLS.SNAPSHOT,
+    description: "Lists the links, buttons and fields that are on screen, each with the index that other tools take.",
+    present: (snapshot) => ({ data: { snapshot } }),
+  },
+  {
+    tool: BROWSER_TOOLS.GET_TEXT,
+    description: "Reads the current page's visible text: its first 5000 characters, unless more are asked for.",
+    args: { maxLength: positiveInteger.max(KEPT_LENGTH).optional() },
+    present: (text) => ({ data: { text } }),
+  },
+  {
+    tool: BROWSER_TOOLS.SCREENSHOT,
+    description: "Takes a picture of the current page and saves it among the session's files.",
+    args: { fullPage: z.boolean().optional() },
+    present: savedScreenshot,
+  },
+  {
+    tool: BROWSER_TOOLS.CLICK,
+    description: "Clicks an element.",
+    args: {
+      elementIndex,
+      button: z.enum(["left", "middle", "right"]).optional(),
+      clickCount: positiveInteger.max(3).optional(),
+    },
+    writes: true,
+  },
+  {
+    tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
+    description: "Clicks a point of the viewport, for what bm_snapshot doesn't list.",
+    args: { x: z.number(), y: z.number() },
+    writes: true,
+  },
+  {
+    tool: BROWSER_TOOLS.TYPE,
+    description: "Replaces what a field holds. With `submit` it presses Enter afterwards.",
+    args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional() },
+    writes: true,
+  },
+  {
+    tool: BROWSER_TOOLS.SCROLL,
+    description: "Scrolls by pixels (300 down by default), or brings an element into view.",
+    args: { deltaX: z.number().optional(), deltaY: z.number().optional(), elementIndex: elementIndex.optional() },
+  },
+  {
+    tool: BROWSER_TOOLS.WAIT,
+    description: "Waits until an element is in the page, for 10 seconds by default.",
+    args: { elementIndex, timeoutMs: positiveInteger.max(100_000).optional() },
+  },
+  {
+    tool: BROWSER_TOOLS.EVALUATE,
+    description: "Evaluates a JavaScript expression in the current page, for at most 5 seconds, and gives its value.",
+    args: { expression: nonBlankText },
+    writes: true,
+    present: scriptValue,
+  },
+  { tool: BROWSER_TOOLS.TABS, description: "Lists the open tabs.", present: listedTabs },
+  { tool: BROWSER_TOOLS.SWITCH_TAB, description: "Makes a tab the current one.", args: { index: tabIndex } },
+  { tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true },
+  {
+    tool: BROWSER_TOOLS.GET_DOWNLOADS,
+    description: "Lists the files that this session downloaded in the browser.",
+    present: (data) => ({ data }),
+  },
+];
+
+export function browserTools(browsers: Browsers): Tool[] {
+  return TOOLS.map(({ tool, args, present, ...described }) =>
+    defineTool({
+      ...described,
+      name: tool.replace("browser_", "bm_"),
+      args: openRecord({ ...args, storeId }),
+      prepare: ({ storeId, ...params }, scope) => ({
+        work: () =>
+          browsers.use(scope.run, storeId, async (ask) => {
+            const answer = await ask(tool, params);
+            return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params })) };
+          }),
+      }),
+    }),
+  );
+}
+
+async function openedPage(_answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
+  return { data: await loadedPage(ask, run.say, checked(url.optional(), params.url)) };
+}
+
+async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInProgress): Promise<Presented> {
+  const { screenshotData } = checked(openRecord({ screenshotData: nonEmptyText }), answer);
+  const { timestamp, newId } = run.services.surroundings;
+  const time = timestamp().slice(0, 19).replace(/[-:]/g, "").replace("T", "-");
+  const screenshotPath = join(outputFolder, `screenshot-${time}-${newId().slice(-4)}.jpg`);
+  await replaceFile(screenshotPath, Buffer.from(screenshotData, "base64"));
+  return { data: { screenshotPath }, files: [screenshotPath] };
+}
+
+/** Without the pages' ids: whoever knows one can frame the browser's debugger for that tab, and open files with it. */
+function listedTabs(answer: unknown): Presented {
+  const tabs = checked(BrowserTabs, answer).map(({ index, url, title, active }) => ({ index, url, title, active }));
+  return { data: { tabs } };
+}
+
+/** Under a key of its own, so that a page can't pass its value off as the path of a picture. */
+function scriptValue(value: unknown = null): Presented {
+  const json = JSON.stringify(value);
+  return { data: json.length > KEPT_LENGTH ? { value: json.slice(0, KEPT_LENGTH), truncated: true } : { value } };
+}

@@ -1,0 +1,76 @@
+import { anyFields, nonBlankText, openRecord, positiveInteger } from "@korvane/protocol";
+import { sumBy } from "es-toolkit";
+import * as z from "zod";
+import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import type { Run } from "../../conversation/turn/Run.ts";
+import { startOf } from "../../ground/model/messageText.ts";
+
+const SUMMARY_LENGTH = 200;
+
+/** A tool of another service, named SERVICE:PROVIDER#TOOL. There may be thousands, so the model has to look for them. */
+export interface RemoteTool extends Tool {
+  /** It can't be used now. It isn't found, and a call of it says why. */
+  isHidden?: boolean;
+}
+
+/** How the model finds remote tools, reads what they take, and calls them. */
+export function catalogTools(remoteTools: () => RemoteTool[]): Tool[] {
+  const offered = () => remoteTools().filter(({ isHidden }) => !isHidden);
+  return [
+    defineTool({
+      name: "tool_search",
+      description: "Finds tools of MCP servers and of the data service by words of their names and descriptions.",
+      args: openRecord({ query: z.string().default(""), limit: positiveInteger.max(100).default(20) }),
+      prepare: ({ query, limit }) => ({
+        async work() {
+          const found = bestMatches(offered(), query);
+          const items = found
+            .slice(0, limit)
+            .map(({ name, description }) => ({ name, description: startOf(description, SUMMARY_LENGTH) }));
+          return { ok: true, data: { items, total: found.length } };
+        },
+      }),
+    }),
+    defineTool({
+      name: "tool_get",
+      description: "Gives the description and the input schema of tools that tool_search has found.",
+      args: openRecord({ toolNames: z.array(nonBlankText).min(1).max(20) }),
+      prepare: ({ toolNames }, { run }) => ({
+        async work() {
+          const found = offered().filter(({ name }) => toolNames.includes(name));
+          if (found.length === 0) throw notFound(run, toolNames.join(", "));
+          const tools = Object.fromEntries(
+            found.map(({ name, description, parameters }) => [name, { description, inputSchema: parameters }]),
+          );
+          return { ok: true, data: { tools, notFound: toolNames.filter((name) => !Object.hasOwn(tools, name)) } };
+        },
+      }),
+    }),
+    defineTool({
+      name: "tool_action",
+      description: "Calls a tool that tool_search has found, with the arguments that tool_get describes.",
+      writes: true,
+      args: openRecord({ toolName: nonBlankText, arguments: anyFields.default({}) }),
+      prepare({ toolName, arguments: args }, scope) {
+        const tool = remoteTools().find(({ name }) => name === toolName);
+        if (!tool) throw notFound(scope.run, toolName);
+        return tool.prepare(args, scope);
+      },
+    }),
+  ];
+}
+
+/** A word in the name counts for more than one in the description. No words find everything. */
+function bestMatches(tools: Tool[], query: string): Tool[] {
+  const words = query.toLowerCase().match(/\S+/g);
+  if (!words) return tools;
+  const count = (text: string) => sumBy(words, (word) => Number(text.toLowerCase().includes(word)));
+  return tools
+    .map((tool) => ({ tool, score: 2 * count(tool.name) + count(tool.description) }))
+    .filter(({ score }) => score > 0)
+    .sort((one, other) => other.score - one.score)
+    .map(({ tool }) => tool);
+}
+
+const notFound = ({ say }: Run, names: string) =>
+  new Error(`MCP_TOOL_NOT_FOUND: ${say(`There is no tool ${names}.`, `找不到工具 ${names}。`)}`);

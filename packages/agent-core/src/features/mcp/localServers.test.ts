@@ -1,0 +1,190 @@
+import { existsSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { freshHome, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { everythingIn, mcpAgent, NO_AUTHENTICATION } from "./mcpAgent.fixture.ts";
+
+const SAMPLE = join(import.meta.dirname, "../../../catalog/sampleMcpServer.mjs");
+const SECRET = "hunter2-of-the-shop";
+const STOCK = ["mcp:shop#check_stock", { sku: "HOSE-20M" }] as const;
+
+const withSecret = (value = SECRET) => ({
+  kind: "none" as const,
+  staticBindings: [{ target: "stdio-env" as const, name: "SHOP_KEY", value }],
+});
+
+/** The sample server behind a greeting, with a descendant that ignores being asked to end. */
+function noisyServer() {
+  const notes = freshHome();
+  const script = `env > ${notes}/env; (trap "" TERM; exec sleep 600) & echo $$ $! > ${notes}/pids; echo Hello; exec "$0" "$1"`;
+  const read = (name: string) => readFileSync(join(notes, name), "utf8");
+  return {
+    transport: { kind: "stdio" as const, command: "sh", args: ["-c", script, process.execPath, SAMPLE] },
+    hasRun: () => existsSync(join(notes, "env")),
+    env: () => read("env"),
+    pids: () => read("pids").trim().split(" ").map(Number),
+  };
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return !readFileSync(`/proc/${pid}/stat`, "utf8").includes(") Z ");
+  } catch {
+    return false;
+  }
+}
+
+const allEnd = (pids: number[]) => expect.poll(() => pids.filter(isRunning), { timeout: 10_000 }).toEqual([]);
+
+test("a command starts only once it is allowed, gets its own secret and none of ours, and ends with the context", async () => {
+  vi.stubEnv("KORVANE_HTTP_BEARER_TOKEN", "ours");
+  vi.stubEnv("DATABASE_URL", "ours");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const home = freshHome();
+  const { agent, setUp, act } = await mcpAgent({ home, recordFolder: join(home, "recorded") });
+  const server = noisyServer();
+  const wanted = { name: "Shop", transport: server.transport, authentication: JSON.stringify(withSecret()) };
+
+  expect(await setUp("create", wanted, "reject")).toMatchObject({
+    asked: [expect.stringMatching(/^sh -c "env/), "SHOP_KEY"],
+  });
+  expect([server.hasRun(), (await setUp("list")).data.total]).toEqual([false, 0]);
+  expect((await setUp("create", wanted)).data).toMatchObject({
+    status: "completed",
+    server: { connectionStatus: "available", catalogStatus: "fresh", authStatus: "not_required", nextAction: "none" },
+  });
+  expect(server.env()).toContain(`SHOP_KEY=${SECRET}`);
+  expect(server.env()).not.toContain("ours");
+  expect(await act(...STOCK)).toMatchObject({
+    asked: ["check_stock", "HOSE-20M"],
+    data: { structuredContent: { days: 62 } },
+  });
+  expect(await act(STOCK[0], { sku: "X" })).toMatchObject({ ok: false, errorText: "There is no product X." });
+  expect(await setUp("create", wanted)).toMatchObject({ asked: undefined, data: { status: "already_installed" } });
+
+  expect(everythingIn(home)).not.toContain(SECRET);
+  await agent.ask("unloadContext");
+  await allEnd(server.pids());
+});
+
+test("after a restart the tools are known without a process, which starts when needed and again after a crash", async () => {
+  const server = noisyServer();
+  const first = await mcpAgent();
+  const created = await first.setUp("create", {
+    name: "Shop",
+    transport: server.transport,
+    authentication: withSecret(),
+  });
+  const { serverId } = created.data.server;
+  first.agent.kill();
+  await allEnd(server.pids());
+
+  const { use, act, statusOf } = await mcpAgent({ home: first.home });
+  expect((await use("tool_search", { query: "STOCK" })).data.items).toMatchObject([{ name: STOCK[0] }]);
+  expect((await use("tool_get", { toolNames: [STOCK[0], "mcp:shop#other"] })).data).toMatchObject({
+    tools: { [STOCK[0]]: { inputSchema: { required: ["sku"] } } },
+    notFound: ["mcp:shop#other"],
+  });
+  expect(await statusOf(serverId)).toMatchObject({ connectionStatus: "unknown", catalogStatus: "stale" });
+  expect(await act(...STOCK)).toMatchObject({ ok: true });
+
+  const pids = server.pids();
+  process.kill(Number(pids[0]), "SIGKILL");
+  await allEnd(pids);
+  await expect
+    .poll(() => statusOf(serverId), { timeout: 10_000 })
+    .toMatchObject({ connectionStatus: "unavailable", nextAction: "retry" });
+  expect(await act(...STOCK)).toMatchObject({ ok: true });
+});
+
+test("a command that fails says why, without its secret", async () => {
+  const { setUp } = await mcpAgent();
+  const transport = { kind: "stdio", command: "sh", args: ["-c", 'echo "Bad key $SHOP_KEY" >&2; exit 1'] };
+  expect(await setUp("create", { name: "Shop", transport, authentication: withSecret() })).toMatchObject({
+    errorText: "MCP_CONNECTION_UNAVAILABLE: The MCP server can't be reached. (Bad key ***)",
+    data: { operation: { status: "failed", retryable: true }, server: { nextAction: "retry" } },
+  });
+  const elsewhere = { name: "Lost", transport: { ...transport, cwd: "/no/such" }, authentication: NO_AUTHENTICATION };
+  expect((await setUp("create", elsewhere)).errorText).toContain("there is no folder /no/such");
+});
+
+test("every way to a new command or environment is asked about, and nothing else", async () => {
+  const { setUp, act, use } = await mcpAgent();
+  const transport = { kind: "stdio", command: process.execPath, args: [SAMPLE] };
+  const draft = await setUp("create", { transport, authentication: withSecret() });
+  expect(draft).toMatchObject({ asked: undefined, data: { status: "needs_input", nextAction: "configure" } });
+  const created = await setUp("configure", { setupId: draft.data.setupId, name: "Shop" });
+  expect(created.asked).toEqual([`${process.execPath} ${SAMPLE}`, "SHOP_KEY"]);
+
+  const { serverId } = created.data.server;
+  let expectedConfigRevision = 1;
+  const isAsked = async (action: string, changes: object) => {
+    const output = await setUp(action, { serverId, expectedConfigRevision: expectedConfigRevision++, ...changes });
+    expect(output.data.status).toBe("completed");
+    return Boolean(output.asked);
+  };
+  expect(await isAsked("update", { name: "My shop" })).toBe(false);
+  expect(await isAsked("set_enabled", {})).toBe(false);
+  expect((await use("tool_search", { query: "stock" })).data.items).toEqual([]);
+  expect((await act(...STOCK)).errorText).toMatch(/^MCP_SERVER_DISABLED/);
+  expect(await isAsked("set_enabled", { enabled: "true" })).toBe(true);
+  expect(await isAsked("update", { transport: { ...transport, args: [SAMPLE, "--other"] } })).toBe(true);
+
+  const replacing = { serverId, expectedConfigRevision, authentication: withSecret("another") };
+  expect((await setUp("update", replacing)).data.status).toBe("confirmation_required");
+  expect(await isAsked("update", { ...replacing, confirmAuthenticationReplacement: true })).toBe(true);
+});
+
+test("an import takes what it can, and keeps no secret in the clear", async () => {
+  const { setUp, home } = await mcpAgent();
+  const shop = { command: process.execPath, args: [SAMPLE], env: { SHOP_KEY: SECRET, PORT: 80 } };
+  const servers = {
+    "token-shop": shop,
+    again: shop,
+    asking: { url: "https://a.example", headers: { key: `$\{input:key}` } },
+    resting: { url: "http://127.0.0.1:9/sse", headers: { "X-Key": SECRET }, disabled: true },
+  };
+  const { asked, data } = await setUp("import", { format: "vscode", config: { servers } });
+  expect(asked).toContain("SHOP_KEY, PORT");
+  expect(data.items).toMatchObject([
+    { sourceName: "token-shop", status: "accepted" },
+    { status: "already_installed" },
+    { status: "failed", code: "MCP_CONFIGURATION_INVALID" },
+    { status: "accepted" },
+  ]);
+  expect((await setUp("list")).data.items).toMatchObject([
+    { connectionStatus: "available" },
+    { enabled: false, transport: { kind: "sse" } },
+  ]);
+  expect(everythingIn(home)).not.toContain(SECRET);
+  expect((await setUp("import", { format: "cursor", config: { servers } })).errorText).toMatch(
+    /^MCP_CONFIGURATION_INVALID/,
+  );
+});
+
+test("secrets from another machine are asked for again", async () => {
+  const first = await mcpAgent();
+  const wanted = { name: "Shop", transport: noisyServer().transport, authentication: withSecret() };
+  const { serverId } = (await first.setUp("create", wanted)).data.server;
+  first.agent.kill();
+  rmSync(join(first.home, "dev"), { recursive: true });
+
+  const { setUp, act, statusOf } = await mcpAgent({ home: first.home });
+  expect(await statusOf(serverId)).toMatchObject({ authStatus: "expired", nextAction: "configure" });
+  expect((await act(...STOCK)).errorText).toContain("ask the user");
+  await setUp("configure", { serverId, expectedConfigRevision: 1, authentication: withSecret() });
+  expect(await act(...STOCK)).toMatchObject({ ok: true });
+});
+
+test("the scenario sets up its server once and calls it each time", async () => {
+  const { window } = await signedInAgent();
+  for (const expectedApprovals of [2, 1]) {
+    let last = await window.run("mcp");
+    let approvals = 0;
+    for (; last.event.type === "WAITING_REQUESTED"; approvals++) last = await window.answer(last);
+    const parts = (await window.snapshot(last.sessionId)).messages.flatMap((message) => message.parts);
+    expect(parts.filter((part) => part.type === "tool-result" && !part.ok)).toEqual([]);
+    expect(parts.at(-1)).toMatchObject({ text: expect.stringContaining("**42** units of FLASK-500") });
+    expect(approvals).toBe(expectedApprovals);
+  }
+});

@@ -1,0 +1,101 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js";
+import { operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
+import { startOf } from "../../ground/model/messageText.ts";
+import type { RemoteTool } from "./catalogTools.ts";
+import type { McpConnections } from "./connection/McpConnections.ts";
+import { fitsIn } from "./fitsIn.ts";
+import { explain, explained } from "./McpFailure.ts";
+import { type McpServer, type McpTool, remoteNameOf } from "./McpServerTable.ts";
+
+const KEPT_CHARACTERS = 50_000;
+/** A server's own word for a type must not choose an ending that runs when the file is opened. */
+const ENDINGS = new Map(
+  Object.entries({
+    "image/png": "png",
+    "image/jpeg": "jpg",
+    "image/gif": "gif",
+    "image/webp": "webp",
+    "audio/mpeg": "mp3",
+    "audio/wav": "wav",
+    "application/pdf": "pdf",
+    "text/csv": "csv",
+  }),
+);
+
+/** Every call needs approval: whether a tool only reads is the server's own claim. */
+export function mcpRemoteTools(server: McpServer, connections: McpConnections): RemoteTool[] {
+  return (server.catalog?.tools ?? []).map((tool) => ({
+    name: remoteNameOf(server, tool),
+    description: tool.description,
+    parameters: tool.inputSchema,
+    isHidden: !server.enabled,
+    prepare(given, scope) {
+      const { say, signal } = scope.run;
+      if (!server.enabled) throw new Error(explain({ code: "MCP_SERVER_DISABLED" }, say));
+      const args: Record<string, unknown> = Object(given);
+      return {
+        operation: operationOf(server, tool, args, scope),
+        async work() {
+          try {
+            return await outputOf(await connections.call(server.id, tool, args, signal), scope);
+          } catch (error) {
+            throw explained(error, say);
+          }
+        },
+      };
+    },
+  }));
+}
+
+function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, { run: { say } }: ToolScope) {
+  const title = startOf(tool.title ?? tool.name, 80);
+  return operationOn(say(`Use “${title}” of ${server.name}`, `使用 ${server.name} 的“${title}”`), server.name, [
+    ["tool", say("Tool", "工具"), tool.name],
+    ...Object.entries(args).map(([name, value]): [string, string, string] => [
+      `argument:${name}`,
+      name.trim() || "-",
+      typeof value === "string" ? value : JSON.stringify(value),
+    ]),
+  ]);
+}
+
+async function outputOf(
+  { content, structuredContent, isError }: CallToolResult,
+  scope: ToolScope,
+): Promise<WorkResult> {
+  const wholeText = content.flatMap(textsOf).join("\n");
+  const text = wholeText.slice(0, KEPT_CHARACTERS);
+  const fits = fitsIn(KEPT_CHARACTERS, structuredContent);
+  const files = await saveFiles(content, scope);
+  return {
+    ok: !isError,
+    data: { text, ...(structuredContent && fits && { structuredContent }), ...(files.length > 0 && { files }) },
+    files,
+    ...((text !== wholeText || !fits) && { truncated: true }),
+    ...(isError && { errorText: startOf(text, 500) || scope.run.say("The tool failed.", "工具执行失败。") }),
+  };
+}
+
+function textsOf(block: ContentBlock): string[] {
+  if (block.type === "text") return [block.text];
+  if (block.type === "resource_link") return [`${block.name}: ${block.uri}`];
+  return block.type === "resource" && "text" in block.resource ? [block.resource.text] : [];
+}
+
+/** Pictures and other bytes become files of the session, instead of filling its transcript. */
+async function saveFiles(content: ContentBlock[], { outputFolder, toolCallId }: ToolScope): Promise<string[]> {
+  const blobs = content.flatMap((block): { blob: string; mimeType?: string }[] => {
+    if (block.type === "image" || block.type === "audio") return [{ blob: block.data, mimeType: block.mimeType }];
+    return block.type === "resource" && "blob" in block.resource ? [block.resource] : [];
+  });
+  if (blobs.length > 0) await mkdir(outputFolder, { recursive: true });
+  return Promise.all(
+    blobs.map(async ({ blob, mimeType = "" }, index) => {
+      const path = join(outputFolder, `mcp-${toolCallId.slice(-8)}-${index + 1}.${ENDINGS.get(mimeType) ?? "bin"}`);
+      await writeFile(path, blob, "base64");
+      return path;
+    }),
+  );
+}

@@ -1,0 +1,62 @@
+import type { McpAuthentication, McpSetupTransport } from "@korvane/protocol";
+import { isEqual } from "es-toolkit";
+import { type Operation, operationOn } from "../../../conversation/tools/Tool.ts";
+import type { Wording } from "../../../ground/model/wording.ts";
+import type { ServerConfiguration } from "../McpServers.ts";
+import type { McpServer } from "../McpServerTable.ts";
+
+/** What a server runs or contacts, and what it is given. */
+export interface Reach {
+  name?: string;
+  transport: McpSetupTransport;
+  authentication: McpAuthentication;
+}
+
+/** A draft or an earlier call lets the model hand on a secret that it can't read, so the user sees where each goes. */
+export const needsApproval = ({ transport, authentication }: Reach) =>
+  transport.kind === "stdio" || secretNamesOf(authentication).length > 0;
+
+/**
+ * A server is asked about again when it is given something else, and a command also when it is switched on again. So is
+ * any new address: the calls that the user allows would go there.
+ */
+export function reachOfChange(server: McpServer, changes: Partial<ServerConfiguration>): Reach[] {
+  const { name = server.name, transport = server.transport, authentication = server.authentication } = changes;
+  const reach = { name, transport, authentication };
+  const startsAgain = transport.kind === "stdio" && changes.enabled && !server.enabled;
+  const isGivenAnew = changes.authentication && needsApproval(reach);
+  return startsAgain || isGivenAnew || !isEqual(transport, server.transport) ? [reach] : [];
+}
+
+export function approvalOf(servers: Reach[], say: Wording): Operation | undefined {
+  if (servers.length === 0) return undefined;
+  const title = servers.some(({ transport }) => transport.kind === "stdio")
+    ? say("Run an MCP server on this computer", "在本机运行 MCP 服务")
+    : say("Connect to an MCP server at this address", "连接此地址的 MCP 服务");
+  const targets = servers.flatMap((server) => operationOn(title, server.name ?? "MCP", rowsOf(server, say)).targets);
+  return { title, targets };
+}
+
+function rowsOf({ transport, authentication }: Reach, say: Wording) {
+  const given = secretNamesOf(authentication).join(", ");
+  const rows: [key: string, name: string, value: string][] =
+    transport.kind === "stdio"
+      ? [
+          ["command", say("Command", "命令"), [transport.command, ...transport.args].map(quoted).join(" ")],
+          ["cwd", say("Folder", "目录"), transport.cwd ?? ""],
+          ["variables", say("Environment variables", "环境变量"), given],
+        ]
+      : [
+          ["url", say("Address", "地址"), transport.url],
+          ["credentials", say("Credentials sent", "将发送的凭据"), given],
+        ];
+  return rows.filter(([, , value]) => value);
+}
+
+function secretNamesOf(authentication: McpAuthentication): string[] {
+  const names = (authentication.staticBindings ?? []).map(({ name }) => name);
+  return "clientSecret" in authentication ? [...names, "client_secret"] : names;
+}
+
+/** So that the user sees where one argument ends and the next begins. */
+const quoted = (word: string) => (/^[\w@%+=:,./\\-]+$/.test(word) ? word : JSON.stringify(word));

@@ -1,0 +1,58 @@
+import { nonBlankText, openRecord } from "@korvane/protocol";
+import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import type { TurnServices } from "../../conversation/turn/Run.ts";
+import { seedDemoMemories } from "../../scripted/demo/memories.ts";
+import type { Feature } from "../Feature.ts";
+import { MemoryType } from "./Memories.ts";
+
+/** With the number of memories that a turn recalls, this bounds what they add to the model's input. */
+export const LONGEST_MEMORY = 500;
+
+/** What the agent knows of the user: the memories that it saves, and the wishes that the user writes down. */
+export function memoryFeature(services: TurnServices): Feature {
+  const { memories, store } = services;
+  return {
+    tools: [memorySaveTool(services)],
+    handlers: {
+      memory: {
+        list: (params) => memories.list(params),
+        get: ({ id }) => memories.require(id),
+        update: ({ id, status }) => memories.setStatus(id, status),
+        delete({ id }) {
+          memories.delete(id);
+          return { id };
+        },
+        getFlags: () => store.preferences.read(),
+        setFlags: (flags) => store.preferences.change(flags),
+      },
+      personalization: {
+        get: ({ field }) => ({ value: store.preferences.read()[field] }),
+        update: ({ field, value }) => ({ field, value: store.preferences.change({ [field]: value })[field] }),
+      },
+    },
+    seedDemo: () => seedDemoMemories(memories),
+  };
+}
+
+function memorySaveTool({ memories, store }: TurnServices): Tool {
+  return defineTool({
+    name: "memory_save",
+    description:
+      "Saves one lasting thing about the user or their stores for later sessions. Never save passwords or keys.",
+    writes: true,
+    needsMainSession: true,
+    isSwitchedOff: () => !store.preferences.read().extractEnabled,
+    args: openRecord({
+      content: nonBlankText.max(LONGEST_MEMORY).describe("One statement that is understood without this session."),
+      type: MemoryType.default("fact").describe('A "preference" is how the user wants you to work on any request.'),
+      replaces: nonBlankText.optional().describe("The id of a recalled memory that no longer holds."),
+    }),
+    prepare: (memory, { run }) => ({
+      async work() {
+        const { agentId, id: sessionId } = run.session;
+        const { id, content, type } = memories.save({ ...memory, agentId, sessionId });
+        return { ok: true, data: { id, content, type }, shownAs: "key-value" };
+      },
+    }),
+  });
+}

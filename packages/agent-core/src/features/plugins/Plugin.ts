@@ -1,0 +1,148 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { replaceFileSync } from "@korvane/files";
+import { checked, type PluginState, SupervisorPluginEventMessage } from "@korvane/protocol";
+import { isSubset } from "es-toolkit";
+import type { TurnServices } from "../../conversation/turn/Run.ts";
+import { type Wording, wordingFor } from "../../ground/model/wording.ts";
+import { skillDocument } from "../skills/skillDocument.ts";
+import { sourceOfPlugin } from "../skills/skillSources.ts";
+import { AccountProfiles } from "./AccountProfiles.ts";
+import type { Authorization } from "./Authorization.ts";
+import { PluginCli } from "./PluginCli.ts";
+import { PluginStandings, type Standing } from "./PluginStandings.ts";
+import { type CatalogPlugin, worded } from "./pluginCatalog.ts";
+
+const INSTALLED_STATES: PluginState[] = ["installed", "updated", "updating", "update_failed"];
+
+/** One plugin in one company: its folder, its stored state, and the events by which the pages follow that state. */
+export class Plugin {
+  readonly cli: PluginCli;
+  readonly accountProfiles: AccountProfiles;
+  readonly #folder: string;
+  readonly #standings: PluginStandings;
+
+  constructor(
+    readonly offer: CatalogPlugin,
+    private readonly services: TurnServices,
+  ) {
+    const { store, surroundings, context } = services;
+    this.#folder = join(store.folder.path, "plugins", offer.name);
+    this.#standings = new PluginStandings(store.sql);
+    this.cli = new PluginCli(this.#folder, services);
+    this.accountProfiles = new AccountProfiles(surroundings.settings.home, context, offer.name);
+  }
+
+  get standing(): Standing {
+    return this.#standings.of(this.offer.name);
+  }
+
+  /** Also during an update and after a failed one: the plugin stays usable. */
+  get isInstalled(): boolean {
+    return INSTALLED_STATES.includes(this.standing.state);
+  }
+
+  get isAuthorized(): boolean {
+    return (this.standing.authorizedUntil ?? 0) > this.services.surroundings.now();
+  }
+
+  get say(): Wording {
+    return wordingFor(this.services.store.preferences.read().uiLocale);
+  }
+
+  get displayName(): string {
+    return worded(this.say, this.offer.displayName);
+  }
+
+  /** Those on the shelf, switched on or off. */
+  get skillNames(): string[] {
+    return this.services.skills.list(sourceOfPlugin(this.offer.name)).map(({ name }) => name);
+  }
+
+  /** The script's own report, and whether the skills that it names are there. */
+  async examine() {
+    const { skills, ...report } = await this.cli.health();
+    return { ...report, hasItsSkills: isSubset(this.skillNames, skills) };
+  }
+
+  /** Without an event. */
+  change(changes: Partial<Standing>): void {
+    const { store, skills } = this.services;
+    store.atomically(() => {
+      this.#standings.change(this.offer.name, changes);
+      skills.setPluginEnabled(this.offer.name, this.standing.enabled && this.isInstalled);
+    });
+  }
+
+  enter(state: PluginState, changes: Partial<Standing> = {}): void {
+    this.change({ ...changes, state });
+    this.#tell({ type: "plugin.state_changed", state });
+  }
+
+  /** Puts this release's files in place. The manifest goes last: until then the script reports the old version. */
+  writeFiles(): void {
+    const { offer, say } = this;
+    if (this.services.surroundings.faults.takeForInstall("plugin", offer.name)) {
+      throw new Error(say("The plugin's files could not be written.", "插件文件写入失败。"));
+    }
+    this.cli.install();
+    const skills = offer.skills.map(({ name, description, instructions }) => ({
+      name,
+      content: skillDocument(name, worded(say, description), instructions.join("\n\n")),
+    }));
+    this.services.skills.putPluginSkills(offer.name, skills);
+    const manifest = { version: offer.version, skills: skills.map(({ name }) => name) };
+    replaceFileSync(join(this.#folder, "plugin.json"), JSON.stringify(manifest));
+    this.change({ installedAt: this.services.surroundings.now() });
+  }
+
+  /** Call it with what the script holds. */
+  remember(authorization: Authorization): void {
+    this.accountProfiles.share(authorization);
+    this.change({ authorizedUntil: authorization.expiresAt });
+  }
+
+  succeed(state: "installed" | "updated"): void {
+    this.change({ state, enabled: true, setup: null });
+    this.#tell({ type: `plugin.${state}`, state, id: this.offer.name, skillNames: this.skillNames });
+  }
+
+  failInstall(reason: string): void {
+    this.remove("install_failed");
+    this.#tell({ type: "plugin.install_failed", state: "install_failed", reason });
+  }
+
+  failUpdate(reason: string): void {
+    const state = "update_failed";
+    this.change({ state, setup: null });
+    this.#tell({ type: "plugin.update_failed", state, reason });
+    // The pages report the failure from the first event, but end their flow only on this one.
+    this.#tell({ type: "plugin.state_changed", state });
+  }
+
+  /** The pages warn the user, and offer to install it anew. */
+  invalidate(): void {
+    this.remove("not_installed");
+    this.#tell({ type: "plugin.state_changed", state: "not_installed" });
+  }
+
+  /** Takes away the files and the authorization, without an event. */
+  remove(state: "not_installed" | "install_failed"): void {
+    this.change({ state, enabled: false, installedAt: 0, authorizedUntil: null, setup: null });
+    try {
+      this.accountProfiles.withdraw();
+      this.services.skills.removePluginSkills(this.offer.name);
+      rmSync(this.#folder, { recursive: true, force: true, maxRetries: 3 });
+    } catch (error) {
+      this.services.log.failure("a removed plugin's files were left behind", error);
+    }
+  }
+
+  #tell(news: { type: string; state: PluginState; id?: string; skillNames?: string[]; reason?: string }): void {
+    const { main, log, runtimeInstanceId, surroundings } = this.services;
+    const event = { ...news, name: this.offer.name, timestamp: surroundings.timestamp() };
+    log.info("plugin event", { plugin: event.name, type: event.type, state: event.state });
+    const message = { event: "supervisor.plugin-event", payload: { event, runtimeInstanceId } };
+    main.post(checked(SupervisorPluginEventMessage, message));
+  }
+}

@@ -1,0 +1,78 @@
+import { openRecord, WaitingAnswer, WaitingCard } from "@korvane/protocol";
+import { isEqual, omit } from "es-toolkit";
+import * as z from "zod";
+import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import type { Run } from "../../conversation/turn/Run.ts";
+import { resultsOf } from "../../conversation/turn/resultsOf.ts";
+import { signInOnPlatform } from "../../scripted/signInOnPlatform.ts";
+import type { Plugin } from "./Plugin.ts";
+import { PluginSetup } from "./PluginSetup.ts";
+import { PLUGIN_CATALOG } from "./pluginCatalog.ts";
+
+const AUTHORIZE = "authorize";
+
+const Started = openRecord({
+  plugin: z.string(),
+  question: openRecord({ waitingId: z.string(), cards: z.array(z.unknown()) }),
+});
+const Answered = openRecord({ waitingId: z.string(), cards: z.array(WaitingCard), answers: z.array(WaitingAnswer) });
+
+/** The question goes through `request_user_waiting`, the only call whose questions and answers the pages show. */
+export const pluginSetupTool = (pluginNamed: (name: string) => Plugin): Tool =>
+  defineTool({
+    name: "plugin_setup",
+    description:
+      'Installs, updates or authorizes a plugin, as its state calls for. Step "start" returns a question: ask it, ' +
+      'unchanged, with request_user_waiting. Then, whatever the answer, call step "finish".',
+    writes: true,
+    needsMainSession: true,
+    args: openRecord({ plugin: z.enum(PLUGIN_CATALOG.map(({ name }) => name)), step: z.enum(["start", "finish"]) }),
+    prepare: ({ plugin: name, step }, { run, toolCallId }) => ({
+      async work() {
+        const plugin = pluginNamed(name);
+        const setup = new PluginSetup(plugin, run.turn.logicalTurnId);
+        const data = step === "start" ? await start(plugin, setup, run, toolCallId) : await finish(plugin, setup, run);
+        return { ok: true, data: { plugin: name, state: plugin.standing.state, ...data } };
+      },
+    }),
+  });
+
+async function start(plugin: Plugin, setup: PluginSetup, { signal, say }: Run, toolCallId: string) {
+  const done = await setup.begin(signal);
+  const name = plugin.displayName;
+  const card = {
+    id: "authorization",
+    title: say(`Authorize Korvane to use your ${name} account?`, `是否授权 Korvane 使用你的${name}账号？`),
+    description: say(
+      "Korvane reads your name and e-mail address. Your other companies can connect with the same authorization.",
+      "Korvane 将读取你的姓名和邮箱。你所在的其他公司也可以使用此授权进行连接。",
+    ),
+    selectionMode: "single",
+    options: [
+      { id: AUTHORIZE, label: say("Authorize", "授权") },
+      { id: "decline", label: say("Not now", "暂不授权") },
+    ],
+  };
+  return { ...done, question: { waitingId: `plugin-authorization_${toolCallId}`, cards: [card] } };
+}
+
+async function finish(plugin: Plugin, setup: PluginSetup, run: Run) {
+  if (!hasUserAuthorized(plugin, run)) {
+    setup.decline();
+    return { authorized: false };
+  }
+  const authorization = signInOnPlatform(run.services.surroundings.now());
+  await setup.complete(authorization);
+  return { authorized: true, userName: authorization.profile.userName };
+}
+
+/** The model's word doesn't count: only the user's stored answer to the very question that "start" worded. */
+function hasUserAuthorized({ offer }: Plugin, run: Run): boolean {
+  const started = resultsOf(run.transcript, "plugin_setup", Started).findLast(({ plugin }) => plugin === offer.name);
+  const answered = resultsOf(run.transcript, "request_user_waiting", Answered).findLast(({ waitingId, cards }) => {
+    const asked = { waitingId, cards: cards.map((card) => omit(card, ["index", "totalCount", "kind"])) };
+    return isEqual(asked, started?.question);
+  });
+  if (!answered) throw new Error('The user has not been asked the question that step "start" returned.');
+  return answered.answers.some(({ selectedOptionIds }) => isEqual(selectedOptionIds, [AUTHORIZE]));
+}

@@ -1,0 +1,39 @@
+import { requestedSkillsOf } from "../../conversation/requests/userMessages.ts";
+import type { Conversations } from "../../conversation/turn/Conversations.ts";
+import type { TurnServices } from "../../conversation/turn/Run.ts";
+import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
+import type { Feature } from "../Feature.ts";
+import { Plugin } from "./Plugin.ts";
+import { PluginSetup } from "./PluginSetup.ts";
+import { PLUGIN_CATALOG } from "./pluginCatalog.ts";
+import { pluginHandlers } from "./pluginHandlers.ts";
+import { pluginSetupTool } from "./pluginSetupTool.ts";
+
+export function pluginsFeature(services: TurnServices, conversations: Conversations): Feature {
+  const plugins = PLUGIN_CATALOG.map((offer) => new Plugin(offer, services));
+  const pluginNamed = (name: string) => {
+    const plugin = plugins.find(({ offer }) => offer.name === name);
+    if (!plugin) throw new ControlRefusal("NOT_FOUND", `Unknown plugin: ${name}`);
+    return plugin;
+  };
+  return {
+    tools: [pluginSetupTool(pluginNamed)],
+    handlers: { plugin: pluginHandlers(pluginNamed, services) },
+    start() {
+      for (const plugin of plugins) settleAfterCrash(plugin);
+      // Only from now on: a turn that a crash cut off leaves a failure behind, unlike one that was stopped.
+      conversations.onDidEndTurn(({ logicalTurnId, userMessageId, status }) => {
+        const request = userMessageId ? services.store.messages.find(userMessageId) : undefined;
+        const skills = request ? requestedSkillsOf(request).map(({ skillId }) => skillId) : [];
+        for (const plugin of plugins) new PluginSetup(plugin, logicalTurnId).abandon(skills, status === "completed");
+      });
+    },
+  };
+}
+
+/** No page listens yet, so there is no event. An authorization that was asked for stays open. */
+function settleAfterCrash(plugin: Plugin): void {
+  const { state } = plugin.standing;
+  if (state === "installing") plugin.remove("install_failed");
+  else if (state === "updating") plugin.change({ state: "update_failed", setup: null });
+}

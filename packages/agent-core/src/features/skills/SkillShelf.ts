@@ -1,0 +1,130 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SkillRecord } from "@korvane/protocol";
+import { sortBy, unionBy } from "es-toolkit";
+import type { ModelInput } from "../../ground/model/TurnModel.ts";
+import { wordingFor } from "../../ground/model/wording.ts";
+import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
+import { namesIn, type SkillFiles, SkillFolders } from "./SkillFolders.ts";
+import { SkillTable, WHOLE_SOURCE } from "./SkillTable.ts";
+import { descriptionOf, SKILL_DOCUMENT } from "./skillDocument.ts";
+import { skillNameProblem } from "./skillName.ts";
+import { BUILT_IN_SOURCE, isInScope, PERSONAL_SOURCE, sourceOfPlugin } from "./skillSources.ts";
+
+export interface Skill extends SkillRecord {
+  enabled: boolean;
+  folder: string;
+  /** The whole SKILL.md. */
+  content: string;
+}
+
+export interface PluginSkill {
+  name: string;
+  /** Its SKILL.md; `skillDocument` makes one. */
+  content: string;
+  /** Whatever else lies in its folder. */
+  files?: SkillFiles;
+}
+
+export type ModelSkills = Pick<ModelInput, "skills" | "skillCatalog">;
+
+type Place = Pick<Skill, "source" | "name" | "folder" | "skillCode" | "sha256">;
+
+/** The skills of one company. Their files are read afresh each time, since the user may edit them by hand. */
+export class SkillShelf {
+  readonly folders: SkillFolders;
+  readonly table: SkillTable;
+  /** Where the built-in skills are shipped. */
+  readonly shippedFolder: string | undefined;
+
+  constructor(runtimeRoot: string | undefined, store: CompanyStore) {
+    this.folders = new SkillFolders(store.folder.path);
+    this.table = new SkillTable(store.sql);
+    this.shippedFolder = runtimeRoot && join(runtimeRoot, "skills");
+  }
+
+  /** The scope is a source, or "all". */
+  list(scope = "all"): Skill[] {
+    return this.#places(scope).flatMap((place) => this.#read(place) ?? []);
+  }
+
+  /** Several sources may have one name: then personal comes before built-in, before applications and plugins. */
+  named(name: string, scope = "all"): Skill[] {
+    const places = this.#places(scope).filter((place) => place.name === name);
+    return places.flatMap((place) => this.#read(place) ?? []);
+  }
+
+  /** Leaves out what is unknown or switched off. A source that has no skill of that name is taken as not given. */
+  forModel(requested: { skillId: string; source?: string }[]): ModelSkills {
+    const all = this.list();
+    const picked = requested.flatMap(({ skillId, source }) => {
+      const named = all.filter(({ name }) => name === skillId);
+      const skill = named.find((each) => each.source === source) ?? named.find(({ enabled }) => enabled);
+      return skill?.enabled ? skill : [];
+    });
+    const enabled = all.filter((skill) => skill.enabled);
+    return {
+      skills: picked.map(({ name, content }) => ({ name, text: content })),
+      skillCatalog: enabled.map(({ name, description, source }) => ({ name, description, source })),
+    };
+  }
+
+  /** Replaces all skills of the plugin ("lark") at once; their source is "plugin:lark". The switches stay. */
+  putPluginSkills(plugin: string, skills: PluginSkill[]): void {
+    const entries = skills.flatMap(({ name, content, files }) => {
+      const problem = skillNameProblem(name, wordingFor("en"));
+      if (problem) throw new Error(problem);
+      const own = Object.entries({ ...files, [SKILL_DOCUMENT]: content });
+      return own.map(([path, file]) => [`${name}/${path}`, file] as const);
+    });
+    this.folders.put(this.folders.ofPlugin(plugin), Object.fromEntries(entries));
+  }
+
+  /** With their switches, and the plugin's. */
+  removePluginSkills(plugin: string): void {
+    this.folders.remove(this.folders.ofPlugin(plugin));
+    this.table.forgetSwitches(sourceOfPlugin(plugin));
+  }
+
+  /** While a plugin is off, its skills are listed as switched off. Each keeps its own switch for later. */
+  setPluginEnabled(plugin: string, enabled: boolean): void {
+    this.table.setEnabled(sourceOfPlugin(plugin), WHOLE_SOURCE, enabled);
+  }
+
+  #places(scope: string): Place[] {
+    const { folders, shippedFolder } = this;
+    const synced = this.table.synced().map(({ source, code, sha256 }): Place => {
+      return { source, name: code, skillCode: code, folder: folders.ofSynced(source, code), ...(sha256 && { sha256 }) };
+    });
+    // A built-in skill needn't wait for its first sync, which may wait for the network.
+    const shipped = shippedFolder ? placesIn(shippedFolder, BUILT_IN_SOURCE) : [];
+    const builtIn = unionBy(
+      synced.filter(({ source }) => source === BUILT_IN_SOURCE),
+      shipped.map((place): Place => ({ ...place, skillCode: place.name })),
+      ({ name }) => name,
+    );
+    return [
+      ...placesIn(folders.personal, PERSONAL_SOURCE),
+      ...sortBy(builtIn, ["name"]),
+      ...synced.filter(({ source }) => source !== BUILT_IN_SOURCE),
+      ...folders.plugins.flatMap((plugin) => placesIn(folders.ofPlugin(plugin), sourceOfPlugin(plugin))),
+    ].filter(({ source }) => isInScope(source, scope));
+  }
+
+  #read(place: Place): Skill | undefined {
+    const skillPath = join(place.folder, SKILL_DOCUMENT);
+    let content: string;
+    try {
+      content = readFileSync(skillPath, "utf8");
+    } catch {
+      // Whatever has no readable SKILL.md is no skill, and must not take the others with it.
+      return undefined;
+    }
+    const enabled = ![place.name, WHOLE_SOURCE].some((name) => this.table.isOff(place.source, name));
+    return { ...place, skillPath, content, description: descriptionOf(content), enabled };
+  }
+}
+
+function placesIn(parent: string, source: string): Place[] {
+  return namesIn(parent).map((name) => ({ source, name, folder: join(parent, name) }));
+}

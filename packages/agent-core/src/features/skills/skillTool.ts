@@ -1,0 +1,148 @@
+import { readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { systemErrorCode } from "@korvane/files";
+import { nonBlankText, openRecord } from "@korvane/protocol";
+import * as z from "zod";
+import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { resultsOf } from "../../conversation/turn/resultsOf.ts";
+import { PersonalSkills } from "./PersonalSkills.ts";
+import type { Skill } from "./SkillShelf.ts";
+import { descriptionOf } from "./skillDocument.ts";
+import { skillFileTree } from "./skillFileTree.ts";
+import { PERSONAL_SOURCE, pluginOf } from "./skillSources.ts";
+
+const FILE_LIMIT_BYTES = 256 * 1024;
+
+const SkillArgs = openRecord({
+  action: z.enum(["use", "create", "edit"]).default("use"),
+  name: nonBlankText,
+  source: nonBlankText.optional().describe("use: only needed when several skills have this name"),
+  file: nonBlankText.optional().describe("use: a relativePath of its fileTree, to get that file instead"),
+  content: z.string().optional().describe("create, edit: the whole SKILL.md, with a description in its front matter"),
+  files: z.record(z.string(), z.string()).optional().describe("create: further files, by their paths in its folder"),
+});
+type SkillArgs = z.infer<typeof SkillArgs>;
+
+const PersonalPackage = openRecord({ name: z.string(), source: z.literal(PERSONAL_SOURCE), content: z.string() });
+
+export function skillTool(): Tool {
+  const actions = { use: useSkill, create: createSkill, edit: editSkill };
+  return defineTool({
+    name: "skill",
+    description:
+      "Loads a skill's instructions or one of its files, or creates or edits a personal skill. " +
+      "A new skill whose name is taken gets a number: its result has the name to use. " +
+      "Load a skill before you edit it.",
+    args: SkillArgs,
+    prepare(args, scope) {
+      // The tool as a whole stays in plan mode, where a skill's instructions are as useful as anywhere.
+      if (args.action !== "use" && scope.run.turn.mode === "plan") throw new Error("Plan mode changes no skill");
+      return { work: async () => ({ ok: true, data: actions[args.action](args, scope) }) };
+    },
+  });
+}
+
+function useSkill({ name, source, file }: SkillArgs, scope: ToolScope) {
+  const { main, surroundings } = scope.run.services;
+  const startedAt = surroundings.now();
+  const skill = requireEnabled(name, source, scope);
+  if (file) return fileOf(skill, file);
+  const loaded = packageOf(skill);
+  const trigger = {
+    trigger_id: scope.toolCallId,
+    skill_id: name,
+    session_id: scope.run.turn.sessionId,
+    trigger_mode: "agent_tool_call",
+    trigger_result: "success",
+    duration_ms: Math.max(0, surroundings.now() - startedAt),
+  } as const;
+  main.track("skill_triggered", { ...trigger, skill_name: name, skill_source: skill.source });
+  const plugin = pluginOf(skill.source);
+  if (plugin) main.track("plugin_skill_triggered", { ...trigger, plugin_id: plugin, plugin_name: plugin });
+  return loaded;
+}
+
+function createSkill({ name: wanted, content, files = {} }: SkillArgs, { run }: ToolScope) {
+  const { skills, main, surroundings } = run.services;
+  const startedAt = surroundings.now();
+  const personal = new PersonalSkills(skills, run.say);
+  const name = personal.freeNameLike(wanted);
+  const track = (outcome: { result: "success" | "failure"; error_code?: string }) =>
+    main.track("skill_personal_created", {
+      skill_id: name,
+      skill_type: "personal",
+      create_source: "create",
+      has_attachment: Object.keys(files).length > 0,
+      creation_latency_ms: Math.max(0, surroundings.now() - startedAt),
+      ...outcome,
+    });
+  try {
+    const created = packageOf(personal.create(name, requireDocument(content), files));
+    track({ result: "success" });
+    return created;
+  } catch (error) {
+    track({ result: "failure", error_code: systemErrorCode(error) ?? "INVALID_PARAMS" });
+    throw error;
+  }
+}
+
+function editSkill({ name, content, files = {} }: SkillArgs, scope: ToolScope) {
+  const { services, say } = scope.run;
+  if (Object.keys(files).length > 0) throw new Error('"edit" replaces only the SKILL.md, and takes no "files"');
+  const skill = requireEnabled(name, PERSONAL_SOURCE, scope);
+  requireSeen(skill, scope);
+  const personal = new PersonalSkills(services.skills, say);
+  const changed = personal.edit(skill, requireDocument(content));
+  services.main.track("skill_personal_edited", {
+    skill_id: name,
+    skill_source: "personal",
+    edit_type: "content",
+    edit_source: "chat",
+    content_changed: changed,
+  });
+  return { ...packageOf(personal.require(name)), changed };
+}
+
+function requireEnabled(name: string, source: string | undefined, { run }: ToolScope): Skill {
+  const known = run.services.skills.named(name, source);
+  const skill = known.find(({ enabled }) => enabled);
+  if (skill) return skill;
+  if (known.length > 0) throw new Error(run.say(`The skill "${name}" is switched off.`, `技能“${name}”已停用。`));
+  const where = source ? ` (${source})` : "";
+  throw new Error(run.say(`There is no skill "${name}"${where}.`, `技能“${name}”${where}不存在。`));
+}
+
+/** The user or another chat may have changed the file meanwhile, and an edit replaces all of it. */
+function requireSeen({ name, content }: Skill, { run: { transcript, say } }: ToolScope): void {
+  const seen = resultsOf(transcript, "skill", PersonalPackage).findLast((loaded) => loaded.name === name);
+  if (!seen) throw new Error(`Load the skill "${name}" before you edit it`);
+  if (seen.content === content) return;
+  throw new Error(
+    say(
+      `The skill "${name}" has changed since it was loaded. Load it again.`,
+      `技能“${name}”在加载后已被修改，请重新加载。`,
+    ),
+  );
+}
+
+function requireDocument(content = ""): string {
+  if (descriptionOf(content)) return content;
+  throw new Error('"content" must be a whole SKILL.md, with a description in its front matter');
+}
+
+/** The pages draw a result with `name`, `description` and `fileTree` as a package. */
+function packageOf(skill: Skill) {
+  const { name, description, source, folder, content } = skill;
+  return { name, description, source, folder, content, fileTree: skillFileTree(skill) };
+}
+
+/** And one with `filename` and `content` as a file. */
+function fileOf(skill: Skill, file: string) {
+  const entry = skillFileTree(skill).find(({ relativePath }) => relativePath === file);
+  if (!entry) throw new Error(`The skill "${skill.name}" has no file "${file}"`);
+  const path = join(skill.folder, entry.relativePath);
+  if (statSync(path).size > FILE_LIMIT_BYTES) throw new Error(`${path} is too large to load at once`);
+  const bytes = readFileSync(path);
+  const shown = bytes.includes(0) ? { kind: "binary", content: "" } : { kind: "text", content: bytes.toString() };
+  return { filename: entry.filename, path, ...shown };
+}

@@ -1,0 +1,178 @@
+import type { CheckedControlParams, ControlPage, CronTask, CronTaskExecution } from "@korvane/protocol";
+import { omitBy } from "es-toolkit";
+import type { Conversations } from "../../conversation/turn/Conversations.ts";
+import type { TurnServices } from "../../conversation/turn/Run.ts";
+import { millisecondsBetween } from "../../conversation/turn/Transcript.ts";
+import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
+import { DEFAULT_AGENT_ID } from "../../ground/store/agentDatabases.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import { CronSchedule, CronSyntaxError } from "./CronSchedule.ts";
+import { type Execution, ExecutionTable } from "./ExecutionTable.ts";
+import { Scheduler } from "./Scheduler.ts";
+import { TaskRunner } from "./TaskRunner.ts";
+import { type Task, TaskTable } from "./TaskTable.ts";
+import type { TimeZone } from "./TimeZone.ts";
+
+export type TaskChanges = CheckedControlParams<"cronTask", "update">;
+
+/** What the pages and the model can do with a company's tasks. Says no with a `ControlRefusal`. */
+export class ScheduledTasks {
+  readonly #tasks: TaskTable;
+  readonly #executions: ExecutionTable;
+  readonly #runner: TaskRunner;
+  readonly #scheduler: Scheduler;
+
+  constructor(
+    private readonly services: TurnServices,
+    conversations: Conversations,
+  ) {
+    this.#tasks = new TaskTable(services.store);
+    this.#executions = new ExecutionTable(services.store.sql);
+    this.#runner = new TaskRunner(services, conversations, this.#tasks, this.#executions);
+    this.#scheduler = new Scheduler(services, this.#tasks, this.#runner);
+  }
+
+  get zone(): TimeZone {
+    return this.#scheduler.zone;
+  }
+
+  start(): void {
+    this.#runner.start();
+    this.#scheduler.start();
+  }
+
+  create(fields: CheckedControlParams<"cronTask", "create">): CronTask {
+    const { newId, timestamp } = this.services.surroundings;
+    const { agentId = DEFAULT_AGENT_ID, boundSessionId = null } = fields;
+    const createdAt = timestamp();
+    return this.#save({ ...fields, id: newId(), agentId, boundSessionId, next: null, createdAt, updatedAt: createdAt });
+  }
+
+  update(changes: TaskChanges): CronTask {
+    const before = this.#require(changes.id);
+    const task: Task = { ...before, ...omitBy(changes, (value) => value === undefined) };
+    if (task.modelRef !== before.modelRef) task.modelDisplayName = changes.modelDisplayName;
+    // A session keeps the project that it was first bound to, so another project needs another session.
+    const leavesSession = projectOf(task) !== projectOf(before) && !changes.boundSessionId;
+    if (leavesSession || task.sessionPolicy === "new_session_per_run") task.boundSessionId = null;
+    const saved = this.#save({ ...task, updatedAt: this.services.surroundings.timestamp() }, before);
+    if (task.status === "enabled" || before.status === "disabled") return saved;
+    this.#runner.cancelQueued(task.id);
+    return this.get(task.id);
+  }
+
+  /** A turn that is under way goes on in its session, where it can be stopped like any other. */
+  delete(id: string): void {
+    this.#require(id);
+    this.services.store.atomically(() => {
+      this.#executions.removeOf(id);
+      this.#tasks.remove(id);
+    });
+  }
+
+  get(id: string): CronTask {
+    return this.#describe(this.#require(id));
+  }
+
+  /** Newest first. */
+  list({ page, pageSize, keyword = "", ...wanted }: CheckedControlParams<"cronTask", "list">): ControlPage<CronTask> {
+    const found = this.#tasks
+      .newestFirst()
+      .map((task) => this.#describe(task))
+      .filter(
+        (task) =>
+          `${task.name}\n${task.requestTemplate.input}`.toLowerCase().includes(keyword.toLowerCase()) &&
+          (["status", "runtimeStatus", "agentId"] as const).every((key) => !wanted[key] || wanted[key] === task[key]),
+      );
+    return { items: found.slice((page - 1) * pageSize, page * pageSize), page, pageSize, total: found.length };
+  }
+
+  /** Also for a task that is disabled. Its schedule stays as it is. */
+  runNow(id: string): CronTaskExecution {
+    const task = this.#require(id);
+    this.#runner.dropUnanswerable(id);
+    const { executionId } = this.#runner.enqueue(task, "manual");
+    this.#runner.startQueued();
+    return this.execution(executionId);
+  }
+
+  /** Whether a task set this turn off, rather than the user. */
+  hasStarted({ logicalTurnId }: Turn): boolean {
+    return this.#executions.open().some(({ turnId }) => turnId === logicalTurnId);
+  }
+
+  execution(id: string): CronTaskExecution {
+    const execution = this.#executions.find(id);
+    if (!execution) throw new ControlRefusal("NOT_FOUND", `Unknown execution: ${id}`);
+    return describeExecution(execution);
+  }
+
+  executions(params: CheckedControlParams<"cronTaskExecution", "list">): ControlPage<CronTaskExecution> {
+    const page = this.#executions.list(params);
+    return { ...page, items: page.items.map(describeExecution) };
+  }
+
+  #require(id: string): Task {
+    const task = this.#tasks.find(id);
+    if (!task) throw new ControlRefusal("NOT_FOUND", `Unknown scheduled task: ${id}`);
+    return task;
+  }
+
+  /** Only what has changed is checked: a task whose model is gone can still be renamed or paused. */
+  #save(task: Task, before?: Task): CronTask {
+    const isNew = (key: keyof Task) => task[key] !== before?.[key];
+    if (isNew("cron") && task.cron) this.#checkCron(task.cron);
+    if (isNew("modelRef")) this.#checkModel(task);
+    if (isNew("agentId")) this.#checkAgent(task.agentId);
+    if (isNew("boundSessionId") && task.boundSessionId) this.#checkSession(task.boundSessionId);
+    const saved = this.#tasks.save(isNew("cron") || isNew("status") ? this.#scheduler.planned(task) : task);
+    this.#scheduler.lookSoon();
+    return this.#describe(saved);
+  }
+
+  #checkCron(cron: string): void {
+    try {
+      const next = new CronSchedule(cron).nextAfter(this.services.surroundings.now(), this.zone);
+      if (next === null) throw new CronSyntaxError("that day never comes");
+    } catch (error) {
+      if (!(error instanceof CronSyntaxError)) throw error;
+      throw new ControlRefusal("INVALID_PARAMS", `The schedule "${cron}" can't be used: ${error.message}`);
+    }
+  }
+
+  #checkModel({ modelRef, modelDisplayName = modelRef }: Task): void {
+    if (this.services.surroundings.catalog.isAvailable(modelRef)) return;
+    throw new ControlRefusal("INVALID_STATE", `The model ${modelDisplayName} is not available`);
+  }
+
+  #checkAgent(id: string): void {
+    if (this.services.store.agents.find(id)) return;
+    throw new ControlRefusal("NOT_FOUND", `Unknown agent: ${id}`);
+  }
+
+  #checkSession(id: string): void {
+    const { parent, archived } = this.services.store.sessions.require(id);
+    if (parent || archived) throw new ControlRefusal("INVALID_STATE", "That session takes no messages");
+  }
+
+  #describe({ modelRef, modelDisplayName, next, ...task }: Task): CronTask {
+    const latest = this.#executions.latestOf(task.id);
+    const hasFailed = latest?.status === "failed" || latest?.status === "startup_failed";
+    return {
+      ...task,
+      model: { displayName: modelDisplayName, ...this.services.surroundings.catalog.describe(modelRef) },
+      runtimeStatus: latest?.finishedAt === null ? "running" : hasFailed ? "error" : "idle",
+      nextExecutionTime: next && new Date(next.at).toISOString(),
+      lastTriggeredAt: latest?.triggeredAt ?? null,
+      lastExecutionStatus: latest?.status ?? null,
+      lastError: latest?.error ?? null,
+    };
+  }
+}
+
+const projectOf = (task: Task) => task.requestTemplate.data?.project?.projectPath;
+
+function describeExecution({ turnId: _, ...execution }: Execution): CronTaskExecution {
+  const { startedAt, finishedAt } = execution;
+  return { ...execution, durationMs: startedAt && finishedAt ? millisecondsBetween(startedAt, finishedAt) : null };
+}

@@ -1,0 +1,88 @@
+import type { CronTriggerSource } from "@korvane/protocol";
+import type { TurnServices } from "../../conversation/turn/Run.ts";
+import { CronSchedule } from "./CronSchedule.ts";
+import type { TaskRunner } from "./TaskRunner.ts";
+import type { Task, TaskTable } from "./TaskTable.ts";
+import { TimeZone } from "./TimeZone.ts";
+
+/** A timer stands still while the computer sleeps and knows nothing of the clock being set, so none is longer. */
+const LONGEST_WAIT_MS = 30_000;
+/** Later than this, the computer has slept. */
+const STILL_ON_TIME_MS = 60_000;
+/** A plan made further in the future comes from a wrong clock. Nearer ones stay, so that nothing runs twice. */
+const CLOCK_CORRECTION_MS = 3 * 3_600_000;
+
+/** Sets off each task at its time. However many times were missed, they give one execution. */
+export class Scheduler {
+  readonly #loadedAt: number;
+  #timer: NodeJS.Timeout | undefined;
+  #zone: { preferred: string | null; zone: TimeZone } | undefined;
+
+  constructor(
+    private readonly services: TurnServices,
+    private readonly tasks: TaskTable,
+    private readonly runner: TaskRunner,
+  ) {
+    this.#loadedAt = services.surroundings.now();
+    services.life.addEventListener("abort", () => clearTimeout(this.#timer));
+  }
+
+  get zone(): TimeZone {
+    const preferred = this.services.store.preferences.read().timezone;
+    if (this.#zone?.preferred !== preferred) this.#zone = { preferred, zone: new TimeZone(preferred) };
+    return this.#zone.zone;
+  }
+
+  start(): void {
+    this.services.store.preferences.onDidChange(() => this.#look());
+    // What was missed runs once the context is ready, and doesn't hold that up.
+    this.lookSoon();
+  }
+
+  /** The task with its next time, counted from now. */
+  planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned): Planned & Pick<Task, "next"> {
+    if (task.cron === null || task.status === "disabled") return { ...task, next: null };
+    const { zone } = this;
+    const plannedAt = this.services.surroundings.now();
+    const at = new CronSchedule(task.cron).nextAfter(plannedAt, zone);
+    return { ...task, next: at === null ? null : { at, plannedAt, timeZone: zone.name } };
+  }
+
+  /** A task's time has changed. */
+  lookSoon(): void {
+    this.#lookIn(0);
+  }
+
+  #look(): void {
+    const { store, surroundings } = this.services;
+    const now = surroundings.now();
+    let soonest = Number.POSITIVE_INFINITY;
+    for (let task of this.tasks.newestFirst().reverse()) {
+      if (!task.next) continue;
+      if (task.next.at <= now) {
+        const source = this.#sourceOf(task.next.at, now);
+        this.runner.dropUnanswerable(task.id);
+        // Together, so that a crash neither loses this time nor runs it twice.
+        task = store.atomically(() => {
+          this.runner.enqueue(task, source);
+          return this.tasks.save(this.planned(task));
+        });
+      } else if (task.next.plannedAt - now > CLOCK_CORRECTION_MS || task.next.timeZone !== this.zone.name) {
+        task = this.tasks.save(this.planned(task));
+      }
+      soonest = Math.min(soonest, task.next?.at ?? soonest);
+    }
+    this.runner.startQueued();
+    if (Number.isFinite(soonest)) this.#lookIn(Math.min(soonest - surroundings.now(), LONGEST_WAIT_MS));
+  }
+
+  #sourceOf(dueAt: number, now: number): CronTriggerSource {
+    if (dueAt < this.#loadedAt) return "recovery";
+    return now - dueAt > STILL_ON_TIME_MS ? "wake_compensation" : "schedule";
+  }
+
+  #lookIn(delayMs: number): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.#look(), Math.max(delayMs, 0));
+  }
+}

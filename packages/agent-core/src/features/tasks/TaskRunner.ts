@@ -1,0 +1,178 @@
+import type { ChatRequestMessage, CronTriggerSource } from "@korvane/protocol";
+import { ChatRefusal } from "../../conversation/chat/ChatRefusal.ts";
+import { admitRequest } from "../../conversation/requests/admitRequest.ts";
+import type { Conversations } from "../../conversation/turn/Conversations.ts";
+import type { TurnServices } from "../../conversation/turn/Run.ts";
+import { startOf, textOf } from "../../ground/model/messageText.ts";
+import { type Wording, wordingFor } from "../../ground/model/wording.ts";
+import type { Session } from "../../ground/store/Session.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import type { Execution, ExecutionTable } from "./ExecutionTable.ts";
+import type { Task, TaskTable } from "./TaskTable.ts";
+
+const SUMMARY_LENGTH = 200;
+const STOPS_BY_THE_APPLICATION = ["shutdown", "context_switch", "context_unload"];
+
+type Ending = Pick<Execution, "status"> & Partial<Execution>;
+
+const isAtWork = (turn: Turn | undefined) => turn?.status === "running" || turn?.status === "waiting";
+
+/** Takes each execution from "queued" through an ordinary turn to its end. */
+export class TaskRunner {
+  constructor(
+    private readonly services: TurnServices,
+    private readonly conversations: Conversations,
+    private readonly tasks: TaskTable,
+    private readonly executions: ExecutionTable,
+  ) {}
+
+  /** Ends the executions whose turns a crash has ended, and from now on follows the others. */
+  start(): void {
+    for (const execution of this.executions.open()) this.#followTurn(execution);
+    this.conversations.onDidEndTurn(({ sessionId }) => {
+      const open = this.executions.open();
+      for (const execution of open) if (execution.sessionId === sessionId) this.#followTurn(execution);
+      if (open.some(({ status }) => status === "queued")) setImmediate(() => this.startQueued());
+    });
+  }
+
+  /** Stores an execution without starting it: "queued", or "skipped" while the one before is open. */
+  enqueue({ id: taskId }: Task, triggerSource: CronTriggerSource): Execution {
+    const { newId, timestamp } = this.services.surroundings;
+    const execution: Execution = {
+      ...{ executionId: newId(), taskId, triggerSource, status: "queued", triggeredAt: timestamp() },
+      ...{ startedAt: null, finishedAt: null, summary: null, error: null, sessionId: null, turnId: null },
+    };
+    if (!this.executions.openOf(taskId)) return this.executions.save(execution);
+    const summary = this.#say("The previous run had not finished.", "上一次执行尚未结束。");
+    return this.#end(execution, { status: "skipped", summary });
+  }
+
+  /** An execution stays queued for as long as its task's session is busy with something else. */
+  startQueued(): void {
+    if (this.services.life.aborted) return;
+    for (const execution of this.executions.open()) {
+      const task = execution.status === "queued" && this.tasks.find(execution.taskId);
+      if (task) this.#startWhenFree(task, execution);
+    }
+  }
+
+  cancelQueued(taskId: string): void {
+    const execution = this.executions.openOf(taskId);
+    if (execution?.status === "queued") this.#end(execution, { status: "cancelled" });
+  }
+
+  /** A question in an archived session can't be answered, and would keep its task from ever running again. */
+  dropUnanswerable(taskId: string): void {
+    const open = this.executions.openOf(taskId);
+    const session = open?.status === "running" ? this.services.store.sessions.find(open.sessionId ?? "") : undefined;
+    if (session?.archived && session.status === "waiting") this.conversations.stop(session.id, "session_archived");
+  }
+
+  #startWhenFree(task: Task, execution: Execution): void {
+    const { store, surroundings } = this.services;
+    const bound = task.boundSessionId ? store.sessions.find(task.boundSessionId) : undefined;
+    const usable = bound?.archived ? undefined : bound;
+    if (usable && isAtWork(store.turns.latestOf(usable.id))) {
+      if (!execution.sessionId) this.executions.save({ ...execution, sessionId: usable.id });
+      return;
+    }
+    try {
+      this.conversations.startUnasked(() => {
+        const sessionId = (usable ?? this.#openSession(task)).id;
+        const { turn } = admitRequest(this.services, requestOf(task, execution, sessionId));
+        this.executions.save({
+          ...execution,
+          status: "running",
+          startedAt: turn.startedAt,
+          sessionId,
+          turnId: turn.id,
+        });
+        return turn;
+      });
+    } catch (error) {
+      if (!(error instanceof ChatRefusal)) surroundings.reportDefect(error);
+      this.#failToStart(task, execution, this.#reasonOf(error, task));
+    }
+  }
+
+  #openSession(task: Task): Session {
+    const { store, surroundings } = this.services;
+    const createdAt = surroundings.timestamp();
+    const session = store.sessions.create({
+      ...{ id: surroundings.newId(), agentId: task.agentId, channel: "cron", createdAt, updatedAt: createdAt },
+      ...{ title: task.name, isTitleSettled: true },
+    });
+    if (task.sessionPolicy === "reuse_bound_session") this.tasks.save({ ...task, boundSessionId: session.id });
+    return session;
+  }
+
+  /** No turn tells the inbox of this. The user hears of one cause once, not at every run. */
+  #failToStart(task: Task, execution: Execution, error: string): void {
+    const before = this.executions.list({ taskId: task.id, pageSize: 2 }).items[1];
+    this.#end(execution, { status: "startup_failed", sessionId: null, error });
+    if (before?.error !== error) this.services.inbox.raise({ id: "", title: task.name }, "failed", error);
+  }
+
+  #reasonOf(error: unknown, { modelRef, modelDisplayName: model = modelRef }: Task): string {
+    if (this.services.surroundings.catalog.isAvailable(modelRef)) {
+      const detail = error instanceof ChatRefusal ? ` ${error.message}` : "";
+      return this.#say("The task could not be started.", "任务未能启动。") + detail;
+    }
+    return this.#say(
+      `The model ${model} is not available. Choose another one for this task.`,
+      `模型 ${model} 不可用，请为此任务选择其他模型。`,
+    );
+  }
+
+  /** A turn that waits for the user keeps its execution running. */
+  #followTurn(execution: Execution): void {
+    if (execution.status !== "running") return;
+    const { store, inbox } = this.services;
+    const session = store.sessions.find(execution.sessionId ?? "");
+    const latest = session && store.turns.latestOf(session.id);
+    const turn = latest?.logicalTurnId === execution.turnId ? latest : undefined;
+    if (isAtWork(turn)) return;
+    const finishedAt = turn?.endedAt;
+    if (session && turn && session.interruptReason !== "agent_restarted") {
+      this.#end(execution, { ...this.#endingOf(turn, session), finishedAt });
+      return;
+    }
+    const error = this.#say("The agent stopped unexpectedly during this run.", "执行过程中智能体意外停止。");
+    this.#end(execution, { status: "failed", error, finishedAt });
+    if (session) inbox.raise(session, "failed", error);
+  }
+
+  #endingOf({ status, error, finalAssistantMessageId }: Turn, { interruptReason }: Session): Ending {
+    if (status === "failed") return { status, error: error?.message ?? null };
+    if (status === "completed") {
+      const answer = this.services.store.messages.find(finalAssistantMessageId ?? "");
+      return { status: "success", summary: startOf(textOf(answer), SUMMARY_LENGTH) || null };
+    }
+    const summary = STOPS_BY_THE_APPLICATION.includes(interruptReason ?? "")
+      ? this.#say("Stopped by quitting, logging out or switching organization.", "因退出应用、登出或切换组织而停止。")
+      : null;
+    return { status: "cancelled", summary };
+  }
+
+  #end(execution: Execution, ending: Ending): Execution {
+    const { log, surroundings } = this.services;
+    const { executionId, taskId, triggerSource } = execution;
+    log.info("task execution ended", { executionId, taskId, triggerSource, status: ending.status });
+    return this.executions.save({ ...execution, ...ending, finishedAt: ending.finishedAt ?? surroundings.timestamp() });
+  }
+
+  get #say(): Wording {
+    return wordingFor(this.services.store.preferences.read().uiLocale);
+  }
+}
+
+function requestOf(task: Task, { executionId }: Execution, sessionId: string): ChatRequestMessage {
+  const { modelRef, modelDisplayName = modelRef } = task;
+  const { input, references, requestedSkills, data: { project, context } = {} } = task.requestTemplate;
+  const requestId = `cron_${executionId}`;
+  return {
+    ...{ type: "chat-request", requestId, sessionId, modelRef, modelDisplayName },
+    ...{ input, references, requestedSkills, data: { project, context } },
+  };
+}

@@ -1,0 +1,48 @@
+import type { CronSessionPolicy, CronTaskRequestTemplate, CronTaskStatus } from "@korvane/protocol";
+import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
+
+export interface Task {
+  id: string;
+  name: string;
+  agentId: string;
+  /** Null: it runs only when asked. */
+  cron: string | null;
+  status: CronTaskStatus;
+  requestTemplate: CronTaskRequestTemplate;
+  sessionPolicy: CronSessionPolicy;
+  boundSessionId: string | null;
+  modelRef: string;
+  /** For when the catalog no longer knows the model. */
+  modelDisplayName?: string;
+  /** Stored, so that a time that passes while the agent is off is known to have been missed. */
+  next: { at: number; plannedAt: number; timeZone: string } | null;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export class TaskTable {
+  constructor(private readonly store: CompanyStore) {}
+
+  find(id: string): Task | undefined {
+    return this.#all("WHERE id = ?", id)[0];
+  }
+
+  newestFirst(): Task[] {
+    return this.#all("ORDER BY rowid DESC");
+  }
+
+  save(task: Task): Task {
+    const query = "INSERT INTO cron_task VALUES (?, ?) ON CONFLICT DO UPDATE SET state = excluded.state";
+    this.store.sql.run(query, task.id, this.store.folder.toStoredJson(task));
+    return task;
+  }
+
+  remove(id: string): void {
+    this.store.sql.run("DELETE FROM cron_task WHERE id = ?", id);
+  }
+
+  #all(condition: string, ...values: unknown[]): Task[] {
+    const rows = this.store.sql.all<{ state: string }>(`SELECT state FROM cron_task ${condition}`, ...values);
+    return rows.map(({ state }) => this.store.folder.fromStoredJson(state) as Task);
+  }
+}

@@ -1,0 +1,136 @@
+import {
+  CheckError,
+  CronSessionPolicy,
+  type CronTask,
+  checked,
+  cronTaskOperations,
+  nonBlankText,
+  openRecord,
+} from "@korvane/protocol";
+import { pick } from "es-toolkit";
+import * as z from "zod";
+import { defineTool, type Operation, operationOn, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
+import type { ScheduledTasks } from "./ScheduledTasks.ts";
+import { templateFromSession } from "./templateFromSession.ts";
+
+const MOST_LISTED = 100;
+const RECENT_EXECUTIONS = 10;
+
+const TaskFields = openRecord({
+  name: z.string(),
+  cron: z.string().nullable().describe("Five fields, in the user's time zone. Null: the task runs only when asked."),
+  input: z.string().describe("Task instruction sent to the Agent when the task runs."),
+  requestedSkills: z.array(z.string()).describe("Skill ids to preload. Left out, those of this request are inherited."),
+  sessionPolicy: CronSessionPolicy,
+}).partial();
+type TaskFields = z.infer<typeof TaskFields>;
+
+const CronArguments = openRecord({
+  action: z.enum(["create", "list", "get", "update", "pause", "resume", "delete", "run_now"]),
+  id: nonBlankText.optional().describe("The task, for every action but create and list."),
+  task: TaskFields.default({}).describe("For create, and for update the fields to change."),
+});
+type CronArguments = z.infer<typeof CronArguments>;
+
+export function cronTool(tasks: ScheduledTasks): Tool {
+  return defineTool({
+    name: "cron",
+    description: "Creates, lists, changes, runs and deletes scheduled tasks.",
+    writes: true,
+    needsMainSession: true,
+    args: CronArguments,
+    prepare: (args, scope) => ({
+      operation: operationOf(tasks, args, scope),
+      work: async () => ({ ok: true, data: carryOut(tasks, args, scope) }),
+    }),
+  });
+}
+
+/** Nobody watches a task's own run, which could otherwise make one more task each time. */
+function operationOf(
+  tasks: ScheduledTasks,
+  { action, id, task }: CronArguments,
+  { run }: ToolScope,
+): Operation | undefined {
+  if (action === "list" || action === "get" || !tasks.hasStarted(run.turn)) return undefined;
+  const name = id && action !== "create" ? tasks.get(id).name : task.name;
+  const items = Object.entries({ action, ...task }).map(([key, value]): [string, string, string] => [
+    key,
+    key,
+    String(value),
+  ]);
+  return operationOn(run.say("Change the scheduled tasks", "修改定时任务"), name || action, items);
+}
+
+function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, scope: ToolScope) {
+  const shown = (found: CronTask) => taskForModel(found, tasks);
+  if (action === "create") return { task: shown(createAndReport(tasks, task, scope)) };
+  if (action === "list") {
+    const { items, total } = tasks.list({ page: 1, pageSize: MOST_LISTED });
+    return { tasks: items.map(shown), total };
+  }
+  if (!id) throw new Error(`The action ${action} needs the task's id.`);
+  switch (action) {
+    case "get": {
+      const executions = tasks.executions({ taskId: id, pageSize: RECENT_EXECUTIONS }).items;
+      return { task: shown(tasks.get(id)), executions };
+    }
+    case "update":
+      return { task: shown(update(tasks, id, task)) };
+    case "pause":
+    case "resume":
+      return { task: shown(tasks.update({ id, status: action === "pause" ? "disabled" : "enabled" })) };
+    case "delete":
+      tasks.delete(id);
+      return { id, deleted: true };
+    case "run_now":
+      return { execution: tasks.runNow(id) };
+  }
+}
+
+function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolCallId }: ToolScope): CronTask {
+  const { sessionId, modelRef } = run.turn;
+  const report = (outcome: { result: "success"; task_id: string } | { result: "failure"; error_code: string }) =>
+    run.services.main.track("scheduled_task_created_from_chat", {
+      session_id: sessionId,
+      task_type: "agent_scheduled_task",
+      schedule_type: fields.cron ? "cron" : "manual",
+      timezone: tasks.zone.name,
+      create_method: "chat",
+      creation_request_id: toolCallId,
+      ...outcome,
+    });
+  try {
+    const { name, cron, input, requestedSkills, sessionPolicy = "new_session_per_run" } = fields;
+    const inherited = templateFromSession(run.store, sessionId);
+    const requestTemplate = { ...inherited, input, ...(requestedSkills && { requestedSkills }) };
+    const params = { name, cron, requestTemplate, sessionPolicy, modelRef, agentId: run.session.agentId };
+    const task = tasks.create(checked(cronTaskOperations.create.params, params));
+    report({ result: "success", task_id: task.id });
+    return task;
+  } catch (error) {
+    const code = error instanceof CheckError ? "INVALID_PARAMS" : "INTERNAL_ERROR";
+    report({ result: "failure", error_code: error instanceof ControlRefusal ? error.code : code });
+    throw error;
+  }
+}
+
+/** What the user attached to the task stays. */
+function update(tasks: ScheduledTasks, id: string, { input, requestedSkills, ...fields }: TaskFields): CronTask {
+  const wording = { ...(input !== undefined && { input }), ...(requestedSkills && { requestedSkills }) };
+  const template = Object.keys(wording).length > 0 && {
+    requestTemplate: { ...tasks.get(id).requestTemplate, ...wording },
+  };
+  return tasks.update(checked(cronTaskOperations.update.params, { id, ...fields, ...template }));
+}
+
+/** The next time is given as the user's clock will show it, so that the model needn't convert it. */
+function taskForModel(task: CronTask, { zone }: ScheduledTasks) {
+  return {
+    ...pick(task, ["id", "name", "cron", "status", "sessionPolicy", "lastExecutionStatus", "lastError"]),
+    input: task.requestTemplate.input,
+    nextRun: task.nextExecutionTime && zone.describe(Date.parse(task.nextExecutionTime)),
+    timeZone: zone.name,
+  };
+}

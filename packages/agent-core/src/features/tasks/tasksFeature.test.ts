@@ -1,0 +1,341 @@
+import type { ControlParams, CronTaskExecution } from "@korvane/protocol";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ScriptedModel } from "../../scripted/ScriptedModel.ts";
+import { answerFieldsFor, type TestAgentOptions, type TestWindow, usualAnswersTo } from "../../testing/index.ts";
+import { freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+beforeEach(
+  () => void vi.useFakeTimers({ now: new Date("2027-01-04T07:30Z"), toFake: ["Date", "setTimeout", "clearTimeout"] }),
+);
+afterEach(() => void vi.useRealTimers());
+
+async function dataOf<Data>(asked: Promise<{ ok: true; data: Data } | { ok: false; error: object }>): Promise<Data> {
+  const answer = await asked;
+  if (!answer.ok) throw new Error(JSON.stringify(answer.error));
+  return answer.data;
+}
+
+/** Asks until it holds, without letting the agent's clock move. */
+async function eventually(expectation: () => Promise<unknown>): Promise<void> {
+  const deadline = performance.now() + 10_000;
+  while (performance.now() < deadline) {
+    if (
+      await expectation().then(
+        () => true,
+        () => false,
+      )
+    )
+      return;
+  }
+  await expectation();
+}
+
+async function agentWithTasks(options: Partial<TestAgentOptions> = {}) {
+  const { agent, home, window } = await signedInAgent(options);
+  await window.control("preference", "update", { uiLocale: "en", timezone: "UTC" });
+  const runsOf = async (taskId: string) =>
+    (await dataOf(window.control("cronTaskExecution", "list", { taskId }))).items;
+  return {
+    ...{ agent, home, window, runsOf },
+    create: (input: string, fields: Partial<ControlParams<"cronTask", "create">> = {}) =>
+      dataOf(
+        window.control("cronTask", "create", {
+          ...{ name: "Report", cron: "0 8 * * *", requestTemplate: { input } },
+          ...{ sessionPolicy: "new_session_per_run", modelRef: "auto", ...fields },
+        }),
+      ),
+    get: (id: string) => dataOf(window.control("cronTask", "get", { id })),
+    runNow: (id: string) => dataOf(window.control("cronTask", "runNow", { id })),
+    /** Newest first. */
+    expectRuns: (taskId: string, ...expected: Partial<CronTaskExecution>[]) =>
+      eventually(async () => expect(await runsOf(taskId)).toMatchObject(expected)),
+  };
+}
+
+/** The session's open question, as the window that follows it would hear of it. */
+async function questionIn(window: TestWindow, sessionId: string | null | undefined) {
+  const detail = async () => (await window.snapshot(sessionId ?? "")).detail;
+  await eventually(async () => expect((await detail()).status).toBe("waiting"));
+  const { waitingId, version, cards } = (await detail()).waiting ?? {};
+  return { sessionId, event: { type: "WAITING_REQUESTED", waitingId, version, cards } } as Parameters<
+    typeof answerFieldsFor
+  >[0];
+}
+
+async function answerIn(window: TestWindow, sessionId: string | null | undefined) {
+  const asked = await questionIn(window, sessionId);
+  await window.run(null, { ...answerFieldsFor(asked), answers: usualAnswersTo(asked) });
+}
+
+test.each([false, true])(
+  "a task fires by itself, its question waits through a restart, and the answer ends the run (new turn: %s)",
+  async (continuesInNewTurn) => {
+    const first = await agentWithTasks({ continuesInNewTurn });
+    const { id, nextExecutionTime } = await first.create("ask");
+    expect(nextExecutionTime).toBe("2027-01-04T08:00:00.000Z");
+    vi.advanceTimersByTime(30 * MINUTE - 1);
+    await first.expectRuns(id);
+    vi.advanceTimersByTime(1);
+    const push = await first.window.messages.find((message) => message.type === "inbox-push" && message);
+    const question = { eventType: "waiting_for_clarification", sessionTitleSnapshot: "Report" };
+    expect(push).toMatchObject({ unreadCount: 1, messages: [question] });
+    first.agent.kill();
+
+    const { window, expectRuns, get } = await agentWithTasks({ home: first.home, continuesInNewTurn });
+    vi.advanceTimersByTime(DAY);
+    await expectRuns(id, { status: "skipped", sessionId: null }, { status: "running", triggerSource: "schedule" });
+    expect(await get(id)).toMatchObject({ runtimeStatus: "running", nextExecutionTime: "2027-01-06T08:00:00.000Z" });
+    const sessionId = push.messages[0]?.sessionId ?? "";
+    await answerIn(window, sessionId);
+    const summary = expect.stringContaining("Last 7 days");
+    await expectRuns(id, { status: "skipped" }, { status: "success", sessionId, summary, durationMs: DAY });
+    expect(await get(id)).toMatchObject({ runtimeStatus: "idle", lastExecutionStatus: "success" });
+    expect(await window.control("session", "get", { id: sessionId })).toMatchObject({ data: { channel: "cron" } });
+  },
+);
+
+test("missed times give one run: after sleep, and when the task's company is loaded again", async () => {
+  const { agent, create, expectRuns } = await agentWithTasks();
+  const { id } = await create("hello", { cron: "0 * * * *" });
+  const paused = await create("hello", { status: "disabled" });
+  vi.advanceTimersByTime(1);
+  vi.setSystemTime(Date.now() + DAY);
+  vi.advanceTimersByTime(30_000);
+  await expectRuns(id, { triggerSource: "wake_compensation", status: "success" });
+  await expectRuns(paused.id);
+
+  await agent.signIn({ accountId: "account-1", companyId: "company-2" });
+  vi.advanceTimersByTime(DAY);
+  const window = await agent.signIn();
+  vi.advanceTimersByTime(1);
+  expect(await window.control("cronTaskExecution", "list", {})).toMatchObject({
+    data: { items: [{ triggerSource: "recovery" }, { triggerSource: "wake_compensation" }] },
+  });
+});
+
+test("the next time follows the time zone, the schedule, the switch and a corrected clock", async () => {
+  const { window, create, get, expectRuns } = await agentWithTasks();
+  const { id } = await create("hello");
+  const next = async () => (await get(id)).nextExecutionTime?.slice(0, 16);
+  await window.control("preference", "update", { uiLocale: "en", timezone: "Asia/Shanghai" });
+  expect(await next()).toBe("2027-01-05T00:00");
+  await window.control("cronTask", "pause", { id });
+  expect(await next()).toBeUndefined();
+  vi.advanceTimersByTime(2 * DAY);
+  await window.control("cronTask", "resume", { id });
+  expect(await next()).toBe("2027-01-07T00:00");
+  vi.advanceTimersByTime(1);
+  vi.setSystemTime(Date.now() - 2 * DAY);
+  vi.advanceTimersByTime(30_000);
+  expect(await next()).toBe("2027-01-05T00:00");
+
+  // Further off than one timer can reach.
+  await window.control("cronTask", "update", { id, cron: "0 8 1 2 *" });
+  vi.advanceTimersByTime(DAY);
+  await expectRuns(id);
+  expect(await next()).toBe("2027-02-01T00:00");
+});
+
+test("a clock that is set back repeats no run, hides no new one, and counts also when the agent was off", async () => {
+  const first = await agentWithTasks();
+  const { id } = await first.create("hello");
+  vi.advanceTimersByTime(4 * HOUR);
+  await first.expectRuns(id, { status: "success" });
+  vi.setSystemTime(Date.now() - 4 * HOUR);
+  vi.advanceTimersByTime(HOUR);
+  await first.expectRuns(id, { status: "success" });
+  first.agent.kill();
+
+  vi.setSystemTime(new Date("2026-01-04T07:30Z"));
+  const { window, get, runNow, expectRuns } = await agentWithTasks({ home: first.home });
+  expect(await get(id)).toMatchObject({ nextExecutionTime: "2026-01-04T08:00:00.000Z" });
+  await window.control("cronTask", "update", { id, requestTemplate: { input: "ask" } });
+  await runNow(id);
+  await expectRuns(id, { status: "running" }, { status: "success" });
+  expect(await get(id)).toMatchObject({ runtimeStatus: "running" });
+});
+
+test("a crash fails a run and says so in the inbox; a stop or quitting cancels it", async () => {
+  const first = await agentWithTasks({ speed: 1 });
+  const { id } = await first.create("slow", { cron: null });
+  const stopped = await first.runNow(id);
+  expect(stopped).toMatchObject({ status: "running", triggerSource: "manual", sessionId: expect.any(String) });
+  await first.window.control("session", "stop", { id: stopped.sessionId ?? "" });
+  await first.runNow(id);
+  await first.agent.ask("unloadContext");
+  await (await first.agent.signIn()).control("cronTask", "runNow", { id });
+  first.agent.kill();
+
+  const { window, expectRuns, get } = await agentWithTasks({ home: first.home });
+  const quit = { status: "cancelled", summary: expect.stringContaining("quitting") };
+  await expectRuns(id, { status: "failed" }, quit, { status: "cancelled", summary: null });
+  expect(await get(id)).toMatchObject({ runtimeStatus: "error", lastError: expect.stringContaining("unexpectedly") });
+  expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{ eventType: "failed" }] } });
+});
+
+test("runs share the bound session, queue behind the user's own turn, and leave one that is archived or deleted", async () => {
+  const { window, create, runNow, get, expectRuns } = await agentWithTasks();
+  const { id } = await create("ask", { cron: null, sessionPolicy: "reuse_bound_session" });
+  const sessionId = (await runNow(id)).sessionId ?? "";
+  await answerIn(window, sessionId);
+  const usersOwn = await window.run("approve", { sessionId });
+  expect(await runNow(id)).toMatchObject({ status: "queued", sessionId });
+  await window.answer(usersOwn);
+  await expectRuns(id, { status: "running", sessionId }, { status: "success", sessionId });
+
+  await questionIn(window, sessionId);
+  await window.query({ type: "chat-session-archive", sessionId }, "chat-session-archive-result");
+  const second = (await runNow(id)).sessionId ?? "";
+  await window.query({ type: "chat-session-delete", sessionId: second }, "chat-session-delete-result");
+  const third = (await runNow(id)).sessionId;
+  await expectRuns(id, { status: "running" }, { status: "cancelled" }, { status: "cancelled" }, { status: "success" });
+  expect(new Set([sessionId, second, third]).size).toBe(3);
+  expect(await get(id)).toMatchObject({ boundSessionId: third });
+  expect(await window.control("cronTask", "update", { id, sessionPolicy: "new_session_per_run" })).toMatchObject({
+    data: { boundSessionId: null },
+  });
+  expect(await window.control("cronTask", "update", { id, boundSessionId: third })).toMatchObject({
+    data: { boundSessionId: null },
+  });
+});
+
+test("a model that is gone fails the start, tells the inbox once and leaves no session", async () => {
+  const first = await agentWithTasks();
+  const { id } = await first.create("hello", { modelRef: "korvane-deep", modelDisplayName: "Deep" });
+  first.agent.kill();
+  const model = new ScriptedModel(async () => {});
+  const options = (await model.catalog()).slice(0, 1);
+  model.catalog = async () => options;
+
+  const { window, runNow, get } = await agentWithTasks({ home: first.home, model });
+  await runNow(id);
+  const error = expect.stringContaining("Deep is not available");
+  expect(await runNow(id)).toMatchObject({ status: "startup_failed", sessionId: null, error });
+  expect(await get(id)).toMatchObject({ runtimeStatus: "error", model: { availability: "unavailable" } });
+  expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{ description: error }] } });
+  expect(await window.control("session", "list", {})).toMatchObject({ data: { total: 0 } });
+  expect(await window.control("cronTask", "pause", { id })).toMatchObject({ data: { status: "disabled" } });
+});
+
+test.each([
+  [{ cron: "every day" }, "INVALID_PARAMS"],
+  [{ cron: "0 8 30 2 *" }, "INVALID_PARAMS"],
+  [{ modelRef: "korvane-retired" }, "INVALID_STATE"],
+  [{ agentId: "gone" }, "NOT_FOUND"],
+  [{ sessionPolicy: "reuse_bound_session", boundSessionId: "gone" }, "NOT_FOUND"],
+] as const)("a task with %j is refused", async (fields, code) => {
+  await expect((await agentWithTasks()).create("hello", fields)).rejects.toThrow(code);
+});
+
+test("the lists filter and page, and deleting a task removes its runs", async () => {
+  const { window, create, runNow, expectRuns } = await agentWithTasks();
+  const failing = await create("fail", { name: "Größe [1]", cron: null });
+  const fine = await create("hello", { cron: null });
+  const early = await runNow(failing.id);
+  vi.advanceTimersByTime(HOUR);
+  const late = await runNow(fine.id);
+  await expectRuns(failing.id, { status: "failed", error: "The model could not answer." });
+  const runs = async (params: ControlParams<"cronTaskExecution", "list">) =>
+    (await dataOf(window.control("cronTaskExecution", "list", params))).items.map(({ executionId }) => executionId);
+  const tasks = async (params: ControlParams<"cronTask", "list">) =>
+    (await dataOf(window.control("cronTask", "list", params))).items.map(({ id }) => id);
+
+  expect(await runs({ startedAfter: Date.now(), startedBefore: Number.MAX_SAFE_INTEGER })).toEqual([late.executionId]);
+  for (const filter of [{ startedBefore: Date.now() - 1 }, { keyword: "GRÖßE [" }, { page: 2, pageSize: 1 }]) {
+    expect(await runs(filter)).toEqual([early.executionId]);
+  }
+  for (const filter of [{ runtimeStatus: "error" as const }, { keyword: "GRÖ" }, { page: 2, pageSize: 1 }]) {
+    expect(await tasks(filter)).toEqual([failing.id]);
+  }
+  await window.control("cronTask", "delete", { id: failing.id });
+  expect([await tasks({}), await runs({})]).toEqual([[fine.id], [late.executionId]]);
+  expect(await window.control("cronTaskExecution", "get", { id: early.executionId })).toMatchObject({
+    error: { code: "NOT_FOUND" },
+  });
+});
+
+test("a task made in a chat is reported, and its runs have the request's skills, files and project", async () => {
+  const { agent, window, runNow, get } = await agentWithTasks();
+  const project = { projectId: "p", projectName: "Shop", projectPath: freshHome(), bindingMode: "explicit" as const };
+  const tracked = agent.tracked("scheduled_task_created_from_chat");
+  const { sessionId } = await window.run("cron */15 * * * * Watch the prices", {
+    requestedSkills: ["create-cron", "prices"].map((skillId, index) => ({ id: skillId, skillId, order: index + 1 })),
+    data: { project, context: { files: [{ name: "prices.csv", path: "/tmp/prices.csv" }] } },
+  });
+  expect(await tracked).toMatchObject({ result: "success", session_id: sessionId, timezone: "UTC" });
+  expect(JSON.stringify((await window.snapshot(sessionId)).messages.at(-1))).toContain("2027-01-04 07:45 (UTC)");
+
+  const id = String((await tracked).task_id);
+  const { detail, messages } = await window.snapshot((await runNow(id)).sessionId ?? "");
+  expect(detail.project).toMatchObject({ projectName: "Shop" });
+  expect(messages[0]?.parts).toMatchObject([
+    { text: "Watch the prices" },
+    { title: "prices.csv" },
+    { skillId: "prices" },
+  ]);
+  // The editor shows and saves these, but no references.
+  expect((await get(id)).requestTemplate.data?.context).toEqual({
+    files: [{ name: "prices.csv", path: "/tmp/prices.csv" }],
+  });
+  const prompt = "Watch the prices";
+  expect(await window.control("cronTask", "assistRequestTemplateFromSession", { sessionId, prompt })).toMatchObject({
+    data: { requestTemplate: (await get(id)).requestTemplate },
+  });
+
+  const refused = agent.tracked("scheduled_task_created_from_chat");
+  await window.run("cron 61 * * * *");
+  expect(await refused).toMatchObject({ result: "failure", error_code: "INVALID_PARAMS" });
+});
+
+test("the model can change, pause and delete tasks", async () => {
+  const first = await agentWithTasks();
+  const { id } = await first.create("hello", { requestTemplate: { input: "old", references: ["a note"] } });
+  const other = await first.create("hello");
+  first.agent.kill();
+  const model = modelCalling(
+    ["cron", { action: "update", id, task: { input: "new", cron: "0 6 * * 1" } }],
+    ["cron", { action: "pause", id }],
+    ["cron", { action: "delete", id: other.id }],
+  );
+  const { window } = await agentWithTasks({ home: first.home, model });
+  await window.run("please");
+  const requestTemplate = { input: "new", references: [{ title: "a note" }] };
+  expect(await window.control("cronTask", "list", {})).toMatchObject({
+    data: { items: [{ id, name: "Report", cron: "0 6 * * 1", status: "disabled", requestTemplate }] },
+  });
+});
+
+test("a run that nobody watches makes another task only when the user allows it", async () => {
+  const { window, create, runNow, expectRuns } = await agentWithTasks();
+  const { id } = await create("cron * * * * * hello", { cron: null });
+  const taskCount = async () => (await dataOf(window.control("cronTask", "list", {}))).total;
+  const rejected = await questionIn(window, (await runNow(id)).sessionId);
+  expect(JSON.stringify(rejected.event)).toContain("* * * * *");
+  await window.run(null, { ...answerFieldsFor(rejected), answers: [] });
+  await expectRuns(id, { summary: "I didn't create the task, since you rejected it." });
+  expect(await taskCount()).toBe(1);
+
+  const { sessionId } = await runNow(id);
+  await answerIn(window, sessionId);
+  expect(await taskCount()).toBe(2);
+  await window.run("cron", { sessionId: sessionId ?? "" });
+  expect(await taskCount()).toBe(3);
+});
+
+test("the demo has messages of all five kinds, whose questions can be answered or ignored", async () => {
+  const { window } = await agentWithTasks({ seed: "demo" });
+  const { items } = await dataOf(window.control("inbox", "list", {}));
+  expect(new Set(items.map(({ eventType }) => eventType)).size).toBe(5);
+  const [question, approval] = items;
+  await answerIn(window, approval?.sessionId);
+  await window.control("inbox", "ignore", { ids: [question?.id ?? ""] });
+  const runs = await dataOf(window.control("cronTaskExecution", "list", { pageSize: 2 }));
+  expect(runs.items).toMatchObject([
+    { status: "cancelled" },
+    { status: "success", summary: "I changed 1 of 2 budgets." },
+  ]);
+});

@@ -1,0 +1,72 @@
+import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard } from "@korvane/protocol";
+import * as z from "zod";
+import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import type { Run } from "../../conversation/turn/Run.ts";
+
+const QuestionCard = openRecord(WaitingCard.omit({ index: true, totalCount: true, kind: true, content: true }).shape);
+const Todo = openRecord({ ...TodoItem.shape, description: TodoItem.shape.description.default(null) });
+
+/** The tools that act on the conversation itself. */
+export const conversationTools = (): Tool[] => [
+  defineTool({
+    name: "request_user_waiting",
+    description: "Asks the user one or more questions, and waits for the answers.",
+    needsMainSession: true,
+    args: openRecord({ waitingId: nonBlankText, cards: z.array(QuestionCard).min(1) }),
+    prepare: ({ waitingId, cards }) => ({
+      waitingId,
+      cards: cards.map((card, index) => ({ ...card, index, totalCount: cards.length, kind: "clarification" })),
+    }),
+  }),
+  defineTool({
+    name: "todo_write",
+    description: "Replaces the to-do list that the user sees.",
+    args: openRecord({ goal: nonBlankText, items: z.array(Todo).min(1) }),
+    prepare: ({ goal, items }, { run }) => ({ work: async () => ({ ok: true, data: showTodos(run, goal, items) }) }),
+  }),
+  defineTool({
+    name: "spawn_agent",
+    description: "Hands a task to a sub-agent and returns its answer. Several run side by side.",
+    needsMainSession: true,
+    args: openRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),
+    prepare: ({ description, prompt = description }, { run, toolCallId, runChild }) => ({
+      runsAlongside: true,
+      async work() {
+        const { sessionId, status, answer } = await runChild(run, { toolCallId, description, prompt });
+        const ok = status === "completed";
+        return { ok, sessionId, data: { status, content: answer }, ...(!ok && { errorText: answer || status }) };
+      },
+    }),
+  }),
+  defineTool({
+    name: "report_anomaly",
+    description: "Puts an alert into the user's inbox.",
+    writes: true,
+    needsMainSession: true,
+    args: openRecord({ title: nonBlankText, description: nonBlankText }),
+    prepare: ({ title, description }, { run }) => ({
+      async work() {
+        const { id } = run.services.inbox.raise(run.session, "anomaly_alert", description, title);
+        return { ok: true, data: { messageId: id } };
+      },
+    }),
+  }),
+];
+
+function showTodos(run: Run, goal: string, items: TodoItem[]): TodoCard {
+  const todoCard: TodoCard = {
+    listId: `todos_${run.turn.logicalTurnId}`,
+    goal,
+    status: items.every(({ status }) => status === "completed") ? "completed" : "active",
+    currentTodoId: items.find(({ status }) => status === "in_progress")?.id ?? null,
+    items,
+  };
+  const isNew = run.session.todoCard?.listId !== todoCard.listId;
+  run.store.sessions.update(run.turn.sessionId, { todoCard });
+  if (isNew) run.emitState();
+  else {
+    const delta = [{ op: "replace" as const, path: "/todoCard", value: todoCard }];
+    run.emit({ type: "STATE_DELTA", runId: run.turn.requestId, delta });
+  }
+  return todoCard;
+}

@@ -1,0 +1,42 @@
+import { mkdir, readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { nonBlankText, openRecord } from "@korvane/protocol";
+import { defineTool, operationOn, type Tool } from "../../conversation/tools/Tool.ts";
+import { type CommandOutcome, runCommand } from "./runCommand.ts";
+
+export const execTool = (): Tool =>
+  defineTool({
+    name: "exec",
+    description: "Runs a shell command in the workspace, for at most a minute.",
+    writes: true,
+    args: openRecord({ command: nonBlankText }),
+    prepare: ({ command }, { run, workspace, outputFolder }) => ({
+      operation: operationOn(run.say("Run a command", "执行命令"), workspace, [
+        ["command", run.say("Command", "命令"), command],
+      ]),
+      async work() {
+        await mkdir(outputFolder, { recursive: true });
+        const before = await versionsOfFilesIn(outputFolder);
+        const outcome = await runCommand(command, workspace, run.signal);
+        const after = await versionsOfFilesIn(outputFolder);
+        const files = [...after.keys()].filter((path) => after.get(path) !== before.get(path));
+        const ok = outcome.exitCode === 0;
+        return { ok, data: { command, ...outcome }, files, ...(!ok && { errorText: failureOf(outcome) }) };
+      },
+    }),
+  });
+
+function failureOf({ exitCode, timedOut }: CommandOutcome): string {
+  if (timedOut) return "The command took more than a minute and was stopped.";
+  return exitCode === null ? "The command was stopped." : `The command ended with ${exitCode}.`;
+}
+
+/** Only the folder's own files: a command may unpack thousands below it, and those aren't for the user. */
+async function versionsOfFilesIn(folder: string): Promise<Map<string, string>> {
+  const versions = new Map<string, string>();
+  for (const name of await readdir(folder)) {
+    const stats = await stat(join(folder, name)).catch(() => undefined);
+    if (stats?.isFile()) versions.set(join(folder, name), `${stats.mtimeMs} ${stats.size}`);
+  }
+  return versions;
+}

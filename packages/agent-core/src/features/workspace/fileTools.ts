@@ -1,0 +1,120 @@
+import { open, readFile, stat } from "node:fs/promises";
+import { resolve } from "node:path";
+import { replaceFile } from "@korvane/files";
+import { nonEmptyText, nonNegativeInteger, openRecord } from "@korvane/protocol";
+import * as z from "zod";
+import {
+  defineTool,
+  type Operation,
+  operationOn,
+  type Tool,
+  type ToolScope,
+  type WorkResult,
+} from "../../conversation/tools/Tool.ts";
+import { mayReadUnasked, mayWriteUnasked, realPathOf } from "./fileReach.ts";
+
+const READ_BYTES = 100_000;
+const PREVIEW_LENGTH = 2_000;
+
+export const fileTools = (): Tool[] => [
+  defineTool({
+    name: "read",
+    description: `Reads a text file, at most ${READ_BYTES} bytes from the offset on.`,
+    args: openRecord({ path: nonEmptyText, offset: nonNegativeInteger.default(0) }),
+    prepare({ path: given, offset }, scope) {
+      const path = resolve(scope.workspace, given);
+      return { operation: outsideRead(scope, path), work: () => read(path, offset) };
+    },
+  }),
+  defineTool({
+    name: "write",
+    description: "Writes a file, replacing one of that name.",
+    writes: true,
+    args: openRecord({ path: nonEmptyText, content: z.string(), encoding: z.enum(["utf8", "base64"]).default("utf8") }),
+    prepare({ path: given, content, encoding }, scope) {
+      const path = resolve(scope.workspace, given);
+      return {
+        operation: outsideWrite(scope, path, [["content", scope.run.say("Content", "内容"), content]]),
+        work: () => write(path, Buffer.from(content, encoding)),
+      };
+    },
+  }),
+  defineTool({
+    name: "edit",
+    description: "Replaces a text that stands exactly once in a file.",
+    writes: true,
+    args: openRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
+    prepare({ path: given, oldText, newText }, scope) {
+      const path = resolve(scope.workspace, given);
+      return {
+        operation: outsideWrite(scope, path, [
+          ["oldValue", scope.run.say("Old value", "原值"), oldText],
+          ["newValue", scope.run.say("New value", "新值"), newText],
+        ]),
+        work: () => edit(path, oldText, newText),
+      };
+    },
+  }),
+];
+
+async function read(path: string, offset: number): Promise<WorkResult> {
+  const stats = await stat(path);
+  if (!stats.isFile()) throw new Error(`${path} is not a file.`);
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(READ_BYTES + 1), 0, READ_BYTES + 1, offset);
+    const truncated = bytesRead > READ_BYTES;
+    const end = truncated ? startOfCharacterAt(buffer, READ_BYTES) : bytesRead;
+    const data = { path, content: buffer.toString("utf8", 0, end), truncated };
+    return { ok: true, data: truncated ? { ...data, nextOffset: offset + end } : data, shownAs: "key-value" };
+  } finally {
+    await file.close();
+  }
+}
+
+/** In UTF-8 a character has at most three more bytes, which all begin with the bits 10. */
+function startOfCharacterAt(bytes: Buffer, index: number): number {
+  return [index, index - 1, index - 2, index - 3].find((start) => bytes.readUInt8(start) >> 6 !== 0b10) ?? index;
+}
+
+async function edit(path: string, oldText: string, newText: string): Promise<WorkResult> {
+  // Fails on another encoding, which writing back would garble.
+  const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(await readFile(path));
+  const pieces = text.split(oldText);
+  if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
+  return { ...(await write(path, Buffer.from(pieces.join(newText)))), data: { path, replacements: 1 } };
+}
+
+async function write(path: string, bytes: Buffer): Promise<WorkResult> {
+  const target = realPathOf(path);
+  const before = await stat(target).catch(() => undefined);
+  await replaceFile(target, bytes, { mode: before?.mode });
+  const data = { path, created: !before, bytesWritten: bytes.length };
+  return { ok: true, data, files: [path], shownAs: "key-value" };
+}
+
+function outsideRead(scope: ToolScope, path: string): Operation | undefined {
+  if (mayReadUnasked(scope, path)) return undefined;
+  const { say } = scope.run;
+  const target = realPathOf(path);
+  return operationOn(say("Read a file outside the workspace", "读取工作区以外的文件"), target, [
+    ["path", say("File", "文件"), target],
+  ]);
+}
+
+function outsideWrite(
+  scope: ToolScope,
+  path: string,
+  changes: [key: string, name: string, text: string][],
+): Operation | undefined {
+  if (mayWriteUnasked(scope, path)) return undefined;
+  const { say } = scope.run;
+  // Whoever allows a change must know that the card doesn't show all of it.
+  const shortened = (text: string, more = text.length - PREVIEW_LENGTH) =>
+    more > 0 ? text.slice(0, PREVIEW_LENGTH) + say(`… (${more} more characters)`, `…（另有 ${more} 个字符）`) : text;
+  return operationOn(
+    say("Change a file outside the workspace", "修改工作区以外的文件"),
+    realPathOf(path),
+    changes.map(([key, name, text]) => [key, name, shortened(text)]),
+  );
+}

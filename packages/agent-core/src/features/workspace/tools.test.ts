@@ -1,0 +1,178 @@
+import { EventEmitter, once } from "node:events";
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import type { ChatRequestMessage } from "@korvane/protocol";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { answer, call } from "../../scripted/Scene.ts";
+import type { TestWindow } from "../../testing/index.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+
+const inProject = (projectPath: string): Partial<ChatRequestMessage> => ({
+  data: { project: { projectId: "p", projectName: "Project", projectPath, bindingMode: "explicit" } },
+});
+const outputsIn = (window: TestWindow) =>
+  window.envelopes.flatMap(({ event }) => (event.type === "TOOL_CALL_RESULT" ? JSON.parse(event.content) : []));
+
+/** Also true for a process that nobody has reaped yet. */
+function hasEnded(pid: string): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`).length === 0;
+  } catch {
+    return true;
+  }
+}
+
+test("files of the workspace are written, edited and read without asking; mistakes go back to the model", async () => {
+  const model = modelCalling(
+    ["write", { path: "notes/a.txt", content: "one two two" }],
+    ["edit", { path: "notes/a.txt", oldText: "two", newText: "2" }],
+    ["edit", { path: "notes/a.txt", oldText: "one", newText: "$&" }],
+    ["read", { path: "notes/a.txt" }],
+    ["read", { path: 5 }],
+    ["no_such_tool", {}],
+  );
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("go", inProject(freshHome()));
+  expect(outputsIn(window)).toMatchObject([
+    ...[{ ok: true }, { ok: false }, { ok: true }],
+    ...[{ data: { content: "$& two two" } }, { ok: false }, { ok: false }],
+  ]);
+  const { detail, messages } = await window.snapshot(sessionId);
+  expect(detail.contextStripSummary.artifactCount).toBe(1);
+  const views = messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => ("presentation" in part && part.presentation) || []),
+  );
+  expect(views).toMatchObject([
+    { kind: "key-value", data: { created: true, bytesWritten: 11 } },
+    { kind: "key-value", data: { replacements: 1 } },
+    { kind: "key-value", data: { path: expect.stringMatching(/a\.txt$/), content: "$& two two" } },
+  ]);
+});
+
+test("a write that leaves the workspace, by its path or by a link, waits for approval; plan mode has none", async () => {
+  const [project, outside] = [freshHome(), freshHome()];
+  symlinkSync(outside, join(project, "link"));
+  const model = modelCalling(
+    ["write", { path: join(outside, "a"), content: "a" }],
+    ["write", { path: "link/b", content: "b" }],
+  );
+  const { window } = await signedInAgent({ model });
+  const written = () => ["a", "b"].filter((name) => existsSync(join(outside, name)));
+
+  await window.run("go", { ...inProject(project), requestedMode: "plan", authorizationPreference: "auto_execute" });
+  const asked = await window.run("go", inProject(project));
+  expect([asked.event, written()]).toMatchObject([{ cards: [{ kind: "approval" }, { kind: "approval" }] }, []]);
+  await window.answer(asked);
+  expect(written()).toEqual(["a"]);
+});
+
+test("attached files are read without asking; other files and the agent's own are not, even inside a project", async () => {
+  const [project, outside] = [freshHome(), freshHome()];
+  const home = join(project, "agent");
+  const [attached, other, key] = [join(outside, "attached"), join(outside, "other"), join(home, "dev", "secret.key")];
+  mkdirSync(join(home, "dev"), { recursive: true });
+  for (const path of [attached, other, key]) writeFileSync(path, path === attached ? "given" : "private");
+  symlinkSync(other, join(project, "link"));
+  const model = modelCalling(
+    ["read", { path: attached }],
+    ["read", { path: other }],
+    ["read", { path: "link" }],
+    ["read", { path: key }],
+    ["write", { path: join(companyFolderIn(home), "store.sqlite"), content: "" }],
+  );
+  const { window } = await signedInAgent({ home, model });
+  const { data } = inProject(project);
+  const asked = await window.run("go", { data: { ...data, context: { files: [{ name: "a", path: attached }] } } });
+
+  expect(asked.event).toMatchObject({ cards: Array(4).fill({ kind: "approval" }) });
+  expect(outputsIn(window)).toMatchObject([{ data: { content: "given" } }]);
+  await window.answer(asked);
+  expect(
+    outputsIn(window)
+      .map(({ data }) => data.content)
+      .filter(Boolean),
+  ).toEqual(["given", "private"]);
+});
+
+test("a long file is read in pieces that join to the whole", async () => {
+  const project = freshHome();
+  const text = "茶".repeat(40_000);
+  writeFileSync(join(project, "tea.txt"), text);
+  const model = modelCalling(["read", { path: "tea.txt" }], ["read", { path: "tea.txt", offset: 99_999 }]);
+  const { window } = await signedInAgent({ model });
+  await window.run("go", inProject(project));
+  const [first, second] = outputsIn(window).map(({ data }) => data);
+  expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
+});
+
+test("a sub-agent loses the right to act unasked when its parent's session does", async () => {
+  const path = join(freshHome(), "a");
+  const user = new EventEmitter();
+  const withdrawn = once(user, "withdrew");
+  const model = modelCalling();
+  model.respond = async function* ({ messages, tools }) {
+    if (messages.at(-1)?.role !== "user") yield answer("Done");
+    else if (tools.some(({ name }) => name === "spawn_agent")) yield call("spawn_agent", { description: "Write" });
+    else yield await withdrawn.then(() => call("write", { path, content: "a" }));
+  };
+  const { window } = await signedInAgent({ model });
+  const sent = window.send("go", { authorizationPreference: "auto_execute" });
+  const [{ sessionId: id }] = await Promise.all([sent, window.until("CUSTOM")]);
+  await window.control("session", "update", { id, authorizationPreference: "request_approval" });
+  user.emit("withdrew");
+  await window.until("TURN_FINALIZED");
+  expect(existsSync(path)).toBe(false);
+});
+
+test.skipIf(process.platform === "win32")(
+  "a command runs once allowed, without our secrets; its files are artifacts",
+  async () => {
+    vi.stubEnv("KORVANE_HTTP_BEARER_TOKEN", "secret");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { window } = await signedInAgent({
+      model: modelCalling([
+        "exec",
+        { command: 'echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2' },
+      ]),
+    });
+    const { sessionId } = await window.answer(await window.run("go"));
+    expect(outputsIn(window)).toMatchObject([{ ok: true, data: { exitCode: 0, stdout: "[]\n", stderr: "careful\n" } }]);
+    expect((await window.snapshot(sessionId)).messages.at(-1)?.metadata).toMatchObject({
+      turnArtifacts: [{ fileName: "out.txt" }],
+    });
+  },
+);
+
+test.runIf(process.platform === "linux")("a stop ends the command and what it started", async () => {
+  const pidFile = join(freshHome(), "pid");
+  writeFileSync(pidFile, "");
+  const { window } = await signedInAgent({
+    model: modelCalling(["exec", { command: `sleep 50 & echo $! > ${pidFile}; wait` }]),
+  });
+  const { sessionId } = await window.send("go", { authorizationPreference: "auto_execute" });
+  const pid = await vi.waitUntil(() => readFileSync(pidFile, "utf8").trim(), 10_000);
+  await window.control("session", "stop", { id: sessionId });
+  await vi.waitUntil(() => hasEnded(pid), 10_000);
+});
+
+test.runIf(process.platform === "linux")("what a command leaves running ends with it", async () => {
+  const model = modelCalling(["exec", { command: "sleep 50 >/dev/null 2>&1 & echo $!" }]);
+  const { window } = await signedInAgent({ model });
+  await window.run("go", { authorizationPreference: "auto_execute" });
+  const [{ data }] = outputsIn(window);
+  await vi.waitUntil(() => hasEnded(data.stdout.trim()), 10_000);
+});
+
+test("a page is fetched over HTTP, and nothing else is", async () => {
+  const server = createServer((_request, response) => response.end("你好"));
+  onTestFinished(() => server.close().closeAllConnections());
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const { window } = await signedInAgent({
+    model: modelCalling(["web_fetch", { url }], ["web_fetch", { url: "file:///etc/hosts" }]),
+  });
+  await window.run("go");
+  expect(outputsIn(window)).toMatchObject([{ ok: true, data: { content: "你好" } }, { ok: false }]);
+});

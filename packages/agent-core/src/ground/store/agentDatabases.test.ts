@@ -1,0 +1,70 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { assertDatabaseIntegrity, closeDatabase, createDatabase, type Database } from "@korvane/db";
+import { expect, test } from "vitest";
+import { companyFolderIn, freshHome, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { bootstrapAgentDatabase, STORE_STEPS } from "./agentDatabases.ts";
+
+function inStore<Result>(home: string, work: (store: Database) => Result): Result {
+  const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
+  try {
+    return work(store);
+  } finally {
+    closeDatabase(store);
+  }
+}
+
+/** A home whose store an earlier version wrote. */
+function homeAtFirstStep(alsoRun = ""): string {
+  const home = freshHome();
+  mkdirSync(companyFolderIn(home), { recursive: true });
+  inStore(home, (store) =>
+    store.exec(`${STORE_STEPS[0]} PRAGMA user_version = 1;
+      INSERT INTO agent VALUES ('main', 'Korvane', 1, '/old/workspace');
+      INSERT INTO session (id, agent_id, title, status) VALUES ('old', 'main', 'From before', 'completed');
+      INSERT INTO setting VALUES ('timezone', '"Asia/Shanghai"'); ${alsoRun}`),
+  );
+  return home;
+}
+
+const bootstrap = (home: string) =>
+  bootstrapAgentDatabase(join(companyFolderIn(home), "store.sqlite"), join(home, "checkpoints.sqlite"));
+
+const shapeOf = (home: string) =>
+  inStore(home, (store) => ({
+    version: store.pragma("user_version", { simple: true }),
+    schema: store.prepare("SELECT name, sql FROM sqlite_schema ORDER BY name").all(),
+  }));
+
+test("a store of the first step keeps its rows, gets no demo data, and ends up shaped like a new one", async () => {
+  const { agent, home, window } = await signedInAgent({ home: homeAtFirstStep(), seed: "demo" });
+  await window.run("remember the upgrade", { sessionId: "old" });
+  expect([
+    await window.control("session", "list", {}),
+    await window.control("agent", "list", {}),
+    await window.control("memory", "list", {}),
+    await window.control("preference", "update", { uiLocale: "en" }),
+  ]).toMatchObject([
+    { data: { items: [{ id: "old", name: "From before" }] } },
+    { data: { items: [{ id: "main", isDefault: true, tools: [] }] } },
+    { data: { items: [{ content: "the upgrade" }] } },
+    { data: { timezone: "Asia/Shanghai" } },
+  ]);
+  await agent.ask("unloadContext");
+  assertDatabaseIntegrity(join(companyFolderIn(home), "store.sqlite"));
+
+  const newHome = freshHome();
+  bootstrap(newHome);
+  bootstrap(home);
+  expect(shapeOf(home)).toEqual(shapeOf(newHome));
+});
+
+test.each([
+  ["whose upgrade fails half-way", "CREATE TABLE channel (id TEXT);", "already exists"],
+  ["of a newer version", "PRAGMA user_version = 99;", "newer version"],
+])("a store %s is refused, and left as it was", (_, spoiling, message) => {
+  const home = homeAtFirstStep(spoiling);
+  const before = shapeOf(home);
+  expect(() => bootstrap(home)).toThrow(message);
+  expect(shapeOf(home)).toEqual(before);
+});
