@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { AgentLog } from "./ground/surroundings/AgentLog.ts";
 import { readAgentSettings } from "./ground/surroundings/agentSettings.ts";
-import type { ParentLine } from "./keepEarlyMessages.ts";
+import type { ParentLine } from "./ground/surroundings/keepEarlyMessages.ts";
 import { AgentProcess } from "./process/AgentProcess.ts";
 import { createSurroundings } from "./process/createSurroundings.ts";
+import { createStandIns } from "./scripted/createStandIns.ts";
 
 /** The host leaves the agent stopped after 0 and 1, and restarts it after any other code. */
 const STATE_IN_DOUBT = 70;
@@ -21,10 +22,9 @@ export async function runGateway(parent: ParentLine, failures: FailureSink): Pro
     log.failure("unexpected error", error);
     failures.capture(error);
   };
-  const agent = new AgentProcess(
-    parent,
-    createSurroundings({ settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit }),
-  );
+  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit };
+  const standIns = createStandIns(settings);
+  const agent = new AgentProcess(parent, createSurroundings(outside, standIns), standIns);
   await agent.start();
 
   // Rejections that nobody handles arrive here too.

@@ -7,7 +7,7 @@ export interface Feature {
   tools?: Tool[];
   /** For the pages. Each resource has one owner. */
   handlers?: ControlHandlers;
-  /** Once for a new store, when demo data are asked for; before `start`. */
+  /** Once for a new store, before `start`: puts in the demo data that the feature was given, if any. */
   seedDemo?(): void;
   /** The context is loaded, and the turns that a crash left running are settled. */
   start?(): void;

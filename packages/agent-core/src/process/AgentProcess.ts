@@ -9,9 +9,10 @@ import {
   SupervisorRequestMessage,
   SupervisorResultMessage,
 } from "@korvane/protocol";
+import type { StandIns } from "../features/StandIns.ts";
+import type { ParentLine, ParentMessage } from "../ground/surroundings/keepEarlyMessages.ts";
 import { MainLine } from "../ground/surroundings/MainLine.ts";
 import type { Surroundings } from "../ground/surroundings/Surroundings.ts";
-import type { ParentLine, ParentMessage } from "../keepEarlyMessages.ts";
 import { ContextSupervisor } from "./ContextSupervisor.ts";
 import { type HttpListener, openHttpListener } from "./openHttpListener.ts";
 
@@ -25,9 +26,10 @@ export class AgentProcess {
   constructor(
     private readonly parent: ParentLine,
     private readonly surroundings: Surroundings,
+    standIns: StandIns,
   ) {
     this.#main = new MainLine(parent, surroundings);
-    this.#supervisor = new ContextSupervisor(this.#main, surroundings);
+    this.#supervisor = new ContextSupervisor(this.#main, surroundings, standIns);
   }
 
   async start(): Promise<void> {

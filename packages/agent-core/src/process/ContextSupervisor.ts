@@ -14,6 +14,7 @@ import {
   type UpdateTokenResult,
 } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
+import type { StandIns } from "../features/StandIns.ts";
 import { CompanyFolder, isFolderId } from "../ground/store/CompanyFolder.ts";
 import { CompanyStore } from "../ground/store/CompanyStore.ts";
 import type { MainLine } from "../ground/surroundings/MainLine.ts";
@@ -28,6 +29,7 @@ export class ContextSupervisor {
   constructor(
     private readonly main: MainLine,
     private readonly surroundings: Surroundings,
+    private readonly standIns: StandIns,
   ) {}
 
   /** Undefined for an action that only the main process serves. */
@@ -119,7 +121,7 @@ export class ContextSupervisor {
 
   #load(context: AppContext, store: CompanyStore, operationId: string): void {
     try {
-      this.#served = new ServedContext(context, store, this.main, this.surroundings);
+      this.#served = new ServedContext(context, store, this.main, this.surroundings, this.standIns);
       this.#served.start();
     } catch (error) {
       this.abandon();

@@ -4,10 +4,11 @@ import { sumBy } from "es-toolkit";
 import { ChatDesk } from "../conversation/chat/ChatDesk.ts";
 import { SessionStreams } from "../conversation/chat/SessionStreams.ts";
 import { Conversations } from "../conversation/turn/Conversations.ts";
-import type { TurnServices } from "../conversation/turn/Run.ts";
 import type { Feature } from "../features/Feature.ts";
+import type { FeatureServices } from "../features/FeatureServices.ts";
 import { Inbox } from "../features/inbox/Inbox.ts";
 import { Memories } from "../features/memory/Memories.ts";
+import type { StandIns } from "../features/StandIns.ts";
 import { SkillShelf } from "../features/skills/SkillShelf.ts";
 import { CloudClient } from "../ground/context/CloudClient.ts";
 import type { ContextServices } from "../ground/context/ContextServices.ts";
@@ -24,7 +25,7 @@ export class ServedContext {
   readonly runtimeInstanceId: string;
   readonly #ports = new Map<number, WindowPort>();
   readonly #life = new AbortController();
-  readonly #services: TurnServices;
+  readonly #services: FeatureServices;
   readonly #conversations: Conversations;
   readonly #features: Feature[];
   readonly #chat: ChatDesk;
@@ -36,6 +37,7 @@ export class ServedContext {
     store: CompanyStore,
     main: MainLine,
     surroundings: Surroundings,
+    standIns: StandIns,
   ) {
     this.runtimeInstanceId = surroundings.newId();
     const life = this.#life.signal;
@@ -59,7 +61,7 @@ export class ServedContext {
       tools: [],
     };
     this.#conversations = new Conversations(this.#services);
-    this.#features = createFeatures(this.#services, this.#conversations);
+    this.#features = createFeatures(this.#services, this.#conversations, standIns);
     this.#services.tools.push(...this.#features.flatMap(({ tools = [] }) => tools));
     this.#chat = new ChatDesk(this.#services, this.#conversations);
     const handlers = Object.assign({}, ...this.#features.map((feature) => feature.handlers));
@@ -68,9 +70,8 @@ export class ServedContext {
 
   /** Settles what a crash left behind, and sets the features going. */
   start(): void {
-    const { store, surroundings } = this.#services;
     this.#conversations.settleAfterCrash();
-    if (surroundings.settings.seed === "demo" && store.isNew) {
+    if (this.#services.store.isNew) {
       for (const feature of this.#features) feature.seedDemo?.();
     }
     for (const feature of this.#features) feature.start?.();

@@ -1,14 +1,14 @@
 import { setImmediate, setTimeout } from "node:timers/promises";
+import type { StandIns } from "../features/StandIns.ts";
 import { ModelCatalog } from "../ground/model/ModelCatalog.ts";
 import { PlayedFaults } from "../ground/surroundings/PlayedFaults.ts";
 import type { Outside, Surroundings } from "../ground/surroundings/Surroundings.ts";
-import { ScriptedModel } from "../scripted/ScriptedModel.ts";
 
-export function createSurroundings(outside: Outside): Surroundings {
+export function createSurroundings(outside: Outside, standIns: StandIns): Surroundings {
   const { speed, faults } = outside.settings;
   const pause: Surroundings["pause"] = (ms, signal) =>
     speed === 0 ? setImmediate(undefined, { signal }) : setTimeout(ms * speed, undefined, { signal });
-  const model = outside.model ?? new ScriptedModel(pause, outside.settings);
+  const model = outside.model ?? standIns.createModel(pause);
   return {
     ...outside,
     model,

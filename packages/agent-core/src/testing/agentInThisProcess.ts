@@ -3,9 +3,10 @@ import type { ParentPort } from "@korvane/shell/helper";
 import type { TurnModel } from "../ground/model/TurnModel.ts";
 import { AgentLog } from "../ground/surroundings/AgentLog.ts";
 import { type AgentSettings, readAgentSettings } from "../ground/surroundings/agentSettings.ts";
-import { keepEarlyMessages } from "../keepEarlyMessages.ts";
+import { keepEarlyMessages } from "../ground/surroundings/keepEarlyMessages.ts";
 import { AgentProcess } from "../process/AgentProcess.ts";
 import { createSurroundings } from "../process/createSurroundings.ts";
+import { createStandIns } from "../scripted/createStandIns.ts";
 
 export interface TestAgentOptions extends Partial<AgentSettings> {
   home: string;
@@ -38,7 +39,9 @@ export function agentInThisProcess(options: TestAgentOptions): AgentInThisProces
       };
       const log = new AgentLog(settings.home, now);
       const outside = { settings, log, model, now, newId, exit, reportDefect: (error: unknown) => defects.push(error) };
-      const started: AgentProcess = new AgentProcess(keepEarlyMessages(parent), createSurroundings(outside));
+      const standIns = createStandIns(settings);
+      const surroundings = createSurroundings(outside, standIns);
+      const started: AgentProcess = new AgentProcess(keepEarlyMessages(parent), surroundings, standIns);
       agent = started;
       return started.start();
     },

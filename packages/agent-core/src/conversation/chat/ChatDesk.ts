@@ -16,7 +16,7 @@ import type { Session } from "../../ground/store/Session.ts";
 import { UnknownSessionError } from "../../ground/store/SessionTable.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { Conversations } from "../turn/Conversations.ts";
-import type { TurnServices } from "../turn/Run.ts";
+import type { TurnServices } from "../turn/TurnServices.ts";
 import { ChatRefusal } from "./ChatRefusal.ts";
 import { errorFormOf } from "./errorFormOf.ts";
 import { SessionViews, snapshotTurnOf } from "./SessionViews.ts";

@@ -2,7 +2,7 @@ import type { ChatRequestMessage, WaitingRequest } from "@korvane/protocol";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { ChatRefusal } from "../chat/ChatRefusal.ts";
-import type { TurnServices } from "../turn/Run.ts";
+import type { TurnServices } from "../turn/TurnServices.ts";
 import { bindingsOf, markRunning, openSession, openTurn, type TurnOrder } from "./openTurn.ts";
 import { headlineOf, plainUserMessage, userMessageOf } from "./userMessages.ts";
 

@@ -1,6 +1,6 @@
 import type { Turn } from "../../ground/store/Turn.ts";
 import { ChatRefusal } from "../chat/ChatRefusal.ts";
-import type { TurnServices } from "../turn/Run.ts";
+import type { TurnServices } from "../turn/TurnServices.ts";
 import { writableSession } from "./admitRequest.ts";
 import { openTurn } from "./openTurn.ts";
 

@@ -6,7 +6,7 @@ import type { Turn } from "../../ground/store/Turn.ts";
 import { ChatRefusal } from "../chat/ChatRefusal.ts";
 import { announce } from "../turn/announce.ts";
 import { closedReview } from "../turn/planReviews.ts";
-import type { TurnServices } from "../turn/Run.ts";
+import type { TurnServices } from "../turn/TurnServices.ts";
 import { requireIdle, writableSession } from "./admitRequest.ts";
 import { openTurn } from "./openTurn.ts";
 import { plainUserMessage } from "./userMessages.ts";

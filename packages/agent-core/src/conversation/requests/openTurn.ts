@@ -4,7 +4,7 @@ import type { ChatMessage, ChatRequestMessage, ProjectBinding } from "@korvane/p
 import { startOf } from "../../ground/model/messageText.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
-import type { TurnServices } from "../turn/Run.ts";
+import type { TurnServices } from "../turn/TurnServices.ts";
 import { headlineOf, inputFilesOf, type UserMessage } from "./userMessages.ts";
 
 const TITLE_LENGTH = 40;

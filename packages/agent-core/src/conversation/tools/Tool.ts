@@ -1,14 +1,18 @@
 import {
   type ApprovalPreviewTarget,
+  type ChatRunEventBody,
   type Check,
   checked,
   type ToolResultPresentation,
   type WaitingCard,
 } from "@korvane/protocol";
 import * as z from "zod";
+import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import type { Wording } from "../../ground/model/wording.ts";
+import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
-import type { Run } from "../turn/Run.ts";
+import type { Transcript } from "../turn/Transcript.ts";
 import type { ToolOutput } from "./ToolOutput.ts";
 
 export interface Tool {
@@ -29,18 +33,39 @@ export interface Tool {
 }
 
 export interface ToolScope {
-  run: Run;
+  run: ToolRun;
   toolCallId: string;
   /** Relative paths start here: the bound project, else the output folder. */
   workspace: string;
   outputFolder: string;
-  runChild: RunChild;
+  runChild(task: ChildTask): Promise<ChildOutcome>;
 }
 
-export type RunChild = (
-  parent: Run,
-  task: { toolCallId: string; description: string; prompt: string },
-) => Promise<{ sessionId: string; status: "completed" | "failed" | "interrupted"; answer: string }>;
+/** What a tool may use of the run that calls it. */
+export interface ToolRun {
+  readonly services: ContextServices;
+  /** Throws once the run is over. */
+  readonly store: CompanyStore;
+  readonly session: Session;
+  readonly turn: Turn;
+  readonly transcript: Transcript;
+  readonly signal: AbortSignal;
+  readonly say: Wording;
+  emit(event: ChatRunEventBody): void;
+  emitState(): void;
+}
+
+export interface ChildTask {
+  toolCallId: string;
+  description: string;
+  prompt: string;
+}
+
+export interface ChildOutcome {
+  sessionId: string;
+  status: "completed" | "failed" | "interrupted";
+  answer: string;
+}
 
 export type PreparedCall = ToolWork | Question;
 

@@ -9,14 +9,15 @@ import { type Admission, admitRequest } from "../requests/admitRequest.ts";
 import { decidePlan, type PlanDecision } from "../requests/decidePlan.ts";
 import { openSession, openTurn } from "../requests/openTurn.ts";
 import { plainUserMessage } from "../requests/userMessages.ts";
-import type { RunChild } from "../tools/Tool.ts";
 import { announce } from "./announce.ts";
 import { driveRun } from "./driveRun.ts";
 import { endTurn, PROVIDER } from "./endTurn.ts";
 import { followUpTurn } from "./followUpTurn.ts";
 import { closedReview } from "./planReviews.ts";
-import { Run, type TurnServices } from "./Run.ts";
+import type { RunChild } from "./Run.ts";
+import { Run } from "./Run.ts";
 import { armStreamFault, playRefusal } from "./streamFaults.ts";
+import type { TurnServices } from "./TurnServices.ts";
 import { resolveWaiting } from "./waitings.ts";
 
 /** Starts and stops the runs of a context's sessions; a session has at most one. */

@@ -1,30 +1,21 @@
 import type { AgentPhase, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
-import type { Inbox } from "../../features/inbox/Inbox.ts";
-import type { Memories } from "../../features/memory/Memories.ts";
-import type { ModelSkills, SkillShelf } from "../../features/skills/SkillShelf.ts";
-import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import type { ModelSkills } from "../../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { SessionStream } from "../chat/SessionStream.ts";
-import type { SessionStreams } from "../chat/SessionStreams.ts";
-import type { Tool } from "../tools/Tool.ts";
+import type { ChildOutcome, ChildTask, ToolRun } from "../tools/Tool.ts";
 import { Transcript } from "./Transcript.ts";
+import type { TurnServices } from "./TurnServices.ts";
 
-export interface TurnServices extends ContextServices {
-  streams: SessionStreams;
-  inbox: Inbox;
-  memories: Memories;
-  skills: SkillShelf;
-  tools: Tool[];
-}
+export type RunChild = (parent: Run, task: ChildTask) => Promise<ChildOutcome>;
 
 /**
  * One request's work on a turn. Once it is over, whatever is still under way in its name can neither store nor send:
  * both throw the signal's reason.
  */
-export class Run {
+export class Run implements ToolRun {
   readonly transcript: Transcript;
   readonly stream: SessionStream;
   readonly say: Wording;

@@ -1,9 +1,8 @@
 import { ModelError } from "../../ground/model/TurnModel.ts";
 import type { Turn, TurnError } from "../../ground/store/Turn.ts";
-import type { RunChild } from "../tools/Tool.ts";
 import { askModel } from "./askModel.ts";
 import { endTurn } from "./endTurn.ts";
-import type { Run } from "./Run.ts";
+import type { Run, RunChild } from "./Run.ts";
 import { settleCalls } from "./settleCalls.ts";
 import { waitForUser } from "./waitings.ts";
 

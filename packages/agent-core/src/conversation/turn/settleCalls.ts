@@ -1,15 +1,8 @@
 import type { ActionApprovalPart, ToolCallPart } from "@korvane/protocol";
 import type { ActionExecution } from "../../ground/store/ActionExecution.ts";
-import {
-  type Operation,
-  type PreparedCall,
-  type RunChild,
-  type ToolWork,
-  toolsFor,
-  type WorkResult,
-} from "../tools/Tool.ts";
+import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
 import { failedOutput } from "../tools/ToolOutput.ts";
-import type { Run } from "./Run.ts";
+import type { Run, RunChild } from "./Run.ts";
 import { recordArtifacts } from "./recordArtifacts.ts";
 import type { UserNeeded } from "./waitings.ts";
 
@@ -57,7 +50,7 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
       toolCallId,
       outputFolder,
       workspace: session.projectPath ?? outputFolder,
-      runChild,
+      runChild: (task) => runChild(run, task),
     });
   } catch (error) {
     return { work: () => Promise.reject(error) };

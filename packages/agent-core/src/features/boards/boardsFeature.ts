@@ -2,22 +2,27 @@ import type { BoardTreeNodeRef, BoardTreeSnapshot } from "@korvane/protocol";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import type { ResourceHandlers } from "../../ground/control/ControlPlane.ts";
 import { holdsKeyword } from "../../ground/control/pageFrom.ts";
-import { BROKEN_TEMPLATE, seedDemoBoards } from "../../scripted/demo/boards.ts";
 import type { Feature } from "../Feature.ts";
 import { BoardInstaller } from "./BoardInstaller.ts";
 import { Boards } from "./Boards.ts";
 import type { TreeNode } from "./BoardTree.ts";
 import { boardTools } from "./boardTools.ts";
 import { readSharedBoard } from "./readSharedBoard.ts";
-import { TEMPLATE_CATALOG } from "./templateCatalog.ts";
+import { type CatalogTemplate, TEMPLATE_CATALOG } from "./templateCatalog.ts";
 import { validateSql } from "./validateSql.ts";
 
 const DEFAULT_LIST_LENGTH = 20;
 
-export function boardsFeature(services: ContextServices): Feature {
-  const { settings, now } = services.surroundings;
+export interface BoardsDemo {
+  /** Offered beside the catalog's. */
+  templates: CatalogTemplate[];
+  seed(boards: Boards): void;
+}
+
+export function boardsFeature(services: ContextServices, demo?: BoardsDemo): Feature {
+  const { now } = services.surroundings;
   const boards = new Boards(services);
-  const templates = settings.seed === "demo" ? [...TEMPLATE_CATALOG, BROKEN_TEMPLATE] : TEMPLATE_CATALOG;
+  const templates = [...TEMPLATE_CATALOG, ...(demo?.templates ?? [])];
   const installer = new BoardInstaller(services, boards, templates);
   return {
     tools: boardTools(boards),
@@ -40,7 +45,7 @@ export function boardsFeature(services: ContextServices): Feature {
         getBatchInstallStatus: ({ jobId }) => installer.statusOf(jobId),
       },
     },
-    seedDemo: () => seedDemoBoards(boards),
+    seedDemo: () => demo?.seed(boards),
     start: () => installer.jobs.settleUnfinished(),
     onFirstToken: () => void boards.uploadWaiting(),
     runningJobCount: () => (installer.isInstalling ? 1 : 0),

@@ -12,7 +12,7 @@ import {
 } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
-import type { ParentMessage } from "../../keepEarlyMessages.ts";
+import type { ParentMessage } from "../../ground/surroundings/keepEarlyMessages.ts";
 
 export interface BrowserCall {
   target: RuntimeTarget;

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { DIRECT_RUNTIME_KEY, targetFromStoreId } from "@korvane/protocol";
-import type { Run } from "../../conversation/turn/Run.ts";
+import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { type AskBrowser, type BrowserCall, BrowserCallError, type BrowserLine } from "./BrowserLine.ts";
 import { SharedBrowser } from "./SharedBrowser.ts";
 
@@ -15,7 +15,7 @@ export class Browsers {
   constructor(private readonly line: BrowserLine) {}
 
   /** Does one tool call's work in the named store's browser, else in the session's, until the run ends or time is up. */
-  use<Result>(run: Run, storeId: string | undefined, work: (ask: AskBrowser) => Promise<Result>): Promise<Result> {
+  use<Result>(run: ToolRun, storeId: string | undefined, work: (ask: AskBrowser) => Promise<Result>): Promise<Result> {
     const { session, say } = run;
     const storeKey = storeId ?? session.storeId ?? DIRECT_RUNTIME_KEY;
     const target = { ...targetFromStoreId(storeKey), sessionId: session.id };

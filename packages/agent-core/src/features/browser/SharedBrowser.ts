@@ -1,6 +1,6 @@
 import { BROWSER_TOOLS, checked, openRecord } from "@korvane/protocol";
 import * as z from "zod";
-import type { Run } from "../../conversation/turn/Run.ts";
+import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 
 export const BrowserTabs = z.array(
@@ -31,7 +31,7 @@ export class SharedBrowser {
   }
 
   /** Only in the call's turn. */
-  async enterOwnTab({ turn: { sessionId }, signal }: Run, ask: AskBrowser): Promise<void> {
+  async enterOwnTab({ turn: { sessionId }, signal }: ToolRun, ask: AskBrowser): Promise<void> {
     const previous = this.#current;
     const isShared = this.#left.size > 0 || (previous && !previous.signal.aborted);
     if (isShared && previous?.sessionId !== sessionId) await this.#changeTab(sessionId, ask);

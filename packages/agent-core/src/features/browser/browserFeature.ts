@@ -1,4 +1,4 @@
-import type { TurnServices } from "../../conversation/turn/Run.ts";
+import type { TurnServices } from "../../conversation/turn/TurnServices.ts";
 import type { Feature } from "../Feature.ts";
 import { BrowserLine } from "./BrowserLine.ts";
 import { Browsers } from "./Browsers.ts";

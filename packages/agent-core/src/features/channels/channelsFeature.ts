@@ -1,4 +1,4 @@
-import type { TurnServices } from "../../conversation/turn/Run.ts";
+import type { TurnServices } from "../../conversation/turn/TurnServices.ts";
 import { holdsKeyword, pageFrom } from "../../ground/control/pageFrom.ts";
 import type { Feature } from "../Feature.ts";
 import { Channels } from "./Channels.ts";

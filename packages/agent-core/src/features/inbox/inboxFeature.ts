@@ -1,10 +1,10 @@
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
 import type { ResourceHandlers } from "../../ground/control/ControlPlane.ts";
 import type { Feature } from "../Feature.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
 import { isWaitingMessage, statusOnceSeen } from "./Inbox.ts";
 
-export function inboxFeature(services: TurnServices, conversations: Conversations): Feature {
+export function inboxFeature(services: FeatureServices, conversations: Conversations): Feature {
   return {
     handlers: {
       inbox: inboxHandlers(services, conversations),
@@ -18,7 +18,7 @@ export function inboxFeature(services: TurnServices, conversations: Conversation
   };
 }
 
-function inboxHandlers({ inbox }: TurnServices, conversations: Conversations): ResourceHandlers<"inbox"> {
+function inboxHandlers({ inbox }: FeatureServices, conversations: Conversations): ResourceHandlers<"inbox"> {
   const moveNamed = (ids: string[], status: "pending" | "processed") => {
     const result = inbox.move(inbox.withIds(ids), () => status);
     return { ...result, missing: new Set(ids).size - result.matched };

@@ -1,8 +1,8 @@
 import { anyFields, nonBlankText, openRecord, positiveInteger } from "@korvane/protocol";
 import { sumBy } from "es-toolkit";
 import * as z from "zod";
+import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
-import type { Run } from "../../conversation/turn/Run.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 
 const SUMMARY_LENGTH = 200;
@@ -72,5 +72,5 @@ function bestMatches(tools: Tool[], query: string): Tool[] {
     .map(({ tool }) => tool);
 }
 
-const notFound = ({ say }: Run, names: string) =>
+const notFound = ({ say }: ToolRun, names: string) =>
   new Error(`MCP_TOOL_NOT_FOUND: ${say(`There is no tool ${names}.`, `找不到工具 ${names}。`)}`);

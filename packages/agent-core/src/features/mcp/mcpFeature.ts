@@ -1,4 +1,4 @@
-import type { TurnServices } from "../../conversation/turn/Run.ts";
+import type { TurnServices } from "../../conversation/turn/TurnServices.ts";
 import type { Feature } from "../Feature.ts";
 import { catalogTools, type RemoteTool } from "./catalogTools.ts";
 import { McpConnections } from "./connection/McpConnections.ts";

@@ -1,15 +1,16 @@
 import { nonBlankText, openRecord } from "@korvane/protocol";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
-import { seedDemoMemories } from "../../scripted/demo/memories.ts";
 import type { Feature } from "../Feature.ts";
-import { MemoryType } from "./Memories.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
+import { type Memories, MemoryType } from "./Memories.ts";
 
 /** With the number of memories that a turn recalls, this bounds what they add to the model's input. */
 export const LONGEST_MEMORY = 500;
 
+export type SeedMemories = (memories: Memories) => void;
+
 /** What the agent knows of the user: the memories that it saves, and the wishes that the user writes down. */
-export function memoryFeature(services: TurnServices): Feature {
+export function memoryFeature(services: FeatureServices, seed?: SeedMemories): Feature {
   const { memories, store } = services;
   return {
     tools: [memorySaveTool(services)],
@@ -30,11 +31,11 @@ export function memoryFeature(services: TurnServices): Feature {
         update: ({ field, value }) => ({ field, value: store.preferences.change({ [field]: value })[field] }),
       },
     },
-    seedDemo: () => seedDemoMemories(memories),
+    seedDemo: () => seed?.(memories),
   };
 }
 
-function memorySaveTool({ memories, store }: TurnServices): Tool {
+function memorySaveTool({ memories, store }: FeatureServices): Tool {
   return defineTool({
     name: "memory_save",
     description:

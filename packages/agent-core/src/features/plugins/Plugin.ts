@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import { checked, type PluginState, SupervisorPluginEventMessage } from "@korvane/protocol";
 import { isSubset } from "es-toolkit";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
 import { skillDocument } from "../skills/skillDocument.ts";
 import { sourceOfPlugin } from "../skills/skillSources.ts";
 import { AccountProfiles } from "./AccountProfiles.ts";
@@ -24,7 +24,7 @@ export class Plugin {
 
   constructor(
     readonly offer: CatalogPlugin,
-    private readonly services: TurnServices,
+    private readonly services: FeatureServices,
   ) {
     const { store, surroundings, context } = services;
     this.#folder = join(store.folder.path, "plugins", offer.name);

@@ -1,10 +1,10 @@
 import { openRecord, WaitingAnswer, WaitingCard } from "@korvane/protocol";
 import { isEqual, omit } from "es-toolkit";
 import * as z from "zod";
+import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
-import type { Run } from "../../conversation/turn/Run.ts";
 import { resultsOf } from "../../conversation/turn/resultsOf.ts";
-import { signInOnPlatform } from "../../scripted/signInOnPlatform.ts";
+import type { SignInOnPlatform } from "./Authorization.ts";
 import type { Plugin } from "./Plugin.ts";
 import { PluginSetup } from "./PluginSetup.ts";
 import { PLUGIN_CATALOG } from "./pluginCatalog.ts";
@@ -18,7 +18,7 @@ const Started = openRecord({
 const Answered = openRecord({ waitingId: z.string(), cards: z.array(WaitingCard), answers: z.array(WaitingAnswer) });
 
 /** The question goes through `request_user_waiting`, the only call whose questions and answers the pages show. */
-export const pluginSetupTool = (pluginNamed: (name: string) => Plugin): Tool =>
+export const pluginSetupTool = (pluginNamed: (name: string) => Plugin, signIn: SignInOnPlatform): Tool =>
   defineTool({
     name: "plugin_setup",
     description:
@@ -31,13 +31,14 @@ export const pluginSetupTool = (pluginNamed: (name: string) => Plugin): Tool =>
       async work() {
         const plugin = pluginNamed(name);
         const setup = new PluginSetup(plugin, run.turn.logicalTurnId);
-        const data = step === "start" ? await start(plugin, setup, run, toolCallId) : await finish(plugin, setup, run);
+        const data =
+          step === "start" ? await start(plugin, setup, run, toolCallId) : await finish(plugin, setup, run, signIn);
         return { ok: true, data: { plugin: name, state: plugin.standing.state, ...data } };
       },
     }),
   });
 
-async function start(plugin: Plugin, setup: PluginSetup, { signal, say }: Run, toolCallId: string) {
+async function start(plugin: Plugin, setup: PluginSetup, { signal, say }: ToolRun, toolCallId: string) {
   const done = await setup.begin(signal);
   const name = plugin.displayName;
   const card = {
@@ -56,18 +57,18 @@ async function start(plugin: Plugin, setup: PluginSetup, { signal, say }: Run, t
   return { ...done, question: { waitingId: `plugin-authorization_${toolCallId}`, cards: [card] } };
 }
 
-async function finish(plugin: Plugin, setup: PluginSetup, run: Run) {
+async function finish(plugin: Plugin, setup: PluginSetup, run: ToolRun, signIn: SignInOnPlatform) {
   if (!hasUserAuthorized(plugin, run)) {
     setup.decline();
     return { authorized: false };
   }
-  const authorization = signInOnPlatform(run.services.surroundings.now());
+  const authorization = signIn(run.services.surroundings.now());
   await setup.complete(authorization);
   return { authorized: true, userName: authorization.profile.userName };
 }
 
 /** The model's word doesn't count: only the user's stored answer to the very question that "start" worded. */
-function hasUserAuthorized({ offer }: Plugin, run: Run): boolean {
+function hasUserAuthorized({ offer }: Plugin, run: ToolRun): boolean {
   const started = resultsOf(run.transcript, "plugin_setup", Started).findLast(({ plugin }) => plugin === offer.name);
   const answered = resultsOf(run.transcript, "request_user_waiting", Answered).findLast(({ waitingId, cards }) => {
     const asked = { waitingId, cards: cards.map((card) => omit(card, ["index", "totalCount", "kind"])) };

@@ -1,15 +1,20 @@
 import { requestedSkillsOf } from "../../conversation/requests/userMessages.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import type { Feature } from "../Feature.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
+import type { SignInOnPlatform } from "./Authorization.ts";
 import { Plugin } from "./Plugin.ts";
 import { PluginSetup } from "./PluginSetup.ts";
 import { PLUGIN_CATALOG } from "./pluginCatalog.ts";
 import { pluginHandlers } from "./pluginHandlers.ts";
 import { pluginSetupTool } from "./pluginSetupTool.ts";
 
-export function pluginsFeature(services: TurnServices, conversations: Conversations): Feature {
+export function pluginsFeature(
+  services: FeatureServices,
+  conversations: Conversations,
+  signIn: SignInOnPlatform,
+): Feature {
   const plugins = PLUGIN_CATALOG.map((offer) => new Plugin(offer, services));
   const pluginNamed = (name: string) => {
     const plugin = plugins.find(({ offer }) => offer.name === name);
@@ -17,7 +22,7 @@ export function pluginsFeature(services: TurnServices, conversations: Conversati
     return plugin;
   };
   return {
-    tools: [pluginSetupTool(pluginNamed)],
+    tools: [pluginSetupTool(pluginNamed, signIn)],
     handlers: { plugin: pluginHandlers(pluginNamed, services) },
     start() {
       for (const plugin of plugins) settleAfterCrash(plugin);

@@ -1,5 +1,5 @@
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
+import type { TurnServices } from "../../conversation/turn/TurnServices.ts";
 import { type ControlHandlers, ControlRefusal, type ResourceHandlers } from "../../ground/control/ControlPlane.ts";
 import { AUTO_MODEL } from "../../ground/model/ModelCatalog.ts";
 import { agentHandlers } from "./agentHandlers.ts";

@@ -2,7 +2,7 @@ import type { ControlSession } from "@korvane/protocol";
 import { ChatRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import { admitResumption } from "../../conversation/requests/admitResumption.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
+import type { TurnServices } from "../../conversation/turn/TurnServices.ts";
 import { ControlRefusal, type ResourceHandlers } from "../../ground/control/ControlPlane.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import { requireAgent } from "./agentHandlers.ts";

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SkillRecord } from "@korvane/protocol";
 import { sortBy, unionBy } from "es-toolkit";
-import type { ModelInput } from "../../ground/model/TurnModel.ts";
+import type { ModelSkills } from "../../ground/model/TurnModel.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import { namesIn, type SkillFiles, SkillFolders } from "./SkillFolders.ts";
@@ -25,8 +25,6 @@ export interface PluginSkill {
   /** Whatever else lies in its folder. */
   files?: SkillFiles;
 }
-
-export type ModelSkills = Pick<ModelInput, "skills" | "skillCatalog">;
 
 type Place = Pick<Skill, "source" | "name" | "folder" | "skillCode" | "sha256">;
 

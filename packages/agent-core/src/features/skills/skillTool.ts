@@ -6,7 +6,7 @@ import * as z from "zod";
 import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { resultsOf } from "../../conversation/turn/resultsOf.ts";
 import { PersonalSkills } from "./PersonalSkills.ts";
-import type { Skill } from "./SkillShelf.ts";
+import type { Skill, SkillShelf } from "./SkillShelf.ts";
 import { descriptionOf } from "./skillDocument.ts";
 import { skillFileTree } from "./skillFileTree.ts";
 import { PERSONAL_SOURCE, pluginOf } from "./skillSources.ts";
@@ -23,9 +23,11 @@ const SkillArgs = openRecord({
 });
 type SkillArgs = z.infer<typeof SkillArgs>;
 
+type SkillScope = ToolScope & { skills: SkillShelf };
+
 const PersonalPackage = openRecord({ name: z.string(), source: z.literal(PERSONAL_SOURCE), content: z.string() });
 
-export function skillTool(): Tool {
+export function skillTool(skills: SkillShelf): Tool {
   const actions = { use: useSkill, create: createSkill, edit: editSkill };
   return defineTool({
     name: "skill",
@@ -37,12 +39,12 @@ export function skillTool(): Tool {
     prepare(args, scope) {
       // The tool as a whole stays in plan mode, where a skill's instructions are as useful as anywhere.
       if (args.action !== "use" && scope.run.turn.mode === "plan") throw new Error("Plan mode changes no skill");
-      return { work: async () => ({ ok: true, data: actions[args.action](args, scope) }) };
+      return { work: async () => ({ ok: true, data: actions[args.action](args, { ...scope, skills }) }) };
     },
   });
 }
 
-function useSkill({ name, source, file }: SkillArgs, scope: ToolScope) {
+function useSkill({ name, source, file }: SkillArgs, scope: SkillScope) {
   const { main, surroundings } = scope.run.services;
   const startedAt = surroundings.now();
   const skill = requireEnabled(name, source, scope);
@@ -62,8 +64,8 @@ function useSkill({ name, source, file }: SkillArgs, scope: ToolScope) {
   return loaded;
 }
 
-function createSkill({ name: wanted, content, files = {} }: SkillArgs, { run }: ToolScope) {
-  const { skills, main, surroundings } = run.services;
+function createSkill({ name: wanted, content, files = {} }: SkillArgs, { run, skills }: SkillScope) {
+  const { main, surroundings } = run.services;
   const startedAt = surroundings.now();
   const personal = new PersonalSkills(skills, run.say);
   const name = personal.freeNameLike(wanted);
@@ -86,12 +88,12 @@ function createSkill({ name: wanted, content, files = {} }: SkillArgs, { run }: 
   }
 }
 
-function editSkill({ name, content, files = {} }: SkillArgs, scope: ToolScope) {
+function editSkill({ name, content, files = {} }: SkillArgs, scope: SkillScope) {
   const { services, say } = scope.run;
   if (Object.keys(files).length > 0) throw new Error('"edit" replaces only the SKILL.md, and takes no "files"');
   const skill = requireEnabled(name, PERSONAL_SOURCE, scope);
   requireSeen(skill, scope);
-  const personal = new PersonalSkills(services.skills, say);
+  const personal = new PersonalSkills(scope.skills, say);
   const changed = personal.edit(skill, requireDocument(content));
   services.main.track("skill_personal_edited", {
     skill_id: name,
@@ -103,8 +105,8 @@ function editSkill({ name, content, files = {} }: SkillArgs, scope: ToolScope) {
   return { ...packageOf(personal.require(name)), changed };
 }
 
-function requireEnabled(name: string, source: string | undefined, { run }: ToolScope): Skill {
-  const known = run.services.skills.named(name, source);
+function requireEnabled(name: string, source: string | undefined, { run, skills }: SkillScope): Skill {
+  const known = skills.named(name, source);
   const skill = known.find(({ enabled }) => enabled);
   if (skill) return skill;
   if (known.length > 0) throw new Error(run.say(`The skill "${name}" is switched off.`, `技能“${name}”已停用。`));

@@ -1,25 +1,25 @@
-import type { TurnServices } from "../../conversation/turn/Run.ts";
 import { ControlRefusal, type ResourceHandlers } from "../../ground/control/ControlPlane.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
-import { demoSkill } from "../../scripted/demo/skills.ts";
 import type { Feature } from "../Feature.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
 import { PersonalSkills } from "./PersonalSkills.ts";
 import type { Skill } from "./SkillShelf.ts";
 import { WHOLE_SOURCE } from "./SkillTable.ts";
 import { skillFileTree } from "./skillFileTree.ts";
 import { skillTool } from "./skillTool.ts";
 import { shippedSkills } from "./sync/builtInSkills.ts";
+import type { OfferedSkill } from "./sync/SkillOffer.ts";
 import { SkillSync } from "./sync/SkillSync.ts";
 
-export function skillsFeature(services: TurnServices): Feature {
+export function skillsFeature(services: FeatureServices, demoSkill?: OfferedSkill): Feature {
   const { skills, surroundings } = services;
   const sync = new SkillSync(services, () => [
     ...(skills.shippedFolder ? shippedSkills(skills.shippedFolder) : []),
-    ...(surroundings.settings.seed === "demo" ? [demoSkill()] : []),
+    ...(demoSkill ? [demoSkill] : []),
   ]);
   let hasToken = false;
   return {
-    tools: [skillTool()],
+    tools: [skillTool(skills)],
     handlers: {
       skill: { ...skillHandlers(services), getAccess: () => sync.access() },
       skillSync: {
@@ -33,7 +33,7 @@ export function skillsFeature(services: TurnServices): Feature {
       },
     },
     // Only its first sync fails: a failed source would keep every built-in skill out of the library's reach.
-    seedDemo: () => surroundings.faults.order({ skill: demoSkill().code, fail: true }),
+    seedDemo: () => demoSkill && surroundings.faults.order({ skill: demoSkill.code, fail: true }),
     onFirstToken() {
       hasToken = true;
       sync.startFirst().catch(surroundings.reportDefect);
@@ -41,7 +41,7 @@ export function skillsFeature(services: TurnServices): Feature {
   };
 }
 
-function skillHandlers({ skills, store }: TurnServices): ResourceHandlers<"skill"> {
+function skillHandlers({ skills, store }: FeatureServices): ResourceHandlers<"skill"> {
   const wording = () => wordingFor(store.preferences.read().uiLocale);
   const personal = () => new PersonalSkills(skills, wording());
 

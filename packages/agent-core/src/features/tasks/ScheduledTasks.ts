@@ -1,11 +1,11 @@
 import type { CheckedControlParams, ControlPage, CronTask, CronTaskExecution } from "@korvane/protocol";
 import { omitBy } from "es-toolkit";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
 import { millisecondsBetween } from "../../conversation/turn/Transcript.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { DEFAULT_AGENT_ID } from "../../ground/store/agentDatabases.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
 import { CronSchedule, CronSyntaxError } from "./CronSchedule.ts";
 import { type Execution, ExecutionTable } from "./ExecutionTable.ts";
 import { Scheduler } from "./Scheduler.ts";
@@ -23,7 +23,7 @@ export class ScheduledTasks {
   readonly #scheduler: Scheduler;
 
   constructor(
-    private readonly services: TurnServices,
+    private readonly services: FeatureServices,
     conversations: Conversations,
   ) {
     this.#tasks = new TaskTable(services.store);

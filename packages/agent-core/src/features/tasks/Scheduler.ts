@@ -1,5 +1,5 @@
 import type { CronTriggerSource } from "@korvane/protocol";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
 import { CronSchedule } from "./CronSchedule.ts";
 import type { TaskRunner } from "./TaskRunner.ts";
 import type { Task, TaskTable } from "./TaskTable.ts";
@@ -19,7 +19,7 @@ export class Scheduler {
   #zone: { preferred: string | null; zone: TimeZone } | undefined;
 
   constructor(
-    private readonly services: TurnServices,
+    private readonly services: FeatureServices,
     private readonly tasks: TaskTable,
     private readonly runner: TaskRunner,
   ) {

@@ -2,11 +2,11 @@ import type { ChatRequestMessage, CronTriggerSource } from "@korvane/protocol";
 import { ChatRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import { admitRequest } from "../../conversation/requests/admitRequest.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
 import { startOf, textOf } from "../../ground/model/messageText.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
 import type { Execution, ExecutionTable } from "./ExecutionTable.ts";
 import type { Task, TaskTable } from "./TaskTable.ts";
 
@@ -20,7 +20,7 @@ const isAtWork = (turn: Turn | undefined) => turn?.status === "running" || turn?
 /** Takes each execution from "queued" through an ordinary turn to its end. */
 export class TaskRunner {
   constructor(
-    private readonly services: TurnServices,
+    private readonly services: FeatureServices,
     private readonly conversations: Conversations,
     private readonly tasks: TaskTable,
     private readonly executions: ExecutionTable,

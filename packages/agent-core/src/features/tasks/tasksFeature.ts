@@ -1,12 +1,13 @@
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import type { TurnServices } from "../../conversation/turn/Run.ts";
-import { seedDemoTasks } from "../../scripted/demo/tasks.ts";
 import type { Feature } from "../Feature.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
 import { cronTool } from "./cronTool.ts";
 import { ScheduledTasks } from "./ScheduledTasks.ts";
 import { templateFromSession } from "./templateFromSession.ts";
 
-export function tasksFeature(services: TurnServices, conversations: Conversations): Feature {
+export type SeedTasks = (services: FeatureServices, tasks: ScheduledTasks) => void;
+
+export function tasksFeature(services: FeatureServices, conversations: Conversations, seed?: SeedTasks): Feature {
   const tasks = new ScheduledTasks(services, conversations);
   return {
     tools: [cronTool(tasks)],
@@ -29,7 +30,7 @@ export function tasksFeature(services: TurnServices, conversations: Conversation
       },
       cronTaskExecution: { list: (params) => tasks.executions(params), get: ({ id }) => tasks.execution(id) },
     },
-    seedDemo: () => seedDemoTasks(services, tasks),
+    seedDemo: () => seed?.(services, tasks),
     start: () => tasks.start(),
   };
 }

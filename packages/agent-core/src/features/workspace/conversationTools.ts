@@ -1,13 +1,14 @@
 import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard } from "@korvane/protocol";
 import * as z from "zod";
+import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
-import type { Run } from "../../conversation/turn/Run.ts";
+import type { Inbox } from "../inbox/Inbox.ts";
 
 const QuestionCard = openRecord(WaitingCard.omit({ index: true, totalCount: true, kind: true, content: true }).shape);
 const Todo = openRecord({ ...TodoItem.shape, description: TodoItem.shape.description.default(null) });
 
 /** The tools that act on the conversation itself. */
-export const conversationTools = (): Tool[] => [
+export const conversationTools = (inbox: Inbox): Tool[] => [
   defineTool({
     name: "request_user_waiting",
     description: "Asks the user one or more questions, and waits for the answers.",
@@ -29,10 +30,10 @@ export const conversationTools = (): Tool[] => [
     description: "Hands a task to a sub-agent and returns its answer. Several run side by side.",
     needsMainSession: true,
     args: openRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),
-    prepare: ({ description, prompt = description }, { run, toolCallId, runChild }) => ({
+    prepare: ({ description, prompt = description }, { toolCallId, runChild }) => ({
       runsAlongside: true,
       async work() {
-        const { sessionId, status, answer } = await runChild(run, { toolCallId, description, prompt });
+        const { sessionId, status, answer } = await runChild({ toolCallId, description, prompt });
         const ok = status === "completed";
         return { ok, sessionId, data: { status, content: answer }, ...(!ok && { errorText: answer || status }) };
       },
@@ -46,14 +47,14 @@ export const conversationTools = (): Tool[] => [
     args: openRecord({ title: nonBlankText, description: nonBlankText }),
     prepare: ({ title, description }, { run }) => ({
       async work() {
-        const { id } = run.services.inbox.raise(run.session, "anomaly_alert", description, title);
+        const { id } = inbox.raise(run.session, "anomaly_alert", description, title);
         return { ok: true, data: { messageId: id } };
       },
     }),
   }),
 ];
 
-function showTodos(run: Run, goal: string, items: TodoItem[]): TodoCard {
+function showTodos(run: ToolRun, goal: string, items: TodoItem[]): TodoCard {
   const todoCard: TodoCard = {
     listId: `todos_${run.turn.logicalTurnId}`,
     goal,

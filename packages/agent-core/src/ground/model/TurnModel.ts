@@ -50,6 +50,8 @@ export interface ModelInput {
   memories: MemoryItem[];
 }
 
+export type ModelSkills = Pick<ModelInput, "skills" | "skillCatalog">;
+
 export type ModelChunk =
   | { kind: "reasoning"; delta: string }
   /** `final`: part of the answer, not of the work. */

@@ -16,8 +16,8 @@ import {
   type TelemetryEventName,
   type TelemetryEventProperties,
 } from "@korvane/protocol/telemetry";
-import type { ParentLine, ParentMessage } from "../../keepEarlyMessages.ts";
 import { AuthorizationLine } from "./AuthorizationLine.ts";
+import type { ParentLine, ParentMessage } from "./keepEarlyMessages.ts";
 import type { Surroundings } from "./Surroundings.ts";
 
 const ANSWER_LIMIT_MS = 30_000;

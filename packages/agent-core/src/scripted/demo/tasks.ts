@@ -3,9 +3,10 @@ import { openSession, openTurn } from "../../conversation/requests/openTurn.ts";
 import { plainUserMessage } from "../../conversation/requests/userMessages.ts";
 import { endTurn } from "../../conversation/turn/endTurn.ts";
 import { modelInputOf } from "../../conversation/turn/modelInput.ts";
-import { Run, type TurnServices } from "../../conversation/turn/Run.ts";
+import { Run } from "../../conversation/turn/Run.ts";
 import { prepareCall } from "../../conversation/turn/settleCalls.ts";
 import { waitForUser } from "../../conversation/turn/waitings.ts";
+import type { FeatureServices } from "../../features/FeatureServices.ts";
 import { Inbox } from "../../features/inbox/Inbox.ts";
 import { type Execution, ExecutionTable } from "../../features/tasks/ExecutionTable.ts";
 import type { ScheduledTasks } from "../../features/tasks/ScheduledTasks.ts";
@@ -18,10 +19,10 @@ import { sceneOf } from "../ScriptedModel.ts";
 const HOUR_MS = 3_600_000;
 
 /** Writes a turn at once, as if the model had played it, and says how its execution stands. */
-type Play = (run: Run) => Pick<Execution, "status"> & Partial<Execution>;
+type Play = (run: Run, inbox: Inbox) => Pick<Execution, "status"> & Partial<Execution>;
 
 /** Tasks of each schedule form, whose past runs have left inbox messages of all five kinds. */
-export function seedDemoTasks(services: TurnServices, tasks: ScheduledTasks): void {
+export function seedDemoTasks(services: FeatureServices, tasks: ScheduledTasks): void {
   const add = (name: string, cron: string | null, input: string) =>
     tasks.create({
       ...{ name, cron, requestTemplate: { input } },
@@ -49,7 +50,7 @@ export function seedDemoTasks(services: TurnServices, tasks: ScheduledTasks): vo
   preferences.change({ uiLocale });
 }
 
-function playPastRun(services: TurnServices, task: CronTask, agoMs: number, play: Play): void {
+function playPastRun(services: FeatureServices, task: CronTask, agoMs: number, play: Play): void {
   const { store, broadcast, surroundings } = services;
   const at = new Date(surroundings.now() - agoMs).toISOString();
   const past = { ...surroundings, timestamp: () => at };
@@ -61,7 +62,7 @@ function playPastRun(services: TurnServices, task: CronTask, agoMs: number, play
   new ExecutionTable(store.sql).save({
     ...{ executionId, taskId: task.id, triggerSource: task.cron ? "schedule" : "manual", sessionId: session.id },
     ...{ turnId: turn.id, triggeredAt: at, startedAt: at, finishedAt: at, summary: null, error: null },
-    ...play(new Run(then, turn)),
+    ...play(new Run(then, turn), then.inbox),
   });
   if (agoMs > DAY_MS) then.inbox.closeAllOf(session.id);
 }
@@ -74,10 +75,10 @@ const answering =
     return { status: "success", summary: text };
   };
 
-const alerting: Play = (run) => {
+const alerting: Play = (run, inbox) => {
   const finding = "One campaign spent twice its usual amount today.";
-  run.services.inbox.raise(run.session, "anomaly_alert", finding, "Ad spend has doubled");
-  return answering(finding)(run);
+  inbox.raise(run.session, "anomaly_alert", finding, "Ad spend has doubled");
+  return answering(finding)(run, inbox);
 };
 
 const failing =

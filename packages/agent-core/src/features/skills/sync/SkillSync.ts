@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { EnterpriseSkillAccessResponse, SkillSyncStatus } from "@korvane/protocol";
 import { difference, uniq } from "es-toolkit";
-import type { TurnServices } from "../../../conversation/turn/Run.ts";
+import type { FeatureServices } from "../../FeatureServices.ts";
 import type { SyncedSkill } from "../SkillTable.ts";
 import { BUILT_IN_SOURCE, isApplicationSource } from "../skillSources.ts";
 import { ApplicationDirectory, type ListedApplication } from "./ApplicationDirectory.ts";
@@ -31,7 +31,7 @@ export class SkillSync {
   #access: EnterpriseSkillAccessResponse = { state: "refreshing", sources: [] };
 
   constructor(
-    private readonly services: TurnServices,
+    private readonly services: FeatureServices,
     private readonly builtInSkills: () => OfferedSkill[],
   ) {
     this.#directory = new ApplicationDirectory(services.cloud, services.surroundings.settings.gatewayOrigin);

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { SkillSyncEvent } from "@korvane/protocol";
-import type { TurnServices } from "../../../conversation/turn/Run.ts";
+import type { FeatureServices } from "../../FeatureServices.ts";
 import { SKILL_DOCUMENT } from "../skillDocument.ts";
 import type { OfferedSkill } from "./SkillOffer.ts";
 
@@ -21,7 +21,7 @@ export class SyncRun {
   readonly #playedFailures = new Set<OfferedSkill>();
 
   constructor(
-    private readonly services: TurnServices,
+    private readonly services: FeatureServices,
     private readonly signal: AbortSignal,
   ) {
     this.#operationId = services.surroundings.newId();

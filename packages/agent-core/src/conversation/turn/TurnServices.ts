@@ -1,0 +1,23 @@
+import type { InboxEventType, MemoryItem } from "@korvane/protocol";
+import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import type { ModelSkills } from "../../ground/model/TurnModel.ts";
+import type { Session } from "../../ground/store/Session.ts";
+import type { SessionStreams } from "../chat/SessionStreams.ts";
+import type { Tool } from "../tools/Tool.ts";
+
+/** What a conversation works with. Of the features it knows only what it asks of them here. */
+export interface TurnServices extends ContextServices {
+  streams: SessionStreams;
+  tools: Tool[];
+  inbox: TurnInbox;
+  memories: { recall(requests: string[]): MemoryItem[] };
+  skills: { forModel(requested: { skillId: string; source?: string }[]): ModelSkills };
+}
+
+/** Tells the user what happens in sessions that they aren't looking at. */
+interface TurnInbox {
+  setFocus(viewerId: string, sessionId: string | null): void;
+  raise(session: Session, eventType: InboxEventType, description: string): void;
+  closeWaitings(sessionId: string): void;
+  closeAllOf(sessionId: string): void;
+}
