@@ -34,6 +34,8 @@ export async function remoteServer({ isProtected = false } = {}) {
     accessTokens: new Set<string>(),
     /** By code, with its PKCE challenge; by device code or refresh token, with "". */
     grants: new Map<string, string>(),
+    /** While set, every request with a good token is refused for the lack of it. */
+    missingScope: undefined as string | undefined,
     resource: `${origin}/mcp`,
     metadata: {} as Record<string, unknown>,
     /** What the authorization page does for a user who allows. */
@@ -54,6 +56,10 @@ export async function remoteServer({ isProtected = false } = {}) {
     if (!["/mcp", "/events", "/messages"].includes(pathname)) return json({}, 404);
     remote.requests.push(request);
     if (isProtected && !remote.accessTokens.has(request.headers.authorization?.slice(7) ?? "")) return json({}, 401);
+    if (remote.missingScope) {
+      response.setHeader("www-authenticate", `Bearer error="insufficient_scope", scope="${remote.missingScope}"`);
+      return json({}, 403);
+    }
 
     const sessionId = String(request.headers["mcp-session-id"] ?? searchParams.get("sessionId") ?? "");
     const session = remote.sessions.get(sessionId);

@@ -57,6 +57,27 @@ test("a result that is too deep is left out", async () => {
   expect(await act("mcp:unruly#do")).toMatchObject({ ok: true, truncated: true });
 });
 
+test("a result that is too long says so, and the server takes the next call", async () => {
+  const { setUp, act } = await mcpAgent();
+  const flooded = JSON.stringify(join(freshHome(), "flooded"));
+  const flood = `(fs.writeFileSync(${flooded}, ""), said("x".repeat(11e6)))`;
+  await setUp("create", serverWith({ call: `fs.existsSync(${flooded}) ? said("Done") : ${flood}` }));
+  expect((await act("mcp:unruly#do")).errorText).toMatch(/result is too long/);
+  expect(await act("mcp:unruly#do")).toMatchObject({ data: { text: "Done" } });
+});
+
+test("a tool that runs only as a task isn't offered", async () => {
+  const { setUp, act } = await mcpAgent();
+  const tools = ["optional", "required"].map((name) => ({
+    name,
+    inputSchema: { type: "object" },
+    execution: { taskSupport: name },
+  }));
+  await setUp("create", serverWith({ list: `JSON.stringify(${JSON.stringify({ tools })})`, call: "said('Done')" }));
+  expect(await act("mcp:unruly#optional")).toMatchObject({ ok: true });
+  expect(await act("mcp:unruly#required")).toMatchObject({ ok: false, asked: undefined });
+});
+
 test("an answer to nothing, too deep for the library to complain about, does no harm", async () => {
   const { setUp, act } = await mcpAgent();
   const stray = `console.log('{"jsonrpc":"2.0","id":999,"result":' + nested(1e5) + "}")`;

@@ -110,6 +110,7 @@ export class McpConnections {
       bindings: requireAuthentication(authentication, secrets).staticBindings ?? [],
       accessToken:
         authentication.kind === "oauth" ? (refused) => this.grants.accessToken(serverId, refused) : undefined,
+      onScopesMissing: (scopes) => !signal.aborted && this.grants.noteMissingScopes(serverId, scopes),
       workspace: join(store.folder.path, "workspace"),
       version: surroundings.settings.version ?? "0",
       signal,

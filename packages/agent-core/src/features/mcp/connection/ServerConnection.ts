@@ -28,6 +28,7 @@ const MOST_PAGES = 100;
 const CATALOG_CHARACTERS = 5_000_000;
 const NOTICE_INTERVAL_MS = 1_000;
 const DETAIL_LENGTH = 500;
+const RESULT_TOO_LONG = "The tool ran, but its result is too long to be read (over 10 MB). Ask for less at a time.";
 
 export interface ServerConnectionOptions extends Credentials {
   transport: McpTransport;
@@ -73,7 +74,9 @@ export class ServerConnection {
     try {
       for (let page = 0; page < MOST_PAGES && this.#client.getServerCapabilities()?.tools; page++) {
         const listed = await this.#client.request({ method: "tools/list", params: { cursor } }, ListToolsResultSchema);
-        for (const { name, title, annotations, description = "", inputSchema } of listed.tools) {
+        for (const { name, title, annotations, description = "", inputSchema, execution } of listed.tools) {
+          // We make plain calls only, which such a tool refuses.
+          if (execution?.taskSupport === "required") continue;
           tools.push({ name, title: (title ?? annotations?.title)?.trim() || null, description, inputSchema });
         }
         if (!fitsIn(CATALOG_CHARACTERS, tools)) throw new Error("its list of tools is too large");
@@ -101,6 +104,7 @@ export class ServerConnection {
       return result.isError ? this.#withoutSecrets(result) : result;
     } catch (error) {
       signal.throwIfAborted();
+      if (this.#process?.hasOverflowed) throw new Error(RESULT_TOO_LONG);
       this.options.signal.throwIfAborted();
       if (error instanceof StreamableHTTPError && error.code === 404) return "session_expired";
       if (error instanceof McpError) throw new Error(this.#detailOf(error.message));

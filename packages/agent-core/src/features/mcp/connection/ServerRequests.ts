@@ -1,10 +1,13 @@
 import type { McpStaticBinding } from "@korvane/protocol";
+import { extractWWWAuthenticateParams } from "@modelcontextprotocol/sdk/client/auth.js";
 import { McpFailure } from "../McpFailure.ts";
 
 export interface Credentials {
   bindings: McpStaticBinding[];
   /** For a server with OAuth. Given a token that the server has refused, it gets another. */
   accessToken?: (refused?: string) => Promise<string>;
+  /** The server has refused a token that lacks these. */
+  onScopesMissing(scopes: string[]): void;
 }
 
 /** The HTTP requests to one server, with its credentials. They go to its origin and nowhere else. */
@@ -28,6 +31,8 @@ export class ServerRequests {
       }
       if (response.status !== 401 && response.status !== 403) return response;
       await response.body?.cancel();
+      const { scope } = extractWWWAuthenticateParams(response);
+      if (response.status === 403 && scope && accessToken) this.credentials.onScopesMissing(scope.split(" "));
       const wantsLogin = response.status === 401 && !accessToken && bindings.length === 0;
       throw new McpFailure(wantsLogin ? "MCP_OAUTH_REQUIRED" : "MCP_SERVER_AUTH_FAILED", `status ${response.status}`);
     } catch (error) {

@@ -28,6 +28,8 @@ export class WatchedProcessTransport implements Transport {
   onclose?: () => void;
   /** Once the process has ended: the end of its error output, which mostly says why. */
   lastWords = "";
+  /** It was given up for a message longer than we read. */
+  hasOverflowed = false;
   #child: ChildProcessWithoutNullStreams | undefined;
   #strayLines = 0;
   readonly #received = new ReadBuffer();
@@ -77,6 +79,7 @@ export class WatchedProcessTransport implements Transport {
     try {
       this.#received.append(bytes);
     } catch {
+      this.hasOverflowed = true;
       this.#giveUp("the server sent a message that is too long");
     }
     while (this.#child) {

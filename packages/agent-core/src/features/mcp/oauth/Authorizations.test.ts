@@ -174,3 +174,16 @@ test("the scenario can be put off, opens its page again on request, and authoriz
   expect(await play("done")).toContain("Acme has **3** open orders");
   expect([pagesOpenedBy(agent).length, remote.accessTokens.size]).toEqual([4, 2]);
 });
+
+test("after a refusal that names a missing scope, the next authorization asks for it too", async () => {
+  const { agent, remote, serverId, act, statusOf, authorize } = await withProtectedServer({ scopes: ["read"] });
+  await authorize();
+  remote.missingScope = "write";
+  expect((await act(ECHO)).errorText).toMatch(/^MCP_SERVER_AUTH_FAILED/);
+  expect(await statusOf(serverId)).toMatchObject({ nextAction: "begin_oauth" });
+
+  remote.missingScope = undefined;
+  await authorize();
+  expect(pagesOpenedBy(agent).map((page) => new URL(page).searchParams.get("scope"))).toEqual(["read", "read write"]);
+  expect(await act(ECHO)).toMatchObject({ ok: true });
+});

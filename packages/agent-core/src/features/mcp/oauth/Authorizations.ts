@@ -91,7 +91,8 @@ export class Authorizations {
       throw new McpFailure("MCP_CONFIGURATION_INVALID");
     const isCurrent = () => !life.aborted && table.find(serverId)?.configRevision === configRevision;
     const { prepareAttempt } = await import("./prepareAttempt.ts");
-    const prepared = await prepareAttempt(transport.url, authentication, life).catch((error) => {
+    const { demandedScopes = [] } = grants.of(serverId);
+    const prepared = await prepareAttempt(transport.url, authentication, demandedScopes, life).catch((error) => {
       if (error instanceof McpFailure && isCurrent()) table.update(serverId, { lastError: error.code });
       throw error;
     });

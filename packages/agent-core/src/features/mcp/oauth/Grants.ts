@@ -1,4 +1,5 @@
 import type { McpOAuthAttemptStatus, McpServerStatus } from "@korvane/protocol";
+import { union } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
 import { McpFailure, type McpProblem } from "../McpFailure.ts";
 import type { McpServerTable } from "../McpServerTable.ts";
@@ -11,6 +12,8 @@ export interface Grant {
   tokens?: Tokens | "expired";
   /** The latest. It is stored, since the user may take longer than the agent runs. */
   attempt?: Attempt;
+  /** Those for whose lack the server has refused a request. Every later attempt asks for them too. */
+  demandedScopes?: string[];
 }
 
 export interface Tokens {
@@ -66,6 +69,10 @@ export class Grants {
   change(serverId: string, changes: Grant): void {
     const grant = this.services.secrets.seal(JSON.stringify({ ...this.of(serverId), ...changes }));
     this.table.update(serverId, { grant, lastError: null });
+  }
+
+  noteMissingScopes(serverId: string, scopes: string[]): void {
+    this.change(serverId, { demandedScopes: union(this.of(serverId).demandedScopes ?? [], scopes) });
   }
 
   standingOf(serverId: string): McpServerStatus["authStatus"] {

@@ -8,6 +8,7 @@ import {
   nonEmptyText,
   openRecord,
 } from "@korvane/protocol";
+import { union } from "es-toolkit";
 import * as z from "zod";
 import { type AuthorizationServer, inspectEndpoint } from "../connection/inspectEndpoint.ts";
 import { McpFailure } from "../McpFailure.ts";
@@ -34,6 +35,7 @@ const DeviceAnswer = openRecord({
 export async function prepareAttempt(
   url: string,
   oauth: OAuth,
+  demandedScopes: string[],
   signal: AbortSignal,
 ): Promise<Pick<Attempt, "client" | "flow">> {
   const { authorizationServer: server, diagnostics } = await inspectEndpoint(url, signal);
@@ -45,7 +47,7 @@ export async function prepareAttempt(
   }
   const endpoint = endpointFor(oauth, server);
   const client = await clientFor(oauth, server, signal);
-  const scope = (oauth.scopes ?? server.scopes ?? []).join(" ");
+  const scope = union(oauth.scopes ?? server.scopes ?? [], demandedScopes).join(" ");
   const scoped: Record<string, string> = scope ? { scope } : {};
   if (oauth.mode === "device_code") return { client, flow: await deviceFlow(client, endpoint, scoped, signal) };
   return { client, flow: browserFlow(client, endpoint, scoped) };
