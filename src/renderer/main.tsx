@@ -5,11 +5,13 @@ import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
 import { AppRoot } from "./shell/AppRoot.tsx";
 import { fillShellSlots } from "./shell/slots/shellSlots.ts";
 import { startPageServices } from "./shell/startPageServices.ts";
+import { useAssistantPanelStore } from "./workbench/assistant/useAssistantPanelStore.ts";
 
 // Whatever the starting and sign-in screens don't need is loaded when it is first shown.
 fillShellSlots({
   ChatProviders: lazy(async () => ({ default: (await import("./chat/ChatProviders.tsx")).ChatProviders })),
   Workbench: lazy(async () => ({ default: (await import("./shell/signed-in/SignedInScreen.tsx")).SignedInScreen })),
+  useAssistantPanelStore,
 });
 startPageServices();
 

@@ -1,0 +1,57 @@
+import type { ComponentType } from "react";
+import { create } from "zustand";
+import type { ProjectFolderEntry } from "#shared/localData/storedEntries.ts";
+import type { NavigationMode } from "../layout/WorkbenchLayoutState.ts";
+
+/** What the frame shows in its regions. Each may be lazy: it gets a `Suspense` and an error boundary of its own. */
+export interface RegionSlots {
+  NavigationSidebar?: ComponentType<NavigationSidebarProps>;
+  /** Stays mounted while the assistant is hidden. It fills its region: `h-full`. */
+  ChatPanelHost?: ComponentType<ChatPanelHostProps>;
+  /** Stays mounted while the history is hidden. It fills the region below the header: `h-full`. */
+  SessionHistoryPanel?: ComponentType<SessionHistoryPanelProps>;
+}
+
+export interface NavigationSidebarProps {
+  mode: NavigationMode;
+  onToggleMode(): void;
+  /** The rail shows its own button to expand, because the window's buttons take that place. */
+  showCollapsedToggle: boolean;
+  isMac: boolean;
+  isMacFullScreen: boolean;
+}
+
+export interface ChatPanelHostProps {
+  newSessionKey: number;
+  sessionId: string | null;
+  /** The name that the user has just given to this session in the history. */
+  title?: string;
+  visible: boolean;
+  historyOpen: boolean;
+  actions: { toggleAssistant(): void; toggleAssistantHistory(): void };
+  onNewSession(): void;
+  onSelectSession(sessionId: string): void;
+  /** Tells the user itself when the file can't be opened. */
+  onOpenFile(path: string): void;
+  onPickFile(): Promise<string | null>;
+  onPickFiles(): Promise<string[]>;
+  onPickDirectory(): Promise<string | null>;
+  projectHistory: ProjectFolderEntry[];
+  onProjectUsed(project: { path: string; name: string }): void;
+}
+
+export interface SessionHistoryPanelProps {
+  currentSessionId: string | null;
+  visible: boolean;
+  onNewSession(): void;
+  onSelectSession(sessionId: string): void;
+  onRenameSession(sessionId: string, title: string): void;
+  onDeleteSession(sessionId: string): void;
+}
+
+export const useRegionSlots = create<RegionSlots>(() => ({}));
+
+/** For the page's entry. */
+export function fillRegionSlots(slots: RegionSlots): void {
+  useRegionSlots.setState(slots);
+}
