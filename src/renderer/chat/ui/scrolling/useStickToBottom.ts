@@ -1,0 +1,63 @@
+import { type DependencyList, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+
+export interface StickToBottom {
+  /** The scrolling element. It must be there from the owner's first drawing on. */
+  containerRef: RefObject<HTMLDivElement | null>;
+  atBottom: boolean;
+  scrollToBottom(): void;
+}
+
+const BOTTOM_THRESHOLD_PX = 80;
+
+/** Keeps the newest content in view whenever one of `content` changes, unless the user has scrolled up to read. */
+export function useStickToBottom(content: DependencyList): StickToBottom {
+  const containerRef = useRef<HTMLDivElement>(null);
+  const [atBottom, setAtBottom] = useState(true);
+  const reader = useRef({ hasScrolledUp: false, lastScrollTop: 0 }).current;
+
+  const scrollToBottom = useCallback(() => {
+    reader.hasScrolledUp = false;
+    setAtBottom(true);
+    const container = containerRef.current;
+    if (!container) return;
+    container.scrollTop = container.scrollHeight;
+    reader.lastScrollTop = container.scrollTop;
+  }, [reader]);
+
+  useEffect(() => {
+    const container = containerRef.current;
+    if (!container) return;
+    const onScroll = () => {
+      const isAtEnd = isAtBottom(container);
+      if (isAtEnd) reader.hasScrolledUp = false;
+      else if (container.scrollTop < reader.lastScrollTop) reader.hasScrolledUp = true;
+      reader.lastScrollTop = container.scrollTop;
+      setAtBottom(isAtEnd);
+    };
+    // The wheel tells of the wish before the view has moved, and before new content could pull it back.
+    const onWheel = ({ deltaY }: WheelEvent) => {
+      if (deltaY >= 0) return;
+      reader.lastScrollTop = container.scrollTop;
+      if (container.scrollTop > 0) reader.hasScrolledUp = true;
+      setAtBottom(isAtBottom(container));
+    };
+    container.addEventListener("scroll", onScroll, { passive: true });
+    container.addEventListener("wheel", onWheel, { passive: true });
+    return () => {
+      container.removeEventListener("scroll", onScroll);
+      container.removeEventListener("wheel", onWheel);
+    };
+  }, [reader]);
+
+  useLayoutEffect(() => {
+    const container = containerRef.current;
+    if (container && reader.hasScrolledUp && !isAtBottom(container)) setAtBottom(false);
+    else scrollToBottom();
+  }, [reader, scrollToBottom, ...content]);
+
+  return { containerRef, atBottom, scrollToBottom };
+}
+
+function isAtBottom({ scrollHeight, scrollTop, clientHeight }: HTMLElement): boolean {
+  return scrollHeight - scrollTop - clientHeight <= BOTTOM_THRESHOLD_PX;
+}
