@@ -4,6 +4,7 @@ import { answerFieldsFor, usualAnswersTo } from "@korvane/agent-core/testing";
 import type { ChatEventMessage, ChatSnapshotResult } from "@korvane/protocol";
 import { makeChatRequest } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
+import { patiently, run } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { loadableAddressOf, messageFromFrame } from "./previewFrames.ts";
 
@@ -70,6 +71,38 @@ test("what waited for a port fails with its code at a company switch, and reache
   expect(outcome).toEqual({ connected: false, control: "AGENT_NOT_READY", chat: "AGENT_NOT_READY" });
   await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
   expect(await sessions(app)).toEqual([]);
+});
+
+test("what a hung agent never read ends when it is killed, and can be sent again", async () => {
+  const app = await launchConnected();
+  await app.page.call("agentAPI.chat.request", makeChatRequest({ input: "hello" }));
+  const { sessionId, turnId } = await untilEvent(app, "TURN_FINALIZED");
+  await expect(app.page.call("agentAPI.chat.updateSessionTitle", sessionId, " ")).rejects.toThrow("INVALID_REQUEST");
+  await expect(
+    app.page.call("agentAPI.chat.submitFeedback", sessionId, turnId, "down", ["x".repeat(65)]),
+  ).rejects.toThrow("INVALID_REQUEST");
+
+  const { pid } = await app.page.call("agentAPI.getContextState");
+  process.kill(pid, "SIGSTOP");
+  const unread = makeChatRequest({ requestId: "req_2", sessionId, input: "hello again" });
+  const outcome = app.page.evaluate(async (request) => {
+    const { chat } = window.agentAPI;
+    const refusal = new Promise((resolve) => chat.onError(({ error }) => resolve(error)));
+    chat.request(request);
+    const open = chat.getSessionList().catch(({ code }) => code);
+    document.body.dataset.asked = "";
+    return { refusal: await refusal, open: await open, dropped: await chat.getSessionList().catch(({ code }) => code) };
+  }, unread);
+  await app.page.waitFor("[data-asked]");
+  process.kill(pid, "SIGKILL");
+  const code = "AGENT_NOT_READY";
+  expect(await outcome).toMatchObject({ refusal: { code, retryable: true }, open: code, dropped: code });
+
+  await expect
+    .poll(() => app.page.call("agentAPI.getTransportState"), patiently)
+    .toMatchObject({ status: "connected" });
+  await expect.poll(() => sessions(app)).toHaveLength(1);
+  expect(await run(app, unread)).toMatchObject({ sessionStatus: "completed" });
 });
 
 test("the page has its sixteen objects and nothing of Node; a frame of another origin has none of them", async () => {

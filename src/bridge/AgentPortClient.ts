@@ -1,4 +1,5 @@
 import {
+  type AgentPortMessage,
   type AgentPortMessageOf,
   type AgentPortMessageType,
   AgentTransportError,
@@ -8,7 +9,6 @@ import {
   type ControlResource,
   type ControlResponse,
   checked,
-  createRequestTracker,
   isPlainObject,
   type PagePortMessage,
 } from "@korvane/protocol";
@@ -17,6 +17,7 @@ import type { AgentPortHealth } from "#shared/agent/agentStates.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
+import { OpenRequests, type Outgoing, type PortRequest } from "./OpenRequests.ts";
 
 const CONTROL_TIMEOUT_MS = 30_000;
 const QUEUE_LIMIT = 100;
@@ -24,8 +25,6 @@ const QUEUE_LIMIT = 100;
 export const SWITCHING = "Agent context is switching";
 const DEGRADED = "Agent is in degraded state";
 const QUEUE_FULL = "Pre-port request queue is full";
-
-type Outgoing = ControlRequestMessage | PagePortMessage;
 
 /**
  * A window's side of its port to the agent. What is sent before the port exists waits in a bounded queue;
@@ -41,24 +40,11 @@ export class AgentPortClient {
   private replaceCount = 0;
   private readonly eventListeners = new ListenerSet<[message: unknown]>();
   private readonly portHealthListeners = new ListenerSet<[AgentPortHealth]>();
-
-  private readonly tracker = createRequestTracker<object, ControlRequestMessage, unknown>({
-    buildEnvelope: (requestId, call) =>
-      checked(ControlRequestMessage, { event: "control.request", payload: { ...call, requestId } }),
-    send: (envelope) => this.enqueueOrSend(envelope),
-    parseResult(message) {
-      if (!isPlainObject(message) || message.event !== "control.result") return null;
-      const { payload } = message;
-      if (!isPlainObject(payload) || typeof payload.requestId !== "string") return null;
-      return { requestId: payload.requestId, settle: (entry) => entry.resolve(payload) };
-    },
-    timeoutMs: CONTROL_TIMEOUT_MS,
-    timeoutError: ({ requestId }) => {
-      // The caller is about to see a failure, so the request must not be carried out later.
-      this.withdraw((queued) => "payload" in queued && queued.payload.requestId === requestId);
-      return new AgentTransportError("TIMEOUT", { requestId });
-    },
-    onSizeChange: () => this.emitPortHealth(),
+  private readonly open = new OpenRequests((ended) => {
+    // Whoever has seen a request fail must not have it carried out later.
+    const index = this.prePortQueue.indexOf(ended);
+    if (index >= 0) this.prePortQueue.splice(index, 1);
+    this.emitPortHealth();
   });
 
   constructor(private readonly log: Logger) {}
@@ -71,7 +57,7 @@ export class AgentPortClient {
     if (hadPort) {
       this.replaceCount++;
       this.dropPort();
-      this.tracker.rejectAll(new AgentTransportError("AGENT_EXIT", { message: "Agent restarted" }));
+      this.open.failAll(new AgentTransportError("AGENT_EXIT", { message: "Agent restarted" }));
     }
     this.port = port;
     this.degraded = false;
@@ -101,40 +87,62 @@ export class AgentPortClient {
     this.failWaiting(DEGRADED);
   }
 
-  /** Fails the open control requests and the queued chat requests, and forgets the rest of the queue. */
+  /** Fails every open request, and forgets the rest of the queue. */
   failWaiting(message: string): void {
-    for (const queued of this.prePortQueue.splice(0)) this.refuseChatRequest(queued, message);
-    this.tracker.rejectAll(new AgentTransportError("AGENT_NOT_READY", { message }));
+    this.prePortQueue.length = 0;
+    this.open.failAll(new AgentTransportError("AGENT_NOT_READY", { message }));
+    this.emitPortHealth();
+  }
+
+  /** Ends with the answer, which nobody has checked yet, or with the reason why none will come. */
+  async request<Answer>(request: PortRequest): Promise<Answer> {
+    const reason = this.reasonNotToSend();
+    if (reason) throw new AgentTransportError("AGENT_NOT_READY", { message: reason });
+    const answer = this.open.add(request);
+    try {
+      this.postOrQueue(request.message);
+    } catch (error) {
+      this.open.fail(request.message, error);
+    }
+    this.emitPortHealth();
+    return (await answer) as Answer;
   }
 
   /** A refusal by the agent is an answer with `ok` false; only the transport's failures reject. */
   dispatch = async <Resource extends ControlResource, Action extends ControlActionOf<Resource>>(
     call: ControlCall<Resource, Action>,
   ): Promise<ControlResponse<Resource, Action>> => {
-    const message = this.reasonNotToSend();
-    if (message) throw new AgentTransportError("AGENT_NOT_READY", { message });
-    // Pages check the answer's data against the record they expect.
-    return (await this.tracker.request(call)) as ControlResponse<Resource, Action>;
+    const requestId = crypto.randomUUID();
+    const { payload } = await this.request<{ payload: ControlResponse<Resource, Action> }>({
+      message: checked(ControlRequestMessage, { event: "control.request", payload: { ...call, requestId } }),
+      isAnswer: ({ event, payload }) =>
+        event === "control.result" && isPlainObject(payload) && payload.requestId === requestId,
+      timeout: { ms: CONTROL_TIMEOUT_MS, requestId },
+    });
+    return payload;
   };
 
-  /** Posts, queues or drops the message. The returned function takes it back, should it still be waiting. */
-  sendOneWay(message: PagePortMessage): () => void {
+  /** Posts, queues or drops a message whose answer nobody waits for. */
+  sendOneWay(message: PagePortMessage): void {
     const reason = this.reasonNotToSend();
     if (reason === QUEUE_FULL) {
       this.log.error(
         `[AgentPortClient:sendOneWay] prePortQueue is full! drop fire-and-forget message: ${message.type}`,
       );
     }
-    if (reason) this.refuseChatRequest(message, reason);
-    else this.postOrQueue(message, "[AgentPortClient:sendOneWay]", { queued: this.prePortQueue.length });
-    return () => this.withdraw((queued) => queued === message);
+    if (!reason) this.postOrQueue(message);
+  }
+
+  /** Tells the listeners what the agent can't. */
+  answerInAgentsPlace(message: AgentPortMessage): void {
+    this.eventListeners.emit(message);
   }
 
   getPortHealth = (): AgentPortHealth => ({
     connected: this.port !== null,
     degraded: this.degraded,
     prePortQueue: this.prePortQueue.length,
-    inFlightRequests: this.tracker.size,
+    inFlightRequests: this.open.messages.filter(isControl).length,
     listeners: this.eventListeners.size,
     lastPortAttachedAt: this.lastPortAttachedAt,
     replaceCount: this.replaceCount,
@@ -164,7 +172,8 @@ export class AgentPortClient {
   }
 
   private readonly onMessage = (message: unknown): void => {
-    if (!this.tracker.handleMessage(message)) this.eventListeners.emit(message);
+    const isControlAnswer = isPlainObject(message) && this.open.answer(message) && message.event === "control.result";
+    if (!isControlAnswer) this.eventListeners.emit(message);
   };
 
   private reasonNotToSend(): string | null {
@@ -173,11 +182,10 @@ export class AgentPortClient {
     return !this.port && this.prePortQueue.length >= QUEUE_LIMIT ? QUEUE_FULL : null;
   }
 
-  private enqueueOrSend(envelope: ControlRequestMessage): void {
-    this.postOrQueue(envelope, "[AgentPortClient:enqueueOrSend]", { requestId: envelope.payload.requestId });
-  }
-
-  private postOrQueue(message: Outgoing, tag: string, details: object): void {
+  private postOrQueue(message: Outgoing): void {
+    const [tag, details] = isControl(message)
+      ? ["[AgentPortClient:enqueueOrSend]", { requestId: message.payload.requestId }]
+      : ["[AgentPortClient:sendOneWay]", { queued: this.prePortQueue.length }];
     this.log.info(tag, { hasPort: this.port !== null, ...details });
     if (this.port) {
       this.port.postMessage(message);
@@ -191,38 +199,17 @@ export class AgentPortClient {
   private flushQueue(port: Port): void {
     this.log.info("[AgentPortClient:setPort] flushing", { queued: this.prePortQueue.length });
     for (const message of this.prePortQueue.splice(0)) {
-      if ("payload" in message)
+      if (isControl(message))
         this.log.info("[AgentPortClient:enqueueOrSend:flush]", { requestId: message.payload.requestId });
       else this.log.info("[AgentPortClient:sendOneWay:flush]");
       try {
         port.postMessage(message);
       } catch (error) {
-        // Its sender has long returned, and the messages behind it are not to blame.
+        // The messages behind it are not to blame.
         this.log.error("[AgentPortClient:setPort] a queued message can't be posted", summarizeError(error));
-        this.refuseChatRequest(message, "The request could not be posted");
+        this.open.fail(message, error);
       }
     }
-  }
-
-  private withdraw(matches: (queued: Outgoing) => boolean): void {
-    const index = this.prePortQueue.findIndex(matches);
-    if (index < 0) return;
-    this.prePortQueue.splice(index, 1);
-    this.emitPortHealth();
-  }
-
-  /** A chat request has no time-out of its own: without an answer its session would stay in progress for ever. */
-  private refuseChatRequest(unsent: Outgoing, message: string): void {
-    if ("payload" in unsent || unsent.type !== "chat-request") return;
-    const { requestId, sessionId } = unsent;
-    const refusal: AgentPortMessageOf<"chat-error"> = {
-      type: "chat-error",
-      requestId,
-      ...(sessionId && { sessionId }),
-      error: { code: "AGENT_NOT_READY", message, retryable: true },
-    };
-    // Like a real answer, never inside the call that asked.
-    setTimeout(() => this.eventListeners.emit(refusal));
   }
 
   private dropPort(): void {
@@ -234,4 +221,8 @@ export class AgentPortClient {
   private emitPortHealth(): void {
     if (this.portHealthListeners.size > 0) this.portHealthListeners.emit(this.getPortHealth());
   }
+}
+
+function isControl(message: Outgoing): message is ControlRequestMessage {
+  return "payload" in message;
 }

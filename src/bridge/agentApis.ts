@@ -31,7 +31,7 @@ export function createAgentApi(
       onNewMessages: (listener: (messages: InboxPushMessage["messages"], unreadCount: number) => void) =>
         client.onTypedEvent("inbox-push", ({ messages, unreadCount }) => listener(messages, unreadCount)),
       setFocusedSession: (sessionId: string | null): void =>
-        void client.sendOneWay({ type: "inbox-set-focused-session", sessionId }),
+        client.sendOneWay({ type: "inbox-set-focused-session", sessionId }),
     },
     control: client.dispatch,
     onToolPresentationUpdated: (listener: (message: ToolPresentationUpdatedMessage) => void) =>

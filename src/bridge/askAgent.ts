@@ -1,7 +1,12 @@
-import type { AgentPortMessageOf, AgentPortMessageType, PagePortMessage } from "@korvane/protocol";
+import {
+  type AgentPortMessageOf,
+  type AgentPortMessageType,
+  checked,
+  nonBlankText,
+  type PagePortMessage,
+} from "@korvane/protocol";
+import * as z from "zod";
 import type { AgentPortClient } from "./AgentPortClient.ts";
-
-export class QueryTimeoutError extends Error {}
 
 export interface Query<Answer extends AgentPortMessageType> {
   /** The page's name for it, as in "getSnapshot timeout". */
@@ -15,33 +20,19 @@ export interface Query<Answer extends AgentPortMessageType> {
   timeoutMs?: number;
 }
 
+const Ids = z.record(z.string(), nonBlankText);
+
 /** Sends a chat message and waits for the first answer that matches, in its success or its error form. */
-export function askAgent<Answer extends AgentPortMessageType>(
+export async function askAgent<Answer extends AgentPortMessageType>(
   client: AgentPortClient,
-  { name, request, answer, matching, fits, timeoutMs = 10_000 }: Query<Answer>,
+  { name, request, answer, matching, fits = () => true, timeoutMs = 10_000 }: Query<Answer>,
 ): Promise<AgentPortMessageOf<Answer>> {
-  return new Promise((resolve, reject) => {
-    let withdraw = () => {};
-    const stopListening = client.onTypedEvent(answer, (message) => {
-      if (!Object.entries(matching).every(([field, value]) => Reflect.get(message, field) === value)) return;
-      if (fits && !fits(message)) return;
-      stop();
-      resolve(message);
-    });
-    const timer = setTimeout(() => fail(new QueryTimeoutError(`${name} timeout`)), timeoutMs);
-    function stop() {
-      clearTimeout(timer);
-      stopListening();
-      withdraw();
-    }
-    function fail(error: unknown) {
-      stop();
-      reject(error);
-    }
-    try {
-      withdraw = client.sendOneWay(request);
-    } catch (error) {
-      fail(error);
-    }
+  // No answer can repeat a blank id, not even a refusal.
+  const expected = Object.entries({ ...checked(Ids, matching), type: answer });
+  return client.request({
+    message: request,
+    isAnswer: (incoming) =>
+      expected.every(([field, value]) => incoming[field] === value) && fits(incoming as AgentPortMessageOf<Answer>),
+    timeout: { ms: timeoutMs, message: `${name} timeout` },
   });
 }

@@ -3,8 +3,6 @@ import type {
   AgentPortMessageType,
   ChatCancel,
   ChatFeedbackSubmit,
-  ChatHistoryGet,
-  ChatRequestMessage,
   ChatSessionListGet,
   PagePortMessageOf,
   PlanReviewResolveRequest,
@@ -13,6 +11,7 @@ import type {
 import type { Logger } from "#shared/logging/Logger.ts";
 import type { AgentPortClient } from "./AgentPortClient.ts";
 import { askAgent } from "./askAgent.ts";
+import { createChatSenders } from "./createChatSenders.ts";
 import { getTurnActionExecutions } from "./getTurnActionExecutions.ts";
 
 type SessionListOptions = Pick<ChatSessionListGet, "cursor" | "limit" | "keyword" | "archived">;
@@ -20,21 +19,13 @@ type SnapshotRange = Pick<PagePortMessageOf<"chat-snapshot-get">, "turnLimit" | 
 
 /** `agentAPI.chat`: the chat stream, and the questions about sessions. */
 export function createChatApi(client: AgentPortClient, getGeneration: () => number, log: Logger) {
-  const stamps = new Map<string, number>();
   const on =
     <Type extends AgentPortMessageType>(type: Type) =>
     (listener: (message: AgentPortMessageOf<Type>) => void) =>
       client.onTypedEvent(type, listener);
 
   return {
-    /** A retry keeps the generation of its first sending, so that the agent of another context refuses it. */
-    request(message: ChatRequestMessage): void {
-      const contextLifecycleGeneration = stamps.get(message.requestId) ?? getGeneration();
-      const isKnown = contextLifecycleGeneration >= 0;
-      if (isKnown) stamps.set(message.requestId, contextLifecycleGeneration);
-      client.sendOneWay(isKnown ? { ...message, contextLifecycleGeneration } : message);
-    },
-    getHistory: (message: ChatHistoryGet): void => void client.sendOneWay(message),
+    ...createChatSenders(client, getGeneration),
     subscribe(sessionId: string, { streamEpoch, afterSeq }: { streamEpoch?: string; afterSeq?: number } = {}): void {
       client.sendOneWay({
         type: "chat-subscribe",
@@ -43,8 +34,8 @@ export function createChatApi(client: AgentPortClient, getGeneration: () => numb
         ...(afterSeq !== undefined && { afterSeq }),
       });
     },
-    unsubscribe: (sessionId: string): void => void client.sendOneWay({ type: "chat-unsubscribe", sessionId }),
-    cancel: (message: ChatCancel): void => void client.sendOneWay(message),
+    unsubscribe: (sessionId: string): void => client.sendOneWay({ type: "chat-unsubscribe", sessionId }),
+    cancel: (message: ChatCancel): void => client.sendOneWay(message),
     onEvent: on("chat-event"),
     onError: on("chat-error"),
     onResync: on("chat-resync-required"),

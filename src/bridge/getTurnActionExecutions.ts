@@ -1,4 +1,5 @@
 import {
+  AgentTransportError,
   ChatTurnActionExecutionsGet,
   ChatTurnActionExecutionsResult,
   check,
@@ -11,7 +12,7 @@ import {
 import type { Logger } from "#shared/logging/Logger.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { AgentPortClient } from "./AgentPortClient.ts";
-import { askAgent, QueryTimeoutError } from "./askAgent.ts";
+import { askAgent } from "./askAgent.ts";
 
 const TAG = "[AgentAPI] chat-turn-action-executions";
 const TurnName = strictRecord({ sessionId: nonBlankText, turnId: nonBlankText });
@@ -36,7 +37,7 @@ export async function getTurnActionExecutions(
     matching: ids,
     timeoutMs: 45_000,
   }).catch((error: unknown) => {
-    const timedOut = error instanceof QueryTimeoutError;
+    const timedOut = error instanceof AgentTransportError && error.code === "TIMEOUT";
     warn(timedOut ? { outcome: "timeout" } : { outcome: "send_failed", errorType: summarizeError(error).errorName });
     throw error;
   });

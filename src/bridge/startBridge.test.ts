@@ -82,12 +82,12 @@ describe("before the port exists", () => {
     expect(deliver(1).got).toEqual([]);
   });
 
-  test("a message that can't be posted fails alone", () => {
+  test("a message that can't be posted fails alone", async () => {
     const { agentAPI, chatErrors, deliver } = setUp();
     agentAPI.chat.request({ ...chatRequest("q1"), data: { onDone: () => {} } });
     agentAPI.chat.request(chatRequest("q2"));
     expect(deliver(1).got).toMatchObject([{ requestId: "q2" }]);
-    vi.advanceTimersByTime(0);
+    await vi.advanceTimersByTimeAsync(0);
     expect([chatErrors, agentAPI.getTransportState()]).toMatchObject([[{ requestId: "q1" }], { status: "connected" }]);
   });
 
@@ -98,9 +98,9 @@ describe("before the port exists", () => {
       agentAPI.chat.request(chatRequest(`q${count}`));
     }
     agentAPI.chat.request(chatRequest("last"));
-    expect(await control()).toMatchObject(notReady("Pre-port request queue is full"));
     expect(chatErrors).toEqual([]);
-    vi.advanceTimersByTime(0);
+    expect(await control()).toMatchObject(notReady("Pre-port request queue is full"));
+    await vi.advanceTimersByTimeAsync(0);
     const error = { ...notReady("Pre-port request queue is full"), retryable: true };
     expect(chatErrors).toEqual([{ type: "chat-error", requestId: "last", sessionId: "s1", error }]);
     expect(JSON.stringify(log.lines)).not.toContain("private words");
@@ -137,7 +137,7 @@ describe("a new generation", () => {
     switchCompany(bridge);
     expect(bridge.deliver(3).got).toEqual([]);
     expect(await queued).toMatchObject({ code: "AGENT_NOT_READY" });
-    vi.advanceTimersByTime(0);
+    await vi.advanceTimersByTimeAsync(0);
     expect(bridge.chatErrors).toMatchObject([{ requestId: "q1" }]);
   });
 
@@ -161,14 +161,45 @@ describe("a new generation", () => {
     expect(deliver(3).got).toMatchObject([{ contextLifecycleGeneration: 3 }]);
   });
 
-  test("doesn't change the stamp of a request that is sent again", () => {
+  test("takes a request that was refused here, and not one that the agent before it has answered", async () => {
     const { agentAPI, deliver } = setUp();
-    deliver(2);
-    agentAPI.chat.request(chatRequest("q1"));
+    const old = deliver(2);
+    for (const id of ["answered", "unread"]) agentAPI.chat.request(chatRequest(id));
+    old.say({ type: "chat-error", requestId: "answered" });
     const agent = deliver(3);
-    for (const id of ["q1", "q2"]) agentAPI.chat.request(chatRequest(id));
+    await vi.advanceTimersByTimeAsync(0);
+    for (const id of ["answered", "unread"]) agentAPI.chat.request(chatRequest(id));
     expect(agent.got.map((message) => message.contextLifecycleGeneration)).toEqual([2, 3]);
   });
+});
+
+test.each<[string, string, (bridge: ReturnType<typeof setUp>) => void]>([
+  ["is replaced", "AGENT_EXIT", ({ deliver }) => deliver(1, "2")],
+  ["goes with its context", "AGENT_NOT_READY", ({ ready }) => ready(1, false)],
+  ["leads to a degraded agent", "AGENT_NOT_READY", ({ tell }) => tell("agent:degraded", {})],
+])("when the port %s, all that is open ends at once with %s", async (_way, code, losePort) => {
+  const bridge = setUp();
+  const { chat } = bridge.agentAPI;
+  const agent = bridge.deliver(1);
+  const history = new Promise((resolve) => chat.onHistoryResult(resolve));
+  const asked = [bridge.control(), chat.getSnapshot("s1").catch((error) => error), history];
+  chat.getHistory({ type: "chat-history-get", sessionId: "s1" });
+  for (const id of ["running", "unread"]) chat.request(chatRequest(id));
+  agent.say({ type: "chat-event", requestId: "running" });
+  await vi.advanceTimersByTimeAsync(0);
+  chat.request(chatRequest("running"));
+  losePort(bridge);
+  expect(await Promise.all(asked)).toMatchObject([{ code }, { code }, { error: { code } }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(bridge.chatErrors).toMatchObject([{ requestId: "unread", error: { code, retryable: true } }]);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test("a question that can't be sent, or names no session, fails at once", async () => {
+  const { agentAPI, ready } = setUp();
+  await expect(agentAPI.chat.getSessionDetail(" ")).rejects.toThrow("sessionId");
+  ready(1, false);
+  await expect(agentAPI.chat.getSessionList()).rejects.toMatchObject(notReady("Agent context is switching"));
 });
 
 describe("delivery", () => {

@@ -5,12 +5,9 @@ import {
   type ChatSnapshotResult,
   CheckError,
   check,
-  nonBlankText,
-  openRecord,
   PagePortMessage,
   type PagePortMessageOf,
 } from "@korvane/protocol";
-import * as z from "zod";
 import type { WindowPort } from "../../ground/context/WindowPort.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import { UnknownSessionError } from "../../ground/store/SessionTable.ts";
@@ -18,13 +15,11 @@ import type { Turn } from "../../ground/store/Turn.ts";
 import type { Conversations } from "../turn/Conversations.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { ChatRefusal } from "./ChatRefusal.ts";
-import { errorFormOf } from "./errorFormOf.ts";
+import { errorFormOf, errorFormOfUnreadable } from "./errorFormOf.ts";
 import { SessionViews, snapshotTurnOf } from "./SessionViews.ts";
 
 const SESSIONS_A_PAGE = 30;
 const MESSAGES_A_PAGE = 200;
-
-const BrokenRequest = openRecord({ type: z.literal("chat-request"), requestId: nonBlankText });
 
 /** Takes the pages' chat messages. Each is dealt with, and answered, before the next is read. */
 export class ChatDesk {
@@ -179,9 +174,9 @@ export class ChatDesk {
 
   #refuseUnreadable(port: WindowPort, given: unknown, { message, issues }: CheckError): void {
     this.services.log.warn("unreadable chat message", { at: issues[0]?.path.join("."), windowId: port.windowId });
-    const request = check(BrokenRequest, given);
     const error = { code: "INVALID_REQUEST", message, retryable: false };
-    if (request.ok) port.post({ type: "chat-error", requestId: request.value.requestId, error });
+    const answer = errorFormOfUnreadable(given, error, this.services.surroundings.timestamp());
+    if (answer) port.post(answer);
   }
 
   #chatErrorOf(error: unknown): ChatError {

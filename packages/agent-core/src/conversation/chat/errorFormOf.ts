@@ -1,4 +1,15 @@
-import type { AgentPortMessage, ChatError, PagePortMessage } from "@korvane/protocol";
+import {
+  type AgentPortMessage,
+  type ChatError,
+  check,
+  checkAgentPortMessage,
+  isPlainObject,
+  nonBlankText,
+  type PagePortMessage,
+} from "@korvane/protocol";
+import { pickBy } from "es-toolkit";
+
+const NAMING_FIELDS = ["type", "requestId", "sessionId", "turnId", "interactionId"];
 
 /** The answer that says that a message failed; undefined for the few whose answer can't. */
 export function errorFormOf(asked: PagePortMessage, error: ChatError, updatedAt: string): AgentPortMessage | undefined {
@@ -28,6 +39,18 @@ export function errorFormOf(asked: PagePortMessage, error: ChatError, updatedAt:
     default:
       return { type: ANSWERS_BY_SESSION[asked.type], sessionId: asked.sessionId, error } as AgentPortMessage;
   }
+}
+
+/** For a message that failed its check: it is answered if enough of it can be read to say whose answer it is. */
+export function errorFormOfUnreadable(
+  given: unknown,
+  error: ChatError,
+  updatedAt: string,
+): AgentPortMessage | undefined {
+  if (!isPlainObject(given)) return undefined;
+  const names = pickBy(given, (value, field) => NAMING_FIELDS.includes(field) && check(nonBlankText, value).ok);
+  const answer = errorFormOf(names as PagePortMessage, error, updatedAt);
+  return answer && checkAgentPortMessage(answer).ok ? answer : undefined;
 }
 
 const ANSWERS_BY_SESSION = {

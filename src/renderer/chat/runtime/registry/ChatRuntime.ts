@@ -24,6 +24,12 @@ export interface RuntimeSurroundings {
   aliasRequest(runtime: ChatRuntime, requestId: string): boolean;
 }
 
+interface Claim {
+  requestId: string;
+  /** How the session would stand without the claim: what happens meanwhile is folded into this, too. */
+  without: { state: ChatRuntimeState; activeRequestId: string | null };
+}
+
 const REMEMBERED_EVENTS = 2000;
 const PASSIVE_CUSTOM_EVENTS = ["plan-review-updated", "action-approval-updated", "SUB_AGENT_STATUS"];
 
@@ -35,8 +41,8 @@ export class ChatRuntime {
   private activeRequestId: string | null;
   private cancelRequestedRequestId: string | null = null;
   private readonly terminalRequestIds = new Set<string>();
-  /** The state to go back to, until the claim is final. */
-  private pendingClaim: { requestId: string; state: ChatRuntimeState } | null = null;
+  /** Until the agent is heard on the request. */
+  private pendingClaim: Claim | null = null;
   private released = false;
   private stopHandler: (() => void) | null = null;
   private snapshot: ChatRuntimeSnapshot;
@@ -91,8 +97,14 @@ export class ChatRuntime {
 
   receiveError(refusal: ChatErrorMessage): void {
     const { message, retryable, code } = refusal.error;
-    this.endRequest(refusal.requestId);
-    this.dispatch({ type: "CHAT_ERROR", error: { message, retryable, errorCode: code } });
+    if (code === "SESSION_BUSY") {
+      // The run that is in the way goes on.
+      this.undoClaim(refusal.requestId);
+      this.markTerminal(refusal.requestId);
+    } else {
+      this.endRequest(refusal.requestId);
+      this.dispatch({ type: "CHAT_ERROR", error: { message, retryable, errorCode: code } });
+    }
     this.errorListeners.emit(refusal);
   }
 
@@ -141,18 +153,23 @@ export class ChatRuntime {
       throw new Error(`request ${requestId} belongs to a different chat runtime`);
     }
     this.requestId ??= requestId;
-    this.pendingClaim = { requestId, state: this.state };
+    // A refused request may be sent again.
+    this.terminalRequestIds.delete(requestId);
+    const without = { state: this.state, activeRequestId: this.activeRequestId };
+    const claimed = this.reduce({ type: "REQUEST_CLAIMED" });
+    this.pendingClaim = { requestId, without };
     this.activate(requestId);
-    this.dispatch({ type: "REQUEST_CLAIMED" });
+    this.publish(claimed);
     return requestId;
   }
 
   private undoClaim(requestId: string): void {
     const claim = this.pendingClaim;
-    if (claim?.requestId !== requestId || this.activeRequestId !== requestId) return;
+    if (claim?.requestId !== requestId) return;
     this.pendingClaim = null;
-    this.activate(null);
-    this.publish(claim.state);
+    const { state, activeRequestId: before } = claim.without;
+    if (this.activeRequestId === requestId) this.activate(before === requestId ? null : before);
+    this.publish(state);
   }
 
   private finalizeClaim(requestId: string): void {
@@ -225,7 +242,10 @@ export class ChatRuntime {
   }
 
   private reduce(action: ChatRuntimeAction): ChatRuntimeState {
-    return chatRuntimeReducer(this.state, action, this.surroundings.now());
+    const now = this.surroundings.now();
+    const without = this.pendingClaim?.without;
+    if (without && action.type !== "REQUEST_CLAIMED") without.state = chatRuntimeReducer(without.state, action, now);
+    return chatRuntimeReducer(this.state, action, now);
   }
 
   private dispatch(action: ChatRuntimeAction): void {

@@ -138,13 +138,31 @@ test("a refusal ends its request and reaches the error listeners", () => {
   const { runtime, routed, deliver } = setUp();
   const listener = vi.fn();
   runtime.events.onChatError(listener);
-  const error = { code: "SESSION_BUSY", message: "Busy", retryable: true };
+  const error = { code: "AGENT_NOT_READY", message: "Away", retryable: true };
   deliver({ type: "chat-error", requestId: REQUEST_ID, error }, ...runStart());
   expect(runtime.getSnapshot()).toMatchObject({
     activeRequestId: null,
     state: { runError: { errorCode: error.code } },
   });
   expect([listener.mock.calls.length, routed.length]).toEqual([1, 0]);
+
+  runtime.claimPendingRequest(REQUEST_ID);
+  deliver(...runStart());
+  expect(runtime.getSnapshot().state).toMatchObject({ activeTurnId: TURN_ID, runError: null });
+});
+
+test.each([0, 3, 99])("a request refused as busy leaves the run as it is, with %i of its events between", (between) => {
+  const [undisturbed, { runtime, deliver }] = [setUp(), setUp()];
+  const heard = recordedTurns.plain().slice(0, 2 + between);
+  const listener = vi.fn();
+  runtime.events.onChatError(listener);
+  undisturbed.deliver(...heard);
+  deliver(...heard.slice(0, 2));
+  runtime.claimPendingRequest("second");
+  const error = { code: "SESSION_BUSY", message: "Busy", retryable: true };
+  deliver(...heard.slice(2), { type: "chat-error", requestId: "second", error });
+  expect(runtime.getSnapshot()).toEqual(undisturbed.runtime.getSnapshot());
+  expect(listener).toHaveBeenCalledOnce();
 });
 
 test.each([

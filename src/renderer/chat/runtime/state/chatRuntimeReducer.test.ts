@@ -280,7 +280,7 @@ describe("waitings", () => {
 describe("what happens in this window", () => {
   const refusal = {
     type: "CHAT_ERROR",
-    error: { message: "Busy", retryable: true, errorCode: "SESSION_BUSY" },
+    error: { message: "Away", retryable: true, errorCode: "AGENT_NOT_READY" },
   } as const;
 
   test("a refused request fails its run and stops its clock", () => {
