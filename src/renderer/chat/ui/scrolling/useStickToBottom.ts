@@ -9,7 +9,7 @@ export interface StickToBottom {
 
 const BOTTOM_THRESHOLD_PX = 80;
 
-/** Keeps the newest content in view whenever one of `content` changes, unless the user has scrolled up to read. */
+/** Keeps the newest content in view whenever one of `content` or a size changes, unless the user has scrolled up to read. */
 export function useStickToBottom(content: DependencyList): StickToBottom {
   const containerRef = useRef<HTMLDivElement>(null);
   const [atBottom, setAtBottom] = useState(true);
@@ -41,13 +41,26 @@ export function useStickToBottom(content: DependencyList): StickToBottom {
       if (container.scrollTop > 0) reader.hasScrolledUp = true;
       setAtBottom(isAtBottom(container));
     };
+    // A picture that loads, or a composer that grows, moves the end without any new content.
+    const sizes = new ResizeObserver(() =>
+      reader.hasScrolledUp ? setAtBottom(isAtBottom(container)) : scrollToBottom(),
+    );
+    const watchSizes = () => {
+      sizes.disconnect();
+      for (const element of [container, ...container.children]) sizes.observe(element);
+    };
+    const children = new MutationObserver(watchSizes);
+    children.observe(container, { childList: true });
+    watchSizes();
     container.addEventListener("scroll", onScroll, { passive: true });
     container.addEventListener("wheel", onWheel, { passive: true });
     return () => {
+      sizes.disconnect();
+      children.disconnect();
       container.removeEventListener("scroll", onScroll);
       container.removeEventListener("wheel", onWheel);
     };
-  }, [reader]);
+  }, [reader, scrollToBottom]);
 
   useLayoutEffect(() => {
     const container = containerRef.current;
