@@ -9,11 +9,12 @@ export function createSurroundings(outside: Outside, standIns: StandIns): Surrou
   const pause: Surroundings["pause"] = (ms, signal) =>
     speed === 0 ? setImmediate(undefined, { signal }) : setTimeout(ms * speed, undefined, { signal });
   const model = outside.model ?? standIns.createModel(pause);
+  const playedFaults = new PlayedFaults(faults === "1", outside.exit);
   return {
     ...outside,
     model,
-    catalog: new ModelCatalog(model),
-    faults: new PlayedFaults(faults === "1", outside.exit),
+    catalog: new ModelCatalog(model, playedFaults.unlistedModels),
+    faults: playedFaults,
     timestamp: () => new Date(outside.now()).toISOString(),
     pause,
   };

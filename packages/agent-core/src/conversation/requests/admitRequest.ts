@@ -5,6 +5,7 @@ import { ChatRefusal } from "../chat/ChatRefusal.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { bindingsOf, markRunning, openSession, openTurn, type TurnOrder } from "./openTurn.ts";
 import { headlineOf, plainUserMessage, userMessageOf } from "./userMessages.ts";
+import { withSessionFiles } from "./withSessionFiles.ts";
 
 export interface Admission {
   /** Stored, and running. */
@@ -44,13 +45,9 @@ export function requireIdle({ store }: TurnServices, session: Session): void {
   }
 }
 
-function admitMessage(
-  services: TurnServices,
-  request: ChatRequestMessage,
-  order: TurnOrder,
-  known?: Session,
-): Admission {
+function admitMessage(services: TurnServices, sent: ChatRequestMessage, order: TurnOrder, known?: Session): Admission {
   const { store } = services;
+  const request = known ? withSessionFiles(store, known.id, sent) : sent;
   const message = userMessageOf(request);
   if (known) requireIdle(services, known);
   if (!headlineOf(message)) throw new ChatRefusal("INVALID_REQUEST", "The message is empty");

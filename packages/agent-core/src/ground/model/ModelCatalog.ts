@@ -7,10 +7,13 @@ export const AUTO_MODEL = "auto";
 export class ModelCatalog {
   #options: ModelOption[] = [];
 
-  constructor(private readonly model: TurnModel) {}
+  constructor(
+    private readonly model: TurnModel,
+    private readonly unlisted: ReadonlySet<string>,
+  ) {}
 
   async refresh(): Promise<ModelOption[]> {
-    this.#options = await this.model.catalog();
+    this.#options = (await this.model.catalog()).filter(({ modelRef }) => !this.unlisted.has(modelRef));
     return this.#options;
   }
 

@@ -35,6 +35,7 @@ type InstallFault = z.infer<typeof InstallFault>;
 export const FaultOrder = oneOf([
   strictRecord({ exit: z.int() }),
   strictRecord({ hang: z.literal(true) }),
+  strictRecord({ unlistModel: z.string() }),
   ControlFault,
   SupervisorFault,
   InstallFault,
@@ -45,6 +46,8 @@ export type FaultOrder = z.infer<typeof FaultOrder>;
 export class PlayedFaults {
   /** The agent reads no message any more. */
   isHanging = false;
+  /** Missing from the list of models from its next reading on. */
+  readonly unlistedModels = new Set<string>();
   readonly #control: ControlFault[] = [];
   readonly #supervisor: SupervisorFault[] = [];
   readonly #installs: InstallFault[] = [];
@@ -57,6 +60,7 @@ export class PlayedFaults {
   order(fault: FaultOrder): void {
     if ("exit" in fault) this.exit(fault.exit);
     else if ("hang" in fault) this.isHanging = true;
+    else if ("unlistModel" in fault) this.unlistedModels.add(fault.unlistModel);
     else if ("control" in fault) this.#control.push(fault);
     else if ("fail" in fault) this.#installs.push(fault);
     else this.#supervisor.push(fault);

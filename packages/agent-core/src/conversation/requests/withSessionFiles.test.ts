@@ -1,0 +1,24 @@
+import type { ChatReference } from "@korvane/protocol";
+import { expect, test } from "vitest";
+import { signedInAgent } from "../../testing/testAgent.fixture.ts";
+
+test("files that a message names by their ids get their paths, but only within their own session", async () => {
+  const { window } = await signedInAgent();
+  const data = { context: { files: [{ name: "prices.csv", path: "/data/prices.csv" }] } };
+  const { sessionId } = await window.run("files", { data });
+  const strip = () => window.query({ type: "chat-context-strip-get", sessionId }, "chat-context-strip-result");
+  const { artifacts, inputFiles } = await strip();
+  const references: ChatReference[] = [
+    { kind: "input_file", title: "prices.csv", locatorType: "inputFileId", locator: `${inputFiles[0]?.inputFileId}` },
+    { kind: "artifact", title: "result", locatorType: "artifactId", locator: `${artifacts[0]?.artifactId}` },
+  ];
+  async function storedPaths(fields: { sessionId?: string }) {
+    const { messages } = await window.snapshot((await window.run("hello", { ...fields, references })).sessionId);
+    const parts = messages.findLast(({ role }) => role === "user")?.parts ?? [];
+    return parts.flatMap((part) => (part.type === "reference-ref" ? (part.filePath ?? []) : []));
+  }
+
+  expect(await storedPaths({ sessionId })).toEqual(["/data/prices.csv", artifacts[0]?.filePath]);
+  expect((await strip()).inputFiles).toMatchObject([{ filePath: "/data/prices.csv" }]);
+  expect(await storedPaths(await window.run("hello").then(({ sessionId }) => ({ sessionId })))).toEqual([]);
+});
