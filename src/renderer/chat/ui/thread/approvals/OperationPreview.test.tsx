@@ -1,0 +1,52 @@
+import { render, screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { OperationPreview } from "./OperationPreview.tsx";
+
+const item = (itemKey: string, itemValue: string, itemSort?: number) => ({
+  itemKey,
+  itemName: itemKey,
+  itemValue,
+  itemSort,
+});
+const texts = (role: string, scope = document.body) =>
+  within(scope)
+    .getAllByRole(role)
+    .map((element) => element.textContent);
+
+test("a changed field is one row, old → new, at the place of the first of its three items", () => {
+  const targetItemList = [
+    item("note", "soon"),
+    item("newValue", " ", 3),
+    item("store", "US", 2),
+    item("oldValue", "10", 1),
+    item("field", "price"),
+  ];
+  render(<OperationPreview content={[{ targetItemList }]} />);
+  expect(texts("term")).toEqual(["price", "store", "note"]);
+  expect(texts("definition")).toEqual(["10 → -", "US", "soon"]);
+});
+
+test("a detail table has every column of every row, a repeated one twice, in their sort order", () => {
+  const itemValueDetails = [
+    [item("bid", "1"), item("bid", "2"), item("word", "lamp")],
+    [item("word", "light", 1), item("match", "exact", 2)],
+  ];
+  render(<OperationPreview content={[{ targetItemList: [{ ...item("Keywords", ""), itemValueDetails }] }]} />);
+  const table = screen.getByRole("table", { name: "Keywords" });
+  expect(texts("columnheader", table)).toEqual(["word", "match", "bid", "bid"]);
+  expect(texts("cell", table)).toEqual(["lamp", "-", "1", "2", "light", "exact", "-", "-"]);
+  expect(texts("term")).toEqual(["Keywords"]);
+});
+
+test("the summary names two objects and counts the rest; the full preview has a section for each, in their order", () => {
+  const content = ["A", "B", "C", "D", "E"].map((name, index) => ({
+    targetObj: { targetObjName: name, targetObjKey: `key-${name}`, targetObjSort: -index },
+    targetItemList: [item("budget", name.toLowerCase())],
+  }));
+  const { rerender } = render(<OperationPreview content={content} variant="summary" />);
+  expect(texts("definition")).toEqual(["A、B +3", "a"]);
+
+  rerender(<OperationPreview content={content} />);
+  expect(screen.getAllByRole("region").map((section) => section.ariaLabel)).toEqual(["E", "D", "C", "B", "A"]);
+  expect(texts("definition", screen.getByRole("region", { name: "C" }))).toEqual(["Ckey-C", "c"]);
+});

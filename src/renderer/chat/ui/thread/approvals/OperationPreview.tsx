@@ -1,0 +1,137 @@
+// biome-ignore-all lint/suspicious/noArrayIndexKey: a preview has no ids, and is never reordered
+import type { ApprovalPreviewTarget } from "@korvane/protocol";
+import type { ReactNode } from "react";
+import { useTranslation } from "../../../../i18n/useTranslation.ts";
+import { cn } from "../../../../ui-kit/cn.ts";
+import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "../../../../ui-kit/display/Table.tsx";
+import { displayValue, orderBySortKey, type PreviewField, previewFields, saysSomething } from "./previewFields.ts";
+
+export interface OperationPreviewProps {
+  content: readonly ApprovalPreviewTarget[] | null | undefined;
+  /** "summary" names the objects and shows what happens to the first; "full" shows each of them. */
+  variant?: "full" | "summary";
+  /** For its lined frame. */
+  className?: string;
+}
+
+const NAMES_IN_SUMMARY = 2;
+const LINED = "divide-y divide-border";
+
+/** What an operation would change, in a lined frame. Nothing when the content says nothing. */
+export function OperationPreview({ content, variant = "full", className }: OperationPreviewProps) {
+  const targets = content?.filter(saysSomething) ?? [];
+  if (!content || targets.length === 0) return null;
+  return (
+    <div
+      className={cn(
+        "divide-y divide-gray-300 overflow-hidden rounded-md border border-border text-foreground text-sm empty:hidden",
+        className,
+      )}
+    >
+      {variant === "summary" ? (
+        <Summary content={content} />
+      ) : (
+        orderBySortKey(targets, (target) => target.targetObj?.targetObjSort).map((target, index) => (
+          <Target key={index} target={target} />
+        ))
+      )}
+    </div>
+  );
+}
+
+function Summary({ content }: { content: readonly ApprovalPreviewTarget[] }) {
+  const { t } = useTranslation("chat");
+  const names = content.flatMap(
+    ({ targetObj }) => targetObj?.targetObjName?.trim() || targetObj?.targetObjKey?.trim() || [],
+  );
+  const fields = previewFields(content[0] ?? {});
+  if (names.length + fields.length === 0) return null;
+  return (
+    <dl className={LINED}>
+      {names.length > 0 && (
+        <Row name={t("actions.objects")}>
+          {names.slice(0, NAMES_IN_SUMMARY).join("、")}
+          {names.length > NAMES_IN_SUMMARY && (
+            <span className="text-muted-foreground"> +{names.length - NAMES_IN_SUMMARY}</span>
+          )}
+        </Row>
+      )}
+      {fields.map((field, index) => (
+        <Field key={index} field={field} />
+      ))}
+    </dl>
+  );
+}
+
+function Target({ target }: { target: ApprovalPreviewTarget }) {
+  const { t } = useTranslation("chat");
+  const fields = previewFields(target).map((field, index) => <Field key={index} field={field} />);
+  if (!target.targetObj) return <dl className={LINED}>{fields}</dl>;
+
+  const { targetObjName, targetObjKey } = target.targetObj;
+  return (
+    <section aria-label={targetObjName}>
+      <dl className={LINED}>
+        <Row name={t("actions.objects")} className="bg-gray-50">
+          <span className="font-medium">{displayValue(targetObjName)}</span>
+          {targetObjKey && targetObjKey !== targetObjName && (
+            <span className="block text-muted-foreground text-xs">{targetObjKey}</span>
+          )}
+        </Row>
+        {fields}
+      </dl>
+    </section>
+  );
+}
+
+function Field({ field }: { field: PreviewField }) {
+  if (field.kind === "table") return <DetailsTable {...field} />;
+  if (field.kind === "value") return <Row name={field.name}>{field.value}</Row>;
+  return (
+    <Row name={field.name}>
+      <span className="text-gray-500">{field.before}</span> <span className="px-1.5 text-gray-500">→</span>{" "}
+      <b className="font-semibold">{field.after}</b>
+    </Row>
+  );
+}
+
+function Row({ name, className, children }: { name: string; className?: string; children: ReactNode }) {
+  return (
+    <div className={cn("wrap-anywhere flex gap-3 px-3 py-1.5", className)}>
+      <dt className="max-w-1/2 shrink-0 text-muted-foreground">{name}</dt>
+      <dd className="min-w-0 flex-1 whitespace-pre-wrap text-right">{children}</dd>
+    </div>
+  );
+}
+
+function DetailsTable({ name, isNamedAbove, columns, rows }: PreviewField & { kind: "table" }) {
+  return (
+    <div>
+      <dt className={isNamedAbove ? "sr-only" : "px-3 pt-1.5 text-muted-foreground"}>{displayValue(name)}</dt>
+      <dd>
+        <Table aria-label={name || undefined}>
+          <TableHeader>
+            <TableRow>
+              {columns.map((column, index) => (
+                <TableHead key={index} className="h-8 text-xs">
+                  {column}
+                </TableHead>
+              ))}
+            </TableRow>
+          </TableHeader>
+          <TableBody>
+            {rows.map((cells, rowIndex) => (
+              <TableRow key={rowIndex}>
+                {cells.map((cell, index) => (
+                  <TableCell key={index} className="h-8">
+                    {cell}
+                  </TableCell>
+                ))}
+              </TableRow>
+            ))}
+          </TableBody>
+        </Table>
+      </dd>
+    </div>
+  );
+}

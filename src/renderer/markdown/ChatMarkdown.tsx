@@ -1,0 +1,39 @@
+import { cjk } from "@streamdown/cjk";
+import { code } from "@streamdown/code";
+import { memo } from "react";
+import { chatMarkdownComponents } from "./chatMarkdownComponents.tsx";
+import { SafeMarkdown } from "./SafeMarkdown.tsx";
+
+export interface ChatMarkdownProps {
+  children: string;
+  /** The text is still streaming. */
+  isAnimating?: boolean;
+  /** "execution" for what the agent says on the way, "muted" for its reasoning. */
+  tone?: keyof typeof TONES;
+}
+
+const PLUGINS = { cjk, code };
+const TONES = {
+  default: "text-foreground",
+  execution: "font-normal text-foreground",
+  muted: "text-gray-500 **:text-gray-500!",
+};
+
+/** What the agent writes, in the chat's look. */
+export const ChatMarkdown = memo(function ChatMarkdown({
+  children,
+  isAnimating = false,
+  tone = "default",
+}: ChatMarkdownProps) {
+  return (
+    <SafeMarkdown
+      plugins={PLUGINS}
+      components={chatMarkdownComponents}
+      isAnimating={isAnimating}
+      lineNumbers={false}
+      className={`wrap-break-word min-w-0 select-text space-y-2 text-sm/5.5 ${TONES[tone]}`}
+    >
+      {children}
+    </SafeMarkdown>
+  );
+});

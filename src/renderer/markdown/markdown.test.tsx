@@ -1,0 +1,93 @@
+import { render, screen } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import { afterEach, expect, test, vi } from "vitest";
+import { ChatMarkdown } from "./ChatMarkdown.tsx";
+import { fileUrlToLocalPath } from "./openLinkUrl.ts";
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  document.getElementById("settings")?.remove();
+});
+
+test("HTML is drawn, but nothing of it that could run or load", () => {
+  const { container } = render(
+    <ChatMarkdown>
+      {[
+        "**重要：**请看<br><b onclick='steal()' style='background:url(https://evil.example)'>bold</b>",
+        "<table><tr><td>cell</td></tr></table>",
+        "<script>steal()</script><style>*{color:red}</style><iframe src='https://evil.example'></iframe>",
+        "<form action='https://evil.example'><object data='x'></object></form><svg><image href='https://evil.example'/></svg>",
+        "<picture><source srcset='https://evil.example/a.png'><img srcset='https://evil.example/b.png' src='//evil.example/c.png'></picture>",
+        "[one](javascript:steal()) <a href=' jAvascript:steal()'>two</a> [three](data:text/html,evil)",
+      ].join("\n\n")}
+    </ChatMarkdown>,
+  );
+  expect(container.querySelector("strong")).toHaveTextContent("重要：");
+  expect(container.querySelector("br + b")).toHaveTextContent("bold");
+  expect(screen.getByRole("cell")).toHaveTextContent("cell");
+  expect(container.innerHTML).not.toMatch(/steal|evil|color:red|<(script|style|iframe|form|object|source|img)/);
+});
+
+test("a link asks first, and stays open when the system refuses it", async () => {
+  const shell = { openFile: vi.fn(async () => "No application"), openExternal: vi.fn(async () => {}) };
+  vi.stubGlobal("authAPI", {});
+  vi.stubGlobal("desktopAPI", { shell });
+  render(
+    <ChatMarkdown>{"[Help](https://example.com/a?b=1) and [Report](file:///C:/Users/a%20b/report.pdf)"}</ChatMarkdown>,
+  );
+
+  await userEvent.click(screen.getByRole("link", { name: "Help" }));
+  expect(screen.getByRole("dialog", { name: "Open external link?" })).toHaveTextContent("https://example.com/a?b=1");
+  expect(shell.openExternal).not.toHaveBeenCalled();
+  await userEvent.click(screen.getByRole("button", { name: "Open link" }));
+  expect(shell.openExternal).toHaveBeenCalledWith("https://example.com/a?b=1");
+  expect(screen.queryByRole("dialog")).toBeNull();
+
+  await userEvent.click(screen.getByRole("link", { name: "Report" }));
+  await userEvent.click(screen.getByRole("button", { name: "Open link" }));
+  expect(shell.openFile).toHaveBeenCalledWith("C:\\Users\\a b\\report.pdf");
+  expect(screen.getByRole("alert")).toHaveTextContent("Could not open this link.");
+});
+
+test("a file address is a path on this machine, or refused", () => {
+  expect(["FILE:///home/u/notes.txt", "file://localhost/tmp/a.txt"].map(fileUrlToLocalPath)).toEqual([
+    "/home/u/notes.txt",
+    "/tmp/a.txt",
+  ]);
+  for (const address of [
+    "file://server/share/x.txt",
+    "file:////server/share/x.txt",
+    "file:///%5Cserver/x",
+    "https://a.example/x",
+  ]) {
+    expect(() => fileUrlToLocalPath(address), address).toThrow("Only local file URLs");
+  }
+});
+
+test("a picture from one of our services loads; a foreign one shows its host and waits for a click", async () => {
+  const service = (url: string) => ({ url, configured: true });
+  const ours = service("https://api.shop.example");
+  const settings = {
+    business: ours,
+    gateway: ours,
+    webAdmin: ours,
+    releases: ours,
+    website: ours,
+    objectStorage: { endpoint: service("https://ours.store.example") },
+  };
+  document.head.insertAdjacentHTML(
+    "beforeend",
+    `<script id="settings" type="application/json">${JSON.stringify(settings)}</script>`,
+  );
+  const pictures = (query: string) =>
+    `![own](https://ours.store.example/a.png) ![foreign](https://theirs.store.example/b.png?${query})`;
+  const shown = () => screen.getAllByRole<HTMLImageElement>("img").map((image) => image.alt);
+
+  const { rerender } = render(<ChatMarkdown>{pictures("first")}</ChatMarkdown>);
+  expect(shown()).toEqual(["own"]);
+  await userEvent.click(screen.getByRole("button", { name: "Load picture from theirs.store.example" }));
+  expect(shown()).toEqual(["own", "foreign"]);
+
+  rerender(<ChatMarkdown>{pictures("second")}</ChatMarkdown>);
+  expect(shown()).toEqual(["own"]);
+});
