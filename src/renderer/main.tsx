@@ -6,6 +6,8 @@ import { AppRoot } from "./shell/AppRoot.tsx";
 import { fillShellSlots } from "./shell/slots/shellSlots.ts";
 import { startPageServices } from "./shell/startPageServices.ts";
 import { useAssistantPanelStore } from "./workbench/assistant/useAssistantPanelStore.ts";
+import { registerWorkspacePages } from "./workbench/registry/registerWorkspacePages.ts";
+import { startWorkspaceTabs } from "./workbench/tabs/startWorkspaceTabs.ts";
 
 // Whatever the starting and sign-in screens don't need is loaded when it is first shown.
 fillShellSlots({
@@ -13,6 +15,12 @@ fillShellSlots({
   Workbench: lazy(async () => ({ default: (await import("./shell/signed-in/SignedInScreen.tsx")).SignedInScreen })),
   useAssistantPanelStore,
 });
+// What each kind of tab shows. A kind that is missing here shows its title.
+registerWorkspacePages({
+  "error/403": async () => (await import("./workbench/workspace/errorPages.tsx")).AccessForbiddenPage,
+  "error/404": async () => (await import("./workbench/workspace/errorPages.tsx")).PageNotFoundPage,
+});
+startWorkspaceTabs();
 startPageServices();
 
 const container = document.getElementById("app");

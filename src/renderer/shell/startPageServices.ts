@@ -27,6 +27,9 @@ function answerDraftRequests(): void {
     ...window.chatComposerDraftLifecycleAPI,
     // The composer is locked on screen before another key can reach it.
     freeze: () => flushSync(() => drafts()?.freeze()) ?? (() => {}),
-    flush: async () => drafts()?.flushAll(),
+    // This is the tabs' last chance, too: after a switch the main process drops what comes for the company before.
+    flush: async () => {
+      await Promise.all([drafts()?.flushAll(), shellSlots().flushTabs?.()]);
+    },
   });
 }

@@ -17,7 +17,7 @@ export function openAdminTarget(address: string, openInBrowser: boolean): void {
   const { url, labelKey } = target;
   if (labelKey && !openInBrowser) {
     const fallbackName = translate("analysis:dataAssets");
-    const workspaceOrigin = { type: "business", appCode: "data-assets", fallbackName, fallbackIcon: null };
+    const workspaceOrigin = { type: "business", appCode: "data-assets", fallbackName, fallbackIcon: null } as const;
     const params = { url, name: translate(labelKey) };
     shellSlots().openWorkspaceTarget?.({ kind: "erp", params, workspaceOrigin }, { reuse: "navigate" });
     return;

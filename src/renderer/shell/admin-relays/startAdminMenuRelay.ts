@@ -37,7 +37,7 @@ export function resolveAdminMenuTarget(businessApps: BusinessApp[], requestedPat
   const path = requestedPath.replace(/\?.*/s, "");
   for (const { code: appCode, name: appName, appIcon, resourceTree } of businessApps) {
     const resource = findResource(resourceTree, path, null);
-    if (!resource) continue;
+    if (!resource?.routingPath) continue;
     const { id: resourceId, code: resourceCode, name, icon: menuIcon, routingPath } = resource;
     const businessAccess = { appCode, appName, appIcon, menuIcon, resourceId, resourceCode, routingPath };
     return { url: routingPath + requestedPath.slice(path.length), name, businessAccess };

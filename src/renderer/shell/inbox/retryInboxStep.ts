@@ -1,22 +1,5 @@
-import { delay } from "es-toolkit";
+import { retryStep } from "../retryStep.ts";
 
-const RETRY_DELAYS_MS = [500, 1000, 2000];
-
-/** Tries the step up to four times while the signal allows. False when it gave up, which only the log hears of. */
-export async function retryInboxStep(failureText: string, signal: AbortSignal, step: () => Promise<unknown>) {
-  for (let attempt = 0; !signal.aborted; attempt++) {
-    try {
-      await step();
-      return true;
-    } catch (error) {
-      const delayMs = RETRY_DELAYS_MS[attempt];
-      if (delayMs === undefined) {
-        if (!signal.aborted) console.warn(`[inbox] ${failureText}`, error);
-        break;
-      }
-      // An abort only shortens the wait.
-      await delay(delayMs, { signal }).catch(() => {});
-    }
-  }
-  return false;
+export function retryInboxStep(failureText: string, signal: AbortSignal, step: () => Promise<unknown>) {
+  return retryStep(`[inbox] ${failureText}`, signal, step);
 }

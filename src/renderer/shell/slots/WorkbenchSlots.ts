@@ -14,6 +14,8 @@ export interface WorkbenchSlots {
   openWorkspaceTarget(target: WorkspaceTarget, options?: { reuse: "navigate" }): unknown;
   /** Resolves once the stored tabs are back. */
   countRestoredTabs(): Promise<number>;
+  /** Saves the changes that still wait for their time. Never rejects. */
+  flushTabs(): Promise<void>;
   useAssistantPanelStore: { getState(): AssistantPanel };
 }
 

@@ -1,0 +1,61 @@
+import type { FilePreviewStat } from "#shared/files/filePreview.ts";
+import { translate } from "../../i18n/i18n.ts";
+import { getErrorMessageText } from "../../shell/getErrorMessageText.ts";
+import { getAppState } from "../../shell/state/useAppStateStore.ts";
+import { toast } from "../../ui-kit/feedback/toast.ts";
+import { fileIconKey } from "../registry/fileIconKey.ts";
+import type { WorkspaceOrigin } from "../tabs/model/WorkspaceTabsState.ts";
+import { buildTabInput } from "./buildTabInput.ts";
+import { openTabInput } from "./openTabInput.ts";
+
+export interface FilePreviewRequest {
+  path: string;
+  openedBy?: "chat" | "direct-local";
+  /** Given when the file came by a link. */
+  workspaceOrigin?: WorkspaceOrigin;
+}
+
+const statsInFlight = new Map<string, Promise<FilePreviewStat>>();
+let requestCount = 0;
+
+/** Shows a file in a tab, or hands it to the system. Rejects when neither works: see `showFileOpenFailure`. */
+export async function openFilePreview(request: FilePreviewRequest): Promise<void> {
+  const { openedBy = "direct-local", workspaceOrigin } = request;
+  const path = request.path.replaceAll("\\", "/");
+  const requestNumber = ++requestCount;
+  const { session } = getAppState();
+  const stat = await statOnce(path);
+  if (session !== getAppState().session) return;
+
+  if (stat.status === "ready" && stat.openDisposition === "external") {
+    // Any web page can send a link, and must not start a program on this machine with it.
+    if (workspaceOrigin) await window.desktopAPI.shell.showItemInFolder(stat.resolvedPath);
+    else await openWithSystem(stat.resolvedPath);
+    return;
+  }
+  const input = {
+    ...buildTabInput({ kind: "file-preview", params: { path } }),
+    origin: workspaceOrigin ?? { type: "file", openedBy },
+    title: stat.fileName,
+    icon: fileIconKey(stat),
+    payload: { path: stat.status === "ready" ? stat.resolvedPath : stat.path, initialStat: stat },
+  };
+  // Of several files asked for at once, the last one comes to the front.
+  openTabInput(input, "system", { activate: requestNumber === requestCount });
+}
+
+/** For `openFilePreview(…).catch(showFileOpenFailure)`. */
+export function showFileOpenFailure(error: unknown): void {
+  toast.error({ title: translate("filePreviewFailed"), description: getErrorMessageText(error) });
+}
+
+function statOnce(path: string): Promise<FilePreviewStat> {
+  const stat = statsInFlight.get(path) ?? window.filePreviewAPI.stat(path).finally(() => statsInFlight.delete(path));
+  statsInFlight.set(path, stat);
+  return stat;
+}
+
+async function openWithSystem(path: string): Promise<void> {
+  const refusal = await window.desktopAPI.shell.openFile(path);
+  if (refusal) throw Object.assign(new Error(refusal), { code: "FILE_OPEN_FAILED" });
+}
