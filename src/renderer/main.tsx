@@ -1,6 +1,7 @@
 import "./ui-kit/styles/app.css";
 import { lazy } from "react";
 import { createRoot } from "react-dom/client";
+import { chatQueryKeys } from "./chat/runtime/queries/chatQueryKeys.ts";
 import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
 import { AppRoot } from "./shell/AppRoot.tsx";
 import { fillShellSlots } from "./shell/slots/shellSlots.ts";
@@ -11,6 +12,7 @@ import { startWorkspaceTabs } from "./workbench/tabs/startWorkspaceTabs.ts";
 
 // Whatever the starting and sign-in screens don't need is loaded when it is first shown.
 fillShellSlots({
+  chatQueryKeys,
   ChatProviders: lazy(async () => ({ default: (await import("./chat/ChatProviders.tsx")).ChatProviders })),
   Workbench: lazy(async () => ({ default: (await import("./shell/signed-in/SignedInScreen.tsx")).SignedInScreen })),
   useAssistantPanelStore,

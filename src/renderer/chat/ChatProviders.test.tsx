@@ -1,4 +1,5 @@
 import { recordedTurns, SESSION_ID } from "@korvane/protocol/testing";
+import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, render } from "@testing-library/react";
 import { StrictMode } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -17,7 +18,9 @@ function Conversation({ runtimes }: { runtimes: Set<ChatRuntimeHandle> }) {
 
 test("a new agent context starts with empty runtimes, and the old ones hear no more", () => {
   const { onChatEvent, onChatError, onCancelResult, deliver } = createPlayedTransport();
-  vi.stubGlobal("agentAPI", { chat: { onEvent: onChatEvent, onError: onChatError, onCancelResult } });
+  vi.stubGlobal("agentAPI", {
+    chat: { onEvent: onChatEvent, onError: onChatError, onCancelResult, onResync: () => () => {} },
+  });
   vi.spyOn(console, "debug").mockImplementation(() => {});
   onTestFinished(() => void vi.unstubAllGlobals().restoreAllMocks());
   fillShellSlots({ ChatProviders });
@@ -26,9 +29,12 @@ test("a new agent context starts with empty runtimes, and the old ones hear no m
   const statuses = () => [...runtimes].map((runtime) => runtime.getSnapshot().state.control.sessionStatus);
   render(
     <StrictMode>
-      <ChatEnvironmentProvider>
-        <Conversation runtimes={runtimes} />
-      </ChatEnvironmentProvider>
+      <QueryClientProvider client={new QueryClient()}>
+        {" "}
+        <ChatEnvironmentProvider>
+          <Conversation runtimes={runtimes} />
+        </ChatEnvironmentProvider>
+      </QueryClientProvider>
     </StrictMode>,
   );
   deliver(...recordedTurns.plain().slice(0, 3));

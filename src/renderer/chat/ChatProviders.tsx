@@ -1,21 +1,22 @@
 import { useState } from "react";
+import { createFeedbackSyncHandler } from "../shell/chat-environment/turnFeedback.ts";
 import type { ChatEnvironment } from "../shell/slots/ChatSlots.ts";
+import { ChatProvider } from "./runtime/ChatProvider.tsx";
 import { ChatRuntimeProvider } from "./runtime/ChatRuntimeProvider.tsx";
-import type { ChatMessageSource } from "./runtime/registry/ChatRuntimeRegistry.ts";
-import { ToolPresentationContext } from "./runtime/ToolPresentationContext.ts";
+import { AgentChatTransport } from "./runtime/transport/AgentChatTransport.ts";
+import type { ChatTransport } from "./runtime/transport/ChatTransport.ts";
 
 /** What the shell mounts around the workbench, anew for each agent context. */
-export function ChatProviders({ toolPresentationSnapshot, children }: ChatEnvironment) {
-  const [transport] = useState(listenOnlyTransport);
+export function ChatProviders({ children, ...environment }: ChatEnvironment) {
+  const [transport] = useState(createChatTransport);
   return (
-    <ToolPresentationContext value={toolPresentationSnapshot}>
-      <ChatRuntimeProvider transport={transport}>{children}</ChatRuntimeProvider>
-    </ToolPresentationContext>
+    <ChatProvider {...environment} transport={transport}>
+      <ChatRuntimeProvider>{children}</ChatRuntimeProvider>
+    </ChatProvider>
   );
 }
 
-/** The chat transport, which also sends and asks, is still to be built. Until then the runtimes hear the bridge itself. */
-function listenOnlyTransport(): ChatMessageSource {
-  const { onEvent, onError, onCancelResult } = window.agentAPI.chat;
-  return { onChatEvent: onEvent, onChatError: onError, onCancelResult };
+function createChatTransport(): ChatTransport {
+  const { chat, control } = window.agentAPI;
+  return new AgentChatTransport(chat, control, { createFeedbackSyncHandler });
 }

@@ -29,11 +29,15 @@ function withArtifacts(held: ChatRuntimeState["liveArtifactsMap"], event: TurnFi
   const { finalAssistantMessageId: messageId, artifacts } = event;
   const announced = Array.isArray(artifacts) ? artifacts.filter(isPlainObject).map(toLiveArtifact) : [];
   if (!messageId || announced.length === 0) return held;
-  const byId = new Map([...(held.get(messageId) ?? []), ...announced].map((file) => [file.artifactId, file]));
-  return withEntry(held, messageId, [...byId.values()]);
+  return withEntry(held, messageId, mergeArtifacts(held.get(messageId), announced));
 }
 
-function toLiveArtifact(artifact: Partial<ChatArtifact>): LiveArtifact {
+/** A file that is known is replaced in its place; new ones go at the end. */
+export function mergeArtifacts(held: readonly LiveArtifact[] = [], added: readonly LiveArtifact[] = []) {
+  return [...new Map([...held, ...added].map((file) => [file.artifactId, file])).values()];
+}
+
+export function toLiveArtifact(artifact: Partial<ChatArtifact>): LiveArtifact {
   return {
     artifactId: artifact.artifactId ?? "",
     fileName: artifact.fileName ?? "",
