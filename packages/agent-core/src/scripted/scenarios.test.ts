@@ -128,6 +128,7 @@ test("a plan is revised, edited, approved once, superseded and dismissed", async
   expect(readFileSync(planPath, "utf8")).toMatch(/^# Prepare the autumn sale.*Add a newsletter\n$/s);
 
   writeFileSync(planPath, "# My own plan\n");
+  await window.control("preference", "update", { uiLocale: "zh-Hans" });
   const approval = await decision({ action: "approve" });
   await decide(approval);
   const { requestId, turnId } = await window.until("SESSION_RECOMMENDATION_READY");
@@ -135,6 +136,7 @@ test("a plan is revised, edited, approved once, superseded and dismissed", async
   await expect(decide({ ...approval, idempotencyKey: "another" })).rejects.toThrow("PLAN_REVIEW_CLOSED");
   const { messages, turns } = await window.snapshot(sessionId);
   expect([requestId, messages.at(-2)?.messageId]).toEqual(Array(2).fill(`plan-review:${approval.idempotencyKey}`));
+  expect(messages.at(-2)?.parts).toMatchObject([{ text: "是，实施此计划" }]);
   expect(turns.map(({ mode }) => mode)).toEqual(["plan", "plan", "default"]);
   expect(answerIn(storedThread(messages), turnId)).toContain("My own plan");
 

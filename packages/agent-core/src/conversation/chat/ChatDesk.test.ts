@@ -93,3 +93,11 @@ test("a session that was migrated with next to nothing but its ids opens and goe
   const { turnId } = await window.run("hello", { sessionId: "../old" });
   expect((await window.snapshot("../old")).turns).toMatchObject([{ turnId: "t" }, { turnId }]);
 });
+
+test("a session that is archived while it works ends with events that allow the next message", async () => {
+  const { window } = await signedInAgent();
+  const { requestId, sessionId } = await window.run("ask");
+  await window.query({ type: "chat-session-archive", sessionId }, "chat-session-archive-result");
+  window.port.postMessage({ type: "chat-cancel", requestId, sessionId });
+  expect(await window.until("TURN_FINALIZED")).toMatchObject({ canSend: true, submitKind: "user_message" });
+});

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { type PagePortMessageOf, type PlanReview, planReviewRequestId } from "@korvane/protocol";
 import type { WindowPort } from "../../ground/context/WindowPort.ts";
 import { AUTO_MODEL } from "../../ground/model/ModelCatalog.ts";
+import { wordingFor } from "../../ground/model/wording.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { ChatRefusal } from "../chat/ChatRefusal.ts";
 import { announce } from "../turn/announce.ts";
@@ -10,9 +11,6 @@ import type { TurnServices } from "../turn/TurnServices.ts";
 import { requireIdle, writableSession } from "./admitRequest.ts";
 import { openTurn } from "./openTurn.ts";
 import { plainUserMessage } from "./userMessages.ts";
-
-/** The pages show this very text while they wait for the run. */
-const APPROVAL_TEXT = "Yes, implement this plan";
 
 export type PlanDecision = PagePortMessageOf<"chat-plan-review-resolve">;
 
@@ -43,8 +41,10 @@ export function decidePlan(services: TurnServices, decision: PlanDecision, port:
     store.sessions.update(sessionId, { planReview });
     if (decision.action === "dismiss") return undefined;
     const order = { requestId, modelRef: session.modelRef ?? AUTO_MODEL, plan };
+    // The pages show this very text while they wait for the run.
+    const approval = wordingFor(store.preferences.read().uiLocale)("Yes, implement this plan", "是，实施此计划");
     return decision.action === "approve"
-      ? openTurn(services, sessionId, order, plainUserMessage(requestId, APPROVAL_TEXT))
+      ? openTurn(services, sessionId, order, plainUserMessage(requestId, approval))
       : openTurn(services, sessionId, { ...order, mode: "plan" }, plainUserMessage(requestId, decision.text));
   });
   answer();
