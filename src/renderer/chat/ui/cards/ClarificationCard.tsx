@@ -1,0 +1,129 @@
+import { CheckIcon } from "@phosphor-icons/react/Check";
+import { XIcon } from "@phosphor-icons/react/X";
+import { type KeyboardEvent, useState } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
+import { Badge } from "../../../ui-kit/display/Badge.tsx";
+import { CardPager } from "./CardPager.tsx";
+import {
+  type DraftAnswer,
+  type DraftAnswers,
+  draftOf,
+  hasAnswer,
+  isTooLong,
+  takesSeveral,
+  toWaitingAnswers,
+  withFreeText,
+  withOption,
+} from "./clarificationAnswers.ts";
+import { DecisionCard } from "./DecisionCard.tsx";
+import { FreeTextAnswer } from "./FreeTextAnswer.tsx";
+import { isRepeatedClick } from "./isRepeatedClick.ts";
+import { OptionRow } from "./OptionRow.tsx";
+import type { WaitingCardProps } from "./WaitingCardProps.ts";
+
+/** The agent's questions, one at a time. `topic` says what they are about. */
+export function ClarificationCard({ cards, waitingId, topic, onSubmit }: WaitingCardProps & { topic?: string }) {
+  const { t } = useTranslation("chat");
+  const [index, setIndex] = useState(0);
+  const [drafts, setDrafts] = useState<DraftAnswers>(new Map());
+  const card = cards[index];
+  if (!card) return null;
+  const draft = draftOf(drafts, card);
+  const isAnswered = hasAnswer(draft);
+
+  const change = (changed: DraftAnswer) => {
+    const all = new Map(drafts).set(card.id, changed);
+    setDrafts(all);
+    return all;
+  };
+
+  const goOn = (all: DraftAnswers) => {
+    if (isTooLong(draftOf(all, card))) return;
+    if (index < cards.length - 1) return setIndex(index + 1);
+    // The pager leads past a text that is too long.
+    const toShorten = cards.findIndex((other) => isTooLong(draftOf(all, other)));
+    if (toShorten >= 0) setIndex(toShorten);
+    else onSubmit(waitingId, toWaitingAnswers(cards, all));
+  };
+
+  const confirmByShortcut = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey) || !isAnswered) return;
+    event.preventDefault();
+    goOn(drafts);
+  };
+
+  return (
+    <DecisionCard
+      page={index}
+      caption={topic && <span className="block truncate">{topic}</span>}
+      heading={card.title}
+      description={card.description || card.prompt}
+      onKeyDown={confirmByShortcut}
+      tools={
+        <>
+          <CardPager
+            kind="clarification"
+            index={index}
+            count={cards.length}
+            total={card.totalCount}
+            onTurn={setIndex}
+          />
+          <IconButton
+            label={t("clarification.skipAll")}
+            onClick={() => onSubmit(waitingId, toWaitingAnswers(cards, new Map()))}
+          >
+            <XIcon size={16} />
+          </IconButton>
+        </>
+      }
+      footer={
+        <>
+          <FreeTextAnswer
+            key={`${card.id}:text`}
+            cardId={card.id}
+            draft={draft}
+            onChange={(freeText) => change(withFreeText(card, draft, freeText))}
+          />
+          <Button
+            key={card.id}
+            data-slot="confirm"
+            variant={isAnswered ? "default" : "outline"}
+            aria-disabled={isTooLong(draft) || undefined}
+            className="aria-disabled:cursor-not-allowed aria-disabled:opacity-50"
+            onClick={(event) => !isRepeatedClick(event) && goOn(drafts)}
+          >
+            {isAnswered ? `${t("clarification.confirm")} (${confirmShortcut()})` : t("clarification.skip")}
+          </Button>
+        </>
+      }
+    >
+      <div key={card.id} className="mt-2 pr-2 pl-5 empty:hidden">
+        {card.options?.map(({ id, label, description, isRecommended }, position) => {
+          const chosen = draft.selectedOptionIds.includes(id);
+          const choose = () => change(withOption(card, draft, id));
+          const mode: Parameters<typeof OptionRow>[0] = takesSeveral(card)
+            ? {
+                role: "checkbox",
+                "aria-checked": chosen,
+                marker: chosen && <CheckIcon size={12} weight="bold" />,
+                onClick: choose,
+              }
+            : {
+                "aria-pressed": chosen,
+                marker: position + 1,
+                onClick: (event) => !isRepeatedClick(event) && goOn(choose()),
+              };
+          return (
+            <OptionRow key={id} chosen={chosen} description={description} {...mode}>
+              {label} {isRecommended && <Badge variant="info">{t("clarification.recommended")}</Badge>}
+            </OptionRow>
+          );
+        })}
+      </div>
+    </DecisionCard>
+  );
+}
+
+const confirmShortcut = () => (/Mac|iPhone|iPad|iPod/.test(navigator.userAgent) ? "⌘ + ↵" : "Ctrl + ↵");

@@ -1,0 +1,69 @@
+import { type KeyboardEventHandler, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
+
+interface DecisionCardProps {
+  /** Changes when the card shows something else; the control that had the focus may be gone then. */
+  page?: string | number;
+  caption?: ReactNode;
+  /** Small controls beside the caption. */
+  tools?: ReactNode;
+  heading: string;
+  description?: ReactNode;
+  /** Scrolls, with the heading, when the card would grow too high. */
+  children?: ReactNode;
+  footer: ReactNode;
+  onKeyDown?: KeyboardEventHandler;
+}
+
+/** The white card with the pennant: the one place where the agent waits for a person. */
+export function DecisionCard(props: DecisionCardProps) {
+  const { page, caption, tools, heading, description, children, footer, onKeyDown } = props;
+  const headingId = useId();
+  const card = useRef<HTMLElement>(null);
+
+  // The card itself takes the focus, never one of its buttons: a key meant for the composer must not decide anything.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every new page is read from its beginning
+  useEffect(() => {
+    if (isFocusLost()) card.current?.focus({ preventScroll: true });
+  }, [page]);
+
+  const body = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useLayoutEffect(() => void body.current?.scrollTo({ top: 0 }), [page]);
+
+  return (
+    <section
+      ref={card}
+      tabIndex={-1}
+      aria-labelledby={headingId}
+      data-slot="decision-card"
+      className="surface-sheet relative flex max-h-160 min-h-0 flex-col rounded-lg text-sm shadow-signal outline-none"
+      onKeyDown={onKeyDown}
+    >
+      <svg aria-hidden="true" className="absolute top-4 left-0 text-signal" width="22" height="16" fill="currentColor">
+        <path d="M0 0h22l-5 8 5 8H0z" />
+      </svg>
+      <div className="flex shrink-0 items-start gap-1 pt-2.5 pr-3 pl-8">
+        <p className="wrap-anywhere max-h-19 min-h-7 min-w-0 flex-1 overflow-y-auto whitespace-pre-line py-1.5 font-medium text-signal-foreground text-xs">
+          {caption}
+        </p>
+        {tools}
+      </div>
+      <div ref={body} className="wrap-anywhere min-h-0 overflow-y-auto">
+        <div aria-live="polite" className="whitespace-pre-line pr-4 pl-8">
+          <h3 id={headingId} className="text-balance font-semibold text-base">
+            {heading}
+          </h3>
+          {description && <p className="mt-1 text-muted-foreground">{description}</p>}
+        </div>
+        {children}
+      </div>
+      <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 pt-2 pr-4 pb-4 pl-8">{footer}</footer>
+    </section>
+  );
+}
+
+/** Somebody who types in a page beside the chat keeps the focus. */
+function isFocusLost(): boolean {
+  const focused = document.activeElement;
+  return !focused || focused === document.body || focused.matches(":disabled, [hidden] *");
+}

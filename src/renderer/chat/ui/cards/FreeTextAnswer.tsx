@@ -1,0 +1,61 @@
+import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
+import { type FocusEvent, useState } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
+
+interface FreeTextAnswerProps {
+  cardId: string;
+  draft: DraftAnswer;
+  /** Null closes the field. */
+  onChange(freeText: string | null): void;
+}
+
+/** "Custom", and the field that it opens. */
+export function FreeTextAnswer({ cardId, draft, onChange }: FreeTextAnswerProps) {
+  const { t } = useTranslation("chat");
+  // A field that is open because the user has paged back to it leaves the focus on the pager.
+  const [openedHere, setOpenedHere] = useState(false);
+  const errorId = `clarification-${cardId}-free-text-error`;
+  const tooLong = isTooLong(draft);
+
+  function open() {
+    setOpenedHere(true);
+    onChange("");
+  }
+
+  function closeIfBlank({ relatedTarget }: FocusEvent) {
+    // Closing would move these away under the pointer, between press and release.
+    const isAnswering = relatedTarget?.matches("[data-slot=option], [data-slot=confirm]");
+    if (!isAnswering && !draft.freeText?.trim()) onChange(null);
+  }
+
+  if (draft.freeText === null) {
+    return (
+      <Button variant="ghost" className="mr-auto -ml-3.5 text-gray-600" onClick={open}>
+        <PencilSimpleIcon size={16} />
+        {t("clarification.custom")}
+      </Button>
+    );
+  }
+  return (
+    <div className="w-full">
+      <Input
+        autoFocus={openedHere}
+        value={draft.freeText}
+        placeholder={t("clarification.typeAnswer")}
+        aria-label={t("clarification.custom")}
+        aria-describedby={tooLong ? errorId : undefined}
+        error={tooLong}
+        onChange={({ target }) => onChange(target.value)}
+        onBlur={closeIfBlank}
+      />
+      {tooLong && (
+        <p id={errorId} role="alert" className="mt-2 text-destructive text-xs">
+          {t("clarification.tooLong")}
+        </p>
+      )}
+    </div>
+  );
+}

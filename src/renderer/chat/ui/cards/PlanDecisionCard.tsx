@@ -1,0 +1,92 @@
+import { XIcon } from "@phosphor-icons/react/X";
+import { useState } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
+import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { DecisionCard } from "./DecisionCard.tsx";
+import { OptionRow } from "./OptionRow.tsx";
+
+export type PlanReviewDecision =
+  { action: "approve" } | { action: "feedback"; text: string } | { action: "dismiss"; source: "close" | "skip" };
+
+interface PlanDecisionCardProps {
+  topic?: string;
+  /** A failure is shown on the card, which then offers nothing but the same decision again. */
+  onAction(decision: PlanReviewDecision): unknown;
+}
+
+type Progress = { status: "idle" } | { status: "submitting" | "failed"; decision: PlanReviewDecision };
+
+export function PlanDecisionCard({ topic, onAction }: PlanDecisionCardProps) {
+  const { t } = useTranslation("chat");
+  const [feedback, setFeedback] = useState("");
+  const [progress, setProgress] = useState<Progress>({ status: "idle" });
+  const isBusy = progress.status !== "idle";
+  const text = feedback.trim();
+
+  function decide(decision: PlanReviewDecision) {
+    setProgress({ status: "submitting", decision });
+    Promise.resolve(decision)
+      .then(onAction)
+      .catch(() => setProgress({ status: "failed", decision }));
+  }
+
+  return (
+    <DecisionCard
+      page={progress.status}
+      caption={<span className="block truncate">{[t("planCard.label"), topic].filter(Boolean).join(" · ")}</span>}
+      heading={t("planDecision.title")}
+      tools={
+        <IconButton
+          label={t("planDecision.close")}
+          disabled={isBusy}
+          onClick={() => decide({ action: "dismiss", source: "close" })}
+        >
+          <XIcon size={16} />
+        </IconButton>
+      }
+      footer={
+        <>
+          <Input
+            className="w-0 flex-1"
+            value={feedback}
+            disabled={isBusy}
+            aria-label={t("planDecision.feedbackLabel")}
+            placeholder={t("planDecision.feedback")}
+            onChange={({ target }) => setFeedback(target.value)}
+            onKeyDown={(event) => {
+              if (event.key !== "Enter" || !text) return;
+              event.preventDefault();
+              decide({ action: "feedback", text });
+            }}
+          />
+          {progress.status === "failed" ? (
+            <>
+              <Button variant="outline" onClick={() => decide(progress.decision)}>
+                {t("planDecision.retry")}
+              </Button>
+              <p role="alert" className="w-full text-destructive text-xs">
+                {t("planDecision.submitFailed")}
+              </p>
+            </>
+          ) : (
+            <Button
+              variant={text ? "default" : "outline"}
+              disabled={isBusy}
+              onClick={() => decide(text ? { action: "feedback", text } : { action: "dismiss", source: "skip" })}
+            >
+              {t(text ? "planDecision.submit" : "planDecision.dismiss")}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className="mt-2 pr-2 pl-5">
+        <OptionRow marker={1} disabled={isBusy} onClick={() => decide({ action: "approve" })}>
+          {t("planDecision.approve")}
+        </OptionRow>
+      </div>
+    </DecisionCard>
+  );
+}

@@ -1,0 +1,129 @@
+import type { WaitingCard } from "@korvane/protocol";
+import { makeApprovalCard, makeQuestionCard } from "@korvane/protocol/testing";
+import { fireEvent, render, screen } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import { describe, expect, test, vi } from "vitest";
+import { PlanDecisionCard } from "./PlanDecisionCard.tsx";
+import { WaitingCardPanel } from "./WaitingCardPanel.tsx";
+
+const button = (name: string | RegExp) => screen.getByRole("button", { name });
+const click = (name: string | RegExp) => userEvent.click(button(name));
+const heading = () => screen.getByRole("heading").textContent;
+const SKIPPED = { selectedOptionIds: null, freeText: null, actionId: null };
+
+function showWaiting(cards: WaitingCard[]) {
+  const onSubmit = vi.fn();
+  const panel = (version: number) => <WaitingCardPanel {...{ cards, version, onSubmit }} waitingId="w1" />;
+  const { rerender } = render(panel(1));
+  return { onSubmit, showVersion: (version: number) => rerender(panel(version)) };
+}
+
+describe("questions", () => {
+  const questions = [
+    makeQuestionCard({ id: "one", title: "One", totalCount: 3 }),
+    makeQuestionCard({ id: "several", title: "Several", totalCount: 3, selectionMode: "multiple" }),
+    makeQuestionCard({ id: "last", title: "Last", totalCount: 3 }),
+  ];
+  const tick = (name: RegExp) => userEvent.click(screen.getByRole("checkbox", { name }));
+
+  test("answers given in any order go out in the cards' order, and paging forgets none", async () => {
+    const { onSubmit } = showWaiting(questions);
+    await click(/^Next/);
+    for (const name of [/United States/, /Germany/, /United States/, /United States/]) await tick(name);
+    await click("Previous");
+    await click(/Germany/);
+    await click("Previous");
+    expect(button(/Germany/)).toBePressed();
+    await click("Custom");
+    await userEvent.keyboard(" Japan ");
+    expect(button(/Germany/)).not.toBePressed();
+    await userEvent.keyboard("{Control>}{Enter}{Enter}{Enter}{/Control}");
+
+    expect([heading(), onSubmit.mock.calls]).toEqual(["Last", []]);
+    await click("Skip");
+    expect(onSubmit).toHaveBeenCalledExactlyOnceWith("w1", [
+      { cardId: "one", ...SKIPPED, selectedOptionIds: [], freeText: "Japan" },
+      { cardId: "several", ...SKIPPED, selectedOptionIds: ["de", "us"] },
+      { cardId: "last", ...SKIPPED },
+    ]);
+  });
+
+  test("a text of 201 characters isn't sent, not even by paging past it; one of 200 is", async () => {
+    const { onSubmit } = showWaiting(questions.slice(1));
+    await click("Custom");
+    await userEvent.paste("x".repeat(201));
+    await click(/^Confirm/);
+    expect(screen.getByRole("textbox")).toHaveAccessibleDescription("Exceeds 200 character limit");
+    await click(/^Next/);
+    await click(/Germany/);
+    expect([heading(), onSubmit.mock.calls]).toEqual(["Several", []]);
+
+    await userEvent.type(screen.getByRole("textbox"), "{Backspace}");
+    await click(/^Confirm/);
+    await click(/^Confirm/);
+    expect(onSubmit.mock.lastCall?.[1]).toMatchObject([{ freeText: "x".repeat(200) }, { selectedOptionIds: ["de"] }]);
+  });
+
+  test("a new version starts afresh, and skipping all drops what was answered", async () => {
+    const { onSubmit, showVersion } = showWaiting(questions);
+    await click(/Germany/);
+    showVersion(2);
+    expect(button(/Germany/)).not.toBePressed();
+    await click(/Germany/);
+    await click("Skip all questions");
+    expect(onSubmit).toHaveBeenCalledExactlyOnceWith(
+      "w1",
+      questions.map(({ id }) => ({ cardId: id, ...SKIPPED })),
+    );
+  });
+});
+
+describe("approvals", () => {
+  const approvals = [makeApprovalCard({ id: "a", title: "Flasks" }), makeApprovalCard({ id: "b", title: "Hoses" })];
+
+  test("the last decision on each is sent, once", async () => {
+    const { onSubmit } = showWaiting(approvals);
+    expect(screen.getByRole("region", { name: "Operation preview" })).toHaveTextContent("20 → 35");
+    await click("Allow");
+    await click("Previous");
+    await click("Reject");
+    await click("Allow");
+    await click("Allow");
+    expect(onSubmit).toHaveBeenCalledExactlyOnceWith("w1", [
+      { cardId: "a", ...SKIPPED, actionId: "reject" },
+      { cardId: "b", ...SKIPPED, actionId: "allow_once" },
+    ]);
+  });
+
+  test("neither a double click nor a second Enter decides the operation that comes next", async () => {
+    const { onSubmit } = showWaiting(approvals);
+    button("Allow").focus();
+    await userEvent.keyboard("{Enter}{Enter}");
+    fireEvent.click(button("Allow"), { detail: 2 });
+    expect([heading(), onSubmit.mock.calls]).toEqual(["Hoses", []]);
+  });
+
+  test("a card that comes up leaves the focus with somebody who types elsewhere", () => {
+    render(<input />);
+    screen.getByRole("textbox").focus();
+    showWaiting(approvals);
+    expect(screen.getByRole("textbox")).toHaveFocus();
+  });
+});
+
+test("a plan decision that fails can only be repeated, with the same words", async () => {
+  const onAction = vi.fn().mockRejectedValueOnce(new Error("refused"));
+  render(<PlanDecisionCard onAction={onAction} />);
+  const field = screen.getByRole("textbox");
+  await userEvent.type(field, "  {Enter}");
+  expect(button("Skip")).toBeEnabled();
+  await userEvent.type(field, "Cheaper ");
+  fireEvent.keyDown(field, { key: "Enter", isComposing: true });
+  expect(field).toBeEnabled();
+  await userEvent.keyboard("{Enter}");
+
+  expect(await screen.findByRole("alert")).toHaveTextContent("Could not submit the plan decision");
+  expect(screen.getAllByRole("button").filter((each) => each.matches(":enabled"))).toEqual([button("Retry")]);
+  await click("Retry");
+  expect(onAction.mock.calls).toEqual(Array(2).fill([{ action: "feedback", text: "Cheaper" }]));
+});

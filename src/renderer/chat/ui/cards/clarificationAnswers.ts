@@ -1,0 +1,46 @@
+import type { WaitingAnswer, WaitingCard } from "@korvane/protocol";
+
+/** What the user has done on one question so far. */
+export interface DraftAnswer {
+  selectedOptionIds: string[];
+  /** Null while the field for an answer in one's own words is closed. */
+  freeText: string | null;
+}
+
+/** By card id. */
+export type DraftAnswers = ReadonlyMap<string, DraftAnswer>;
+
+const MAX_FREE_TEXT_LENGTH = 200;
+const UNTOUCHED: DraftAnswer = { selectedOptionIds: [], freeText: null };
+
+export const draftOf = (drafts: DraftAnswers, card: WaitingCard) => drafts.get(card.id) ?? UNTOUCHED;
+
+export const takesSeveral = (card: WaitingCard) => card.selectionMode === "multiple";
+
+export const isTooLong = ({ freeText }: DraftAnswer) => (freeText?.length ?? 0) > MAX_FREE_TEXT_LENGTH;
+
+export const hasAnswer = (draft: DraftAnswer) => draft.selectedOptionIds.length > 0 || Boolean(draft.freeText?.trim());
+
+export function withOption(card: WaitingCard, draft: DraftAnswer, optionId: string): DraftAnswer {
+  if (!takesSeveral(card)) return { selectedOptionIds: [optionId], freeText: null };
+  const others = draft.selectedOptionIds.filter((id) => id !== optionId);
+  return { ...draft, selectedOptionIds: draft.selectedOptionIds.includes(optionId) ? others : [...others, optionId] };
+}
+
+export function withFreeText(card: WaitingCard, draft: DraftAnswer, freeText: string | null): DraftAnswer {
+  const replacesOption = !takesSeveral(card) && freeText?.trim();
+  return { selectedOptionIds: replacesOption ? [] : draft.selectedOptionIds, freeText };
+}
+
+/** One answer for every card, in the cards' order. A skipped one holds nothing but nulls. */
+export function toWaitingAnswers(cards: readonly WaitingCard[], drafts: DraftAnswers): WaitingAnswer[] {
+  return cards.map((card) => {
+    const draft = draftOf(drafts, card);
+    return {
+      cardId: card.id,
+      selectedOptionIds: hasAnswer(draft) ? draft.selectedOptionIds : null,
+      freeText: draft.freeText?.trim() || null,
+      actionId: null,
+    };
+  });
+}
