@@ -1,12 +1,15 @@
 import "./ui-kit/styles/app.css";
 import { lazy } from "react";
 import { createRoot } from "react-dom/client";
+import { openBiCardInCurrentChat } from "./chat/openers/openBiCardInCurrentChat.ts";
+import { openChat } from "./chat/openers/openChat.ts";
 import { chatQueryKeys } from "./chat/runtime/queries/chatQueryKeys.ts";
 import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
 import { AppRoot } from "./shell/AppRoot.tsx";
 import { fillShellSlots } from "./shell/slots/shellSlots.ts";
 import { startPageServices } from "./shell/startPageServices.ts";
 import { useAssistantPanelStore } from "./workbench/assistant/useAssistantPanelStore.ts";
+import { fillRegionSlots } from "./workbench/frame/regionSlots.ts";
 import { registerWorkspacePages } from "./workbench/registry/registerWorkspacePages.ts";
 import { startWorkspaceTabs } from "./workbench/tabs/startWorkspaceTabs.ts";
 
@@ -16,6 +19,13 @@ fillShellSlots({
   ChatProviders: lazy(async () => ({ default: (await import("./chat/ChatProviders.tsx")).ChatProviders })),
   Workbench: lazy(async () => ({ default: (await import("./shell/signed-in/SignedInScreen.tsx")).SignedInScreen })),
   useAssistantPanelStore,
+  openChat,
+  openBiCardInCurrentChat,
+});
+fillRegionSlots({
+  SessionHistoryPanel: lazy(async () => ({
+    default: (await import("./chat/ui/sessions/SessionHistoryPanel.tsx")).SessionHistoryPanel,
+  })),
 });
 // What each kind of tab shows. A kind that is missing here shows its title.
 registerWorkspacePages({

@@ -1,4 +1,4 @@
-import type { BiDashboardReference, ToolPresentationSnapshot } from "@korvane/protocol";
+import type { BiDashboardReference, ChatSessionMode, ToolPresentationSnapshot } from "@korvane/protocol";
 import type { QueryKey } from "@tanstack/react-query";
 import type { ComponentType, ReactNode } from "react";
 import type { localFiles } from "../chat-environment/localFiles.ts";
@@ -21,12 +21,25 @@ export type ChatEnvironment = typeof localFiles & {
   children: ReactNode;
 };
 
+/** A skill without slug or name goes by its id. */
+export type ChatContentItem =
+  { type: "text"; value: string } | { type: "skill"; skillId: string; slug?: string; name?: string; source?: string };
+
+/** With neither `newSession` nor `sessionId`, the content goes to the chat that is shown. */
 export interface OpenChatOptions {
   sessionId?: string;
   newSession?: boolean;
   analysisSessionKey?: string;
-  content?: ({ type: "text"; value: string } | { type: "skill"; skillId: string })[];
-  dispatch?: "focus";
+  content?: ChatContentItem[];
+  /** "focus", the default, fills the composer; "send" sends at once. */
+  dispatch?: "focus" | "send";
+  sessionMode?: ChatSessionMode;
+  modelRef?: string;
+  biDashboard?: BiDashboardReference;
+  /** Never sends, whatever `dispatch` says. */
   openFilePicker?: boolean;
+  /** Nothing happens once it is no longer current. */
   contextLease?: ContextLease;
+  /** Called once if what was to be sent doesn't go out. */
+  onSendFailed?(): void;
 }

@@ -1,4 +1,3 @@
-import type { ChatContextStrip } from "@korvane/protocol";
 import { FolderOpenIcon } from "@phosphor-icons/react/FolderOpen";
 import { FolderSimpleIcon } from "@phosphor-icons/react/FolderSimple";
 import { useState } from "react";
@@ -8,6 +7,7 @@ import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { Tabs } from "../../../ui-kit/navigation/Tabs.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui-kit/overlays/Popover.tsx";
+import type { SessionContextStrip } from "../../runtime/transport/normalizeListings.ts";
 import { ChatHeaderIconButton } from "./ChatHeaderIconButton.tsx";
 
 export interface ContextFileItem {
@@ -78,9 +78,7 @@ export function ContextFilesPopover({ files, open, onOpenChange, onOpenFile, onR
   );
 }
 
-export function toContextFileItems(
-  strip: Pick<ChatContextStrip, "artifacts" | "inputFiles"> | null,
-): ContextFileItem[] {
+export function toContextFileItems(strip: SessionContextStrip | null): ContextFileItem[] {
   if (!strip) return [];
   return [
     ...strip.artifacts.map(({ artifactId: id, fileName: name, filePath }) => ({

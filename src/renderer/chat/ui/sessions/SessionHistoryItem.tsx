@@ -1,4 +1,3 @@
-import type { ChatSessionSummary } from "@korvane/protocol";
 import { ArchiveIcon } from "@phosphor-icons/react/Archive";
 import { BoxArrowUpIcon } from "@phosphor-icons/react/BoxArrowUp";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
@@ -15,13 +14,14 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "../../../ui-kit/overlays/DropdownMenu.tsx";
+import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
 import { SessionStatusMark } from "./SessionStatusMark.tsx";
 import { SessionTitleField } from "./SessionTitleField.tsx";
 import { formatHistoryTime } from "./sessionDates.ts";
 import type { SessionActions } from "./useSessionActions.ts";
 
 interface SessionHistoryItemProps {
-  session: ChatSessionSummary;
+  session: SessionListItem;
   isActive: boolean;
   actions: SessionActions;
 }

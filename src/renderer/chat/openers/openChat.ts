@@ -1,0 +1,62 @@
+import { once } from "es-toolkit";
+import { translate } from "../../i18n/i18n.ts";
+import type { OpenChatOptions } from "../../shell/slots/ChatSlots.ts";
+import { getSessionScope } from "../../shell/state/sessionScope.ts";
+import { toast } from "../../ui-kit/feedback/toast.ts";
+import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
+import { useWorkbenchLayoutBoundStore } from "../../workbench/layout/useWorkbenchLayoutBoundStore.ts";
+import type { ChatSendPayload } from "../runtime/requests/ChatSendPayload.ts";
+import { buildInjectedPromptPayload } from "./buildInjectedPromptPayload.ts";
+import type { PendingInput, QueuedMessage } from "./PendingInput.ts";
+import { keepUnsentMessage } from "./unsentMessages.ts";
+
+export interface OpenChatRequest extends OpenChatOptions {
+  /** A whole message, as a composer makes it. It is sent, and the options for content are passed over. */
+  payload?: ChatSendPayload;
+}
+
+/** Shows the assistant, and hands the chosen chat something to put into its composer or to send. */
+export function openChat(request: OpenChatRequest = {}): void {
+  const { sessionId, newSession, analysisSessionKey, contextLease } = request;
+  if (contextLease?.isCurrent() === false) return void request.onSendFailed?.();
+  useWorkbenchLayoutBoundStore.getState().setAssistantVisible(true);
+  const pendingInput = inputOf(request);
+  useAssistantPanelStore.getState().openWithInput({ sessionId, newSession, analysisSessionKey, pendingInput });
+  if (pendingInput?.dispatch === "send") watchUntilTaken(pendingInput);
+}
+
+function inputOf(request: OpenChatRequest): PendingInput | null {
+  const { payload, content = [], dispatch, sessionMode, modelRef, biDashboard, openFilePicker, onSendFailed } = request;
+  if (payload) return queuedMessage(payload, onSendFailed);
+  if (content.length === 0 && !biDashboard && !openFilePicker) return null;
+  const input = { content, sessionMode, biDashboard };
+  return dispatch === "send" && !openFilePicker
+    ? queuedMessage({ ...buildInjectedPromptPayload(input), ...(modelRef && { modelRef }) }, onSendFailed)
+    : { ...input, dispatch: "focus", openFilePicker };
+}
+
+function queuedMessage(payload: ChatSendPayload, onSendFailed?: () => void): QueuedMessage {
+  const scope = getSessionScope();
+  const giveBack = once(() => {
+    keepUnsentMessage(scope, payload);
+    toast.warning(translate("somethingWentWrong"));
+    try {
+      onSendFailed?.();
+    } catch (error) {
+      console.error("[chat-injected-prompt] recovery callback failed", { error });
+    }
+  });
+  return { dispatch: "send", payload, isTaken: false, giveBack };
+}
+
+/** A message is for one chat. It isn't sent to another that the user turns to, nor lost when it has to make way. */
+function watchUntilTaken(message: QueuedMessage): void {
+  const visitKey = useAssistantPanelStore.getState().newSessionKey;
+  const stop = useAssistantPanelStore.subscribe(({ pendingInput, newSessionKey, consumePendingInput }) => {
+    if (pendingInput === message && newSessionKey === visitKey) return;
+    stop();
+    if (message.isTaken) return;
+    if (pendingInput === message) consumePendingInput();
+    message.giveBack();
+  });
+}

@@ -1,0 +1,90 @@
+import { makeBoardReference } from "@korvane/protocol/testing";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import * as sessionScope from "../../shell/state/sessionScope.ts";
+import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
+import { useWorkbenchLayoutBoundStore } from "../../workbench/layout/useWorkbenchLayoutBoundStore.ts";
+import { openBiCardInCurrentChat } from "./openBiCardInCurrentChat.ts";
+import { openChat } from "./openChat.ts";
+import { type ComposerInput, pendingInputOf } from "./PendingInput.ts";
+import { takeUnsentMessages } from "./unsentMessages.ts";
+
+const panel = useAssistantPanelStore.getState;
+const isVisible = () => useWorkbenchLayoutBoundStore.getState().layoutState.assistant.visible;
+const workAt = (companyId: string) =>
+  vi.spyOn(sessionScope, "getSessionScope").mockReturnValue({ accountId: "a1", companyId });
+const payload = { text: "Restock", data: {} };
+
+beforeEach(() => {
+  useAssistantPanelStore.setState(useAssistantPanelStore.getInitialState());
+  useWorkbenchLayoutBoundStore.getState().setAssistantVisible(false);
+  workAt("c1");
+  takeUnsentMessages();
+});
+
+describe("openChat", () => {
+  test("content to send becomes the message that a composer would make, with its skills numbered", () => {
+    const skill = { type: "skill", skillId: "restock" } as const;
+    const content = [skill, { type: "text", value: "then " }, { ...skill, slug: "again", source: "personal" }] as const;
+    openChat({ newSession: true, dispatch: "send", content: [...content], sessionMode: "plugin_install" });
+    expect(isVisible()).toBe(true);
+    expect(panel().pendingInput).toMatchObject({
+      payload: {
+        text: "/restock then /again",
+        sessionMode: "plugin_install",
+        requestedSkills: [
+          { id: "restock-1", order: 1 },
+          { id: "restock-2", order: 2, source: "personal" },
+        ],
+      },
+    });
+  });
+
+  test("asking for the file picker never sends, and a lease that has run out opens nothing", () => {
+    const contextLease = { accountId: "a1", companyId: "c1", contextLifecycleGeneration: 1, isCurrent: () => false };
+    openChat({ payload, contextLease });
+    expect([isVisible(), panel().pendingInput]).toEqual([false, null]);
+    openChat({ dispatch: "send", openFilePicker: true });
+    expect(panel().pendingInput).toMatchObject({ dispatch: "focus", content: [], openFilePicker: true });
+  });
+
+  test.each([
+    { when: "the user turns to another session", act: () => panel().selectSession("other"), kept: [payload] },
+    { when: "another opener takes its place", act: () => openChat({ newSession: true }), kept: [payload] },
+    { when: "the agent starts anew", act: () => panel().resetForNewContext(), kept: [payload] },
+    { when: "the company changes", act: () => workAt("c2") && panel().resetForNewContext(), kept: [] },
+  ])("a waiting message isn't sent when $when, and its sender hears of it", ({ act, kept }) => {
+    const onSendFailed = vi.fn();
+    openChat({ sessionId: "s1", payload, onSendFailed });
+    act();
+    expect([panel().pendingInput, takeUnsentMessages()]).toEqual([null, kept]);
+    expect(onSendFailed).toHaveBeenCalledOnce();
+  });
+});
+
+describe("a board's card", () => {
+  test("opens a new session in an assistant that was never used, and a second one doesn't push it out", async () => {
+    const handedOver = openBiCardInCurrentChat(makeBoardReference());
+    expect(await openBiCardInCurrentChat(makeBoardReference())).toBe(false);
+    const input = pendingInputOf(panel()) as ComposerInput;
+    expect([isVisible(), panel().newSessionKey, input.canApply?.()]).toEqual([true, 1, true]);
+    panel().consumePendingInput();
+    input.onApplyResult?.(true);
+    expect(await handedOver).toBe(true);
+  });
+
+  test.each([
+    { when: "the user turns to another session", act: () => panel().selectSession("other") },
+    { when: "no composer takes it in time", act: () => vi.advanceTimersByTime(4000) },
+  ])("is withdrawn when $when", async ({ act }) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const handedOver = openBiCardInCurrentChat(makeBoardReference());
+    act();
+    expect([await handedOver, panel().pendingInput]).toEqual([false, null]);
+  });
+
+  test("is refused without its board", async () => {
+    const card = makeBoardReference({ locatorType: "nodeId", context: undefined });
+    await expect(openBiCardInCurrentChat(card)).rejects.toThrow("require a source board URL");
+  });
+});

@@ -1,0 +1,95 @@
+import { ClockCounterClockwiseIcon } from "@phosphor-icons/react/ClockCounterClockwise";
+import { useState } from "react";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
+import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "../../../ui-kit/overlays/Popover.tsx";
+import { ChatHeaderIconButton } from "../panel/ChatHeaderIconButton.tsx";
+import { SessionListStatus } from "./SessionListStatus.tsx";
+import { SessionStatusMark } from "./SessionStatusMark.tsx";
+import { formatSessionTime, groupSessionsByDate, SESSION_GROUPS } from "./sessionDates.ts";
+import { sessionListTexts } from "./sessionListTexts.ts";
+import { useListedSessions } from "./useListedSessions.ts";
+
+interface RecentSessionsProps {
+  currentSessionId: string | null;
+  onSelectSession(sessionId: string): void;
+}
+
+const MAX_RECENT_SESSIONS = 10;
+
+/** The header's "Chat history": the last few sessions, and the way to all of them. */
+export function RecentSessionsPopover(props: RecentSessionsProps & { onShowAllSessions(): void }) {
+  const { currentSessionId, onSelectSession, onShowAllSessions } = props;
+  const { t } = useTranslation("chat");
+  const [open, setOpen] = useState(false);
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger
+        render={<ChatHeaderIconButton label={t("chat.chatHistory")} icon={ClockCounterClockwiseIcon} />}
+      />
+      <PopoverContent
+        align="end"
+        aria-label={t("chat.chatHistory")}
+        className="max-h-(--available-height) w-70 gap-0 p-0 text-sm"
+      >
+        <RecentSessionsList
+          currentSessionId={currentSessionId}
+          onSelectSession={(sessionId) => {
+            onSelectSession(sessionId);
+            setOpen(false);
+          }}
+        />
+        <div className="border-border border-t p-1">
+          <Button
+            variant="ghost"
+            fullWidth
+            className="text-primary"
+            onClick={() => {
+              onShowAllSessions();
+              setOpen(false);
+            }}
+          >
+            {t("chat.viewAll")}
+          </Button>
+        </div>
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+function RecentSessionsList({ currentSessionId, onSelectSession }: RecentSessionsProps) {
+  const { t } = useTranslation("chat");
+  const texts = useTexts(sessionListTexts);
+  const { query, sessions } = useListedSessions();
+  const { today, thisWeek, earlier } = groupSessionsByDate(sessions);
+  const recent = [...today, ...thisWeek, ...earlier].slice(0, MAX_RECENT_SESSIONS);
+  const groups = groupSessionsByDate(recent);
+  return (
+    <div className="min-h-10 overflow-y-auto p-1">
+      {SESSION_GROUPS.filter(({ id }) => groups[id].length > 0).map(({ id, titleKey }) => (
+        <section key={id}>
+          <h3 className="px-2.5 pt-2 pb-1 font-medium text-gray-600 text-xs">{t(titleKey)}</h3>
+          {groups[id].map(({ sessionId, title, status, updatedAt }) => (
+            <button
+              key={sessionId}
+              type="button"
+              aria-current={sessionId === currentSessionId || undefined}
+              className="focus-ring focus-visible:-outline-offset-3! flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left hover:bg-gray-50 aria-[current]:bg-gray-100 aria-[current]:font-medium"
+              onClick={() => sessionId !== currentSessionId && onSelectSession(sessionId)}
+            >
+              <SessionStatusMark status={status} />
+              <span className="min-w-0 flex-1 truncate">{title}</span>
+              <time dateTime={updatedAt} className="font-normal text-gray-600 text-xs">
+                {formatSessionTime(updatedAt)}
+              </time>
+            </button>
+          ))}
+        </section>
+      ))}
+      <SessionListStatus query={query} />
+      {query.isSuccess && recent.length === 0 && (
+        <p className="py-6 text-center text-muted-foreground">{texts("empty")}</p>
+      )}
+    </div>
+  );
+}
