@@ -10,6 +10,9 @@ import { fillShellSlots } from "./shell/slots/shellSlots.ts";
 import { startPageServices } from "./shell/startPageServices.ts";
 import { useAssistantPanelStore } from "./workbench/assistant/useAssistantPanelStore.ts";
 import { fillRegionSlots } from "./workbench/frame/regionSlots.ts";
+import { PendingNavigationReplay } from "./workbench/links/PendingNavigationReplay.ts";
+import { isValidDeepLink } from "./workbench/links/resolveDeepLink.ts";
+import { shellNavigator } from "./workbench/links/shellNavigator.ts";
 import { registerWorkspacePages } from "./workbench/registry/registerWorkspacePages.ts";
 import { startWorkspaceTabs } from "./workbench/tabs/startWorkspaceTabs.ts";
 
@@ -17,12 +20,18 @@ import { startWorkspaceTabs } from "./workbench/tabs/startWorkspaceTabs.ts";
 fillShellSlots({
   chatQueryKeys,
   ChatProviders: lazy(async () => ({ default: (await import("./chat/ChatProviders.tsx")).ChatProviders })),
-  Workbench: lazy(async () => ({ default: (await import("./shell/signed-in/SignedInScreen.tsx")).SignedInScreen })),
+  Workbench: lazy(async () => ({ default: (await import("./workbench/frame/Workbench.tsx")).Workbench })),
   useAssistantPanelStore,
   openChat,
   openBiCardInCurrentChat,
+  PendingNavigationReplay,
+  // Not lazy: the link that started the application comes as soon as the page has loaded.
+  shellNavigator: { isValidDeepLink, openEntry: shellNavigator.openEntry },
 });
 fillRegionSlots({
+  NavigationSidebar: lazy(async () => ({
+    default: (await import("./workbench/plain-navigation/PlainNavigation.tsx")).PlainNavigation,
+  })),
   SessionHistoryPanel: lazy(async () => ({
     default: (await import("./chat/ui/sessions/SessionHistoryPanel.tsx")).SessionHistoryPanel,
   })),

@@ -15,6 +15,8 @@ export function startPageServices(): void {
   initRendererErrorReporting(pageSettings().errorReportDsn);
   if (!hasBridge()) return;
   configureTelemetrySinks({ sink: ({ name, properties }) => window.telemetry.track(name, properties) });
+  // The link that started the application comes when the page has loaded, which can be before anything is drawn.
+  window.desktopAPI.onDeepLink(openDeepLink);
   trackBrowserUsageSummaries();
   // The browser may call itself English on a Chinese system. Without an answer, its word stands.
   resolveUiLanguage("follow-system").then(changeLanguage, () => {});
@@ -32,4 +34,9 @@ function answerDraftRequests(): void {
       await Promise.all([drafts()?.flushAll(), shellSlots().flushTabs?.()]);
     },
   });
+}
+
+function openDeepLink(url: string): void {
+  const { shellNavigator } = shellSlots();
+  if (shellNavigator?.isValidDeepLink(url)) shellNavigator.openEntry({ source: "deeplink", url });
 }

@@ -4,7 +4,6 @@ import { followChatContext } from "../chat-environment/followChatContext.ts";
 import { followCompanySwitchEnd } from "../companies/followCompanySwitchEnd.ts";
 import { hasBridge } from "../hasBridge.ts";
 import { followSignIn } from "../sign-in/signInFlow.ts";
-import { shellSlots } from "../slots/shellSlots.ts";
 import { useStartupTimeouts } from "../startup/useStartupTimeouts.ts";
 import { useAppState, useAppStateStore } from "../state/useAppStateStore.ts";
 import { stopAll } from "../stopAll.ts";
@@ -40,11 +39,5 @@ function followMainProcess(): (() => void) | undefined {
     followSignIn(),
     followForcedLogouts(),
     followCompanySwitchEnd(),
-    window.desktopAPI.onDeepLink(openDeepLink),
   );
-}
-
-function openDeepLink(url: string): void {
-  const { shellNavigator } = shellSlots();
-  if (shellNavigator?.isValidDeepLink(url)) shellNavigator.openEntry({ source: "deeplink", url });
 }

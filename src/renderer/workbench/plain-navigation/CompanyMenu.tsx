@@ -1,8 +1,11 @@
+import { BuildingsIcon } from "@phosphor-icons/react/Buildings";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { useState } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
-import { Button } from "../../ui-kit/controls/Button.tsx";
+import { CreateOrganizationDialogContainer } from "../../shell/companies/CreateOrganizationDialog.tsx";
+import { useCompanyList } from "../../shell/companies/companyList.ts";
+import { requestCompanySwitch } from "../../shell/companies/companySwitch.ts";
 import { Badge } from "../../ui-kit/display/Badge.tsx";
 import {
   DropdownMenu,
@@ -11,9 +14,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui-kit/overlays/DropdownMenu.tsx";
-import { CreateOrganizationDialogContainer } from "../companies/CreateOrganizationDialog.tsx";
-import { useCompanyList } from "../companies/companyList.ts";
-import { requestCompanySwitch } from "../companies/companySwitch.ts";
+import { NavigationButton } from "./NavigationButton.tsx";
 
 export function CompanyMenu({ currentCompanyId }: { currentCompanyId: string }) {
   const { t } = useTranslation("common");
@@ -21,8 +22,8 @@ export function CompanyMenu({ currentCompanyId }: { currentCompanyId: string }) 
   return (
     <>
       <DropdownMenu>
-        <DropdownMenuTrigger render={<Button fullWidth />}>{t("confirmSwitchCompany")}</DropdownMenuTrigger>
-        <DropdownMenuContent className="bg-popover">
+        <DropdownMenuTrigger render={<NavigationButton Icon={BuildingsIcon} label={t("confirmSwitchCompany")} />} />
+        <DropdownMenuContent className="min-w-52 bg-popover">
           <CompanyItems currentCompanyId={currentCompanyId} />
           <DropdownMenuSeparator />
           <DropdownMenuItem onClick={() => setCreating(true)}>

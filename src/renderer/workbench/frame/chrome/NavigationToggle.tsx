@@ -1,0 +1,23 @@
+import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
+import type { NavigationMode } from "../../layout/WorkbenchLayoutState.ts";
+
+export interface NavigationToggleProps {
+  mode: NavigationMode;
+  onToggleMode(): void;
+}
+
+export function NavigationToggle({ mode, onToggleMode }: NavigationToggleProps) {
+  const { t } = useTranslation("common");
+  return (
+    <IconButton
+      label={t(mode === "expanded" ? "collapseNavigation" : "expandNavigation")}
+      tooltipPlacement="right"
+      className="[app-region:no-drag]"
+      onClick={onToggleMode}
+    >
+      <SidebarSimpleIcon size={18} />
+    </IconButton>
+  );
+}
