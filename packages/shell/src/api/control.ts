@@ -48,6 +48,14 @@ export interface Control {
   page(index?: number): TestPage;
 }
 
+export type PointerButton = "left" | "middle" | "right";
+
+/** In pixels from the page's top left corner. */
+export interface Point {
+  x: number;
+  y: number;
+}
+
 export interface TestPage {
   /** Calls a function that the bridge exposes, such as "desktopAPI.dialog.pickFile". */
   call(member: string, ...args: unknown[]): Promise<any>;
@@ -63,7 +71,18 @@ export interface TestPage {
   /** This member and those below need a real window. */
   evaluate<T>(fn: (...args: any[]) => T, ...args: unknown[]): Promise<T>;
   waitFor(selector: string): Promise<void>;
-  click(selector: string): Promise<void>;
+  click(selector: string, button?: PointerButton): Promise<void>;
+  /** The middle of the element, once it is visible, uncovered and at rest. */
+  pointOf(selector: string): Promise<Point>;
+  /** To a point or the middle of an element. With a button held it drags there, in several steps. */
+  movePointer(to: string | Point): Promise<void>;
+  /** Holds a button down where the pointer is, until `releasePointer`. */
+  pressPointer(button?: PointerButton): Promise<void>;
+  releasePointer(): Promise<void>;
+  /** Presses on `from`, moves to `to` and lets go. */
+  drag(from: string | Point, to: string | Point): Promise<void>;
+  /** Sizes the window so that its page is this large. Fails below the window's least size. */
+  resize(width: number, height: number): Promise<void>;
   type(text: string): Promise<void>;
   press(key: string): Promise<void>;
   drop(selector: string, paths: string[]): Promise<void>;

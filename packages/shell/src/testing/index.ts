@@ -1,4 +1,4 @@
-export type { Control, TestPage } from "../api/control.ts";
+export type { Control, Point, TestPage } from "../api/control.ts";
 export { startDisplay } from "../chromium/checks/display.fixture.ts";
 export { findChromium } from "../chromium/findChromium.ts";
 export { createTestShell, type TestShell, type TestShellOptions } from "./createTestShell.ts";

@@ -41,6 +41,23 @@ test("a test's steps wait for a late window, and drive it as a user does", async
   expect(existsSync(picture)).toBe(true);
 });
 
+test("a test sizes the window, drags, and presses the pointer's other buttons", async () => {
+  const { page } = await launch();
+  await page.resize(910, 640);
+  await page.evaluate(() => {
+    document.body.innerHTML = '<p style="position: fixed; margin: 0; inset: 0"></p>';
+    for (const type of ["pointerdown", "pointerup", "auxclick", "contextmenu"] as const) {
+      addEventListener(type, ({ button, x, y }) => document.body.append(`${type} ${button} at ${x},${y};`));
+    }
+    addEventListener("pointermove", ({ buttons }) => buttons === 1 && document.body.append("."));
+  });
+  await page.drag("p", { x: 55, y: 20 });
+  await page.click("p", "middle");
+  await page.click("p", "right");
+  const seen = await page.evaluate(() => document.body.textContent);
+  expect(seen).toMatch(/^pointerdown 0 at 455,320;\.{2,}pointerup 0 at 55,20;.*auxclick 1.*contextmenu 2/);
+});
+
 test("in the same home, keyring and local storage are still there", async () => {
   const home = temporaryHome();
   const first = await launch({ home });

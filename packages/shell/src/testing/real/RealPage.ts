@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import type { TestPage } from "../../api/control.ts";
+import type { Point, PointerButton, TestPage } from "../../api/control.ts";
 import type { ResultOf } from "../../chromium/devtools/protocol.ts";
 import type { PageStatus } from "../../control/controlLine.ts";
 import { decode, encode } from "../../messaging/codec.ts";
@@ -11,9 +11,13 @@ import pageAgent from "./pageAgent.page.ts?script";
 import { waitUntil } from "./waitUntil.ts";
 
 const AGENT = 'window[Symbol.for("test agent")]';
+const DRAG_STEPS = 8;
 
 /** Plays the user of a real window. Each step first waits until the window exists and its page has loaded. */
 export class RealPage implements TestPage {
+  #pointer: Point = { x: 0, y: 0 };
+  #heldButton: PointerButton | undefined;
+
   constructor(
     private readonly control: ControlServer,
     private readonly index: number,
@@ -68,12 +72,58 @@ export class RealPage implements TestPage {
     await waitUntil(selector, () => this.evaluate(isThere, selector).catch(allowLeaving));
   }
 
-  async click(selector: string): Promise<void> {
-    const point = await this.#aim(selector);
-    await this.#input("Input.dispatchMouseEvent", { ...point, type: "mouseMoved" });
-    for (const type of ["mousePressed", "mouseReleased"]) {
-      await this.#input("Input.dispatchMouseEvent", { ...point, type, button: "left", clickCount: 1 });
+  async click(selector: string, button?: PointerButton): Promise<void> {
+    await this.movePointer(selector);
+    await this.pressPointer(button);
+    await this.releasePointer();
+  }
+
+  async pointOf(selector: string): Promise<Point> {
+    let last: Point | string | undefined;
+    return waitUntil(
+      () => `${selector}: ${typeof last === "string" ? last : "it keeps moving"}`,
+      async () => {
+        const before = last;
+        last = await this.#run<typeof last>(`${AGENT}.aim`, [selector]).catch(allowLeaving);
+        return typeof last === "object" && JSON.stringify(last) === JSON.stringify(before) && last;
+      },
+    );
+  }
+
+  async movePointer(to: string | Point): Promise<void> {
+    const from = this.#pointer;
+    const { x, y } = await this.#locate(to);
+    const steps = this.#heldButton ? DRAG_STEPS : 1;
+    for (let left = steps - 1; left >= 0; left--) {
+      this.#pointer = { x: x + ((from.x - x) * left) / steps, y: y + ((from.y - y) * left) / steps };
+      await this.#mouse("mouseMoved");
     }
+  }
+
+  async pressPointer(button: PointerButton = "left"): Promise<void> {
+    this.#heldButton = button;
+    await this.#mouse("mousePressed", { clickCount: 1 });
+  }
+
+  async releasePointer(): Promise<void> {
+    await this.#mouse("mouseReleased", { clickCount: 1 });
+    this.#heldButton = undefined;
+  }
+
+  async drag(from: string | Point, to: string | Point): Promise<void> {
+    // Found first: what is dragged may cover it, or push it aside.
+    const end = await this.#locate(to);
+    await this.movePointer(from);
+    await this.pressPointer();
+    await this.movePointer(end);
+    await this.releasePointer();
+  }
+
+  async resize(width: number, height: number): Promise<void> {
+    const pageSize = () => this.#run<[number, number]>("() => [innerWidth, innerHeight]", []);
+    const { windowId } = await this.#command("Browser.getWindowForTarget");
+    await this.#command("Browser.setContentsSize", { windowId, width, height });
+    await waitUntil(`a page of ${width} x ${height}`, async () => String(await pageSize()) === String([width, height]));
   }
 
   /** Into the focused element, in one go as an input method does; `press` is for single keys. */
@@ -86,7 +136,7 @@ export class RealPage implements TestPage {
   }
 
   async drop(selector: string, paths: string[]): Promise<void> {
-    const point = await this.#aim(selector);
+    const point = await this.pointOf(selector);
     const data = { items: [], files: paths, dragOperationsMask: 1 };
     for (const type of ["dragEnter", "dragOver", "drop"]) {
       await this.#command("Input.dispatchDragEvent", { ...point, type, data });
@@ -99,17 +149,12 @@ export class RealPage implements TestPage {
     await writeFile(file, data, "base64");
   }
 
-  /** Waits until the element is visible, uncovered and at rest. */
-  async #aim(selector: string): Promise<{ x: number; y: number }> {
-    let last: { x: number; y: number } | string | undefined;
-    return waitUntil(
-      () => `${selector}: ${typeof last === "string" ? last : "it keeps moving"}`,
-      async () => {
-        const before = last;
-        last = await this.#run<typeof last>(`${AGENT}.aim`, [selector]).catch(allowLeaving);
-        return typeof last === "object" && JSON.stringify(last) === JSON.stringify(before) && last;
-      },
-    );
+  async #locate(place: string | Point): Promise<Point> {
+    return typeof place === "string" ? this.pointOf(place) : place;
+  }
+
+  #mouse(type: string, details: object = {}): Promise<void> {
+    return this.#input("Input.dispatchMouseEvent", { type, ...this.#pointer, button: this.#heldButton, ...details });
   }
 
   async #run<T>(step: string, args: unknown[]): Promise<T> {

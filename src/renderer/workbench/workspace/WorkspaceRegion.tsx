@@ -1,0 +1,51 @@
+import { WarningIcon } from "@phosphor-icons/react/Warning";
+import { memo, Suspense, useEffect } from "react";
+import { useTranslation } from "../../i18n/useTranslation.ts";
+import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
+import { useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
+import { RegisteredPage } from "./RegisteredPage.tsx";
+import { WorkspaceTabPanels } from "./WorkspaceTabPanels.tsx";
+
+/** The tab strip, and under it the active tab's page or the home page. Fills its parent. */
+export const WorkspaceRegion = memo(function WorkspaceRegion() {
+  const { t } = useTranslation("common");
+  const showsHome = useWorkspaceTabsStore((tabs) => tabs.homeFallbackVisible || tabs.activeTabId === null);
+  const isOnline = useOnlineStatus();
+  useEffect(closeTabsByKey, []);
+  return (
+    <div className="flex h-full min-w-0 flex-1 flex-col">
+      <div className="window-drag-region surface-frame h-[42px] shrink-0 shadow-[inset_0_-1px_0_var(--color-border)]"></div>
+      {!isOnline && (
+        <p
+          role="status"
+          className="flex h-[29px] shrink-0 items-center gap-2 bg-warning-tint px-6 text-warning text-xs"
+        >
+          <WarningIcon aria-hidden size={14} weight="fill" className="shrink-0" />
+          <span className="truncate">{t("currentlyOfflineSomeFeaturesAreUnavailable")}</span>
+        </p>
+      )}
+      <div className="surface-sheet min-h-0 flex-1 overflow-x-auto overflow-y-hidden">
+        {showsHome ? (
+          <Suspense>
+            <RegisteredPage kind="home" title={t("home")} />
+          </Suspense>
+        ) : (
+          <WorkspaceTabPanels />
+        )}
+      </div>
+    </div>
+  );
+});
+
+/** With no tab in front the key is left alone, and closes the window. */
+function closeTabsByKey(): () => void {
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { activeTabId, closeTab } = workspaceTabs();
+    if (!(event.ctrlKey || event.metaKey) || event.key !== "w" || activeTabId === null) return;
+    event.preventDefault();
+    closeTab(activeTabId);
+  };
+  // On the way down, so that no editor or dialog can keep the key to itself.
+  addEventListener("keydown", onKeyDown, true);
+  return () => removeEventListener("keydown", onKeyDown, true);
+}
