@@ -16,11 +16,15 @@ const reportedErrors = new WeakSet<Error>();
 export function AccessSync() {
   const scope = useSessionScope();
   const queryClient = useQueryClient();
-  const { data, dataUpdatedAt, error, errorUpdatedAt, isFetching } = useAccessContextQuery();
+  const { data, dataUpdatedAt, error, errorUpdatedAt, errorUpdateCount, isFetching } = useAccessContextQuery();
+
+  // It has never loaded: the screen that says so stays during each new try, and the first failure stands for all.
+  const failuresSinceStart = data ? 0 : errorUpdateCount;
 
   useEffect(() => {
     if (!scope) return queryClient.removeQueries({ queryKey: IDENTITY_ME_KEY });
     if (error) return writeAccess(failedAccess(scope, error));
+    if (failuresSinceStart > 0) return;
     if (!data) return writeAccess(keptAccess(scope) ?? LOADING_ACCESS);
     writeAccess({
       status: "ready",
@@ -29,14 +33,14 @@ export function AccessSync() {
       lastSyncError: null,
       syncFailureKind: null,
     });
-  }, [scope, queryClient, data, dataUpdatedAt, error]);
+  }, [scope, queryClient, data, dataUpdatedAt, error, failuresSinceStart]);
 
   useEffect(() => {
-    if (!scope || !error || isFetching || reportedErrors.has(error)) return;
+    if (!scope || !error || isFetching || failuresSinceStart > 1 || reportedErrors.has(error)) return;
     reportedErrors.add(error);
     const failure = { ...scope, failureKind: failureKindOf(error), occurrenceId: `access-${errorUpdatedAt}` };
     void reportAccessSyncFailure(error, failure);
-  }, [scope, error, errorUpdatedAt, isFetching]);
+  }, [scope, error, errorUpdatedAt, isFetching, failuresSinceStart]);
 
   return null;
 }

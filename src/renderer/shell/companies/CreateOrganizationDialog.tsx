@@ -6,7 +6,8 @@ import { Input } from "../../ui-kit/controls/Input.tsx";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
 import { getErrorMessageText } from "../getErrorMessageText.ts";
-import { NetworkError } from "../http/apiErrors.ts";
+import { HttpError, NetworkError } from "../http/apiErrors.ts";
+import { serviceReasonOf } from "../http/serviceReasonOf.ts";
 import { useCreateOrganization } from "./companyList.ts";
 
 interface DialogState {
@@ -51,6 +52,12 @@ export function CreateOrganizationDialog({
     onOpenChange(false);
   }
 
+  function reasonOf(error: unknown): string {
+    // The browser's own words for a lost connection are "Failed to fetch", in every language.
+    if (error instanceof NetworkError) return t("pleaseCheckYourNetworkSettings");
+    return error instanceof HttpError ? serviceReasonOf(error) : getErrorMessageText(error);
+  }
+
   async function submit(event: SyntheticEvent): Promise<void> {
     event.preventDefault();
     if (!canCreate) return;
@@ -61,9 +68,7 @@ export function CreateOrganizationDialog({
       toast.success(t("organizationCreated"));
       close();
     } catch (error) {
-      // The browser's own words for a lost connection are "Failed to fetch", in every language.
-      const reason = error instanceof NetworkError ? t("pleaseCheckYourNetworkSettings") : getErrorMessageText(error);
-      const description = reason || t("createOrganizationFailed");
+      const description = reasonOf(error) || t("createOrganizationFailed");
       toast.error({ title: t("createOrganizationFailed"), description });
       setFailure(description);
     } finally {

@@ -2,7 +2,10 @@ import { anyFields, check, openRecord } from "@korvane/protocol";
 import { MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
 import * as z from "zod";
 import type { FailureReport } from "#shared/failures/FailureReporter.ts";
+import { isFinalRefusal } from "../http/isFinalRefusal.ts";
 import { createOperationReport, reportOperationFailure, type SourceContext } from "./reportOperationFailure.ts";
+
+const MAX_RETRIES = 3;
 
 const QueryObservabilityMeta = openRecord({
   feature: z.string(),
@@ -59,7 +62,11 @@ function createQueryClient(): QueryClient {
   });
   // The library would hold all work back while offline: a cloud call would never fail, and the agent needs no network.
   const defaultOptions = {
-    queries: { networkMode: "always", refetchOnReconnect: true },
+    queries: {
+      networkMode: "always",
+      refetchOnReconnect: true,
+      retry: (failures: number, error: Error) => failures < MAX_RETRIES && !isFinalRefusal(error),
+    },
     mutations: { networkMode: "always" },
   } as const;
   return new QueryClient({ queryCache, mutationCache, defaultOptions });

@@ -300,6 +300,23 @@ describe("signing in", () => {
     expect(page.toasts.at(-1)).toBe("Unable to open the browser");
   });
 
+  test("access that is unavailable is asked for ever more slowly, behind a screen that stays", async () => {
+    const page = await start(({ fetch }) => fetch.mockImplementation(async () => new Response("", { status: 404 })));
+    const retry = screen.getByText("Retry");
+    const asked = () => page.fetch.mock.calls.filter(([url]) => String(url).endsWith("/auth/me")).length;
+    const counts = [asked()];
+    for (let second = 0; second < 8; second++) {
+      for (let step = 0; step < 11; step++) await pass(100);
+      counts.push(asked());
+    }
+    expect(counts).toEqual([1, 2, 2, 3, 3, 3, 3, 4, 4]);
+
+    page.fetch.mockReturnValue(new Promise(() => {}));
+    fireEvent.click(retry);
+    await pass(1);
+    expect([asked(), retry.isConnected]).toEqual([5, true]);
+  });
+
   test("a sign-in whose session ends before its access is known has failed at once", async () => {
     const page = await start(({ bridge, fetch }) => {
       bridge("getAppContext").mockResolvedValue(null);

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { cn } from "../../ui-kit/cn.ts";
+import { coverWindow } from "../../ui-kit/feedback/covers.ts";
 import { useDelayedFlag } from "../../ui-kit/feedback/useDelayedFlag.ts";
 import type { AppState } from "../state/AppState.ts";
 import { useAppState } from "../state/useAppStateStore.ts";
@@ -26,6 +27,8 @@ export function ColdStartMask() {
 
   return (
     <div
+      ref={isFading ? undefined : coverWindow}
+      data-cover
       data-slot="cold-start-mask"
       className={cn(
         "fixed inset-0 z-mask",

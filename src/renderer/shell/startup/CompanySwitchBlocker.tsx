@@ -1,15 +1,18 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { cn } from "../../ui-kit/cn.ts";
+import { coverWindow } from "../../ui-kit/feedback/covers.ts";
 import { useCompanySwitchStore } from "../state/useCompanySwitchStore.ts";
 import { BusyNotice } from "./BusyNotice.tsx";
 
-/** Covers the workspace during a company switch. The navigation stays in view, but can't be clicked. */
+/** Covers the workspace during a company switch. The navigation stays in view, but can't be used. */
 export function CompanySwitchBlocker({ delayMs = 160, minVisibleMs = 400, fadeMs = 200 }) {
   const { t } = useTranslation("common");
   const shown = useIsShown(delayMs, minVisibleMs);
   return (
     <div
+      ref={shown ? coverWindow : undefined}
+      data-cover
       data-slot="company-switch-blocker"
       aria-hidden={!shown}
       className={cn("fixed inset-0 z-mask", !shown && "pointer-events-none")}

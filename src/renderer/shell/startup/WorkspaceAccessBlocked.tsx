@@ -1,6 +1,7 @@
 import { LockSimpleIcon } from "@phosphor-icons/react/LockSimple";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
+import { RetryAccessButton } from "../access/RetryAccessButton.tsx";
 import { useLogout } from "../sign-in/useLogout.ts";
 import type { WorkspaceBlockReason } from "../state/workbenchStatus.ts";
 import { NoticeScreen } from "./NoticeScreen.tsx";
@@ -16,6 +17,7 @@ const DESCRIPTION_KEYS = {
 export function WorkspaceAccessBlocked({ reason }: { reason: WorkspaceBlockReason }) {
   const { t } = useTranslation("common");
   const { logOut, isLoggingOut } = useLogout();
+  const mayPass = reason === "access-unavailable";
   return (
     <NoticeScreen
       icon={<LockSimpleIcon />}
@@ -27,7 +29,8 @@ export function WorkspaceAccessBlocked({ reason }: { reason: WorkspaceBlockReaso
         </>
       }
     >
-      <Button loading={isLoggingOut} disabled={isLoggingOut} onClick={logOut}>
+      {mayPass && <RetryAccessButton />}
+      <Button variant={mayPass ? "outline" : "default"} loading={isLoggingOut} disabled={isLoggingOut} onClick={logOut}>
         {t(isLoggingOut ? "loggingOut" : "signInAgain")}
       </Button>
     </NoticeScreen>

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { translate } from "../../i18n/i18n.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { endSignIn } from "../sign-in/signInFlow.ts";
-import { useAppState, useAppStateStore } from "../state/useAppStateStore.ts";
+import { getAppState, useAppState, useAppStateStore } from "../state/useAppStateStore.ts";
 import { useCompanySwitchStore } from "../state/useCompanySwitchStore.ts";
 import { useWorkbenchStatus } from "../state/workbenchStatus.ts";
 import { isAwaitingFirstContext } from "./ColdStartMask.tsx";
@@ -30,7 +30,8 @@ function useTimeLimit(awaited: string | boolean | null, limitMs: number, giveUp:
 
 function giveUpSignIn(): void {
   endSignIn("idle");
-  toast.error(translate("loginFailedPleaseSignInAgain"));
+  // A committed session only waits for the word on access, which has a time limit and screens of its own.
+  if (!getAppState().session.authenticated) toast.error(translate("loginFailedPleaseSignInAgain"));
 }
 
 function giveUpColdStart(): void {

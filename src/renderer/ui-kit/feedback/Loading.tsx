@@ -5,6 +5,7 @@ import { Spinner } from "../brand/Spinner.tsx";
 import { cn } from "../cn.ts";
 import { hasContent } from "../hasContent.ts";
 import { useKitTexts } from "../KitTextsProvider.tsx";
+import { coverSiblings, coverWindow } from "./covers.ts";
 import { useDelayedFlag } from "./useDelayedFlag.ts";
 
 export interface LoadingProps extends ComponentProps<"div"> {
@@ -17,7 +18,7 @@ export interface LoadingProps extends ComponentProps<"div"> {
   delay?: number;
 }
 
-/** Stands alone, covers its children (which stay mounted), or covers the window. */
+/** Stands alone, covers its children (which stay mounted), or covers the window. What it covers is inert. */
 export function Loading({
   loading = false,
   fullScreen = false,
@@ -36,14 +37,16 @@ export function Loading({
     return (
       <div aria-busy={shown} className={cn("relative isolate", className)} {...props}>
         {children}
-        {shown && <Indicator {...indicator} className="absolute inset-0 z-10 bg-background" />}
+        {shown && <Indicator ref={coverSiblings} {...indicator} className="absolute inset-0 z-10 bg-background" />}
       </div>
     );
   }
   if (!shown) return null;
   if (!fullScreen) return <Indicator {...indicator} className={className} {...props} />;
   return createPortal(
-    <Indicator {...indicator} className={cn("fixed inset-0 z-loading bg-background", className)} {...props} />,
+    <div ref={coverWindow} data-cover>
+      <Indicator {...indicator} className={cn("fixed inset-0 z-loading bg-background", className)} {...props} />
+    </div>,
     document.body,
   );
 }

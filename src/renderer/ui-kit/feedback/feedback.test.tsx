@@ -64,6 +64,28 @@ test("a page's toast keeps its time across renders, and counts afresh when opene
   expect(closed).toEqual(["newest"]);
 });
 
+test("what lies under covers is inert until the last has gone, also what comes meanwhile", async () => {
+  const page = (covers: number, rows: string[]) => (
+    <Loading loading={covers > 0}>
+      <p inert>Folded</p>
+      {rows.map((row) => (
+        <p key={row}>{row}</p>
+      ))}
+      <Loading fullScreen loading={covers > 1} />
+      <Loading fullScreen loading={covers > 2} />
+    </Loading>
+  );
+  const { container: app, rerender } = render(page(3, ["First"]));
+  const inertAfter = async (covers: number) => {
+    await inAct(() => rerender(page(covers, ["First", "Late"])));
+    await pass(0);
+    return [...document.querySelectorAll("[inert]")].map((element) => (element === app ? "app" : element.textContent));
+  };
+  expect(await inertAfter(2)).toEqual(["app", "Folded", "First", "Late"]);
+  expect(await inertAfter(1)).toEqual(["Folded", "First", "Late"]);
+  expect(await inertAfter(0)).toEqual(["Folded"]);
+});
+
 test("loading shows only after an unbroken delay, over children that stay mounted", async () => {
   const page = (loading: boolean) => (
     <Loading loading={loading} delay={300}>
