@@ -4,7 +4,7 @@ import { type SessionHistoryPanelProps, useRegionSlots } from "./regionSlots.ts"
 /** Binds the chat's session list to what the assistant shows. */
 export function AssistantHistoryPanel(props: Pick<SessionHistoryPanelProps, "visible" | "onRenameSession">) {
   const SessionHistoryPanel = useRegionSlots((slots) => slots.SessionHistoryPanel);
-  const currentSessionId = useAssistantPanelStore((panel) => panel.selectedSessionId);
+  const currentSessionId = useAssistantPanelStore(shownSessionId);
   const { startNewSession, selectSession } = useAssistantPanelStore.getState();
   if (!SessionHistoryPanel) return null;
   return (

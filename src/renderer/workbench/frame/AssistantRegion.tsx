@@ -20,12 +20,12 @@ export function AssistantRegion({ sessionTitles, ...region }: AssistantRegionPro
   const scope = useReadyScope();
   const { history, recordUsage } = useProjectHistory(scope);
   const { dialog } = window.desktopAPI;
-  const sessionId = panel.selectedSessionId;
+  const shownId = shownSessionId(panel);
   return (
     <>
       <FocusedSessionReporter
         viewerId={viewerId}
-        sessionId={shownSessionId(panel)}
+        sessionId={shownId}
         visible={isWindowVisible && region.visible}
         contextReady={scope !== null}
       />
@@ -33,8 +33,8 @@ export function AssistantRegion({ sessionTitles, ...region }: AssistantRegionPro
         <ChatPanelHost
           {...region}
           newSessionKey={panel.newSessionKey}
-          sessionId={sessionId}
-          title={sessionId ? sessionTitles[sessionId] : undefined}
+          sessionId={panel.selectedSessionId}
+          title={shownId ? sessionTitles[shownId] : undefined}
           onNewSession={panel.startNewSession}
           onSelectSession={panel.selectSession}
           onOpenFile={openFile}

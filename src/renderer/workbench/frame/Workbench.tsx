@@ -5,14 +5,12 @@ import { stopAll } from "../../shell/stopAll.ts";
 import { useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
 import { openFilePreview, showFileOpenFailure } from "../open/openFilePreview.ts";
 import { openTab } from "../open/openTab.ts";
+import { WorkspaceRegion } from "../workspace/WorkspaceRegion.tsx";
 import { AssistantHistoryPanel } from "./AssistantHistoryPanel.tsx";
 import { AssistantRegion } from "./AssistantRegion.tsx";
 import { inRegionBoundary } from "./inRegionBoundary.tsx";
 import { NavigationRegion } from "./NavigationRegion.tsx";
 import { WorkbenchLayoutGrid } from "./WorkbenchLayoutGrid.tsx";
-
-/** Empty until the tab bar and its pages are built. */
-const WorkspaceRegion = () => <div className="surface-sheet h-full" />;
 
 const Navigation = memo(inRegionBoundary("navigation", NavigationRegion));
 const Workspace = memo(inRegionBoundary("workspace", WorkspaceRegion));

@@ -1,10 +1,8 @@
 import { SignOutIcon } from "@phosphor-icons/react/SignOut";
-import { WifiSlashIcon } from "@phosphor-icons/react/WifiSlash";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import type { AccessContext } from "../../shell/access/AccessContext.ts";
 import { useLogout } from "../../shell/sign-in/useLogout.ts";
 import { useAppState } from "../../shell/state/useAppStateStore.ts";
-import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
 import { Avatar } from "../../ui-kit/display/Avatar.tsx";
 import { MacNavigationTitleBar } from "../frame/chrome/MacNavigationTitleBar.tsx";
 import { NavigationToggle } from "../frame/chrome/NavigationToggle.tsx";
@@ -30,7 +28,6 @@ export function PlainNavigation({ isMac, isMacFullScreen, showCollapsedToggle, .
 
 function Account({ member, account, company }: AccessContext) {
   const { t } = useTranslation("common");
-  const isOnline = useOnlineStatus();
   const { logOut, isLoggingOut } = useLogout();
   const name = member.displayName ?? account.email ?? account.phone ?? account.id;
   return (
@@ -42,14 +39,6 @@ function Account({ member, account, company }: AccessContext) {
           <p className="truncate text-muted-foreground text-xs">{company.name}</p>
         </div>
       </div>
-      {!isOnline && (
-        <p role="status" className="flex gap-2.5 rounded-md bg-warning-tint px-[13px] py-2 text-warning text-xs">
-          <WifiSlashIcon aria-hidden size={18} className="shrink-0" />
-          <span className="group-data-[mode=collapsed]/navigation:sr-only">
-            {t("currentlyOfflineSomeFeaturesAreUnavailable")}
-          </span>
-        </p>
-      )}
       <CompanyMenu currentCompanyId={company.id} />
       <NavigationButton
         Icon={SignOutIcon}
