@@ -122,6 +122,8 @@ export class RealPage implements TestPage {
   async resize(width: number, height: number): Promise<void> {
     const pageSize = () => this.#run<[number, number]>("() => [innerWidth, innerHeight]", []);
     const { windowId } = await this.#command("Browser.getWindowForTarget");
+    // A maximized window takes no size.
+    await this.#command("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
     await this.#command("Browser.setContentsSize", { windowId, width, height });
     await waitUntil(`a page of ${width} x ${height}`, async () => String(await pageSize()) === String([width, height]));
   }
