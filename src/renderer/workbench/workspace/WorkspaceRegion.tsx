@@ -2,6 +2,7 @@ import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { memo, Suspense, useEffect } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
+import { WorkspaceTabBar } from "../tab-bar/WorkspaceTabBar.tsx";
 import { useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 import { RegisteredPage } from "./RegisteredPage.tsx";
 import { WorkspaceTabPanels } from "./WorkspaceTabPanels.tsx";
@@ -10,11 +11,14 @@ import { WorkspaceTabPanels } from "./WorkspaceTabPanels.tsx";
 export const WorkspaceRegion = memo(function WorkspaceRegion() {
   const { t } = useTranslation("common");
   const showsHome = useWorkspaceTabsStore((tabs) => tabs.homeFallbackVisible || tabs.activeTabId === null);
+  const hasTabs = useWorkspaceTabsStore(({ tabs }) => tabs.length > 0);
   const isOnline = useOnlineStatus();
   useEffect(closeTabsByKey, []);
   return (
     <div className="flex h-full min-w-0 flex-1 flex-col">
-      <div className="window-drag-region surface-frame h-[42px] shrink-0 shadow-[inset_0_-1px_0_var(--color-border)]"></div>
+      <div className="window-drag-region surface-frame h-[42px] shrink-0 shadow-[inset_0_-1px_0_var(--color-border)]">
+        {hasTabs && <WorkspaceTabBar />}
+      </div>
       {!isOnline && (
         <p
           role="status"
