@@ -9,8 +9,9 @@ import { NavigationToggle } from "../frame/chrome/NavigationToggle.tsx";
 import type { NavigationSidebarProps } from "../frame/regionSlots.ts";
 import { CompanyMenu } from "./CompanyMenu.tsx";
 import { NavigationButton } from "./NavigationButton.tsx";
+import { PageButtons } from "./PageButtons.tsx";
 
-/** Stands in the navigation until the sidebars are built: who is signed in, and the two ways out. */
+/** Stands in the navigation until the sidebars are built: the pages, who is signed in, and the two ways out. */
 export function PlainNavigation({ isMac, isMacFullScreen, showCollapsedToggle, ...toggle }: NavigationSidebarProps) {
   const access = useAppState((appState) => appState.access.context);
   return (
@@ -21,6 +22,7 @@ export function PlainNavigation({ isMac, isMacFullScreen, showCollapsedToggle, .
           <NavigationToggle {...toggle} />
         </div>
       )}
+      <PageButtons />
       {access && <Account {...access} />}
     </div>
   );
