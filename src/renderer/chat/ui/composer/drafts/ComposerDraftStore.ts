@@ -1,0 +1,167 @@
+import type { AppContext } from "@korvane/protocol";
+import { once } from "es-toolkit";
+import { ListenerSet } from "#shared/ListenerSet.ts";
+import type { DraftAssociation } from "#shared/localData/storedEntries.ts";
+import type { ChatSendPayload } from "../../../runtime/requests/ChatSendPayload.ts";
+import type { ComposerDraftCodec } from "./composerDraftCodec.ts";
+import { type DraftApi, DraftSlot } from "./DraftSlot.ts";
+
+/** "pending:" keys a new session between its first message and the arrival of its id. */
+export type ComposerDraftKey = "new" | "home" | `session:${string}` | `pending:${string}`;
+export type DraftScope = AppContext;
+
+/** What is being written in every composer of the page, saved behind the typing. */
+export class ComposerDraftStore {
+  readonly #slots = new Map<string, DraftSlot>();
+  readonly #listeners = new ListenerSet();
+  readonly #openDispatches = new Set<Promise<void>>();
+  #freezeCount = 0;
+
+  constructor(
+    private readonly api: DraftApi,
+    private readonly codec: ComposerDraftCodec,
+  ) {}
+
+  readonly subscribe = (listener: () => void) => this.#listeners.add(listener);
+
+  readonly isFrozen = () => this.#freezeCount > 0;
+
+  stage(scope: DraftScope, key: ComposerDraftKey, draft: ChatSendPayload | null): void {
+    this.#current(scope, key).stage(draft);
+  }
+
+  async load(scope: DraftScope, key: ComposerDraftKey): Promise<ChatSendPayload | null> {
+    // Whether the move worked is its caller's concern.
+    await this.#current(scope, key).association?.catch(() => {});
+    return this.#current(scope, key).load();
+  }
+
+  async flush(scope: DraftScope, key: ComposerDraftKey): Promise<void> {
+    await this.#current(scope, key).flush();
+    // The key may have been moved meanwhile, with its unsaved change.
+    await this.#current(scope, key).flush();
+  }
+
+  /** Reads the key again if its load had failed, and gives that draft; then writes it. */
+  retry(scope: DraftScope, key: ComposerDraftKey): Promise<ChatSendPayload | null> {
+    return this.#current(scope, key).retry();
+  }
+
+  hasError(scope: DraftScope, key: ComposerDraftKey): boolean {
+    return this.#current(scope, key).hasError;
+  }
+
+  async flushAll(): Promise<void> {
+    const busySlots = () => [...this.#slots.values()].filter((slot) => slot.hasUnsavedChange || slot.association);
+    while (this.#openDispatches.size > 0 || busySlots().length > 0) {
+      await Promise.all(this.#openDispatches);
+      const outcomes = await Promise.allSettled(busySlots().map((slot) => slot.flush()));
+      const failure = outcomes.find((outcome) => outcome.status === "rejected");
+      if (failure) throw failure.reason;
+    }
+  }
+
+  /** Moves a new session's draft to the session's own key. In a conflict both keys keep what they have. */
+  async associate(scope: DraftScope, pendingKey: ComposerDraftKey, sessionKey: ComposerDraftKey) {
+    const [pending, session] = [this.#slot(scope, pendingKey), this.#slot(scope, sessionKey)];
+    if (pending.association) return pending.association;
+    if (pending.movedTo === session) return "moved";
+    if (session.association) throw new Error("Draft association already in progress");
+
+    const association = this.#move(pending, session).finally(() => {
+      for (const slot of [pending, session]) {
+        slot.association = undefined;
+        // A failure shows in `hasError`.
+        slot.write().catch(() => {});
+      }
+      this.#listeners.emit();
+    });
+    pending.association = association;
+    session.association = association;
+    return association;
+  }
+
+  /** Composers are read-only until every holder has called its release. */
+  freeze(): () => void {
+    if (++this.#freezeCount === 1) this.#listeners.emit();
+    return once(() => {
+      if (--this.#freezeCount === 0) this.#listeners.emit();
+    });
+  }
+
+  /** Makes `flushAll` wait, until the release is called, for a message that is being handed to a chat. */
+  beginInjectedDispatch(): () => void {
+    if (this.isFrozen()) throw Object.assign(new Error("Drafts are frozen"), { code: "DRAFTS_FROZEN" });
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#openDispatches.add(promise);
+    return () => {
+      this.#openDispatches.delete(promise);
+      resolve();
+    };
+  }
+
+  /** Marks a pending key as belonging to a request that still runs. */
+  retainPending(scope: DraftScope, pendingKey: ComposerDraftKey): () => void {
+    assertPendingKey(pendingKey);
+    const slot = this.#slot(scope, pendingKey);
+    const count = (step: number) => {
+      slot.retainCount += step;
+      this.#listeners.emit();
+    };
+    count(1);
+    return once(() => count(-1));
+  }
+
+  isPendingInUse(scope: DraftScope, key: string, ignoreFrozen = false): boolean {
+    return (this.isFrozen() && !ignoreFrozen) || this.#slot(scope, key).isInUse;
+  }
+
+  /**
+   * After a crash or a refused first message, no composer asks for that pending key again. This hands the latest such
+   * draft to `takeOver`, which stages it under "new" and answers true, or answers false to leave it where it is.
+   */
+  async recoverPending(scope: DraftScope, takeOver: (draft: ChatSendPayload) => boolean): Promise<void> {
+    const stray = (await this.api.listPending({ scope })).find(({ draftKey }) => !this.isPendingInUse(scope, draftKey));
+    const draft = stray && (await this.#slot(scope, stray.draftKey).load());
+    if (!stray || !draft || !takeOver(draft)) return;
+    await this.flush(scope, "new");
+    await this.api.discardPending({ scope, draftKey: stray.draftKey, revision: stray.revision });
+  }
+
+  async #move(pending: DraftSlot, session: DraftSlot): Promise<DraftAssociation> {
+    await pending.write();
+    await session.write();
+    const stored = await this.api.load(pending.address);
+    const { scope, draftKey: pendingKey } = pending.address;
+    const result = await this.api.associate({ scope, pendingKey, sessionKey: session.address.draftKey });
+    if (result === "conflict" || (result === "missing" && (await this.api.load(session.address)))) return "conflict";
+    if (!session.hasUnsavedChange) {
+      pending.moveTo(session);
+      return result;
+    }
+
+    // Somebody typed into the session's own composer meanwhile, and that will overwrite what has just been moved.
+    if (stored && !pending.hasUnsavedChange) pending.stage(this.codec.decode(stored));
+    session.handOff = pending;
+    await pending.write();
+    session.handOff = undefined;
+    return "conflict";
+  }
+
+  #current(scope: DraftScope, key: ComposerDraftKey): DraftSlot {
+    const slot = this.#slot(scope, key);
+    return slot.movedTo ?? slot;
+  }
+
+  #slot({ accountId, companyId }: DraftScope, draftKey: string): DraftSlot {
+    const id = JSON.stringify([accountId, companyId, draftKey]);
+    const address = { scope: { accountId, companyId }, draftKey };
+    const slot = this.#slots.get(id) ?? new DraftSlot(address, this.api, this.codec, () => this.#listeners.emit());
+    this.#slots.set(id, slot);
+    return slot;
+  }
+}
+
+export function assertPendingKey(key: ComposerDraftKey): void {
+  if (!key.startsWith("pending:")) throw new Error("Invalid pending draft key");
+}

@@ -1,0 +1,169 @@
+import type { AppContext } from "@korvane/protocol";
+import { backoffMs } from "#shared/backoffMs.ts";
+import type { ChatComposerDraft } from "#shared/localData/chatComposerDraft.ts";
+import type { DraftAssociation } from "#shared/localData/storedEntries.ts";
+import type { ChatSendPayload } from "../../../runtime/requests/ChatSendPayload.ts";
+import type { ComposerDraftCodec } from "./composerDraftCodec.ts";
+
+export type DraftApi = Pick<
+  Window["chatComposerDraftAPI"],
+  "load" | "save" | "clear" | "associate" | "inspectUnreadable" | "backupUnreadable" | "listPending" | "discardPending"
+>;
+
+export interface DraftAddress {
+  scope: AppContext;
+  draftKey: string;
+}
+
+interface UnsavedChange {
+  draft: ChatSendPayload | null;
+  hasFailed: boolean;
+  retries: number;
+}
+
+const QUIET_MS = 250;
+const MAX_RETRIES = 3;
+export const DRAFT_RETRY_BACKOFF = { baseMs: 1000, capMs: 30_000 };
+
+/** One key's draft on its way to and from the main process: at most one load and one write at a time. */
+export class DraftSlot {
+  /** While this key takes part in a move, its writes wait. */
+  association: Promise<DraftAssociation> | undefined;
+  /** The session's slot, once this pending one has been moved there. */
+  movedTo: DraftSlot | undefined;
+  /** A pending draft that is stored only under this key just now. It must be written back before it is overwritten. */
+  handOff: DraftSlot | undefined;
+  retainCount = 0;
+
+  #unsaved: UnsavedChange | undefined;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #writing: Promise<void> | undefined;
+  #loading: Promise<ChatSendPayload | null> | undefined;
+  #loadFailure: { error: unknown } | undefined;
+
+  constructor(
+    readonly address: DraftAddress,
+    private readonly api: DraftApi,
+    private readonly codec: ComposerDraftCodec,
+    private readonly notify: () => void,
+  ) {}
+
+  get hasUnsavedChange(): boolean {
+    return this.#unsaved !== undefined;
+  }
+
+  get hasError(): boolean {
+    return Boolean(this.#unsaved?.hasFailed || this.#loadFailure);
+  }
+
+  get isInUse(): boolean {
+    return this.retainCount > 0 || Boolean(this.#unsaved || this.association || this.#loading || this.movedTo);
+  }
+
+  stage(draft: ChatSendPayload | null): void {
+    this.#unsaved = { hasFailed: false, retries: 0, ...this.#unsaved, draft };
+    this.#flushAfter(draft ? QUIET_MS : 0);
+    this.notify();
+  }
+
+  /** An unsaved draft wins over the stored one. */
+  async load(): Promise<ChatSendPayload | null> {
+    const stored = this.#unsaved ? null : await this.#loadOnce();
+    return this.#unsaved ? this.#unsaved.draft : stored;
+  }
+
+  /** Gives the stored draft if it had to be read again. */
+  async retry(): Promise<ChatSendPayload | null> {
+    const stored = this.#loadFailure ? await this.#loadOnce() : null;
+    await this.flush();
+    return stored;
+  }
+
+  async flush(): Promise<void> {
+    while (this.association) await this.association;
+    await this.write();
+  }
+
+  /** Doesn't wait for a move: the move itself calls this. */
+  write(): Promise<void> {
+    clearTimeout(this.#timer);
+    if (this.#unsaved) this.#writing ??= this.#writeUntilCurrent();
+    return this.#writing ?? Promise.resolve();
+  }
+
+  /** From now on the session's slot stands for this one. */
+  moveTo(session: DraftSlot): void {
+    this.movedTo = session;
+    clearTimeout(this.#timer);
+    if (this.#unsaved) session.stage(this.#unsaved.draft);
+    this.#unsaved = undefined;
+  }
+
+  #flushAfter(delayMs: number): void {
+    clearTimeout(this.#timer);
+    // A failure shows in `hasError`.
+    const flush = () => void this.flush().catch(() => {});
+    if (delayMs === 0) flush();
+    else this.#timer = setTimeout(flush, delayMs);
+  }
+
+  async #writeUntilCurrent(): Promise<void> {
+    try {
+      while (this.#unsaved) {
+        await this.handOff?.write();
+        this.handOff = undefined;
+        // What couldn't be read is never overwritten.
+        await this.#loading;
+        if (this.#loadFailure) throw this.#loadFailure.error;
+
+        const change = this.#unsaved;
+        const record = change.draft && this.codec.encode(change.draft);
+        if (record && this.codec.hasContent(record)) await this.api.save({ ...this.address, draft: record });
+        else await this.api.clear(this.address);
+        this.#unsaved = this.#unsaved === change ? undefined : { ...this.#unsaved, hasFailed: false, retries: 0 };
+      }
+    } catch (error) {
+      this.#noteFailedWrite();
+      throw error;
+    } finally {
+      this.#writing = undefined;
+      this.notify();
+    }
+  }
+
+  #noteFailedWrite(): void {
+    if (!this.#unsaved) return;
+    this.#unsaved.hasFailed = true;
+    if (this.#unsaved.retries < MAX_RETRIES) this.#flushAfter(backoffMs(this.#unsaved.retries++, DRAFT_RETRY_BACKOFF));
+  }
+
+  #loadOnce(): Promise<ChatSendPayload | null> {
+    this.#loading ??= this.#read()
+      .then((record) => {
+        const draft = record && this.codec.decode(record);
+        this.#loadFailure = undefined;
+        return draft;
+      })
+      .catch((error) => {
+        this.#loadFailure = { error };
+        throw error;
+      })
+      .finally(() => {
+        this.#loading = undefined;
+        this.notify();
+      });
+    return this.#loading;
+  }
+
+  /** A stored draft that no longer passes its check would block its key for good, so it is set aside. */
+  async #read(): Promise<ChatComposerDraft | null> {
+    try {
+      return await this.api.load(this.address);
+    } catch (error) {
+      const unreadable = await this.api.inspectUnreadable(this.address);
+      if (!unreadable) throw error;
+      await this.api.backupUnreadable({ ...this.address, revision: unreadable.revision });
+      return null;
+    }
+  }
+}

@@ -1,0 +1,39 @@
+import { useEffect, useState, useSyncExternalStore } from "react";
+import { useStore } from "zustand";
+import { translate } from "../../../../i18n/i18n.ts";
+import { toast } from "../../../../ui-kit/feedback/toast.ts";
+import type { ComposerDraftKey, DraftScope } from "./ComposerDraftStore.ts";
+import { DraftBinding } from "./DraftBinding.ts";
+import { getComposerDraftStore } from "./getComposerDraftStore.ts";
+
+const WITHOUT_STORE = { subscribe: () => () => {}, isFrozen: () => false };
+
+/**
+ * A composer's stored draft, and the way to store its changes. A caller that outlives its composers names each by
+ * `visitKey`, so that a fresh one gets the draft again under the same key.
+ */
+export function useComposerDraft(draftKey: ComposerDraftKey, scope: DraftScope | null | undefined, visitKey?: number) {
+  const store = getComposerDraftStore();
+  const bind = () => new DraftBinding(store && scope ? { store, scope } : undefined, draftKey, warnOfUnsavedDraft);
+  const owner = JSON.stringify([scope?.accountId, scope?.companyId, visitKey]);
+  const [held, setHeld] = useState(() => ({ owner, draftKey, binding: bind() }));
+  let { binding } = held;
+  if (held.owner !== owner || held.draftKey !== draftKey) {
+    // Going over to the pending key that it has claimed, the composer keeps what it holds.
+    if (held.owner !== owner || binding.activeKey !== draftKey) binding = bind();
+    setHeld({ owner, draftKey, binding });
+  }
+  useEffect(() => binding.open(), [binding]);
+
+  const { subscribe, isFrozen } = store ?? WITHOUT_STORE;
+  return {
+    draft: useStore(binding.loaded),
+    onDraftChange: binding.onDraftChange,
+    claimPendingKey: binding.claimPendingKey,
+    isFrozen: useSyncExternalStore(subscribe, isFrozen),
+  };
+}
+
+function warnOfUnsavedDraft(): void {
+  toast.warning(translate("composerDraftSaveFailed"));
+}
