@@ -5,12 +5,14 @@ import { ChatProvider } from "./runtime/ChatProvider.tsx";
 import { ChatRuntimeProvider } from "./runtime/ChatRuntimeProvider.tsx";
 import { AgentChatTransport } from "./runtime/transport/AgentChatTransport.ts";
 import type { ChatTransport } from "./runtime/transport/ChatTransport.ts";
+import { useModelCatalogQuery } from "./ui/composer/models/useModelCatalogQuery.ts";
 
 /** What the shell mounts around the workbench, anew for each agent context. */
-export function ChatProviders({ children, ...environment }: ChatEnvironment) {
+export function ChatProviders({ modelCatalogScope, modelCatalogEnabled, children, ...environment }: ChatEnvironment) {
   const [transport] = useState(createChatTransport);
+  const modelCatalog = useModelCatalogQuery(transport, modelCatalogScope, modelCatalogEnabled);
   return (
-    <ChatProvider {...environment} transport={transport}>
+    <ChatProvider {...environment} transport={transport} modelCatalog={modelCatalog}>
       <ChatRuntimeProvider>{children}</ChatRuntimeProvider>
     </ChatProvider>
   );

@@ -3,7 +3,7 @@ import type { KeyboardEvent, KeyboardEventHandler } from "react";
 const INPUT_METHOD_KEY_CODE = 229;
 
 /** Whether an input method has taken this key, as it does with the Enter that picks a word. */
-export function isComposingKey({ nativeEvent }: KeyboardEvent<unknown>): boolean {
+export function isComposingKey({ nativeEvent }: Pick<KeyboardEvent, "nativeEvent">): boolean {
   return nativeEvent.isComposing || nativeEvent.keyCode === INPUT_METHOD_KEY_CODE;
 }
 

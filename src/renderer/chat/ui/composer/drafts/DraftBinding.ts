@@ -2,7 +2,12 @@ import { delay } from "es-toolkit";
 import { createStore } from "zustand";
 import { backoffMs } from "#shared/backoffMs.ts";
 import type { ChatSendPayload } from "../../../runtime/requests/ChatSendPayload.ts";
-import { assertPendingKey, type ComposerDraftKey, type ComposerDraftStore, type DraftScope } from "./ComposerDraftStore.ts";
+import {
+  assertPendingKey,
+  type ComposerDraftKey,
+  type ComposerDraftStore,
+  type DraftScope,
+} from "./ComposerDraftStore.ts";
 import { legacyIncompleteDrafts } from "./composerDraftCodec.ts";
 import { DRAFT_RETRY_BACKOFF } from "./DraftSlot.ts";
 

@@ -69,6 +69,8 @@ function encodeSkill({ id, skillId, source, order, args }: RequestedSkill) {
 }
 
 function textOf(parts: ComposerContentPart[]): string {
-  const texts = parts.map((part) => (part.type === "text" ? part.content : part.type === "skill" ? `/${part.slug}` : ""));
+  const texts = parts.map((part) =>
+    part.type === "text" ? part.content : part.type === "skill" ? `/${part.slug}` : "",
+  );
   return texts.join("").trim();
 }

@@ -8,14 +8,11 @@ import { getComposerDraftStore } from "./getComposerDraftStore.ts";
 
 const WITHOUT_STORE = { subscribe: () => () => {}, isFrozen: () => false };
 
-/**
- * A composer's stored draft, and the way to store its changes. A caller that outlives its composers names each by
- * `visitKey`, so that a fresh one gets the draft again under the same key.
- */
-export function useComposerDraft(draftKey: ComposerDraftKey, scope: DraftScope | null | undefined, visitKey?: number) {
+/** A composer's stored draft, and the way to store its changes. Mount the caller anew whenever the composer is. */
+export function useComposerDraft(draftKey: ComposerDraftKey, scope: DraftScope | null | undefined) {
   const store = getComposerDraftStore();
   const bind = () => new DraftBinding(store && scope ? { store, scope } : undefined, draftKey, warnOfUnsavedDraft);
-  const owner = JSON.stringify([scope?.accountId, scope?.companyId, visitKey]);
+  const owner = JSON.stringify([scope?.accountId, scope?.companyId]);
   const [held, setHeld] = useState(() => ({ owner, draftKey, binding: bind() }));
   let { binding } = held;
   if (held.owner !== owner || held.draftKey !== draftKey) {

@@ -1,0 +1,222 @@
+import { act, fireEvent, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { ChatComposerDraft } from "#shared/localData/chatComposerDraft.ts";
+import { field, paste, press, showComposer, type } from "./composer.fixture.tsx";
+import { decodeComposerDraft, encodeComposerDraft } from "./drafts/composerDraftCodec.ts";
+import { type FileReferenceItem, projectFileReference } from "./pickers/fileReferences.ts";
+
+const skill = (name: string, fields = {}) => ({ id: name, name, slug: name, ...fields });
+const skills = [
+  skill("sync", { source: "plugin:crm_tools" }),
+  skill("restock", { source: "personal" }),
+  skill("reviews", { source: " KORVANE " }),
+  skill("retired", { enabled: false }),
+];
+const projectFile = (filePath: string) =>
+  projectFileReference({ filePath, fileName: filePath.replace(/.*\//, ""), mimeType: null });
+const initialProject = { path: "/shop", name: "shop" };
+const board = { placeholderId: "b1", title: "Sales", locatorType: "nodeId", locator: "n1" } as const;
+const file = (name: string) => new File([], name);
+const onDisk = { getFilePath: ({ name }: File) => (name === "image.png" ? "" : `/files/${name}`) };
+const click = (name: string, role = "button") => act(async () => screen.getByRole(role, { name }).click());
+
+test("a sentence with skills, files of one name and a board is sent as written, also after it was a draft", async () => {
+  const found = ["/shop/prices.csv", "/shop/prices.xlsx"].map(projectFile);
+  const props = { skills, initialProject, listProjectFiles: async () => found, ...onDisk };
+  const first = showComposer(props);
+  act(() => void first.handle().applyContent([{ type: "text", value: "看\n\n用" }], { biDashboard: board }));
+  await type("/rest");
+  await press("Enter");
+  for (const name of ["prices.csv", "prices.xlsx", "prices.csv"]) {
+    await type(" @pri");
+    fireEvent.click(await screen.findByRole("button", { name }));
+  }
+  await press("Enter", { shiftKey: true });
+  await paste({ files: [file("stock.pdf")] });
+  const written = first.payload();
+  expect(written).toMatchObject({
+    text: "[Sales] 看\n\n用/restock @prices @prices-2 @prices",
+    requestedSkills: [{ id: "restock-1", skillId: "restock", order: 1, source: "personal" }],
+    references: [
+      { id: "prices", filePath: "/shop/prices.csv" },
+      { id: "prices-2", filePath: "/shop/prices.xlsx" },
+      { id: "prices", filePath: "/shop/prices.csv" },
+    ],
+    biDashboard: board,
+    data: { project: { projectPath: "/shop" }, context: { files: [{ name: "stock.pdf", path: "/files/stock.pdf" }] } },
+  });
+  expect(first.onDraftChange).toHaveBeenLastCalledWith(written);
+  first.unmount();
+
+  const restoreDraft = decodeComposerDraft(ChatComposerDraft.parse(encodeComposerDraft(written)));
+  const second = showComposer({ ...props, skills: [], restoreDraft });
+  expect(second.onDraftChange).not.toHaveBeenCalled();
+  await press("Enter");
+  expect(second.sent).toEqual([written]);
+  expect(second.payload()).toMatchObject({
+    text: "",
+    contentParts: [],
+    data: expect.not.objectContaining({ context: {} }),
+  });
+  expect(second.onDraftChange).toHaveBeenLastCalledWith(null);
+});
+
+test("Enter sends unless there is something to pick, and never while an input method composes", async () => {
+  const sessionFiles: FileReferenceItem[] = [{ ...projectFile("report.md"), kind: "artifact" }];
+  const { sent, payload } = showComposer({ skills, sessionFiles });
+  await type("/re");
+  await press("Enter", { isComposing: true });
+  await press("Enter", { keyCode: 229 });
+  expect([payload().requestedSkills, sent]).toEqual([undefined, []]);
+
+  await type("x then @rep");
+  await press("Enter");
+  expect(sent).toEqual([]);
+  await press("ArrowUp");
+  await press("Enter");
+  await type(" to ann@example.com");
+  await press("Enter");
+  expect(sent.map(({ text }) => text)).toEqual(["/rex then @report to ann@example.com"]);
+});
+
+test("the skill list is grouped by source, leaves out what is switched off, and can be loaded again", async () => {
+  const fetchSkills = vi.fn().mockRejectedValueOnce(new Error("The agent is away")).mockResolvedValue(skills);
+  const { payload } = showComposer({ fetchSkills });
+  await type("/");
+  expect(screen.getByRole("status")).toHaveTextContent("The agent is away");
+  await click("Retry");
+  const groups = screen.getAllByRole("group").map(({ textContent }) => textContent);
+  expect(groups).toEqual(["Built-inreviews", "Personalrestock", "Crm Toolssync"]);
+
+  for (const key of ["ArrowDown", "ArrowDown", "ArrowDown", "ArrowUp", "Enter"]) await press(key);
+  await type("/");
+  await press("Escape");
+  expect([payload().text, screen.queryByRole("group")]).toEqual(["/restock/", null]);
+});
+
+test("the file list ends up with the results of the latest query, on the tab where they are", async () => {
+  const answers: Record<string, PromiseWithResolvers<FileReferenceItem[]>> = {};
+  const listProjectFiles = (_path: string, query: string) => {
+    answers[query] = Promise.withResolvers();
+    return answers[query].promise;
+  };
+  showComposer({ initialProject, listProjectFiles });
+  await type("@a");
+  await vi.waitUntil(() => answers.a, 10_000);
+  await type("b");
+  await vi.waitUntil(() => answers.ab, 10_000);
+  await act(async () => answers.ab?.resolve([projectFile("/shop/ab.csv")]));
+  await act(async () => answers.a?.resolve([projectFile("/shop/a.csv")]));
+  expect(screen.getByRole("tabpanel", { name: "Reference Attachments" })).toHaveTextContent(/^ab\.csv$/);
+  await click("Generated Files", "tab");
+  expect(screen.getByRole("tabpanel")).toHaveTextContent("No files found");
+});
+
+test("a chip goes with the second Backspace, comes back with Undo, and can be copied", async () => {
+  const { handle, payload } = showComposer({ skills });
+  act(() => void handle().applyContent([], { biDashboard: board }));
+  await type("/rest");
+  await press("Enter");
+  const written = payload();
+  await press("Backspace");
+  expect(payload()).toEqual(written);
+  await press("Backspace");
+  expect(payload().requestedSkills).toBeUndefined();
+  await press("z", { ctrlKey: true });
+  expect(field()).toHaveTextContent("/restock");
+
+  const { view } = field().editor;
+  const { dom, text } = view.serializeForClipboard(view.state.doc.slice(0));
+  act(() => handle().fillText(""));
+  await paste({ html: dom.innerHTML, text });
+  expect([payload(), text]).toEqual([written, "[Sales] /restock"]);
+
+  // A metric can't be sent without the figures that stay off the clipboard.
+  act(() => handle().fillText(""));
+  await paste({ html: dom.innerHTML.replace("nodeId", "metricId"), text });
+  expect([payload().text, payload().biDashboard]).toEqual(["[Sales] /restock", undefined]);
+});
+
+test("pasted cells stay text with their tabs, empty lines stay, and a picture is taken only without text", async () => {
+  const onSaveImageToTemp = async () => "/tmp/clip-1.png";
+  const { payload } = showComposer({ ...onDisk, onSaveImageToTemp });
+  const files = [file("image.png")];
+  await paste({ files, text: "A1\t12\n\nB2\t7", html: "<table><tr><td>A1</td><td>12</td></tr></table>" });
+  expect([payload().text, payload().data]).toEqual(["A1\t12\n\nB2\t7", {}]);
+  await paste({ files });
+  expect(payload().data.context).toEqual({ files: [{ name: "image.png", path: "/tmp/clip-1.png" }] });
+});
+
+test("a pasted link opens only with Ctrl or Cmd", async () => {
+  const open = vi.spyOn(window, "open").mockReturnValue(null);
+  onTestFinished(() => open.mockRestore());
+  showComposer();
+  await paste({ text: "看https://shop.example/a?b=1。" });
+  const link = screen.getByRole("link", { name: "https://shop.example/a?b=1" });
+  expect([fireEvent.click(link), open.mock.calls]).toEqual([false, []]);
+  fireEvent.click(link, { metaKey: true });
+  expect(open.mock.calls[0]?.[0]).toBe("https://shop.example/a?b=1");
+});
+
+test("files beyond the limit are refused once an offer, known ones silently, and all while not editable", async () => {
+  const onAttachmentLimitReached = vi.fn();
+  const { handle, payload, change } = showComposer({ ...onDisk, maxAttachments: 2, onAttachmentLimitReached });
+  const names = () => payload().data.context?.files?.map(({ name }) => name);
+  act(() => handle().addDroppedFiles(["a.csv", "image.png", "a.csv", "b.csv", "c.csv", "d.csv"].map(file)));
+  await paste({ files: [file("b.csv")] });
+  expect([names(), onAttachmentLimitReached.mock.calls.length]).toEqual([["a.csv", "b.csv"], 1]);
+
+  await click("Remove a.csv");
+  change({ editable: false });
+  act(() => handle().addDroppedFiles([file("c.csv")]));
+  await paste({ files: [file("d.csv")] });
+  expect(names()).toEqual(["b.csv"]);
+});
+
+test("a message that is held back or whose send fails stays, and so does its draft", async () => {
+  const { handle, payload, change, onDraftChange, sent } = showComposer({ canSend: false });
+  await type("Hi");
+  await press("Enter");
+  change({ canSend: true, beforeSend: () => false });
+  await press("Enter");
+  change({
+    canSend: true,
+    onSend() {
+      throw new Error("No line");
+    },
+  });
+  expect(() => handle().submit()).toThrow("No line");
+  expect([sent, payload().contentParts]).toEqual([[], [{ type: "text", content: "Hi" }]]);
+  expect(onDraftChange).toHaveBeenLastCalledWith(payload());
+});
+
+test("plan mode outlasts a message, and a session mode goes with one only", async () => {
+  const { handle, sent, onDraftChange } = showComposer();
+  await click("Add attachment");
+  fireEvent.click(await screen.findByRole("menuitem", { name: /Plan mode/ }));
+  act(() => void handle().applyContent([{ type: "skill", skillId: "setup" }], { sessionMode: "plugin_install" }));
+  expect(onDraftChange.mock.lastCall?.[0]?.sessionMode).toBe("plugin_install");
+  await press("Enter");
+  expect(onDraftChange).toHaveBeenLastCalledWith({ text: "", data: {}, requestedMode: "plan" });
+  await type("Two");
+  await press("Enter");
+  await type("Three");
+  await click("Remove plan mode");
+  await click("Send");
+  expect(sent.map(({ text, requestedMode, sessionMode }) => [text, requestedMode, sessionMode])).toEqual([
+    ["/setup", "plan", "plugin_install"],
+    ["Two", "plan", undefined],
+    ["Three", undefined, undefined],
+  ]);
+});
+
+test("neither the same draft again nor a late echo of its own undoes typing", async () => {
+  const stored = { text: "Raise", data: {} };
+  const { payload, change, onDraftChange } = showComposer({ restoreDraft: stored });
+  await type(" bids");
+  change({ restoreDraft: { ...stored } });
+  change({ restoreDraft: onDraftChange.mock.calls[1]?.[0] });
+  expect(payload().text).toBe("Raise bids");
+  change({ restoreDraft: { text: "Another", data: {} } });
+  expect(payload().text).toBe("Another");
+});

@@ -1,0 +1,102 @@
+import { ArrowUpIcon } from "@phosphor-icons/react/ArrowUp";
+import { StopIcon } from "@phosphor-icons/react/Stop";
+import { useRef } from "react";
+import { useStore } from "zustand";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { cn } from "../../../ui-kit/cn.ts";
+import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
+import { AttachmentScroller } from "./attachments/AttachmentScroller.tsx";
+import { ComposerAttachmentChip } from "./attachments/ComposerAttachmentChip.tsx";
+import type { ChatComposerProps } from "./ChatComposerProps.ts";
+import { EditorSurface } from "./editor/EditorSurface.tsx";
+import { ComposerActionsMenu } from "./menus/ComposerActionsMenu.tsx";
+import { PlanModeChip } from "./menus/PlanModeChip.tsx";
+import { ProjectPickerMenu } from "./menus/ProjectPickerMenu.tsx";
+import { RunLocationMenu } from "./menus/RunLocationMenu.tsx";
+import { isPlanModeUnsupportedModel } from "./models/isPlanModeUnsupportedModel.ts";
+import { EditorLists } from "./pickers/EditorLists.tsx";
+import { useComposer } from "./useComposer.ts";
+
+const BOX =
+  "surface-sheet relative flex flex-col rounded-lg shadow-[0_0_0_1px_var(--color-input),0_1px_2px_rgb(23_27_24/0.05)] focus-within:shadow-[0_0_0_1px_var(--color-gray-400),0_0_0_4px_var(--color-ring-frame)]";
+
+/** The box in which a message is written, with its toolbar and, below it, the project folder. */
+export function ChatComposer(props: ChatComposerProps) {
+  const { variant = "chat", editable = true, canSend, canStop, authorizationControl, rightActions } = props;
+  const { t } = useTranslation("chat");
+  const { editor, selectedProject, pickProject, requestedMode, changeMode, pickFile } = useComposer(props);
+  const attachments = useStore(editor.attachments.state);
+  const hasContent = !useStore(editor.isEmpty) || attachments.length > 0;
+  const composerRef = useRef<HTMLDivElement>(null);
+  const isHome = variant === "home";
+  const side = isHome ? "bottom" : "top";
+
+  return (
+    <div className="@container/composer w-full">
+      <div
+        ref={composerRef}
+        className={cn(BOX, isHome && ["max-h-87.5", attachments.length > 0 ? "min-h-40" : "min-h-31"])}
+      >
+        {attachments.length > 0 && (
+          <div inert={!editable} className="contents">
+            <AttachmentScroller>
+              {attachments.map((attachment) => (
+                <ComposerAttachmentChip
+                  key={attachment.path}
+                  attachment={attachment}
+                  onRemove={editor.attachments.remove}
+                  onOpen={props.onOpenFile}
+                />
+              ))}
+            </AttachmentScroller>
+          </div>
+        )}
+        <EditorSurface
+          editor={editor}
+          placeholder={t("editor.placeholder")}
+          className={cn(isHome ? "flex-1" : "max-h-40", isHome && attachments.length === 0 ? "mt-4" : "mt-2.5")}
+        />
+        <EditorLists editor={editor} side={side} />
+        <div inert={!editable} className="flex shrink-0 items-center gap-1 p-2">
+          <ComposerActionsMenu
+            anchorRef={composerRef}
+            side={side}
+            skills={editor.skills}
+            onPickFile={pickFile}
+            onSelectSkill={editor.appendSkill}
+            onSelectPlan={() => changeMode("plan")}
+            planModeDisabled={isPlanModeUnsupportedModel({
+              modelRef: props.modelRef,
+              displayName: props.modelDisplayName,
+            })}
+          />
+          {!isHome && authorizationControl}
+          {requestedMode === "plan" && <PlanModeChip onClear={() => changeMode(undefined)} />}
+          <span className="flex-1" />
+          {isHome && authorizationControl}
+          {typeof rightActions === "function" ? rightActions({ requestedMode, composerRef }) : rightActions}
+          {canStop && !isHome ? (
+            <IconButton key="stop" variant="secondary" label={t("editor.stop")} onClick={() => props.onStop?.()}>
+              <StopIcon aria-hidden size={16} weight="fill" />
+            </IconButton>
+          ) : (
+            <IconButton
+              key="send"
+              variant="default"
+              label={t("editor.send")}
+              disabled={!canSend || !hasContent}
+              onClick={() => editor.submit()}
+            >
+              <ArrowUpIcon aria-hidden size={16} weight="bold" />
+            </IconButton>
+          )}
+        </div>
+        {!editable && <div className="absolute inset-0 cursor-not-allowed" />}
+      </div>
+      <div className="flex h-8 items-center justify-between gap-2 px-1 pt-1 text-gray-600 text-xs">
+        <ProjectPickerMenu selectedProject={selectedProject} onPickNew={pickProject} />
+        <RunLocationMenu />
+      </div>
+    </div>
+  );
+}

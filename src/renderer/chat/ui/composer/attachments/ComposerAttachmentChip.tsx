@@ -1,0 +1,37 @@
+import { XIcon } from "@phosphor-icons/react/X";
+import { FileTypeSummary } from "../../../../files/FileTypeSummary.tsx";
+import { fileExtensionOf } from "../../../../files/fileNames.ts";
+import { chatControlTexts } from "../../../../i18n/chatControlTexts.ts";
+import { useTexts } from "../../../../i18n/useTranslation.ts";
+import type { ComposerAttachment } from "./AttachmentList.ts";
+
+export interface ComposerAttachmentChipProps {
+  attachment: ComposerAttachment;
+  onRemove(path: string): void;
+  onOpen?(path: string): void;
+}
+
+export function ComposerAttachmentChip({ attachment: { name, path }, onRemove, onOpen }: ComposerAttachmentChipProps) {
+  const texts = useTexts(chatControlTexts);
+  return (
+    <div className="group relative shrink-0">
+      <button
+        type="button"
+        aria-label={name}
+        title={name}
+        onClick={() => onOpen?.(path)}
+        className="focus-ring flex h-13 w-52.5 items-center rounded-md border px-2 hover:bg-gray-50"
+      >
+        <FileTypeSummary fileName={name} description={fileExtensionOf(name)} />
+      </button>
+      <button
+        type="button"
+        aria-label={texts("removeAttachment", { name })}
+        onClick={() => onRemove(path)}
+        className="focus-ring absolute -top-1.5 -right-1.5 grid size-4.5 place-items-center rounded-full bg-gray-600 text-white opacity-0 hover:bg-gray-800 group-focus-within:opacity-100 group-hover:opacity-100"
+      >
+        <XIcon aria-hidden size={10} weight="bold" />
+      </button>
+    </div>
+  );
+}

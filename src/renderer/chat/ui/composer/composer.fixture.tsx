@@ -1,0 +1,53 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import type { Editor } from "@tiptap/core";
+import { createRef } from "react";
+import { vi } from "vitest";
+import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
+import { ChatComposer } from "./ChatComposer.tsx";
+import type { ChatComposerHandle, ChatComposerProps } from "./ChatComposerProps.ts";
+
+// The editor asks where its cursor stands, and jsdom has no layout.
+Range.prototype.getClientRects ??= () => [] as unknown as DOMRectList;
+Range.prototype.getBoundingClientRect ??= () => new DOMRect();
+globalThis.ClipboardEvent ??= Event as unknown as typeof ClipboardEvent;
+
+export const field = () => screen.getByRole<HTMLElement & { editor: Editor }>("textbox");
+
+/** Letter by letter, as a person does. */
+export async function type(text: string): Promise<void> {
+  const { view } = field().editor;
+  for (const letter of text) await act(async () => view.dispatch(view.state.tr.insertText(letter)));
+}
+
+export async function press(key: string, init: KeyboardEventInit = {}): Promise<void> {
+  await act(async () => void fireEvent.keyDown(field(), { key, ...init }));
+}
+
+export async function paste({ text = "", html = "", files = [] as File[] }): Promise<void> {
+  const getData = (format: string) => ({ "text/plain": text, "text/html": html })[format] ?? "";
+  await act(async () => void fireEvent.paste(field(), { clipboardData: { files, getData } }));
+}
+
+export function showComposer(initialProps: Partial<ChatComposerProps> = {}) {
+  const ref = createRef<ChatComposerHandle>();
+  const sent: ChatSendPayload[] = [];
+  const onDraftChange = vi.fn<(draft: ChatSendPayload | null) => void>();
+  const composer = (props: Partial<ChatComposerProps>) => (
+    <ChatComposer
+      canSend
+      onSend={(payload) => sent.push(payload)}
+      {...{ ref, onDraftChange }}
+      {...initialProps}
+      {...props}
+    />
+  );
+  const { rerender, unmount } = render(composer({}));
+  return {
+    sent,
+    onDraftChange,
+    unmount,
+    handle: () => ref.current as ChatComposerHandle,
+    payload: () => (ref.current as ChatComposerHandle).getPayload(),
+    change: (props: Partial<ChatComposerProps>) => rerender(composer(props)),
+  };
+}

@@ -1,0 +1,39 @@
+import { useState } from "react";
+import { useObserveRequestSession } from "../../../runtime/useObserveRequestSession.ts";
+import type { ComposerDraftKey, DraftScope } from "./ComposerDraftStore.ts";
+import { getComposerDraftStore } from "./getComposerDraftStore.ts";
+import { useComposerDraft } from "./useComposerDraft.ts";
+
+/**
+ * The draft of one visit to a chat; the caller is mounted anew for each. `sessionId` is the one the visit began with.
+ * A new session writes under "new", from its first message on under a pending key, and then under its own.
+ */
+export function useVisitDraft(sessionId: string | null | undefined, scope: DraftScope | null | undefined) {
+  const observeRequestSession = useObserveRequestSession();
+  const [pendingKey, setPendingKey] = useState<ComposerDraftKey>();
+  const { claimPendingKey, ...draft } = useComposerDraft(
+    pendingKey ?? (sessionId ? `session:${sessionId}` : "new"),
+    scope,
+  );
+
+  /** Call it right after each message that went out without a session id: a refused one is followed by another. */
+  function followRequest(requestId: string): void {
+    const store = getComposerDraftStore();
+    if (sessionId || !store || !scope) return;
+    const key = pendingKey ?? `pending:${crypto.randomUUID()}`;
+    claimPendingKey(key);
+    setPendingKey(key);
+
+    // This goes on when the visit has ended.
+    let release: (() => void) | undefined;
+    observeRequestSession(requestId, ({ sessionId: newId, active }) => {
+      const earlier = release;
+      release = active || newId ? store.retainPending(scope, key) : undefined;
+      earlier?.();
+      // After a failure the draft stays under its pending key, from where a new session takes it up.
+      if (newId) void store.associate(scope, key, `session:${newId}`).then(release, release);
+    });
+  }
+
+  return { ...draft, followRequest };
+}
