@@ -1,7 +1,7 @@
 import type { Loss } from "../api/app.ts";
 import { PAGE_ORIGIN } from "../pageOrigin.ts";
 import type { ChromiumProcess } from "./ChromiumProcess.ts";
-import { type DevToolsSession, ignoreDevToolsError } from "./devtools/DevToolsPipe.ts";
+import { type DevToolsPipe, type DevToolsSession, ignoreDevToolsError } from "./devtools/DevToolsPipe.ts";
 import type { TargetInfo } from "./devtools/protocol.ts";
 import { keepDownloads } from "./requests/keepDownloads.ts";
 import { RequestGuard, type RequestRules, type TopFrame } from "./requests/RequestGuard.ts";
@@ -22,6 +22,7 @@ export interface PageTarget {
   /** Also the id of its top frame. */
   id: string;
   browser: DevToolsSession;
+  pipe: DevToolsPipe;
   isHeadless: boolean;
   findProcessId(): Promise<number | undefined>;
 }
@@ -141,7 +142,8 @@ export class ChromiumBrowser {
     this.#tenants.set(id, tenant);
     page.on("detached", () => this.#tenants.delete(id));
     const findProcessId = () => this.#processIds.of(page, id);
-    tenant.prepare({ page, id, browser: this.#session, isHeadless: this.process.isHeadless, findProcessId });
+    const { pipe, isHeadless } = this.process;
+    tenant.prepare({ page, id, browser: this.#session, pipe, isHeadless, findProcessId });
   }
 
   async #findSurface(page: DevToolsSession, before: string[]): Promise<Surface> {

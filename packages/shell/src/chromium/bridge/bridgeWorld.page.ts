@@ -37,6 +37,10 @@ export default function startBridgeWorld(
     showNotification: (id, content) => notifications.show(id, content),
     closeNotification: (id) => notifications.close(id),
     copyImage,
+    pressCloseKey: (modifiers) =>
+      (document.activeElement ?? document).dispatchEvent(
+        new KeyboardEvent("keydown", { ...modifiers, key: "w", code: "KeyW", bubbles: true, cancelable: true }),
+      ),
   };
 
   const openLink = (url: string) => report({ type: "open-link", url });

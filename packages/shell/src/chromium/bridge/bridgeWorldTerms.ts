@@ -19,12 +19,20 @@ export interface NotificationContent {
   silent?: boolean;
 }
 
+/** Ctrl+W or Command+W. */
+export interface CloseKey {
+  ctrlKey: boolean;
+  metaKey: boolean;
+}
+
 export interface Entrance {
   receive(piece: string): void;
   nextFrame(): Promise<void>;
   showNotification(id: number, content: NotificationContent): void;
   closeNotification(id: number): void;
   copyImage(base64: string): Promise<boolean>;
+  /** As if it was pressed in the page. True when the page has left it alone. */
+  pressCloseKey(key: CloseKey): boolean;
 }
 
 export type Report =

@@ -121,6 +121,44 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     await expect.poll(app.events).toEqual(["1 finished-loading", "1 ready-to-show", "1 close", "1 closed"]);
   });
 
+  test("Ctrl+W in a frame, however deep, is the page's to use, and else closes the window", async () => {
+    const foreign = await serve(({ url, headers }, response) => {
+      const otherSite = `http://${headers.host?.replace("127.0.0.1", "localhost")}/inner`;
+      const forgery = `dispatchEvent(new KeyboardEvent("keydown", { key: "w", ctrlKey: true }))`;
+      response.setHeader("content-type", "text/html");
+      if (url === "/outer") response.end(`<body style="margin: 0"><iframe src="${otherSite}"></iframe>`);
+      else response.end(`<script>${forgery}; onclick = () => top.postMessage("clicked", "*")</script>`);
+    });
+    const app = await launch();
+    const { page } = app;
+    await page.evaluate(async (src: string) => {
+      const note = (what: string) => document.querySelector("output")?.append(`${what};`);
+      document.body.innerHTML = `<output style="display: block; height: 50px"></output>
+        <iframe id=far src="${src}/outer"></iframe> <iframe id=near src="/painted.html"></iframe>`;
+      addEventListener("message", ({ data }) => note(data));
+      addEventListener("keydown", (event) => {
+        if (event.key !== "w" || !document.querySelector("output")) return;
+        event.preventDefault();
+        note(Object(event.target).id);
+      });
+      const frames = [...document.querySelectorAll("iframe")];
+      await Promise.all(frames.map((frame) => new Promise((resolve) => frame.addEventListener("load", resolve))));
+    }, foreign);
+    const noted = () => page.evaluate(() => document.querySelector("output")?.textContent);
+    // A frame of another process takes no clicks until it has been drawn.
+    await expect.poll(() => page.click("#far").then(noted)).toContain("clicked");
+    await page.press("Control+w");
+    await expect.poll(noted).toContain("far");
+    await page.click("#near");
+    await page.press("Control+w");
+    await expect.poll(noted).toMatch(/^(clicked;)+far;near;$/);
+    expect(await app.events()).not.toContain("1 close");
+
+    await page.evaluate(() => document.querySelector("output")?.remove());
+    await page.press("Control+w");
+    await expect.poll(app.events).toContain("1 closed");
+  });
+
   test("an API origin is readable, with its headers and failures; another origin is not", async () => {
     const methods: unknown[] = [];
     const answer: Parameters<typeof serve>[0] = (request, response) => {

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from "node:stream";
 import { Emitter } from "../../Emitter.ts";
-import type { DevToolsEvents, ResultOf } from "./protocol.ts";
+import type { DevToolsEvents, ResultOf, TargetInfo } from "./protocol.ts";
 
 /** Chromium stops listening for good when a message is longer. */
 const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
@@ -113,11 +113,7 @@ export class DevToolsPipe {
     private readonly output: Writable,
   ) {
     this.browser = this.session(BROWSER_SESSION);
-    this.browser.on("Target.detachedFromTarget", ({ sessionId }) => {
-      const session = this.#sessions.get(sessionId);
-      this.#sessions.delete(sessionId);
-      session?.detach();
-    });
+    this.browser.on("Target.detachedFromTarget", ({ sessionId }) => this.#end(sessionId));
     input.on("data", (chunk: Buffer) => this.#read(chunk));
     // A broken pipe means that the browser has ended, which its process reports.
     for (const stream of [input, output]) stream.on("error", () => {});
@@ -130,11 +126,29 @@ export class DevToolsPipe {
     return session;
   }
 
+  /** Tells of the frames and workers that attach through a page or a frame. They end with it at the latest. */
+  onChildAttached(parent: DevToolsSession, listener: (child: DevToolsSession, target: TargetInfo) => void): void {
+    const childIds = new Set<string>();
+    const end = (id: string) => childIds.delete(id) && this.#end(id);
+    parent.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      childIds.add(sessionId);
+      listener(this.session(sessionId), targetInfo);
+    });
+    parent.on("Target.detachedFromTarget", ({ sessionId }) => end(sessionId));
+    parent.on("detached", () => childIds.forEach(end));
+  }
+
   /** The browser has ended. */
   close(): void {
     const sessions = [...this.#sessions.values()];
     this.#sessions.clear();
     for (const session of sessions) session.detach();
+  }
+
+  #end(sessionId: string): void {
+    const session = this.#sessions.get(sessionId);
+    this.#sessions.delete(sessionId);
+    session?.detach();
   }
 
   #read(chunk: Buffer): void {

@@ -6,9 +6,11 @@ import type { ClosableWindow } from "../../app/closeWindows.ts";
 import { Emitter, isAllowed } from "../../Emitter.ts";
 import type { ChannelTable } from "../../messaging/ChannelTable.ts";
 import { addressOf, destroyedWindowError } from "../../windowTerms.ts";
+import type { CloseKey } from "../bridge/bridgeWorldTerms.ts";
 import { PageBridge } from "../bridge/PageBridge.ts";
 import type { PageTarget, Tenant } from "../ChromiumBrowser.ts";
 import { HangWatch } from "./HangWatch.ts";
+import { hearCloseKeyInFrames } from "./hearCloseKeyInFrames.ts";
 import type { NativeWindow } from "./NativeWindow.ts";
 import { PageLoading } from "./PageLoading.ts";
 import { WindowFrame } from "./WindowFrame.ts";
@@ -194,6 +196,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
     page.post("Debugger.enable", { maxScriptsCacheSize: 0 });
     if (target.isHeadless) page.post("Emulation.setFocusEmulationEnabled", { enabled: true });
     this.bridge.install(page, id, this.bridgeScript, { platform: this.host.platform, title: this.options.title });
+    hearCloseKeyInFrames(target.pipe, page, (key) => void this.#onCloseKeyInFrame(key));
   }
 
   async moveIn(window: NativeWindow): Promise<void> {
@@ -240,6 +243,12 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
       // Without a screen every page believes that it has the focus.
       if (!this.#target?.isHeadless) this.host.onFocusChanged(this, report.focused && this.isVisible());
     });
+  }
+
+  /** The page gets the first say, as it does when it has the focus itself. */
+  async #onCloseKeyInFrame(key: CloseKey): Promise<void> {
+    const isLeftAlone = await this.bridge.call("pressCloseKey", key);
+    if (isLeftAlone && (this.host.platform === "darwin" ? key.metaKey : key.ctrlKey)) this.close();
   }
 
   /** Chromium asks before closing only a page that the user has touched. */
