@@ -125,6 +125,7 @@ test("a chip goes with the second Backspace, comes back with Undo, and can be co
   await press("z", { ctrlKey: true });
   expect(field()).toHaveTextContent("/restock");
 
+  await press("a", { ctrlKey: true });
   const { view } = field().editor;
   const { dom, text } = view.serializeForClipboard(view.state.doc.slice(0));
   act(() => handle().fillText(""));
