@@ -65,7 +65,7 @@ function Columns({ preset, renderers }: WorkbenchLayoutGridProps) {
         </aside>
         <section
           aria-label={names("workspace")}
-          className="min-w-0 overflow-clip border-l"
+          className="isolate min-w-0 overflow-clip border-l"
           style={layout.showAssistantTag ? ROOM_FOR_LAUNCHER : undefined}
         >
           {renderers.workspace()}

@@ -1,8 +1,9 @@
+import { memo } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { type ResizeSurroundings, useWorkspaceAssistantResize } from "../layout/useWorkspaceAssistantResize.ts";
 import { workbenchLayoutMetrics } from "../layout/workbenchLayoutMetrics.ts";
 
-export function WorkspaceAssistantDivider(surroundings: ResizeSurroundings) {
+export const WorkspaceAssistantDivider = memo(function WorkspaceAssistantDivider(surroundings: ResizeSurroundings) {
   const { t } = useTranslation("common");
   return (
     <hr
@@ -13,4 +14,4 @@ export function WorkspaceAssistantDivider(surroundings: ResizeSurroundings) {
       {...useWorkspaceAssistantResize(surroundings)}
     />
   );
-}
+});

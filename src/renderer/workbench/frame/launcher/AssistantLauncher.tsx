@@ -1,10 +1,14 @@
+import { memo } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Mark } from "../../../ui-kit/brand/Mark.tsx";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { type LauncherDock, useAssistantLauncherDrag } from "./useAssistantLauncherDrag.ts";
 
 /** Floats over the page while the assistant is hidden. It can be dragged off whatever it covers. */
-export function AssistantLauncher({ onOpen, ...dock }: LauncherDock & { onOpen(): void }) {
+export const AssistantLauncher = memo(function AssistantLauncher({
+  onOpen,
+  ...dock
+}: LauncherDock & { onOpen(): void }) {
   const { t } = useTranslation("common");
   const dragProps = useAssistantLauncherDrag(dock);
   if (!dock.visible) return null;
@@ -20,4 +24,4 @@ export function AssistantLauncher({ onOpen, ...dock }: LauncherDock & { onOpen()
       <Mark size={18} />
     </IconButton>
   );
-}
+});
