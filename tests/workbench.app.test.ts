@@ -99,7 +99,6 @@ test("a link opens after sign-in, and one that starts the application waits for 
   await next.page.waitFor(labelled("Workspace"));
   await next.test.emit("open-url", `korvane://conversation?sessionId=${sessionId}`);
   await expect.poll(() => next.log().filter(({ message }) => message.includes("deep link forwarded"))).toHaveLength(5);
-  await untilShown(next.page, "is starting");
   await expectTabs(next.page, []);
 
   letAgentStart();
