@@ -101,3 +101,24 @@ test("a session that is archived while it works ends with events that allow the 
   window.port.postMessage({ type: "chat-cancel", requestId, sessionId });
   expect(await window.until("TURN_FINALIZED")).toMatchObject({ canSend: true, submitKind: "user_message" });
 });
+
+test("a turn that failed without a word can be reported", async () => {
+  const { window } = await signedInAgent();
+  const { sessionId, turnId } = await window.send("fail");
+  const report = { type: "chat-feedback-submit", sessionId, turnId, value: "down" } as const;
+  await window.query(report, "chat-feedback-submit-result");
+  expect((await window.snapshot(sessionId)).messages).toMatchObject([{ feedback: { value: "down" } }]);
+});
+
+test("a stopped turn names what it had written of its answer, and never its work", async () => {
+  const { window } = await signedInAgent({ speed: 0.01 });
+  const stop = async ({ sessionId, requestId }: { sessionId: string; requestId: string }) => {
+    window.port.postMessage({ type: "chat-cancel", sessionId, requestId });
+    return (await window.snapshot(sessionId)).turns;
+  };
+  const [stopped, writing] = await Promise.all([window.until("TEXT_MESSAGE_CONTENT").then(stop), window.send("slow")]);
+  expect(stopped).toMatchObject([{ status: "interrupted", finalAssistantMessageId: `${writing.turnId}:final` }]);
+  expect(await stop(await window.send("ask"))).toMatchObject([
+    { status: "interrupted", finalAssistantMessageId: null },
+  ]);
+});

@@ -159,10 +159,12 @@ export class ChatDesk {
   #rate(feedback: ChatFeedbackSubmit, updatedAt: string): AgentPortMessage {
     const { sessionId, turnId, value, tags } = feedback;
     const { messages } = this.services.store;
-    const rated = messages.ofTurns([this.#turn(feedback)]).findLast(({ role }) => role === "assistant");
-    if (!rated) throw new ChatRefusal("MESSAGE_NOT_FOUND", "The turn has no answer to rate");
-    messages.setFeedback(rated.messageId, value === "unrated" ? null : { value, updatedAt, tags });
-    const feedbackId = `${rated.messageId}:feedback`;
+    const turn = this.#turn(feedback);
+    // A turn that failed before its first word is reported too: the message that asked for it keeps the report.
+    const ratedId =
+      messages.ofTurns([turn]).findLast(({ role }) => role === "assistant")?.messageId ?? turn.userMessageId;
+    if (ratedId) messages.setFeedback(ratedId, value === "unrated" ? null : { value, updatedAt, tags });
+    const feedbackId = `${ratedId ?? turnId}:feedback`;
     return { type: "chat-feedback-submit-result", feedbackId, sessionId, turnId, updatedAt };
   }
 

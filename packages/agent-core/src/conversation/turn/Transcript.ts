@@ -49,9 +49,13 @@ export class Transcript {
     return this.partsOf("tool-call").filter(({ status }) => status === "running");
   }
 
+  finalAnswer(): ChatMessage | undefined {
+    return this.#find(finalMessageIdOf(this.turn.id));
+  }
+
   /** The turn's last answer or, when it gave none, its work. */
   lastAnswer(): ChatMessage | undefined {
-    return this.#find(finalMessageIdOf(this.turn.id)) ?? this.#find(assistantMessageIdOf(this.turn.id));
+    return this.finalAnswer() ?? this.#find(assistantMessageIdOf(this.turn.id));
   }
 
   addReasoning(delta: string): void {

@@ -1,9 +1,15 @@
-import { type ChatArtifact, type ChatRunEventBody, isPlainObject, type ToolCallPart } from "@korvane/protocol";
+import {
+  type ChatArtifact,
+  type ChatMessage,
+  type ChatRunEventBody,
+  isPlainObject,
+  type ToolCallPart,
+} from "@korvane/protocol";
 import { startOf, textOf } from "../../ground/model/messageText.ts";
 import type { Turn, TurnError } from "../../ground/store/Turn.ts";
 import { reviewAfterTurn } from "./planReviews.ts";
 import type { Run } from "./Run.ts";
-import { millisecondsBetween } from "./Transcript.ts";
+import { millisecondsBetween, type Transcript } from "./Transcript.ts";
 
 export const PROVIDER = "korvane";
 
@@ -16,9 +22,9 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   closeOpenWork(run);
   const turns = store.turns.logicalTurnOf(run.turn);
   const artifacts = turns.flatMap(({ id }) => store.artifacts.ofTurn(id));
-  const answer = outcome.status === "completed" ? transcript.lastAnswer() : undefined;
+  const answer = answerOf(transcript, outcome);
   if (answer && artifacts.length > 0) transcript.attachArtifacts(answer, artifacts);
-  const planReview = reviewAfterTurn(run, answer);
+  const planReview = reviewAfterTurn(run, outcome.status === "completed" ? answer : undefined);
   const { status } = outcome;
   const endedAt = services.surroundings.timestamp();
   const turn: Turn = {
@@ -58,6 +64,12 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   if (status === "interrupted") services.inbox.closeWaitings(session.id);
   else if (!session.parent) services.inbox.raise(session, status, startOf(turn.error?.message ?? textOf(answer), 120));
   return turn;
+}
+
+/** The pages fold away all that isn't named as the answer, so a stopped turn names what it had written of one. */
+function answerOf(transcript: Transcript, { status }: TurnOutcome): ChatMessage | undefined {
+  if (status === "completed") return transcript.lastAnswer();
+  return status === "interrupted" ? transcript.finalAnswer() : undefined;
 }
 
 function closeOpenWork({ transcript, store, turn }: Run): void {
