@@ -8,14 +8,13 @@ export interface ChatMarkdownProps {
   children: string;
   /** The text is still streaming. */
   isAnimating?: boolean;
-  /** "execution" for what the agent says on the way, "muted" for its reasoning. */
+  /** "muted" for the agent's reasoning. */
   tone?: keyof typeof TONES;
 }
 
 const PLUGINS = { cjk, code };
 const TONES = {
   default: "text-foreground",
-  execution: "font-normal text-foreground",
   muted: "text-gray-500 **:text-gray-500!",
 };
 

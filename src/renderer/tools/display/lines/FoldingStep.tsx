@@ -12,12 +12,16 @@ interface FoldingStepProps {
   isRunning?: boolean;
   /** While folded, the caret shows only under the pointer or with the keyboard's focus. */
   quietCaret?: boolean;
+  /** Both are given where the owner decides when it is open. */
+  expanded?: boolean;
+  onExpandedChange?: (expanded: boolean) => void;
   children: ReactNode;
 }
 
 /** A line with details that hang below it, open at first. */
-export function FoldingStep({ icon: StepIcon, title, isRunning, quietCaret, children }: FoldingStepProps) {
-  const [expanded, setExpanded] = useState(true);
+export function FoldingStep({ icon: StepIcon, title, isRunning, quietCaret, children, ...owner }: FoldingStepProps) {
+  const [ownExpanded, setOwnExpanded] = useState(true);
+  const { expanded = ownExpanded, onExpandedChange: setExpanded = setOwnExpanded } = owner;
   const Caret = expanded ? CaretUpIcon : CaretDownIcon;
   const caretAtRest =
     quietCaret && !expanded && "opacity-0 group-hover/step:opacity-100 group-focus-visible/step:opacity-100";

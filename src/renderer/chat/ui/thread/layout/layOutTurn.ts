@@ -1,0 +1,95 @@
+import { idleExecutionTimer, settledStatusOf } from "../../../runtime/state/executionTimer.ts";
+import { mergeArtifacts } from "../../../runtime/state/finalizeTurn.ts";
+import type { MessageFacts } from "./describeMessages.ts";
+import type { PendingProcessLine } from "./findPendingProcessLine.ts";
+import type { PlanFacts, ShownMessage, TurnHeader, TurnRow } from "./ThreadRow.ts";
+import { isPlanDecisionPending, isSessionActive, type ThreadState } from "./ThreadState.ts";
+
+interface WholeThread {
+  pendingLine: PendingProcessLine | undefined;
+  /** The last message that holds a plan. */
+  planDocument: MessageFacts | undefined;
+}
+
+export function layOutTurn(
+  turn: MessageFacts[],
+  state: ThreadState,
+  { pendingLine, planDocument }: WholeThread,
+): TurnRow {
+  const { sessionStatus, isStreaming } = state;
+  const isActive = isSessionActive(sessionStatus);
+  const sessionTerminal = !isActive && sessionStatus !== "pending";
+  const work = turn.filter(({ isWork }) => isWork);
+  const answers = turn.filter(({ isFinal, turnId }) => isFinal || turnId === null);
+
+  const isRunning =
+    (isActive || state.isRequestPending || isStreaming) && turn.some((entry) => entry.ownsCurrentExecution);
+  const artifacts = isRunning
+    ? []
+    : mergeArtifacts(
+        [],
+        turn.flatMap(({ message }) => state.artifactsMap?.get(message.id) ?? []),
+      );
+  const carrier = answers.findLast(({ isFinalResult }) => isFinalResult);
+
+  function show(entry: MessageFacts): ShownMessage {
+    const streaming = isStreaming && entry.isLast && !entry.finalization;
+    const isCurrentTurn = !sessionTerminal && entry.isCurrentTurn;
+    return {
+      message: entry.message,
+      turnId: entry.turnId,
+      streaming,
+      isCurrentTurn,
+      sessionTerminal,
+      cancelled: sessionStatus === "interrupted",
+      offersActions: !isCurrentTurn && isRatable(entry, state),
+      artifacts: entry === carrier ? artifacts : [],
+      plan: entry.isPlanMessage ? planFactsOf(entry, state, entry === planDocument) : undefined,
+    };
+  }
+
+  return {
+    kind: "turn",
+    header: headerOf(work, state),
+    work: work.map(show),
+    answers: answers.map(show),
+    artifacts: carrier ? [] : artifacts,
+    pendingLine: turn.some(({ message }) => message === pendingLine?.message) ? pendingLine?.part : undefined,
+  };
+}
+
+function headerOf(work: MessageFacts[], { sessionStatus }: ThreadState): TurnHeader | undefined {
+  const finalization = work[0]?.finalization;
+  // Between the next send and the next snapshot, nobody knows how long the last turn took. Its work stays folded.
+  const untimed = finalization && { ...idleExecutionTimer, status: settledStatusOf(finalization.status) };
+  const execution = work.find((entry) => entry.execution)?.execution ?? untimed;
+  if (!execution) return undefined;
+  const isCurrent = work.some((entry) => entry.ownsCurrentExecution || entry.ownsTerminalExecution);
+  return {
+    execution,
+    waiting: isCurrent && sessionStatus === "waiting",
+    finalized: finalization !== undefined,
+    wantsExpanded: !finalization || (isCurrent && execution.expanded),
+  };
+}
+
+function isRatable({ isFinalResult, isInProgress, isLast, turnId }: MessageFacts, state: ThreadState): boolean {
+  const wasCutOff = state.sessionStatus === "interrupted" && isLast;
+  const hasFailed = state.runError && (state.failedTurnId ? turnId === state.failedTurnId : isLast);
+  return isFinalResult && !isInProgress && !wasCutOff && !hasFailed;
+}
+
+function planFactsOf(
+  { message, finalization }: MessageFacts,
+  state: ThreadState,
+  readSessionPlanDocument: boolean,
+): PlanFacts {
+  const review = state.planReview;
+  const isUnderReview = review?.sourceMessageId === message.id && isPlanDecisionPending(review);
+  return {
+    turnFinalized: finalization !== undefined,
+    runFinished: finalization?.status === "completed",
+    editable: isUnderReview && review.document?.writable === true && !state.optimisticPlanReviewReadOnly,
+    readSessionPlanDocument,
+  };
+}

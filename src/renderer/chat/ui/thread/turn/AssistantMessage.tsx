@@ -1,0 +1,105 @@
+import { use } from "react";
+import { assertNever } from "#shared/assertNever.ts";
+import { useTranslation } from "../../../../i18n/useTranslation.ts";
+import { ChatMarkdown } from "../../../../markdown/ChatMarkdown.tsx";
+import { ProcessToolTimeline } from "../../../../tools/display/lines/ProcessToolTimeline.tsx";
+import { ToolCallList } from "../../../../tools/display/lines/ToolCallList.tsx";
+import { ApprovalHistoryCard } from "../approvals/ApprovalHistoryCard.tsx";
+import { ArtifactList } from "../artifacts/ArtifactList.tsx";
+import { AnswerActions } from "../feedback/AnswerActions.tsx";
+import { textsOf } from "../layout/messageParts.ts";
+import type { PlanFacts, ShownMessage } from "../layout/ThreadRow.ts";
+import { PlanCard } from "../plan/PlanCard.tsx";
+import { parseProposedPlan } from "../plan/parseProposedPlan.ts";
+import { SubAgentActivity } from "../sub-agents/SubAgentActivity.tsx";
+import { ThreadContext } from "../ThreadContext.ts";
+import { ReasoningBlock } from "./ReasoningBlock.tsx";
+import type { MessageBlock } from "./toMessageBlocks.ts";
+
+interface AssistantMessageProps extends ShownMessage {
+  blocks: MessageBlock[];
+  isWork: boolean;
+}
+
+export function AssistantMessage({
+  message,
+  turnId,
+  blocks,
+  isWork,
+  streaming,
+  sessionTerminal,
+  plan,
+  artifacts,
+  offersActions,
+}: AssistantMessageProps) {
+  const { onToolCallClick, onOpenFile, onOpenSubAgent } = use(ThreadContext);
+
+  function draw(block: MessageBlock) {
+    const { key } = block;
+    switch (block.kind) {
+      case "text":
+        if (plan) return <PlanText key={key} text={block.content} messageId={message.id} isWork={isWork} {...plan} />;
+        return (
+          <ChatMarkdown key={key} isAnimating={streaming}>
+            {block.content}
+          </ChatMarkdown>
+        );
+      case "reasoning":
+        return (
+          <ReasoningBlock
+            key={key}
+            steps={block.steps}
+            streaming={streaming}
+            isOver={block.isFollowed || sessionTerminal}
+          />
+        );
+      case "tools":
+        return <ToolCallList key={key} parts={block.parts} onToolCallClick={onToolCallClick} />;
+      case "tool-search":
+        return <ProcessToolTimeline key={key} tools={block.calls} onToolCallClick={onToolCallClick} />;
+      case "sub-agents":
+        return <SubAgentActivity key={key} entries={block.entries} onOpen={onOpenSubAgent} />;
+      case "approval":
+        return <ApprovalHistoryCard key={key} approval={block.approval} />;
+      default:
+        return assertNever(block);
+    }
+  }
+
+  return (
+    <>
+      {blocks.map(draw)}
+      <ArtifactList artifacts={artifacts} onOpenFile={onOpenFile} />
+      {offersActions && turnId && (
+        <AnswerActions turnId={turnId} storedRating={message.feedback?.value} text={textsOf(message).join("\n\n")} />
+      )}
+    </>
+  );
+}
+
+interface PlanTextProps extends PlanFacts {
+  text: string;
+  messageId: string;
+  isWork: boolean;
+}
+
+/** In plan mode a text shows as its plan's card or, once it is sure to hold none, as itself. */
+function PlanText({
+  text,
+  messageId,
+  isWork,
+  turnFinalized,
+  runFinished,
+  editable,
+  readSessionPlanDocument,
+}: PlanTextProps) {
+  const { t } = useTranslation("chat");
+  const { onOpenPlan } = use(ThreadContext);
+  const { body, plan, generating } = parseProposedPlan(text, runFinished);
+  if (!plan) return turnFinalized && !generating && body ? <ChatMarkdown>{body}</ChatMarkdown> : null;
+  if (isWork && runFinished) return null;
+
+  const title = plan.title || t("planCard.untitled");
+  const opened = { sourceMessageId: messageId, markdown: plan.markdown, title, editable, readSessionPlanDocument };
+  return <PlanCard title={title} editable={editable} onOpen={() => onOpenPlan?.(opened)} />;
+}

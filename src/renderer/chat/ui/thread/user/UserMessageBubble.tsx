@@ -1,0 +1,82 @@
+import { ArrowClockwiseIcon } from "@phosphor-icons/react/ArrowClockwise";
+import { WarningCircleIcon } from "@phosphor-icons/react/WarningCircle";
+import { assertNever } from "#shared/assertNever.ts";
+import { useTranslation } from "../../../../i18n/useTranslation.ts";
+import { cn } from "../../../../ui-kit/cn.ts";
+import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
+import type { UiMessage } from "../../../runtime/messages/UiMessage.ts";
+import type { ChatSendPayload } from "../../../runtime/requests/ChatSendPayload.ts";
+import { BiReferenceCard } from "../../chips/BiReferenceCard.tsx";
+import { FileChip } from "../../chips/FileChip.tsx";
+import { SkillChip } from "../../chips/SkillChip.tsx";
+import { CopyMessageButton } from "../CopyMessageButton.tsx";
+import { textsOf } from "../layout/messageParts.ts";
+import { SentTime } from "../SentTime.tsx";
+import { buildUserMessageSegments, type UserMessageSegment } from "./buildUserMessageSegments.ts";
+import { attachmentsOf, MessageAttachments } from "./MessageAttachments.tsx";
+
+interface UserMessageBubbleProps {
+  message: UiMessage;
+  /** What this window sent as the message. */
+  payload?: ChatSendPayload;
+  failed?: boolean;
+  onRetry?: () => void;
+}
+
+export function UserMessageBubble({ message, payload, failed = false, onRetry }: UserMessageBubbleProps) {
+  const { t } = useTranslation("chat");
+  const files = attachmentsOf(message, payload);
+  const segments = buildUserMessageSegments(message, payload);
+  const hasBubble = segments.length > 0;
+  if (!hasBubble && files.length === 0) return null;
+
+  return (
+    // The row of actions lies mostly in the gap below the message, and moves nothing when it shows.
+    <div className="group/message -mb-3 flex flex-col items-end">
+      <div className="flex w-full flex-col items-end gap-2">
+        <MessageAttachments files={files} />
+        {hasBubble && (
+          <div className="flex max-w-[88%] items-center gap-2">
+            {failed && <WarningCircleIcon aria-hidden size={16} weight="fill" className="shrink-0 text-destructive" />}
+            <p
+              className={cn(
+                "surface-sheet wrap-anywhere min-w-0 select-text whitespace-pre-wrap rounded-lg px-3 py-2 text-sm shadow-xs",
+                failed && "text-gray-500",
+              )}
+            >
+              {segments.map((segment, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: a sent message is never reordered
+                <Segment key={index} segment={segment} />
+              ))}
+            </p>
+          </div>
+        )}
+      </div>
+      <div className="flex h-6 items-center gap-1 opacity-0 focus-within:opacity-100 group-hover/message:opacity-100 [&_button]:size-6">
+        {!failed && <SentTime instant={payload?.sentAt ?? message.createdAt?.getTime()} />}
+        {failed && onRetry ? (
+          <IconButton label={t("message.retry")} onClick={() => onRetry()}>
+            <ArrowClockwiseIcon aria-hidden size={16} />
+          </IconButton>
+        ) : (
+          hasBubble && <CopyMessageButton text={textsOf(message).join("").trim()} />
+        )}
+      </div>
+    </div>
+  );
+}
+
+function Segment({ segment }: { segment: UserMessageSegment }) {
+  switch (segment.type) {
+    case "text":
+      return segment.content;
+    case "file":
+      return <FileChip title={segment.title} mimeType={segment.mimeType} />;
+    case "skill":
+      return <SkillChip slug={segment.slug} label={`Skill /${segment.slug}`} />;
+    case "bi-dashboard":
+      return <BiReferenceCard card={segment.card} />;
+    default:
+      return assertNever(segment);
+  }
+}
