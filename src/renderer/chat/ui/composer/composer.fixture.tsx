@@ -1,8 +1,10 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import type { Editor } from "@tiptap/core";
-import { createRef } from "react";
+import { createRef, type ReactNode } from "react";
 import { vi } from "vitest";
+import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
+import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
 import { ChatComposer } from "./ChatComposer.tsx";
 import type { ChatComposerHandle, ChatComposerProps } from "./ChatComposerProps.ts";
 
@@ -28,6 +30,14 @@ export async function paste({ text = "", html = "", files = [] as File[] }): Pro
   await act(async () => void fireEvent.paste(field(), { clipboardData: { files, getData } }));
 }
 
+function Surroundings({ children }: { children: ReactNode }) {
+  return (
+    <ChatProvider transport={{} as ChatTransport} revealLocalFile={() => {}}>
+      {children}
+    </ChatProvider>
+  );
+}
+
 export function showComposer(initialProps: Partial<ChatComposerProps> = {}) {
   const ref = createRef<ChatComposerHandle>();
   const sent: ChatSendPayload[] = [];
@@ -41,7 +51,7 @@ export function showComposer(initialProps: Partial<ChatComposerProps> = {}) {
       {...props}
     />
   );
-  const { rerender, unmount } = render(composer({}));
+  const { rerender, unmount } = render(composer({}), { wrapper: Surroundings });
   return {
     sent,
     onDraftChange,

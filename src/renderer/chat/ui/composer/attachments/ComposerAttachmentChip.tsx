@@ -3,6 +3,7 @@ import { FileTypeSummary } from "../../../../files/FileTypeSummary.tsx";
 import { fileExtensionOf } from "../../../../files/fileNames.ts";
 import { chatControlTexts } from "../../../../i18n/chatControlTexts.ts";
 import { useTexts } from "../../../../i18n/useTranslation.ts";
+import { MediaThumbnail } from "../../attachments/MediaThumbnail.tsx";
 import type { ComposerAttachment } from "./AttachmentList.ts";
 
 export interface ComposerAttachmentChipProps {
@@ -13,17 +14,21 @@ export interface ComposerAttachmentChipProps {
 
 export function ComposerAttachmentChip({ attachment: { name, path }, onRemove, onOpen }: ComposerAttachmentChipProps) {
   const texts = useTexts(chatControlTexts);
+  const open = () => onOpen?.(path);
+  const card = (
+    <button
+      type="button"
+      aria-label={name}
+      title={name}
+      onClick={open}
+      className="focus-ring flex h-13 w-52.5 items-center rounded-md border px-2 hover:bg-gray-50"
+    >
+      <FileTypeSummary fileName={name} description={fileExtensionOf(name)} />
+    </button>
+  );
   return (
     <div className="group relative shrink-0">
-      <button
-        type="button"
-        aria-label={name}
-        title={name}
-        onClick={() => onOpen?.(path)}
-        className="focus-ring flex h-13 w-52.5 items-center rounded-md border px-2 hover:bg-gray-50"
-      >
-        <FileTypeSummary fileName={name} description={fileExtensionOf(name)} />
-      </button>
+      <MediaThumbnail fileName={name} path={path} onOpen={open} fallback={card} />
       <button
         type="button"
         aria-label={texts("removeAttachment", { name })}

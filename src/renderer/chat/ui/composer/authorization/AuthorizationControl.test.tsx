@@ -8,16 +8,19 @@ import { useAuthorizationPreference } from "./useAuthorizationPreference.ts";
 const FAILED = "Could not save or load the authorization preference.";
 const trigger = () => screen.getByRole("button", { name: "Authorization preference" });
 
+function Control({ transport, sessionId }: { transport: ChatTransport; sessionId: string | null }) {
+  return <AuthorizationControl preference={useAuthorizationPreference(transport, sessionId, "visit")} />;
+}
+
 function showControl(sessionId: string | null) {
   const agent = {
     getSessionDetail: vi.fn().mockRejectedValueOnce(new Error("Locked")).mockResolvedValue({}),
     setAuthorizationPreference: vi.fn().mockRejectedValueOnce(new Error("Locked")).mockResolvedValue("auto_execute"),
   };
   const transport = agent as Partial<ChatTransport> as ChatTransport;
-  const Control = () => <AuthorizationControl preference={useAuthorizationPreference(transport, sessionId, "visit")} />;
   render(
     <QueryClientProvider client={new QueryClient()}>
-      <Control />
+      <Control transport={transport} sessionId={sessionId} />
     </QueryClientProvider>,
   );
   return agent;

@@ -31,8 +31,9 @@ export class ComposerDraftStore {
   }
 
   async load(scope: DraftScope, key: ComposerDraftKey): Promise<ChatSendPayload | null> {
+    const { association } = this.#current(scope, key);
     // Whether the move worked is its caller's concern.
-    await this.#current(scope, key).association?.catch(() => {});
+    if (association) await association.catch(() => {});
     return this.#current(scope, key).load();
   }
 

@@ -24,36 +24,34 @@ function setUp(prepare: (agent: ReturnType<typeof createAgent>) => void = () => 
   prepare(agent);
   const transport = agent as Partial<ChatTransport> as ChatTransport;
   const client = new QueryClient();
-  const Chat = ({ children }: { children: ReactNode }) => (
-    <ChatProvider
-      transport={transport}
-      modelCatalog={useModelCatalogQuery(transport, "c1", true)}
-      revealLocalFile={() => {}}
-    >
-      {children}
-    </ChatProvider>
-  );
   const told: string[] = [];
-  const useComposer = (sessionId: string | null) =>
-    useModelSelection(
-      transport,
-      sessionId,
-      "visit",
-      () => told.push("changed"),
-      (message) => told.push(message),
-    );
+  const onChanged = () => told.push("changed");
+  const notify = (message: string) => told.push(message);
   const { result } = renderHook(
-    () => ({ session: useComposer("s1"), panel: useComposer(null), home: useComposer(null) }),
+    () => ({
+      session: useModelSelection(transport, "s1", "visit", onChanged, notify),
+      panel: useModelSelection(transport, null, "visit", onChanged, notify),
+      home: useModelSelection(transport, null, "home", onChanged, notify),
+    }),
     {
       wrapper: ({ children }) => (
         <QueryClientProvider client={client}>
-          <Chat>{children}</Chat>
+          <Chat transport={transport}>{children}</Chat>
         </QueryClientProvider>
       ),
     },
   );
   const selected = () => Object.values(result.current).map(({ selectedModelRef }) => selectedModelRef);
   return { agent, result, told, selected };
+}
+
+function Chat({ transport, children }: { transport: ChatTransport; children: ReactNode }) {
+  const modelCatalog = useModelCatalogQuery(transport, "c1", true);
+  return (
+    <ChatProvider {...{ transport, modelCatalog }} revealLocalFile={() => {}}>
+      {children}
+    </ChatProvider>
+  );
 }
 
 function createAgent() {
