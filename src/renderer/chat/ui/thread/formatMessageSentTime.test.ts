@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { formatMessageSentTime } from "./formatMessageSentTime.ts";
+
+test.each([
+  ["2026-03-01T16:05Z", "en", "00:05"],
+  ["2026-03-01T15:50Z", "en", "Yesterday 23:50"],
+  ["2025-12-31T17:00Z", "en", "Jan 1 01:00"],
+  ["2025-01-20T01:00Z", "en", "Jan 20, 2025 09:00"],
+  ["2025-01-20T01:00Z", "zh-CN", "2025年1月20日 09:00"],
+])("%s reads in %s, ten minutes after midnight in Shanghai, as %s", (sent, language, expected) => {
+  const options = { now: Date.parse("2026-03-01T16:10Z"), language, yesterday: "Yesterday", timeZone: "Asia/Shanghai" };
+  expect(formatMessageSentTime(Date.parse(sent), options)).toBe(expected);
+});
