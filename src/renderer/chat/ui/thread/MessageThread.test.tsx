@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, render, screen, waitFor, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import type { UiMessagePart } from "../../runtime/messages/UiMessage.ts";
 import { settleExecutionTimer, startExecutionTimer } from "../../runtime/state/executionTimer.ts";
@@ -117,6 +118,7 @@ test("a step in the background has a line while it runs, and so have a lost stre
 });
 
 test("a rating shows at once, and is taken back when the agent refuses it, unless a newer one stands", async () => {
+  const tell = vi.spyOn(toast, "error").mockImplementation(vi.fn());
   const sendings: PromiseWithResolvers<void>[] = [];
   const onFeedback = vi.fn((..._sent: unknown[]) => {
     sendings.push(Promise.withResolvers());
@@ -130,7 +132,7 @@ test("a rating shows at once, and is taken back when the agent refuses it, unles
   expect(button("Like")).toBePressed();
   await act(async () => sendings[2]?.reject(new Error("refused")));
   expect(button("Like")).not.toBePressed();
-  expect(shownText()).toContain("Unable to submit feedback.");
+  expect(tell).toHaveBeenLastCalledWith("Unable to submit feedback. Please try again.");
 });
 
 test("a dislike is sent only from its dialog, which keeps what was written until that has worked", async () => {

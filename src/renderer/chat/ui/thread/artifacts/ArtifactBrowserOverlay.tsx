@@ -18,8 +18,9 @@ export function ArtifactBrowserOverlay({ onClose, ...files }: ShownArtifacts & {
       event.preventDefault();
       onClose();
     };
-    window.addEventListener("keydown", closeOnEscape);
-    return () => window.removeEventListener("keydown", closeOnEscape);
+    // Before an open tooltip can keep the key to itself.
+    window.addEventListener("keydown", closeOnEscape, true);
+    return () => window.removeEventListener("keydown", closeOnEscape, true);
   }, [onClose]);
 
   return (
