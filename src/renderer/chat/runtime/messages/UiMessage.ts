@@ -1,6 +1,7 @@
 import type {
   ChatMessage,
   ChatMessagePart,
+  StreamCursor,
   TextPart,
   ThinkingPart,
   ToolCallPart,
@@ -13,6 +14,8 @@ export interface UiMessage extends Partial<Omit<ChatMessage, "role" | "parts" | 
   role: ChatMessage["role"];
   logicalTurnId?: string;
   createdAt?: Date;
+  /** Where in its session's events a streamed message began. */
+  openedAt?: StreamCursor;
   parts: readonly UiMessagePart[];
 }
 

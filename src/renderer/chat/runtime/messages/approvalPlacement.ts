@@ -1,5 +1,6 @@
 import type { ApprovalBoundary } from "../state/ChatRuntimeState.ts";
 import { isMessageOfTurn, messagePresentationTurnId } from "./messageTurns.ts";
+import { stepIdOf, toolCallIdOf } from "./partIds.ts";
 import type { UiMessage, UiMessagePart } from "./UiMessage.ts";
 
 export interface Placement {
@@ -18,7 +19,7 @@ export function findToolCallPart(
     if (message.role !== "assistant") continue;
     for (const [partIndex, part] of message.parts.entries()) {
       if (part.type !== "tool-call") continue;
-      const callId = part.id ?? part.toolCallId;
+      const callId = toolCallIdOf(part);
       if (callId === toolCallId) {
         if (!turnId || isMessageOfTurn(message, turnId)) return { messageIndex, partIndex };
         if (!messagePresentationTurnId(message)) candidates.push({ messageIndex, partIndex });
@@ -75,7 +76,7 @@ function isAssistantOfTurn(message: UiMessage, turnId: string): boolean {
 function findThinkingPart(messages: readonly UiMessage[], stepId: string, turnId: string): Placement | null {
   for (const [messageIndex, message] of messages.entries()) {
     if (!isAssistantOfTurn(message, turnId)) continue;
-    const partIndex = message.parts.findIndex((part) => part.type === "thinking" && part.stepId === stepId);
+    const partIndex = message.parts.findIndex((part) => part.type === "thinking" && stepIdOf(part) === stepId);
     if (partIndex >= 0) return { messageIndex, partIndex };
   }
   return null;

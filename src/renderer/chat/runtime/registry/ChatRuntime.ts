@@ -11,8 +11,18 @@ import type { Logger } from "#shared/logging/Logger.ts";
 import { type ChatRuntimeState, initialChatRuntimeState } from "../state/ChatRuntimeState.ts";
 import { type ChatRuntimeAction, chatRuntimeReducer } from "../state/chatRuntimeReducer.ts";
 import { isRunEnd } from "../state/EventEnvelope.ts";
-import { type EndedSnapshot, recoverEndedTurn } from "../state/reconcileSessionDetail.ts";
-import type { ChatRuntimeEvents, ChatRuntimeHandle, ChatRuntimeSnapshot } from "./ChatRuntimeHandle.ts";
+import {
+  type EndedSnapshot,
+  recoverEndedTurn,
+  type SessionDetailSource,
+  type SessionStanding,
+} from "../state/reconcileSessionDetail.ts";
+import type {
+  ChatRuntimeEvents,
+  ChatRuntimeHandle,
+  ChatRuntimeSnapshot,
+  SnapshotPosition,
+} from "./ChatRuntimeHandle.ts";
 import { logModelRetry } from "./chatEventLog.ts";
 import { RecentItems } from "./RecentItems.ts";
 
@@ -43,6 +53,7 @@ export class ChatRuntime {
   private readonly terminalRequestIds = new Set<string>();
   /** Until the agent is heard on the request. */
   private pendingClaim: Claim | null = null;
+  private lastEvent: ChatEventMessage | undefined;
   private released = false;
   private stopHandler: (() => void) | null = null;
   private snapshot: ChatRuntimeSnapshot;
@@ -80,10 +91,13 @@ export class ChatRuntime {
     if (event.type === "WAITING_REQUESTED" && state === this.state) return false;
 
     this.finalizeClaim(requestId);
-    this.routedEventHistory.add(envelope);
+    this.lastEvent = envelope;
+    this.routedEventHistory.add(withoutWholeText(envelope));
     if (event.type.startsWith("TOOL_CALL_")) this.toolEventHistory.add(envelope);
+    // A window that has missed a run's end still hears what follows it: the turn's end, the title.
+    const isRunning = !isTerminalSessionStatus(state.control.sessionStatus);
     if (isRunEnd(event)) this.endRequest(requestId);
-    else if (!this.hasEnded(requestId) && !isPassive(event)) this.activeRequestId = requestId;
+    else if (isRunning && !this.hasEnded(requestId) && !isPassive(event)) this.activeRequestId = requestId;
     this.publish(state);
     this.eventListeners.emit(envelope);
     return true;
@@ -120,8 +134,7 @@ export class ChatRuntime {
     return Object.freeze<ChatRuntimeHandle>({
       getSnapshot: () => this.snapshot,
       subscribe: (listener) => this.listeners.add(listener),
-      applySessionDetail: (detail, source, atSeq) =>
-        this.dispatch({ type: "APPLY_SESSION_DETAIL", detail, source, atSeq }),
+      applySessionDetail: (detail, source, position) => this.applyDetail(detail, source, position),
       recoverTerminalSnapshot: (detail, atSeq, executionByTurnId, finalizationsByTurnId) =>
         this.recover({ detail, atSeq, executionByTurnId, finalizationsByTurnId }),
       claimPendingRequest: (requestId) => this.claim(requestId),
@@ -202,6 +215,19 @@ export class ChatRuntime {
     return handler !== null;
   }
 
+  private applyDetail(detail: SessionStanding, source?: SessionDetailSource, position?: SnapshotPosition): void {
+    const isCurrent = position && this.isCurrent(position);
+    if (isCurrent && isTerminalSessionStatus(detail.status)) this.activate(null);
+    this.dispatch({ type: "APPLY_SESSION_DETAIL", detail, source, isCurrent });
+  }
+
+  /** No snapshot knows of a claim. Numbers of different epochs can't be compared, so there the agent's clock decides. */
+  private isCurrent({ streamEpoch, atSeq, asOf }: SnapshotPosition): boolean {
+    const last = this.lastEvent;
+    if (this.pendingClaim || !last) return !this.pendingClaim;
+    return last.streamEpoch === streamEpoch ? atSeq >= last.seq : Date.parse(asOf) > Date.parse(last.timestamp);
+  }
+
   private recover(snapshot: EndedSnapshot): void {
     if (!isTerminalSessionStatus(snapshot.detail.status) || snapshot.atSeq <= this.state.control.lastSeq) return;
     if (this.activeRequestId) this.markTerminal(this.activeRequestId);
@@ -266,6 +292,12 @@ export class ChatRuntime {
   private createListeners<Message>(): ListenerSet<[Message]> {
     return new ListenerSet((error) => this.surroundings.onListenerError(error));
   }
+}
+
+/** Each piece repeats all the text before it: kept, a long answer would take megabytes. */
+function withoutWholeText(envelope: ChatEventMessage): ChatEventMessage {
+  const { event } = envelope;
+  return event.type === "TEXT_MESSAGE_CONTENT" ? { ...envelope, event: { ...event, content: "" } } : envelope;
 }
 
 /** These may come long after their run, and don't mean that it is going on. */

@@ -1,10 +1,18 @@
-import type { ChatCancelResult, ChatErrorMessage, ChatEventMessage, WaitingAnswer } from "@korvane/protocol";
+import type {
+  ChatCancelResult,
+  ChatErrorMessage,
+  ChatEventMessage,
+  ChatSnapshotResult,
+  WaitingAnswer,
+} from "@korvane/protocol";
 import type { ChatRuntimeState, TurnFinalization } from "../state/ChatRuntimeState.ts";
 import type { ExecutionTimer } from "../state/executionTimer.ts";
 import type { SessionDetailSource, SessionStanding } from "../state/reconcileSessionDetail.ts";
 
 /** Adds a listener, and returns the function that removes it. */
 export type Listen<Message> = (listener: (message: Message) => void) => () => void;
+
+export type SnapshotPosition = Pick<ChatSnapshotResult, "streamEpoch" | "atSeq" | "asOf">;
 
 /** A new object only after a change, so compare by identity. */
 export type ChatRuntimeSnapshot = Readonly<{
@@ -21,8 +29,8 @@ export type ChatRuntimeSnapshot = Readonly<{
 export type ChatRuntimeHandle = Readonly<{
   getSnapshot(): ChatRuntimeSnapshot;
   subscribe: Listen<ChatRuntimeSnapshot>;
-  /** Give the snapshot's `atSeq` with its detail: only that can tell that a waiting was answered elsewhere. */
-  applySessionDetail(detail: SessionStanding, source?: SessionDetailSource, atSeq?: number): void;
+  /** Give the snapshot's position with its detail: one that is as new as the last event holds over the events. */
+  applySessionDetail(detail: SessionStanding, source?: SessionDetailSource, position?: SnapshotPosition): void;
   /** For a snapshot that shows the end of a run whose last events were missed. */
   recoverTerminalSnapshot(
     detail: SessionStanding,
@@ -46,7 +54,10 @@ export type ChatRuntimeHandle = Readonly<{
   events: ChatRuntimeEvents;
 }>;
 
-/** A listener is called after the state has taken the message. The histories, oldest first, are for late listeners. */
+/**
+ * A listener is called after the state has taken the message. The histories, oldest first, are for late listeners;
+ * a piece of text has only its `delta` there.
+ */
 export type ChatRuntimeEvents = Readonly<{
   onChatEvent: Listen<ChatEventMessage>;
   onChatError: Listen<ChatErrorMessage>;

@@ -47,9 +47,9 @@ const stateOf = (runtime: ChatRuntimeHandle) => runtime.getSnapshot().state;
 
 /** What a window makes of the session from its snapshot alone. */
 async function reopened(window: TestWindow, sessionId: string) {
-  const { detail, atSeq } = await window.snapshot(sessionId);
+  const snapshot = await window.snapshot(sessionId);
   const runtime = listenTo().registry.getOrCreateSessionRuntime(sessionId);
-  runtime.applySessionDetail(detail, "session-reentry", atSeq);
+  runtime.applySessionDetail(snapshot.detail, "session-reentry", snapshot);
   return stateOf(runtime);
 }
 
@@ -209,7 +209,7 @@ test("a question answered in another window closes with the next snapshot", asyn
   const asked = await run("ask");
   await agent.openPort(2).answer(asked);
   expect(stateOf(runtime).waitingId).not.toBeNull();
-  const { detail, atSeq } = await window.snapshot(asked.sessionId);
-  runtime.applySessionDetail(detail, "live-revalidation", atSeq);
+  const snapshot = await window.snapshot(asked.sessionId);
+  runtime.applySessionDetail(snapshot.detail, "live-revalidation", snapshot);
   expect(stateOf(runtime)).toMatchObject({ waitingId: null, control: { sessionStatus: "completed", canSend: true } });
 });

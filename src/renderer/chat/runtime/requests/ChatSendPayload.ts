@@ -1,6 +1,7 @@
 import type {
   AuthorizationPreference,
   BiDashboardReference,
+  ChatError,
   ChatReference,
   ChatRequestData,
   ChatRequestKind,
@@ -50,4 +51,6 @@ export type ComposerContentPart =
 export interface PendingChatRequest {
   payload: ChatSendPayload;
   requestId: string;
+  /** Set once the agent has turned it down. */
+  refusal?: ChatError;
 }

@@ -353,8 +353,8 @@ describe("session details", () => {
 
   test("close a waiting that was answered elsewhere, unless they are older than it", () => {
     const state = asking();
-    expect(load(state, busy, { atSeq: state.control.lastSeq - 1 }).waitingId).toBe("waiting-1");
-    const answered = load(state, busy, { atSeq: state.control.lastSeq });
+    expect(load(state, busy, { isCurrent: false }).waitingId).toBe("waiting-1");
+    const answered = load(state, busy, { isCurrent: true });
     expect(answered).toMatchObject({ waitingId: null, waitingCards: [], control: { sessionStatus: "in_progress" } });
     expect(load(answered, waiting).waitingId).toBeNull();
     expect(load(load(initial, waiting), {}).waitingId).toBeNull();

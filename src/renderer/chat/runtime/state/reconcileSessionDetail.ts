@@ -15,7 +15,7 @@ import {
 } from "./executionTimer.ts";
 import type { RunFlags } from "./nextControlState.ts";
 import { toRunError } from "./toRunError.ts";
-import { type OpenWaiting, openWaiting, resolveWaiting } from "./waitings.ts";
+import { type OpenWaiting, openWaiting, resolveWaiting, unresolveWaiting } from "./waitings.ts";
 
 /** What a runtime reads of a session's detail. */
 export type SessionStanding = Pick<
@@ -35,8 +35,8 @@ export type SessionDetailSource = "live-revalidation" | "session-reentry";
 export interface LoadedDetail {
   detail: SessionStanding;
   source?: SessionDetailSource;
-  /** The position of the snapshot that held the detail. Without it, the detail counts as older than any event. */
-  atSeq?: number;
+  /** Whether its snapshot is as new as the last event. Absent for a detail that came without one. */
+  isCurrent?: boolean;
 }
 
 export interface EndedSnapshot {
@@ -48,18 +48,19 @@ export interface EndedSnapshot {
 
 /**
  * Once events have come, they are fresher than a detail, which may only fill in what they didn't say. Before that,
- * and for a waiting that the user comes back to, the detail is the truth.
+ * for a snapshot that has caught up with them, and for a waiting that the user comes back to, the detail is the truth.
  */
 export function reconcileSessionDetail(
-  state: ChatRuntimeState,
-  { detail, source, atSeq = 0 }: LoadedDetail,
+  held: ChatRuntimeState,
+  { detail, source, isCurrent }: LoadedDetail,
   now: number,
 ): ChatRuntimeState {
   const { status, activeTurn, waiting } = detail;
-  const isBeingRetried = activeTurn && state.pendingErrorCardRetry?.failedTurnId === activeTurn.turnId;
-  if (status === "failed" && isBeingRetried) return state;
+  const isBeingRetried = activeTurn && held.pendingErrorCardRetry?.failedTurnId === activeTurn.turnId;
+  if (status === "failed" && isBeingRetried) return held;
 
-  const liveStatus = state.control.lastSeq > 0 ? state.control.sessionStatus : null;
+  const state = isCurrent ? forgetOvertaken(held, detail, now) : held;
+  const liveStatus = !isCurrent && state.control.lastSeq > 0 ? state.control.sessionStatus : null;
   const unanswered = waiting && !state.resolvedWaitingIds.has(waiting.waitingId) ? waiting : null;
   const reenters =
     status === "waiting" && (source === "session-reentry" || (liveStatus === "in_progress" && unanswered !== null));
@@ -68,12 +69,12 @@ export function reconcileSessionDetail(
   const detailTurnId = activeTurn?.turnId ?? null;
   const liveTurnId = liveStatus && !reenters ? state.activeTurnId : null;
   const next: ChatRuntimeState = {
-    ...(!waiting && atSeq >= state.control.lastSeq ? closeStaleWaiting(state) : state),
+    ...state,
     ...(!state.hasLiveTodoCard && { todoCard: detail.todoCard ?? null, todoCardTurnId: detailTurnId }),
     control,
     modelRetry: isTerminalSessionStatus(status) ? null : state.modelRetry,
     activeTurnId: isActiveSessionStatus(control.sessionStatus) ? (liveTurnId ?? detailTurnId) : null,
-    planReview: detail.planReview === undefined ? state.planReview : detail.planReview,
+    planReview: detail.planReview === undefined || isCurrent === false ? state.planReview : detail.planReview,
   };
 
   if (status === "waiting" && !eventsHold) {
@@ -97,6 +98,17 @@ export function recoverEndedTurn(state: ChatRuntimeState, snapshot: EndedSnapsho
       executionByTurnId.get(turnId) ??
       stopExecutionTimer(state.execution, detail.updatedAt, settledStatusOf(detail.status), now),
     finalizationsByTurnId: new Map([...state.finalizationsByTurnId, ...finalizationsByTurnId]),
+  };
+}
+
+/** Drops what this window believes and the agent doesn't: it has missed some events, or its answer never arrived. */
+function forgetOvertaken(state: ChatRuntimeState, detail: SessionStanding, now: number): ChatRuntimeState {
+  const { status, waiting, updatedAt } = detail;
+  const hasMissedEnd = isTerminalSessionStatus(status) && state.execution.status === "running";
+  return {
+    ...(waiting ? unresolveWaiting(state, waiting.waitingId) : closeStaleWaiting(state)),
+    ...(status !== "failed" && state.failedTurnId !== null && { runError: null, failedTurnId: null }),
+    ...(hasMissedEnd && { execution: stopExecutionTimer(state.execution, updatedAt, settledStatusOf(status), now) }),
   };
 }
 

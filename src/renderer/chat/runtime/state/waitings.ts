@@ -44,6 +44,17 @@ export function resolveWaiting(
   };
 }
 
+/** Takes back an answer that the agent hasn't got. */
+export function unresolveWaiting(state: ChatRuntimeState, waitingId: string): ChatRuntimeState {
+  const toolCallId = state.waitingToolCallIdsById.get(waitingId);
+  return {
+    ...state,
+    resolvedWaitingIds: withoutId(state.resolvedWaitingIds, waitingId),
+    resolvedWaitingToolCallIds: withoutId(state.resolvedWaitingToolCallIds, toolCallId),
+    resolvedWaitingAnswersById: withoutEntry(state.resolvedWaitingAnswersById, waitingId),
+  };
+}
+
 export function noteWaitingToolCall(
   state: ChatRuntimeState,
   { waitingId, toolCallId }: { waitingId: string; toolCallId?: string },

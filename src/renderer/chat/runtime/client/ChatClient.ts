@@ -1,0 +1,92 @@
+import { ListenerSet } from "#shared/ListenerSet.ts";
+import type { UiMessage } from "../messages/UiMessage.ts";
+import type { ClientEvent } from "../stream/ClientEvent.ts";
+import type { ChatConnection } from "../stream/createChatConnection.ts";
+import { applyClientEvent } from "./applyClientEvent.ts";
+
+export type ChatClientState = Readonly<{
+  messages: readonly UiMessage[];
+  /** A run that this client began is going on. */
+  isLoading: boolean;
+  /** A run is going on, whoever began it. */
+  sessionGenerating: boolean;
+  /** Why the last run failed, or its request was refused. */
+  error: string | null;
+}>;
+
+export interface OutgoingMessage {
+  id: string;
+  /** Empty for answers to cards, which show no message. */
+  content: string;
+}
+
+/** One session's messages, kept up to date from its connection. It never starts a run by itself. */
+export class ChatClient {
+  private state: ChatClientState;
+  private readonly listeners = new ListenerSet();
+  private stopWatchingRun: (() => void) | undefined;
+
+  /** A client that begins in the middle of a run has missed its start, and is told. */
+  constructor(
+    private readonly connection: ChatConnection,
+    { messages, sessionGenerating }: Pick<ChatClientState, "messages" | "sessionGenerating">,
+  ) {
+    this.state = { messages, sessionGenerating, isLoading: false, error: null };
+  }
+
+  getState = (): ChatClientState => this.state;
+
+  subscribe = (listener: () => void): (() => void) => this.listeners.add(listener);
+
+  /** Catches up and follows the session's events, until the returned function is called. */
+  follow(): () => void {
+    return this.connection.subscribe((event) => this.receive(event));
+  }
+
+  /** Shows the message and sends the pending request. When it returns, both have happened; when it throws, neither. */
+  sendMessageConfirmed = ({ id, content }: OutgoingMessage): void => {
+    const others = this.state.messages.filter((message) => message.id !== id);
+    const sent: UiMessage = { id, role: "user", createdAt: new Date(), parts: [{ type: "text", content }] };
+    this.startRun(content ? [...others, sent] : others);
+  };
+
+  /** Sends the pending request in place of what followed the last user message. */
+  reload = (): void => {
+    const { messages } = this.state;
+    this.startRun(messages.slice(0, messages.findLastIndex(({ role }) => role === "user") + 1));
+  };
+
+  /** Makes the client ready for the next message. Stopping the agent is the transport's work. */
+  stop = (): void => {
+    this.stopWatchingRun?.();
+    this.update({ isLoading: false });
+  };
+
+  setMessages = (next: readonly UiMessage[] | ((held: readonly UiMessage[]) => readonly UiMessage[])): void => {
+    this.update({ messages: typeof next === "function" ? next(this.state.messages) : next });
+  };
+
+  private startRun(messages: readonly UiMessage[]): void {
+    const before = this.state;
+    if (before.isLoading) throw new Error("Chat client did not confirm local message acceptance");
+    this.update({ messages, isLoading: true, error: null });
+    try {
+      this.stopWatchingRun = this.connection.send(() => this.update({ isLoading: false }));
+    } catch (error) {
+      this.update(before);
+      throw error;
+    }
+  }
+
+  private receive(event: ClientEvent): void {
+    if (event.type === "RUN_STARTED") this.update({ sessionGenerating: true, error: null });
+    else if (event.type === "RUN_FINISHED") this.update({ sessionGenerating: false });
+    else if (event.type !== "RUN_ERROR") this.update({ messages: applyClientEvent(this.state.messages, event) });
+    else this.update({ error: event.message, ...(!event.refused && { sessionGenerating: false }) });
+  }
+
+  private update(changes: Partial<ChatClientState>): void {
+    this.state = { ...this.state, ...changes };
+    this.listeners.emit();
+  }
+}

@@ -1,0 +1,70 @@
+import { normalizeToolName } from "../../../tools/display/toolNames.ts";
+import type { ChatRuntimeState } from "../state/ChatRuntimeState.ts";
+import { collectActionApprovals, mergeActionApprovalParts } from "./mergeActionApprovalParts.ts";
+import { toolCallIdOf } from "./partIds.ts";
+import { placeApprovalPartsAsInSnapshot } from "./placeApprovalPartsAsInSnapshot.ts";
+import type { UiMessage, UiMessagePart, UiToolCallPart } from "./UiMessage.ts";
+
+type LiveApprovals = ChatRuntimeState["actionApprovalsByPartId"];
+
+const ENDED_STATUSES = ["completed", "complete", "succeeded", "failed", "error", "output-error", "cancelled"];
+
+/** So that a turn's work keeps its identity while its answer streams. */
+const lastEnriched = new WeakMap<UiMessage, { stored: UiMessage; liveApprovals: LiveApprovals; result: UiMessage }>();
+
+/** A message that is still being written, with what only the snapshot knows of it. */
+export function enrichLiveMessage(live: UiMessage, stored: UiMessage, liveApprovals: LiveApprovals): UiMessage {
+  const last = lastEnriched.get(live);
+  if (last?.stored === stored && last.liveApprovals === liveApprovals) return last.result;
+  const { feedback, metadata } = stored;
+  const merged = withApprovals(overlaySnapshotToolState(live, stored), stored, liveApprovals);
+  const result =
+    feedback || metadata ? { ...merged, ...(feedback && { feedback }), ...(metadata && { metadata }) } : merged;
+  lastEnriched.set(live, { stored, liveApprovals, result });
+  return result;
+}
+
+function overlaySnapshotToolState(live: UiMessage, stored: UiMessage): UiMessage {
+  const endedCalls = new Map(
+    stored.parts.flatMap((part) =>
+      part.type === "tool-call" && ENDED_STATUSES.includes(part.status ?? "") ? [[toolCallIdOf(part), part]] : [],
+    ),
+  );
+  const parts = live.parts.map((part) =>
+    part.type === "tool-call" ? withStoredEnd(part, endedCalls.get(toolCallIdOf(part))) : part,
+  );
+  const missedAnswers = stored.parts.filter(
+    (part) =>
+      part.type === "tool-result" &&
+      normalizeToolName(part.toolName ?? "") === "request_user_waiting" &&
+      !live.parts.some((livePart) => holdsResultOf(livePart, part.toolCallId)),
+  );
+  const isUnchanged = missedAnswers.length === 0 && parts.every((part, index) => part === live.parts[index]);
+  return isUnchanged ? live : { ...live, parts: [...parts, ...missedAnswers] };
+}
+
+function withStoredEnd(call: UiToolCallPart, stored: UiToolCallPart | undefined): UiToolCallPart {
+  if (!stored) return call;
+  const next = { ...call, status: stored.status };
+  if (stored.arguments !== undefined) {
+    // Null marks arguments that were read back from the result: the streamed ones are the true condition.
+    const ownCondition = call.conditionArguments ?? call.arguments ?? JSON.stringify(call.input) ?? null;
+    next.arguments = stored.arguments;
+    next.conditionArguments = stored.conditionArguments === null ? ownCondition : stored.conditionArguments;
+  }
+  const fields = ["status", "arguments", "conditionArguments"] as const;
+  return fields.every((field) => next[field] === call[field]) ? call : next;
+}
+
+function holdsResultOf(part: UiMessagePart, toolCallId: string | undefined): boolean {
+  if (part.type === "tool-result") return part.toolCallId === toolCallId;
+  return part.type === "tool-call" && toolCallIdOf(part) === toolCallId && part.result !== undefined;
+}
+
+function withApprovals(message: UiMessage, stored: UiMessage, liveApprovals: LiveApprovals): UiMessage {
+  const approvals = collectActionApprovals([stored]);
+  if (approvals.length === 0) return message;
+  const updates = new Map([...liveApprovals].filter(([id]) => approvals.some(({ partId }) => partId === id)));
+  const [updated = message] = mergeActionApprovalParts([message], updates);
+  return placeApprovalPartsAsInSnapshot(updated, stored, approvals);
+}

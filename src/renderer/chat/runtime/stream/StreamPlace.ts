@@ -1,0 +1,45 @@
+import { type ChatEventMessage, type ChatRunEventOf, durableEventKey } from "@korvane/protocol";
+
+/** How far a client has been fed. It outlives subscriptions, so that what they replay reaches the client once. */
+export class StreamPlace {
+  private readonly deliveredKeys = new Set<string>();
+  private cursor: { streamEpoch: string; nextSeq: number } | undefined;
+
+  /**
+   * Without a cursor, as in a new chat, the first envelope sets one. Of the `earlier` envelopes, those of another
+   * epoch are what the last resync was about: they would ask for the next, for ever.
+   */
+  constructor(cursor: { streamEpoch: string; afterSeq: number } | undefined, earlier: readonly ChatEventMessage[]) {
+    if (!cursor) return;
+    this.cursor = { streamEpoch: cursor.streamEpoch, nextSeq: cursor.afterSeq + 1 };
+    for (const envelope of earlier) {
+      if (envelope.streamEpoch && envelope.streamEpoch !== cursor.streamEpoch) this.noteDelivered(envelope);
+    }
+  }
+
+  /** Moves on when the envelope is the next. "lost": some are missing before it, or it is of another epoch. */
+  take(envelope: ChatEventMessage): "next" | "old" | "lost" {
+    const { streamEpoch, seq } = envelope;
+    const key = durableEventKey(envelope);
+    if (key !== null && this.deliveredKeys.has(key)) return "old";
+    if (typeof streamEpoch === "string" && typeof seq === "number") {
+      this.cursor ??= { streamEpoch, nextSeq: seq };
+      if (streamEpoch !== this.cursor.streamEpoch || seq > this.cursor.nextSeq) return "lost";
+      if (seq < this.cursor.nextSeq) return "old";
+      this.cursor.nextSeq += 1;
+    }
+    this.noteDelivered(envelope);
+    return "next";
+  }
+
+  resume({ streamEpoch, baselineSeq }: ChatRunEventOf<"STREAM_RESUMED">): void {
+    if (!this.cursor) return;
+    const reached = streamEpoch === this.cursor.streamEpoch ? this.cursor.nextSeq : 0;
+    this.cursor = { streamEpoch, nextSeq: Math.max(reached, baselineSeq + 1) };
+  }
+
+  private noteDelivered(envelope: ChatEventMessage): void {
+    const key = durableEventKey(envelope);
+    if (key !== null) this.deliveredKeys.add(key);
+  }
+}

@@ -1,0 +1,96 @@
+import type { ChatEventMessage } from "@korvane/protocol";
+import type { ChatRuntimeHandle } from "../registry/ChatRuntimeHandle.ts";
+import { buildChatRequest } from "../requests/buildChatRequest.ts";
+import type { PendingChatRequest } from "../requests/ChatSendPayload.ts";
+import type { ChatTransport } from "../transport/ChatTransport.ts";
+import type { ClientEvent } from "./ClientEvent.ts";
+import type { RestoredSubAgentCall } from "./restoredSubAgentCalls.ts";
+import { StreamPlace } from "./StreamPlace.ts";
+import { type ChatStream, streamChatEvents } from "./streamChatEvents.ts";
+
+/** Between one runtime and one chat client. */
+export interface ChatConnection {
+  /** In place of the subscription before it. Returns the function that ends it. */
+  subscribe(deliver: (event: ClientEvent) => void): () => void;
+  /** Sends the pending request. `onEnd` hears that its run is over or waits. Returns the function that stops asking. */
+  send(onEnd: () => void): () => void;
+}
+
+export interface ChatConnectionOptions {
+  /** Live events are expected after this. */
+  cursor?: { streamEpoch: string; afterSeq: number };
+  bootstrapEvents?: readonly ChatEventMessage[];
+  /** Of the assistant's messages that the client begins with. */
+  hydratedMessageIds?: readonly string[];
+  getRestoredSubAgentCalls?(): readonly RestoredSubAgentCall[];
+  onResync?(): void;
+}
+
+export function createChatConnection(
+  { runtime, sendRequest }: { runtime: ChatRuntimeHandle; sendRequest: ChatTransport["sendRequest"] },
+  getSessionId: () => string | null,
+  getPendingRequest: () => PendingChatRequest | null,
+  options: ChatConnectionOptions = {},
+): ChatConnection {
+  const stream: ChatStream = {
+    events: runtime.events,
+    bootstrapEvents: options.bootstrapEvents ?? [],
+    place: new StreamPlace(options.cursor, runtime.events.getRoutedEventHistory()),
+    known: { messageIds: new Set(options.hydratedMessageIds), reasoningIds: new Set() },
+    startedCallKeys: new Set(),
+    getRestoredSubAgentCalls: options.getRestoredSubAgentCalls ?? (() => []),
+    onResync: options.onResync ?? (() => {}),
+  };
+  let unsubscribe: (() => void) | undefined;
+
+  return {
+    subscribe(deliver) {
+      unsubscribe?.();
+      unsubscribe = streamChatEvents(stream, deliver);
+      return unsubscribe;
+    },
+    send(onEnd) {
+      const pending = getPendingRequest();
+      if (!pending) {
+        console.warn(`[chat-request] ${NOTHING_PENDING}`);
+        throw new DOMException(NOTHING_PENDING, "AbortError");
+      }
+      const sessionId = getSessionId();
+      const request = buildChatRequest({ ...pending, sessionId });
+      logSend(sessionId, pending);
+      const stopWatching = watchRun(runtime, pending.requestId, onEnd);
+      sendRequest(request);
+      return stopWatching;
+    },
+  };
+}
+
+const NOTHING_PENDING = "no pending payload — aborting spurious auto-continuation";
+
+/** Asks the runtime, not the subscription: a run may end before that has begun, or after it was cut off. */
+function watchRun(runtime: ChatRuntimeHandle, requestId: string, onEnd: () => void): () => void {
+  const stop = runtime.subscribe(({ activeRequestId, state }) => {
+    if (activeRequestId === requestId && state.control.sessionStatus !== "waiting") return;
+    stop();
+    onEnd();
+  });
+  return stop;
+}
+
+function logSend(sessionId: string | null, { requestId, payload }: PendingChatRequest): void {
+  const { requestKind = "user_message", modelRef, modelDisplayName, requestedMode, regenerateFromTurnId } = payload;
+  console.info("[chat-request] send", {
+    sessionId,
+    requestId,
+    requestKind,
+    modelRef,
+    modelDisplayName,
+    requestedMode,
+    ...(requestKind === "regenerate" && { regenerateFromTurnId }),
+    textLength: payload.text.length,
+    referenceCount: payload.references?.length ?? 0,
+    requestedSkillCount: payload.requestedSkills?.length ?? 0,
+    fileCount: payload.data.context?.files?.length ?? 0,
+    hasBiDashboard: payload.biDashboard !== undefined,
+  });
+}
