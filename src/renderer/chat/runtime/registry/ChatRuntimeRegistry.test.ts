@@ -27,6 +27,11 @@ function setUp() {
 
 const piece = (fields?: Partial<ChatEventMessage>) =>
   makeEnvelope({ type: "TEXT_MESSAGE_CONTENT", messageId: "m", delta: "x", content: "x" }, fields);
+/** The history keeps a piece without the text before it. */
+const asKept = ({ event, ...envelope }: ChatEventMessage) => ({
+  ...envelope,
+  event: event.type === "TEXT_MESSAGE_CONTENT" ? { ...event, content: "" } : event,
+});
 const runStart = () => new TurnRecorder().start().envelopes;
 
 test("a new chat learns its session from its first event, and later requests of the session find it", () => {
@@ -66,14 +71,18 @@ test.each(Object.entries(recordedTurns))("%s, heard twice, is folded once", (_, 
   twice.deliver(...record().flatMap((envelope) => [envelope, envelope]), ...record());
   expect(twice.runtime.getSnapshot()).toEqual(once.runtime.getSnapshot());
   expect(twice.runtime.getSnapshot().activeRequestId).toBeNull();
-  expect(twice.runtime.events.getRoutedEventHistory()).toEqual(record().filter(({ eventId }) => eventId));
+  expect(twice.runtime.events.getRoutedEventHistory()).toEqual(
+    record()
+      .filter(({ eventId }) => eventId)
+      .map(asKept),
+  );
 });
 
 test("it remembers the last 2000 events, and none that has no identity", () => {
   const { runtime, routed, deliver } = setUp();
   const pieces = Array.from({ length: 2001 }, (_, index) => piece({ seq: index + 1 }));
   deliver(...pieces);
-  expect(runtime.events.getRoutedEventHistory()).toEqual(pieces.slice(1));
+  expect(runtime.events.getRoutedEventHistory()).toEqual(pieces.slice(1).map(asKept));
   const anonymous = { ...piece({ seq: 9 }), streamEpoch: undefined };
   deliver(piece({ seq: 2 }), piece({ seq: 1 }), anonymous, anonymous);
   expect(routed.slice(2001).map(({ seq }) => seq)).toEqual([1, 9, 9]);

@@ -357,7 +357,7 @@ describe("session details", () => {
     const answered = load(state, busy, { isCurrent: true });
     expect(answered).toMatchObject({ waitingId: null, waitingCards: [], control: { sessionStatus: "in_progress" } });
     expect(load(answered, waiting).waitingId).toBeNull();
-    expect(load(load(initial, waiting), {}).waitingId).toBeNull();
+    expect(load(load(initial, waiting), {}, { isCurrent: true }).waitingId).toBeNull();
   });
 
   test("bring an error card back, except for a turn seen to complete or being retried", () => {
