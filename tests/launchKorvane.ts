@@ -77,7 +77,6 @@ export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korva
   onTestFinished(() => services.close());
 
   const paths = resolveUserDataPaths(join(home, ".config", getAppProfile(RELEASE_CHANNEL).appName));
-  // A restart by the watchdog loses the environment.
   services.writeSettings(paths.userDataDir);
   const machine = { home, paths, services };
   await prepare?.(machine);

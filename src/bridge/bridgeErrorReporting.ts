@@ -9,7 +9,7 @@ const IdentityUpdate = ErrorReportIdentityMessage.omit({ type: true });
 /** Reports the bridge's own uncaught errors, as whoever the main process says is signed in. */
 export function startBridgeErrorReporting(main: MainChannels): void {
   const settings = JSON.parse(document.getElementById("settings")?.textContent ?? "{}");
-  const client = startWindowErrorReporting(settings.errorReportDsn ?? "", "bridge");
+  const client = startWindowErrorReporting(settings, "bridge");
   if (!client) return;
 
   const follow = followErrorReportIdentity((identity) => client.setIdentity(identity));

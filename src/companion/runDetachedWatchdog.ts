@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
+import { serviceVariablesIn } from "@korvane/settings";
 import type { Shell } from "@korvane/shell";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { MainProcessWatch, type WatchdogHands } from "./MainProcessWatch.ts";
@@ -51,7 +52,7 @@ function createHands({ platform, app, dialogs }: WatchdogShell, assignment: Watc
         { mainPid: assignment.parentPid, namedAt: sentAt, platform },
       ),
     async startApplication(recoveryDepth) {
-      const inherited = inheritedEnvironment(process.env, app.desktopEnv());
+      const inherited = { ...inheritedEnvironment(process.env, app.desktopEnv()), ...serviceVariablesIn(process.env) };
       const env = { ...inherited, KORVANE_WATCHDOG_RECOVERY_DEPTH: String(recoveryDepth) };
       const options = { detached: true, windowsHide: true, stdio: "ignore", env } as const;
       await once(spawn(app.path("exe"), [assignment.appPath], options), "spawn");

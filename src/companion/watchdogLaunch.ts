@@ -4,7 +4,7 @@ type Variables = Readonly<Record<string, string | undefined>>;
 
 export const WATCHDOG_MODE_SWITCH = "--korvane-watchdog";
 
-/** All that the watchdog, and an application it restarts, inherit of the environment, beside the desktop's variables. */
+/** All that the watchdog, and an application it restarts, inherit beside the desktop's and the services' variables. */
 export const WATCHDOG_ENV_ALLOWLIST = [
   "APPDATA",
   "COMSPEC",

@@ -10,15 +10,12 @@ import { builtFiles } from "./builtFiles.ts";
 
 export const LOCAL_SERVICES_DIR = join(builtFiles.applicationDir, ".local-services");
 
-/**
- * The settings lie in the user-data folder, which only the shell can name and the choice of profile may still move.
- * So they are read when first needed, which for the shell is after the lock is taken.
- */
+/** The settings lie in the user-data folder, which only the shell can name. So they are read when first needed. */
 export function createAppShell(): { shell: Shell; getSettings(): ServiceSettings } {
   const getSettings = once(() =>
     loadServiceSettings({
       env: process.env,
-      userDataDir: shell.app.path("userData"),
+      userDataDir: primaryUserDataDir,
       isPackaged: shell.app.isPackaged,
       localServicesDir: LOCAL_SERVICES_DIR,
     }),
@@ -31,11 +28,13 @@ export function createAppShell(): { shell: Shell; getSettings(): ServiceSettings
       return contentPolicyFor(getSettings());
     },
     get pageData() {
-      return toPageSettings(getSettings());
+      return toPageSettings(getSettings(), shell.app.path("home"));
     },
     get apiOrigins() {
       return apiOriginsFor(getSettings());
     },
   });
+  // Taken before a profile is chosen: the recovery profile talks to the same services.
+  const primaryUserDataDir = shell.app.path("userData");
   return { shell, getSettings };
 }

@@ -39,6 +39,10 @@ export function createBootstrap(core: MainCore, initialLink: string | undefined)
     () => offerDataTransfer(core, bootstrap),
     () => {},
   );
+  bootstrap.whenWindowReady.then(
+    ({ windowManager }) => windowManager.whenFirstLoaded().catch((failure) => bootstrap.failWindow(failure)),
+    () => {},
+  );
   return bootstrap;
 }
 

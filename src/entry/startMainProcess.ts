@@ -1,3 +1,5 @@
+import { dirname } from "node:path";
+import { makePrivateFolder } from "@korvane/files";
 import { type AppContext, findDeepLink } from "@korvane/protocol";
 import type { AppWindow, Shell } from "@korvane/shell";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
@@ -11,6 +13,7 @@ import { registerFileIpc } from "../main/app/files/fileIpc.ts";
 import { createUncaughtExceptionHandler } from "../main/app/lifecycle/uncaughtExceptions.ts";
 import { MissingSoftwareNotices } from "../main/app/system/MissingSoftwareNotices.ts";
 import { registerSystemIpc } from "../main/app/system/registerSystemIpc.ts";
+import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
 import { runStartupMigrationPrompt } from "../main/migration/startupMigrationPrompt.ts";
 import { createDiagnostics, type Diagnostics } from "../main/telemetry/createDiagnostics.ts";
 import { builtFiles } from "./builtFiles.ts";
@@ -28,13 +31,19 @@ export function startMainProcess(): void {
 
   const profile = chooseProfile(shell.app, process.argv);
   shell.windowsOnly?.setUserModelId(getAppProfile(RELEASE_CHANNEL).windowsAppId);
-  // The crash session and the queue of reports belong to the launch that holds the lock; a second one leaves them alone.
-  if (!shell.app.requestSingleInstanceLock()) {
-    shell.app.quit();
-    return;
+  keepFoldersPrivate(shell, diagnostics);
+  try {
+    // The crash session and the queue of reports belong to the launch that holds the lock; a second leaves them alone.
+    if (shell.app.requestSingleInstanceLock()) assemble({ shell, settings: getSettings(), diagnostics, profile, life });
+    else shell.app.quit();
+  } catch (failure) {
+    diagnostics.recordEarlyFailure(failure);
+    void failBeforePhases(failure, shell, diagnostics);
   }
+}
 
-  const settings = getSettings();
+function assemble(ground: Pick<MainCore, "shell" | "settings" | "diagnostics" | "profile" | "life">): void {
+  const { shell, settings, diagnostics, profile, life } = ground;
   diagnostics.startReporting(settings.errorReportDsn);
   if (settings.refused.length > 0) diagnostics.log.warn("[settings] ignored, not acceptable:", settings.refused);
 
@@ -56,6 +65,24 @@ export function startMainProcess(): void {
   followApplication(core, bootstrap);
   tellOfMissingSoftware(core);
   void startWhenReady(core, bootstrap);
+}
+
+/** They hold chats, drafts and the log. */
+function keepFoldersPrivate({ app }: Shell, { folder, log }: Diagnostics): void {
+  const { userDataDir, healthJournalPath } = resolveUserDataPaths(app.path("userData"));
+  for (const path of [userDataDir, dirname(healthJournalPath), dirname(folder)]) {
+    try {
+      makePrivateFolder(path);
+    } catch (error) {
+      // Some file systems know no rights. A folder that is of no use at all fails the next step.
+      log.warn("[bootstrap] a folder could not be made private:", error);
+    }
+  }
+}
+
+function failBeforePhases(failure: unknown, shell: Shell, { log }: Diagnostics): Promise<void> {
+  log.error("[bootstrap] startup failed:", failure);
+  return showStartupFailedDialog(failure, shell, log);
 }
 
 function startLocalServices({ app }: Shell, profile: ChosenProfile, { log }: Diagnostics): Promise<void> {
@@ -98,6 +125,8 @@ function registerEarlyChannels(core: MainCore, bootstrap: Bootstrap): void {
 
 function followApplication(core: MainCore, bootstrap: Bootstrap): void {
   const { app } = core.shell;
+  // Every quit that is asked for comes about, though it may first wait for the drafts.
+  app.on("before-quit", () => app.stopTakingLaunches());
   app.on("before-quit", guardQuit(core, bootstrap));
   app.on("activate", () => void bootstrap.handleActivate());
   app.on("second-instance", (argv) => {
@@ -121,12 +150,11 @@ function tellOfMissingSoftware({ shell, paths, language, log }: MainCore): void 
   shell.app.on("software-missing", (missing) => void notices.tell(missing));
 }
 
-async function startWhenReady({ shell, log, watchdogs }: MainCore, bootstrap: Bootstrap): Promise<void> {
+async function startWhenReady({ shell, diagnostics, watchdogs }: MainCore, bootstrap: Bootstrap): Promise<void> {
   try {
     await shell.app.whenReady();
   } catch (failure) {
-    log.error("[bootstrap] startup failed:", failure);
-    return showStartupFailedDialog(failure, shell, log);
+    return failBeforePhases(failure, shell, diagnostics);
   }
   watchdogs.start();
   await runStartupMigrationPrompt(bootstrap);

@@ -1,4 +1,6 @@
 export * from "./cappedJournal.ts";
 export * from "./fileErrors.ts";
+export * from "./findStorageTrouble.ts";
+export * from "./makePrivateFolder.ts";
 export * from "./readJsonFile.ts";
 export * from "./replaceFile.ts";

@@ -3,8 +3,10 @@ import type { ServiceSettings } from "./serviceSettings.ts";
 /** What pages get of the settings, as the JSON block with the id "settings" in the page itself. */
 export type PageSettings = ReturnType<typeof toPageSettings>;
 
-export function toPageSettings(settings: ServiceSettings) {
+/** `homeDir` is there to be masked in error reports. */
+export function toPageSettings(settings: ServiceSettings, homeDir = "") {
   const { business, gateway, webAdmin, objectStorage, releases, website, webAnalytics, errorReportDsn, feedbackKey } =
     settings;
-  return { business, gateway, webAdmin, objectStorage, releases, website, webAnalytics, errorReportDsn, feedbackKey };
+  const addresses = { business, gateway, webAdmin, objectStorage, releases, website };
+  return { ...addresses, webAnalytics, errorReportDsn, feedbackKey, homeDir };
 }

@@ -9,7 +9,7 @@ export interface ServiceSettings {
   /** Whether the local services stand in for the cloud. */
   local: boolean;
   business: ServiceAddress;
-  /** Where the main process and the agent reach the identity service. The identity client checks this one itself. */
+  /** Where the main process and the agent reach the identity service. */
   identity: ServiceAddress;
   gateway: ServiceAddress;
   /** The gateway without `KORVANE_GATEWAY_ORIGIN` of the environment: the agent's data-service bases default to it. */
@@ -49,12 +49,14 @@ export const SERVICE_SETTINGS_FILE = "service-settings.json";
 export const UNSET_ORIGIN = "https://unset.invalid";
 export const LOCAL_SERVICES_PORT = 18700;
 
+const IDENTITY_VARIABLES = ["KORVANE_API_BASE", "API_BASE_URL"];
+
 /** Each value is its environment variable, else the stored one, else the local services', else unset. */
 export function resolveServiceSettings({ env, stored, isPackaged, localServicesDir }: SettingSources): ServiceSettings {
   const given = (name: string) => env[name]?.trim() || stored[name]?.trim() || "";
-  const identityBase = given("KORVANE_API_BASE") || given("API_BASE_URL");
+  const identityName = IDENTITY_VARIABLES.find(given);
   const local =
-    !isPackaged && given("KORVANE_LOCAL_SERVICES") !== "off" && !given("KORVANE_BUSINESS_ORIGIN") && !identityBase;
+    !isPackaged && given("KORVANE_LOCAL_SERVICES") !== "off" && !given("KORVANE_BUSINESS_ORIGIN") && !identityName;
   const localValues = local ? localServiceVariables(LOCAL_SERVICES_PORT, localServicesDir) : {};
   const text = (name: string) => given(name) || localValues[name] || "";
 
@@ -72,7 +74,7 @@ export function resolveServiceSettings({ env, stored, isPackaged, localServicesD
   return {
     local,
     business,
-    identity: identityBase ? { url: identityBase, configured: true } : business,
+    identity: identityName ? address(identityName) : business,
     gateway: address(gatewayName),
     defaultGateway: address(gatewayName, stored[gatewayName]?.trim() || localValues[gatewayName] || ""),
     webAdmin: address("KORVANE_WEB_ADMIN_ORIGIN"),
@@ -124,6 +126,17 @@ export function localServiceVariables(port: number, localServicesDir: string): R
     KORVANE_DEV_LOGIN_SESSION: "dev-login",
     KORVANE_EXTRA_CA: `${localServicesDir}/ca.pem`,
   };
+}
+
+/** Those of the variables that settings are read from: what a restarted application needs to find the same services. */
+export function serviceVariablesIn(env: Variables): Variables {
+  const names = [
+    ...Object.keys(localServiceVariables(LOCAL_SERVICES_PORT, "")),
+    ...IDENTITY_VARIABLES,
+    "KORVANE_UPDATE_FEED_BASE",
+    "KORVANE_LOCAL_SERVICES",
+  ];
+  return Object.fromEntries(Object.entries(env).filter(([name]) => names.includes(name)));
 }
 
 /** https anywhere; http only where it never leaves the machine. */

@@ -22,6 +22,8 @@ export interface IdentityClient {
   /** The given refresh token stops working, also when the answer never arrives. */
   refreshSession(refreshToken: string, companyId: string | null): Promise<AuthTokenResponse>;
   fetchMe(accessToken: string, companyId: string): Promise<IdentityProfile>;
+  /** Rejects unless the token's account can work in that company. */
+  confirmMembership(accessToken: string, companyId: string): Promise<void>;
   logoutSession(refreshToken: string, companyId: string | null): Promise<void>;
 }
 
@@ -57,6 +59,8 @@ const MeResponse = openRecord({
   workspace: openRecord({ name: optionalText }).optional(),
   orgUnits: z.array(openRecord({ id: optionalText, name: optionalText })).optional(),
 });
+const Standing = openRecord({ status: optionalText }).optional();
+const MembershipResponse = openRecord({ workspaceId: optionalText, member: Standing, workspace: Standing });
 
 /** Neither retries nor caches. */
 export function createIdentityClient(
@@ -103,6 +107,12 @@ export function createIdentityClient(
         orgUnitId: me.orgUnits?.[0]?.id ?? null,
         orgUnitName: me.orgUnits?.[0]?.name ?? null,
       };
+    },
+    async confirmMembership(accessToken, companyId) {
+      const me = await read(MembershipResponse, await send("me", { accessToken, companyId }));
+      const isActive = [me.member, me.workspace].every((standing) => (standing?.status ?? "active") === "active");
+      if (isActive && (me.workspaceId ?? companyId) === companyId) return;
+      throw Object.assign(new Error("The account is no active member of that company"), { code: "NOT_A_MEMBER" });
     },
     async logoutSession(refreshToken, companyId) {
       await send("logout", { body: { refreshToken }, companyId });

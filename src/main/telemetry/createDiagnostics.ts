@@ -59,6 +59,7 @@ export function createDiagnostics(options: DiagnosticsOptions) {
   let shipper: LogShipper | undefined;
 
   return {
+    folder,
     log,
     browserLog,
     reporter,
@@ -73,7 +74,7 @@ export function createDiagnostics(options: DiagnosticsOptions) {
       app.on("page-gone", () => void shipper?.shipCrashSnapshot());
       app.on("window-created", (window) => {
         window.on("console", ({ level, source, text, stack }) => {
-          log.scope(source)[level](text, stack ? { stack } : "");
+          log.scope(source === "bridge" ? "preload" : source)[level](text, stack ? { stack } : "");
         });
       });
     },

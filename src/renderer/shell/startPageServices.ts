@@ -12,7 +12,7 @@ import { shellSlots } from "./slots/shellSlots.ts";
 /** What runs in every window for as long as its page lives, outside the tree: no screen's failure can stop it. */
 export function startPageServices(): void {
   if (hasBridge()) answerDraftRequests();
-  initRendererErrorReporting(pageSettings().errorReportDsn);
+  initRendererErrorReporting(pageSettings());
   if (!hasBridge()) return;
   configureTelemetrySinks({ sink: ({ name, properties }) => window.telemetry.track(name, properties) });
   // The link that started the application comes when the page has loaded, which can be before anything is drawn.

@@ -18,7 +18,7 @@ function startReporting() {
     events.push(JSON.parse(body.split("\n")[2] ?? ""));
     return new Response();
   });
-  initRendererErrorReporting("https://key@reports.invalid/1");
+  initRendererErrorReporting({ errorReportDsn: "https://key@reports.invalid/1" });
   return async () => {
     await errorReportingHub()?.flush();
     return events;
@@ -65,7 +65,7 @@ test("a report is grouped by its place, and names the account it concerns", asyn
 
 test("an uncaught error is reported once, and survives a reload before it was sent", async () => {
   vi.stubGlobal("fetch", () => new Promise(() => {}));
-  initRendererErrorReporting("https://key@reports.invalid/1");
+  initRendererErrorReporting({ errorReportDsn: "https://key@reports.invalid/1" });
   const error = new Error("uncaught");
   dispatchEvent(new ErrorEvent("error", { error }));
   dispatchEvent(new ErrorEvent("error", { error }));

@@ -3,6 +3,12 @@ import { RELEASE_CHANNEL, RELEASE_NAME } from "../release.ts";
 import { type ErrorReportClient, startErrorReportClient } from "./ErrorReportClient.ts";
 import { QueuedReport, type ReportStore } from "./ErrorReportOutbox.ts";
 
+/** Of the settings that come with the page. */
+export interface WindowReportSettings {
+  errorReportDsn?: string;
+  homeDir?: string;
+}
+
 let client: ErrorReportClient | null = null;
 let lastUncaught = "";
 
@@ -10,9 +16,13 @@ let lastUncaught = "";
  * Starts the client of a page or of its bridge, which from then on also reports what no code caught; each hears only
  * the errors of its own world. Null when the address is empty.
  */
-export function startWindowErrorReporting(dsn: string, process: "renderer" | "bridge"): ErrorReportClient | null {
+export function startWindowErrorReporting(
+  { errorReportDsn = "", homeDir }: WindowReportSettings,
+  process: "renderer" | "bridge",
+): ErrorReportClient | null {
   client = startErrorReportClient({
-    dsn,
+    dsn: errorReportDsn,
+    homeDir,
     release: RELEASE_NAME,
     environment: RELEASE_CHANNEL,
     platform: "javascript",

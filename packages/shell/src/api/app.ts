@@ -46,6 +46,8 @@ export interface App extends Events<AppEvents> {
   relaunch(args: string[]): void;
   /** Takes the lock of the user-data folder in force. After `false`, `quit()` hands our arguments to the holder. */
   requestSingleInstanceLock(): boolean;
+  /** For a quit that is certain: a launch from now on waits until this process has ended, and then starts anew. */
+  stopTakingLaunches(): void;
   /** Brings the last used window to the front. */
   focus(): void;
   isOnline(): boolean;

@@ -58,6 +58,9 @@ export interface AppWindow extends Events<WindowEvents> {
   isMaximized(): boolean;
   isFullScreen(): boolean;
   isLoadingMainFrame(): boolean;
+  /** The page's process has ended, and nothing has been loaded since. */
+  isCrashed(): boolean;
+  reload(): void;
   show(): void;
   showInactive(): void;
   hide(): void;

@@ -1,12 +1,18 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmdirSync, rmSync, symlinkSync } from "node:fs";
-import { connect, createServer, type Server } from "node:net";
+import { connect, createServer, type Server, type Socket } from "node:net";
 import { dirname, join } from "node:path";
-import { json } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
 import { makeRuntimeFolder } from "./systemPaths.ts";
 
 const SOCKET_NAME = "instance.socket";
 const RIVAL_WAIT_MS = 20;
 const HAND_OVER_TIMEOUT_MS = 2_000;
+/** Longer than any shutdown that keeps its deadlines. */
+const LEAVING_HOLDER_WAIT_MS = 60_000;
+const POLL_MS = 50;
+
+/** What the holder says to a second launch. */
+type Answer = "taken" | "leaving";
 
 /**
  * Lets one process at a time use a user-data folder. The lock is a symbolic link, which is made and read in one step;
@@ -15,6 +21,7 @@ const HAND_OVER_TIMEOUT_MS = 2_000;
 export class InstanceLock {
   readonly #link: string;
   #held: { text: string; server: Server } | undefined;
+  #isLeaving = false;
 
   constructor(
     private readonly userData: string,
@@ -29,7 +36,12 @@ export class InstanceLock {
     // The socket comes first, so that whoever sees our link can reach us.
     const socket = join(makeRuntimeFolder(this.env), SOCKET_NAME);
     const text = `${process.pid}:${startTimeOf(process.pid)}:${socket}`;
-    this.#held = { text, server: listenForLaunches(socket, onSecondLaunch) };
+    const server = listenForLaunches(socket, (argv) => {
+      if (this.#isLeaving) return "leaving";
+      onSecondLaunch(argv);
+      return "taken";
+    });
+    this.#held = { text, server };
     let isOurs = false;
     try {
       isOurs = this.#claim(text);
@@ -37,6 +49,10 @@ export class InstanceLock {
       if (!isOurs) this.release();
     }
     return isOurs;
+  }
+
+  stopTakingLaunches(): void {
+    this.#isLeaving = true;
   }
 
   release(): void {
@@ -48,15 +64,19 @@ export class InstanceLock {
     removeSocket(text);
   }
 
-  /** Gives our arguments to the holder. Resolves in any case: the loser has nothing better to do than end. */
-  handOver(argv: string[]): Promise<void> {
-    const { socket } = parse(this.#read());
-    if (!socket) return Promise.resolve();
-    return new Promise((resolve) => {
-      const connection = connect(socket).setTimeout(HAND_OVER_TIMEOUT_MS, () => connection.destroy());
-      connection.on("error", () => {}).on("close", () => resolve());
-      connection.resume().end(JSON.stringify(argv));
-    });
+  /** Gives our arguments to the holder. "gone": it has ended without taking them, so this launch is still to be made. */
+  async handOver(argv: string[]): Promise<"stays" | "gone"> {
+    const holder = this.#read();
+    const { socket } = parse(holder);
+    const answer = socket && (await askHolder(socket, argv));
+    if (answer === "taken") return "stays";
+    // One that says nothing is in its very last moments, or frozen; then it reads our arguments when it wakes.
+    const deadline = performance.now() + (answer === "leaving" ? LEAVING_HOLDER_WAIT_MS : HAND_OVER_TIMEOUT_MS);
+    while (this.#read() === holder && isHolderAlive(holder)) {
+      if (performance.now() > deadline) return "stays";
+      await sleep(POLL_MS);
+    }
+    return "gone";
   }
 
   #claim(text: string): boolean {
@@ -112,13 +132,36 @@ function startTimeOf(pid: number): string | undefined {
   }
 }
 
-function listenForLaunches(socket: string, onLaunch: (argv: string[]) => void): Server {
-  return createServer(async (connection) => {
-    // A launch that broke off half-way has nothing to tell.
-    const argv: unknown = await json(connection).catch(() => undefined);
-    connection.destroy();
-    if (Array.isArray(argv)) onLaunch(argv.map(String));
+function listenForLaunches(socket: string, onLaunch: (argv: string[]) => Answer): Server {
+  return createServer({ allowHalfOpen: true }, async (connection) => {
+    const argv = parseArguments(await readToEnd(connection));
+    connection.end(argv ? onLaunch(argv) : "");
   }).listen(socket);
+}
+
+function askHolder(socket: string, argv: string[]): Promise<string> {
+  const connection = connect(socket).setTimeout(HAND_OVER_TIMEOUT_MS, () => connection.destroy());
+  return readToEnd(connection.end(JSON.stringify(argv)));
+}
+
+/** What the other side has said until it finished or broke off. Leaves the connection open for an answer. */
+function readToEnd(connection: Socket): Promise<string> {
+  return new Promise((resolve) => {
+    let said = "";
+    connection.setEncoding("utf8").on("data", (chunk) => {
+      said += chunk;
+    });
+    for (const event of ["end", "error", "close"]) connection.on(event, () => resolve(said));
+  });
+}
+
+/** A launch that broke off half-way has nothing to tell. */
+function parseArguments(said: string): string[] | undefined {
+  try {
+    return JSON.parse(said).map(String);
+  } catch {
+    return undefined;
+  }
 }
 
 function removeSocket(lockText: string): void {

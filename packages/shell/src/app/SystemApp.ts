@@ -88,6 +88,10 @@ export class SystemApp extends BaseApp implements App {
     return isOurs;
   }
 
+  stopTakingLaunches(): void {
+    this.#lock?.lock.stopTakingLaunches();
+  }
+
   exit(code = 0): never {
     return process.exit(code);
   }
@@ -100,6 +104,8 @@ export class SystemApp extends BaseApp implements App {
   /** Makes signals ask for a quit, and sees to lock and successor however the process comes to exit. */
   watchProcess(): void {
     for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"]) process.on(signal, () => this.quit());
+    // Every write fails once the terminal is closed. As an uncaught error that would be logged, and so fail again.
+    for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
     const leave = () => this.#leave();
     // Hooks run in the order in which they were added. This one must be the last, as the others still use the folder.
     process.on("exit", leave).on("newListener", (event, listener) => {
@@ -148,7 +154,8 @@ export class SystemApp extends BaseApp implements App {
 
   protected async end(): Promise<void> {
     try {
-      if (this.#lock?.isOurs === false) await this.#lock.lock.handOver(process.argv);
+      const holder = this.#lock?.isOurs === false && (await this.#lock.lock.handOver(process.argv));
+      if (holder === "gone") this.relaunch(process.argv.slice(1));
       await this.parts.toolkit.close();
     } finally {
       this.exit(0);

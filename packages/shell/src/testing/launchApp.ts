@@ -13,6 +13,8 @@ import { waitUntil } from "./real/waitUntil.ts";
 export interface LaunchOptions {
   args?: string[];
   env?: Record<string, string>;
+  /** Gets the command that starts the application, and gives one that runs it: in a terminal, say, or with a limit. */
+  wrap?(command: string[]): string[];
   /** An X display such as ":91". Without one the windows are headless. */
   display?: string;
   /** A home to use and leave in place: launched there again, the application finds its data and keyring. */
@@ -62,7 +64,9 @@ export async function launchApp(entry: string, options: LaunchOptions = {}): Pro
   });
   await control.listen(socketPath);
 
-  const child = spawn(process.execPath, [entry, ...(options.args ?? [])], {
+  const command = [process.execPath, entry, ...(options.args ?? [])];
+  const [program = "", ...args] = options.wrap?.(command) ?? command;
+  const child = spawn(program, args, {
     env: { ...environmentIn(home), DISPLAY: options.display, SHELL_CONTROL: socketPath, ...options.env },
     stdio: ["ignore", "pipe", "pipe"],
   });

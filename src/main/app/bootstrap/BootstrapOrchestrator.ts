@@ -88,8 +88,13 @@ export class BootstrapOrchestrator<
     } catch (failure) {
       // A phase whose services the shutdown has closed under it hasn't failed.
       if (this.options.isQuitting()) this.failGates(failure);
-      else await this.fail(failure);
+      else await this.fail(failure, this.runningPhase);
     }
+  }
+
+  /** The window phase doesn't wait for its window. One that then can't open is a failed start all the same. */
+  async failWindow(failure: unknown): Promise<void> {
+    if (!this.options.isQuitting()) await this.fail(failure, "window");
   }
 
   async routeDeepLink(url: string): Promise<void> {
@@ -157,8 +162,8 @@ export class BootstrapOrchestrator<
     }
   }
 
-  private async fail(failure: unknown): Promise<void> {
-    this.report(failure, this.runningPhase, "STARTUP_FAILED");
+  private async fail(failure: unknown, phase: PhaseName): Promise<void> {
+    this.report(failure, phase, "STARTUP_FAILED");
     // A report that can't leave must not keep the failure from the user.
     await Promise.allSettled([this.options.flushReports()]);
     this.failGates(failure);

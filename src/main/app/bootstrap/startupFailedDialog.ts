@@ -1,8 +1,14 @@
+import { findStorageTrouble, type StorageTrouble } from "@korvane/files";
 import type { Shell } from "@korvane/shell";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 
 const OPEN_DATA_DIRECTORY = 1;
+
+const STORAGE_ADVICE: Record<StorageTrouble, (folder: string) => string> = {
+  "disk-full": (folder) => `The disk that holds ${folder} is full. Free some space, then start Korvane again.`,
+  "read-only": (folder) => `The folder ${folder} is read-only. Make it writable, then start Korvane again.`,
+};
 
 /** Tells the user, then ends the process whatever the answer. */
 export async function showStartupFailedDialog(
@@ -10,12 +16,13 @@ export async function showStartupFailedDialog(
   { app, dialogs, desktop }: Pick<Shell, "app" | "dialogs" | "desktop">,
   log: Logger,
 ): Promise<void> {
+  const detail = reasonFor(failure, app.path("userData"));
   try {
     const { button } = await dialogs.message({
       type: "error",
       title: "Startup Failed",
       message: "The application could not initialize. Please restart.",
-      detail: errorMessage(failure),
+      detail,
       buttons: ["Quit", "Open Data Directory"],
       defaultId: 0,
       cancelId: 0,
@@ -24,6 +31,14 @@ export async function showStartupFailedDialog(
     if (refusal) log.warn("[bootstrap] the data directory could not be opened:", refusal);
   } catch (error) {
     log.warn("[bootstrap] the startup failure could not be shown:", error);
+    // Without a display, the terminal is all that is left.
+    console.error(`Startup Failed\n${detail}`);
   }
   app.exit(1);
+}
+
+/** Whoever stumbles over a full or read-only disk seldom says so: SQLite calls it "disk I/O error". */
+function reasonFor(failure: unknown, userDataDir: string): string {
+  const trouble = findStorageTrouble(userDataDir);
+  return trouble ? `${STORAGE_ADVICE[trouble](userDataDir)}\n\n${errorMessage(failure)}` : errorMessage(failure);
 }

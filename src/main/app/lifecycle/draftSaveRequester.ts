@@ -44,7 +44,7 @@ export function createDraftSaveRequester(options: DraftSaveRequesterOptions): Dr
       };
       // A page that is still loading hears nothing, so we ask until it answers.
       const ask = () => {
-        if (page.isDestroyed()) return settle(new Error("Renderer closed"));
+        if (!hasPage(page)) return settle(new Error("Renderer closed"));
         try {
           sendToWindow(page, IpcChannels.CHAT_COMPOSER_DRAFT_PREPARE, { requestId });
         } catch (error) {
@@ -61,7 +61,7 @@ export function createDraftSaveRequester(options: DraftSaveRequesterOptions): Dr
   return {
     async acquire({ timeoutMs = defaultTimeoutMs } = {}) {
       const page = getRenderer();
-      if (!page || page.isDestroyed()) return () => {};
+      if (!page || !hasPage(page)) return () => {};
       const requestId = createId();
       if (pending.has(requestId)) throw new Error("Duplicate draft save request");
       return request(page, requestId, timeoutMs);
@@ -74,6 +74,11 @@ export function createDraftSaveRequester(options: DraftSaveRequesterOptions): Dr
       if (asked?.pageId === pageId) asked.settle(result.value.ok ? undefined : new Error("Draft save failed"));
     },
   };
+}
+
+/** A page that has crashed took its unsaved drafts with it. */
+function hasPage(window: AppWindow): boolean {
+  return !window.isDestroyed() && !window.isCrashed();
 }
 
 function sendRelease(page: AppWindow, requestId: string): void {

@@ -1,3 +1,4 @@
+import { serviceVariablesIn } from "@korvane/settings";
 import type { Shell } from "@korvane/shell";
 import type { FailureReporter } from "#shared/failures/FailureReporter.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
@@ -45,7 +46,7 @@ export class Watchdogs {
     };
     this.detached = new DetachedMainWatchdog({
       executable: shell.app.path("exe"),
-      inheritedEnv: inheritedEnvironment(env, shell.app.desktopEnv()),
+      inheritedEnv: { ...inheritedEnvironment(env, shell.app.desktopEnv()), ...serviceVariablesIn(env) },
       appPath: shell.app.path("app"),
       diagnosticsPath,
       recoveryDepth: readRecoveryDepth(env),

@@ -1,4 +1,6 @@
 import type { AppWindow, Shell } from "@korvane/shell";
+import { PhaseGate } from "../bootstrap/PhaseGate.ts";
+import { WindowRevival } from "./WindowRevival.ts";
 
 export type CloseAnswer = "hide" | "quit" | "keep-open";
 
@@ -9,6 +11,8 @@ export interface WindowManagerHooks {
   /** Asked on Windows only. `isStillWanted` turns false when the answer can no longer be acted on. */
   onWindowsClose(isStillWanted: () => boolean): Promise<CloseAnswer>;
   onCreated(window: AppWindow): void;
+  /** Resolves with whether to try once more. */
+  onKeepsCrashing(): Promise<boolean>;
 }
 
 const TITLE_BAR_OVERLAY_HEIGHT = 36;
@@ -20,6 +24,9 @@ export class WindowManager {
   private trafficMonitor: AppWindow | null = null;
   private closeAllowed = false;
   private closeHintPending = false;
+  private hasLoaded = false;
+  private readonly firstLoad = new PhaseGate<void>();
+  private readonly revival: WindowRevival;
 
   constructor(
     private readonly shell: Shell,
@@ -28,16 +35,29 @@ export class WindowManager {
     private readonly hooks: WindowManagerHooks,
   ) {
     shell.macOnly?.updater.on("before-quit-for-update", () => this.allowCloseForQuit());
+    this.revival = new WindowRevival({
+      isQuitting: () => this.closeAllowed,
+      revive: () => this.reviveMain(),
+      askToTryAgain: () => hooks.onKeepsCrashing(),
+      giveUp: () => shell.app.quit(),
+    });
+    shell.app.on("page-gone", (window) => {
+      if (window === this.main) void this.revival.onLost();
+    });
+  }
+
+  /** Rejects, with the reason, when the first main window never gets as far as its page. */
+  whenFirstLoaded(): Promise<void> {
+    return this.firstLoad.wait();
   }
 
   getMain(): AppWindow | null {
     return unlessDestroyed(this.main);
   }
 
-  /** The main window, in front; a new one when there is none. */
+  /** The main window, in front and with a living page; a new one when there is none. */
   ensureMain(): AppWindow {
-    const main = this.getMain();
-    return main ? this.bringToFront(main) : this.createMain();
+    return this.getMain() ? this.bringToFront(this.reviveMain()) : this.createMain();
   }
 
   allowCloseForQuit(): void {
@@ -63,6 +83,12 @@ export class WindowManager {
       minHeight: 600,
     });
     return this.trafficMonitor;
+  }
+
+  private reviveMain(): AppWindow {
+    const main = this.getMain() ?? this.createMain();
+    if (main.isCrashed()) main.reload();
+    return main;
   }
 
   private createMain(): AppWindow {
@@ -94,8 +120,29 @@ export class WindowManager {
     window.on("enter-full-screen", () => macOnly?.showWindowButtons(window, true));
     window.on("leave-full-screen", () => macOnly?.showWindowButtons(window, false));
 
+    this.watchLoading(window);
     this.hooks.onCreated(window);
     return window;
+  }
+
+  private watchLoading(window: AppWindow): void {
+    let isPutAway = false;
+    window.on("hide", () => {
+      isPutAway = true;
+    });
+    window.on("show", () => {
+      isPutAway = false;
+    });
+    window.on("finished-loading", () => {
+      this.hasLoaded = true;
+      this.firstLoad.open();
+    });
+    window.on("failed-loading", (error) => this.firstLoad.fail(new Error(`The window could not be opened. ${error}`)));
+    // Outside a quit, this is the end of the browser that draws it. One that was put away comes back when asked for.
+    window.on("closed", () => {
+      if (!this.hasLoaded) this.firstLoad.fail(new Error("The window closed before its page had loaded."));
+      else if (!isPutAway) void this.revival.onLost();
+    });
   }
 
   private bringToFront(window: AppWindow): AppWindow {

@@ -1,5 +1,6 @@
 import type { AppWindow } from "@korvane/shell";
 import type { IpcRegistry } from "../IpcRegistry.ts";
+import { askAfterRepeatedCrashes } from "./askAfterRepeatedCrashes.ts";
 import { askCloseQuestion, type CloseDialogParts, explainTrayUnavailable } from "./closeDialogs.ts";
 import { TrayManager } from "./TrayManager.ts";
 import { WindowManager } from "./WindowManager.ts";
@@ -18,6 +19,7 @@ export function startWindows(registry: IpcRegistry, parts: WindowParts) {
     canHideToTray: () => trayManager.create().then(() => trayManager.isAvailable()),
     onTrayUnavailable: () => explainTrayUnavailable(parts),
     onWindowsClose: (isStillWanted) => askCloseQuestion(parts, isStillWanted),
+    onKeepsCrashing: () => askAfterRepeatedCrashes(shell.dialogs, parts.getLanguage(), log),
     onCreated(window) {
       tellPageOfWindowState(window);
       parts.onCreated(window);

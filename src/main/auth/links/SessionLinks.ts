@@ -130,6 +130,8 @@ export class SessionLinks {
   private async switchCompany(link: SessionLink, companyId: string | null): Promise<void> {
     const current = this.coordinator.getAppContext();
     if (!companyId || !current || current.companyId === companyId) return;
+    // In a company that isn't the account's, the first request would end the session.
+    await this.coordinator.confirmCompany(companyId);
     const result = await this.coordinator.switchCompany(companyId);
     if (result.status !== "confirmation_required") return assertSwitched(result);
     const request = requestFor(link, current, {

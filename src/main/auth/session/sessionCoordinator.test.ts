@@ -293,9 +293,18 @@ describe("the next run", () => {
     expect([session.contextRow.read(), existsSync(session.paths.appContextPath)]).toEqual([ANN_AT_BETA, false]);
   });
 
+  test("never finds the tokens from before a sign-in that a locked keyring couldn't store", async () => {
+    const session = await startTestSession();
+    await session.shell.test.set({ secureStorage: false });
+    const { coordinator } = await session.restart();
+    await coordinator.acceptDesktopSession(session.services.signIn({ account: "a2" }).sessionId);
+    await session.shell.test.set({ secureStorage: true });
+    expect((await session.restart()).getAccessToken()).toBeNull();
+  });
+
   test.each<[string, (session: TestSession) => unknown]>([
     ["the context", ({ contextRow }) => contextRow.clear()],
-    ["the keyring", ({ shell }) => shell.test.set({ secureStorage: false })],
+    ["the key", ({ shell }) => vi.spyOn(shell.secureStorage, "decrypt").mockRejectedValue(new Error("another key"))],
   ])("starts signed out, with both stores empty, when %s is gone", async (_, lose) => {
     const session = await startTestSession();
     await lose(session);

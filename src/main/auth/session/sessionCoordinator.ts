@@ -33,6 +33,12 @@ export function createSessionCoordinator(operations: SessionOperations) {
     acceptPreparedDesktopSession: (prepared: PreparedDesktopSession) => protect(() => acceptSession(session, prepared)),
     acceptDesktopSession: (sessionId: string) =>
       protect(async () => acceptSession(session, await prepareSession(session, sessionId))),
+    /** Rejects unless the identity service says that the signed-in account can work in that company. */
+    async confirmCompany(companyId: string): Promise<void> {
+      const { accessToken } = await ensureFreshSession(session, { reason: "confirm-company" });
+      if (!accessToken) throw new Error("Nobody is signed in");
+      await operations.confirmMembership(accessToken, companyId);
+    },
     switchCompany: (companyId: string, options?: { force?: boolean }) =>
       protect(() => switchCompany(session, { companyId, force: options?.force })),
     logout: () => protect(() => logOut(session)),

@@ -1,16 +1,17 @@
 import type { AuthExpiredReason } from "#shared/auth/sessionRecords.ts";
+import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { letAgentFollow, type Session, succeeds } from "./Session.ts";
+
+const IDENTITY_PATIENCE_MS = 3000;
 
 /** Works without the network. A store that can't be cleared fails it, but only after everybody has been told. */
 export function logOut(session: Session): Promise<void> {
   const { operations } = session;
   return session.transition(async () => {
     await succeeds(() => operations.closeBrowserRuntimes());
-    await succeeds(async () => {
-      const { login, context } = session.state;
-      if (login) await operations.logoutSession(login.tokens.refreshToken, context?.companyId ?? null);
-      operations.onLogoutSucceeded({ entry_source: "avatar_menu", logout_result: "success" });
-    });
+    if (await endAtIdentityService(session)) {
+      await succeeds(() => operations.onLogoutSucceeded({ entry_source: "avatar_menu", logout_result: "success" }));
+    }
     try {
       await session.clear({ expired: false });
     } finally {
@@ -21,6 +22,14 @@ export function logOut(session: Session): Promise<void> {
       );
     }
   });
+}
+
+/** False when it fails or is slow. A slow request goes on unattended. */
+function endAtIdentityService({ operations, state: { login, context } }: Session): Promise<boolean> {
+  return raceWithTimeout(async () => {
+    if (login) await operations.logoutSession(login.tokens.refreshToken, context?.companyId ?? null);
+    return true;
+  }, IDENTITY_PATIENCE_MS);
 }
 
 /** The identity service has ended the session. */

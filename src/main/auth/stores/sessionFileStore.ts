@@ -1,5 +1,5 @@
 import { readFile, rm } from "node:fs/promises";
-import { replaceFile, retryTransientFileOp } from "@korvane/files";
+import { replaceFile, retryTransientFileOp, systemErrorCode } from "@korvane/files";
 import { checked, nonBlankText, nonNegativeInteger, openRecord, strictRecord } from "@korvane/protocol";
 import type { SecureStorage } from "@korvane/shell";
 import * as z from "zod";
@@ -24,8 +24,10 @@ const StoredAuthSession = openRecord({
 export function createSessionFileStore(path: string, secureStorage: SecureStorage, log: Logger) {
   const encrypt = async (token: string) => Buffer.from(await secureStorage.encrypt(token)).toString("base64");
   const decrypt = (ciphertext: string) => secureStorage.decrypt(Buffer.from(ciphertext, "base64"));
+  const clear = () => retryTransientFileOp(() => rm(path, { force: true }));
 
   return {
+    /** Rejects while the keyring can't be used: the session is there, and a later start may be able to read it. */
     async read(): Promise<PersistedSession | null> {
       try {
         const stored = checked(StoredAuthSession, JSON.parse(await readFile(path, "utf8")));
@@ -37,7 +39,8 @@ export function createSessionFileStore(path: string, secureStorage: SecureStorag
         });
         log.info("[auth-debug] auth-session.read", withoutTokens(session));
         return session;
-      } catch {
+      } catch (error) {
+        if (systemErrorCode(error) === "SHELL_UNAVAILABLE") throw error;
         // Missing, damaged, or encrypted on another machine: the user signs in again.
         return null;
       }
@@ -45,7 +48,9 @@ export function createSessionFileStore(path: string, secureStorage: SecureStorag
 
     async write(given: PersistedSession): Promise<void> {
       if (!(await secureStorage.isAvailable())) {
-        return log.warn("[auth] session persistence is skipped because the secure storage is unavailable");
+        log.warn("[auth] session persistence is skipped because the secure storage is unavailable");
+        // An earlier session's tokens must not be found next to this one's account and company.
+        return clear();
       }
       const session = checked(PersistedSession, given);
       const stored: z.infer<typeof StoredAuthSession> = {
@@ -58,7 +63,7 @@ export function createSessionFileStore(path: string, secureStorage: SecureStorag
       await replaceFile(path, JSON.stringify(stored), { mode: 0o600 });
     },
 
-    clear: () => retryTransientFileOp(() => rm(path, { force: true })),
+    clear,
   };
 }
 

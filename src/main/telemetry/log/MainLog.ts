@@ -6,7 +6,8 @@ import type { Logger, LogLevel } from "#shared/logging/Logger.ts";
 import { serializeLogDetails } from "#shared/logging/serializeLogDetails.ts";
 import { appendToLogFile } from "./logFile.ts";
 
-export type LogSource = "main" | "renderer" | "bridge";
+/** "preload" is the bridge. */
+export type LogSource = "main" | "renderer" | "preload";
 
 export interface LogProfile {
   displayName?: string | null;
@@ -68,6 +69,7 @@ export class MainLog implements Logger {
   }
 
   setLogContext(context: AppContext | null): void {
+    if (this.context && this.context.accountId !== context?.accountId) this.profile = null;
     this.context = context;
   }
 

@@ -37,6 +37,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
   #hangWatch: HangWatch | undefined;
   #processId: number | undefined;
   #isDestroyed = false;
+  #isCrashed = false;
   #wasReadyToShow = false;
 
   constructor(
@@ -90,6 +91,18 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
 
   isLoadingMainFrame(): boolean {
     return this.#loading.isLoading;
+  }
+
+  isCrashed(): boolean {
+    return this.#isCrashed;
+  }
+
+  reload(): void {
+    if (!this.#target) return;
+    // Both at once, so that what is sent right after this waits for the new page.
+    this.#isCrashed = false;
+    this.#loading.isLoading = true;
+    this.#target.page.post("Page.reload");
   }
 
   show(): void {
@@ -209,6 +222,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
   }
 
   onCrashed(loss: Loss): void {
+    this.#isCrashed = true;
     this.#processId = undefined;
     this.#stopHangWatch();
     this.bridge.lose();
@@ -231,6 +245,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
 
   #hearBridge(): void {
     this.bridge.on("connected", () => {
+      this.#isCrashed = false;
       this.#armCloseQuestion();
       // No event tells that a window was moved, so its frame is also read at each ping.
       const readFrame = () => this.#frame.refresh();

@@ -61,6 +61,9 @@ export class MemoryApp extends BaseApp implements App {
     return true;
   }
 
+  // No other process can launch this one.
+  stopTakingLaunches(): void {}
+
   focus(): void {
     this.options.windows().lastUsed()?.focus();
   }

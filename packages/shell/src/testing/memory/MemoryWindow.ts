@@ -41,7 +41,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ClosableWindo
     super();
     this.#isShown = options.show ?? true;
     this.#bounds = { x: 0, y: 0, width: options.width, height: options.height };
-    this.load();
+    this.reload();
   }
 
   url(): string {
@@ -74,6 +74,10 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ClosableWindo
 
   isLoadingMainFrame(): boolean {
     return this.#isLoading;
+  }
+
+  isCrashed(): boolean {
+    return !this.document && !this.isDestroyed();
   }
 
   show(): void {
@@ -174,7 +178,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ClosableWindo
     return { window: this, isMainFrame: true, url: this.url() };
   }
 
-  load(): void {
+  reload(): void {
     this.unload();
     const document = new MemoryDocument(this.surroundings.channels, () => this.sender());
     this.document = document;

@@ -30,7 +30,7 @@ export function memoryPage({ app, channels, windows }: PageParts, index: number)
     call: (member, ...args) => withWindow((window) => documentOf(window).call(member, args)),
     heard: (member) => withWindow((window) => documentOf(window).heard(member)),
     close: () => withWindow((window) => window.close()),
-    reload: () => withWindow((window) => window.load()),
+    reload: () => withWindow((window) => window.reload()),
     crash: () =>
       withWindow((window) => {
         window.unload();
