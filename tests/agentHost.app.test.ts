@@ -3,6 +3,7 @@ import { makeChatRequest } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import type { AgentProcessState, AgentTransportState } from "#shared/agent/agentStates.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { untilShown } from "./onScreen.ts";
 import { reportedCodes } from "./processWatching.ts";
 
 const agentState = ({ page }: Korvane): Promise<AgentProcessState> => page.call("agentAPI.getContextState");
@@ -84,6 +85,10 @@ test("six kills in a minute end in a degraded agent and one notice; one can stil
   const lifecycle = await app.page.heard("agentAPI.onGatewayEvent");
   expect(lifecycle.flatMap(({ delayMs }) => delayMs ?? [])).toEqual([1000, 2000, 4000, 8000, 16_000]);
   await expect.poll(() => reportedCodes(app).filter((code) => code === "AGENT_DEGRADED")).toHaveLength(1);
+
+  await app.page.reload();
+  await untilShown(app.page, "Agent failed repeatedly. Please restart the app.");
+  expect(await app.page.call("agentAPI.getPortHealth")).toMatchObject({ degraded: true, prePortQueue: 0 });
 
   expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({
     error: { message: "The agent is not running" },

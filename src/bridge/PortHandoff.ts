@@ -37,6 +37,9 @@ export class PortHandoff {
     main.receive(IpcChannels.AGENT_RENDERER_PORT_CHECK, (payload) => this.onReceiptCheck(payload));
     main.receive(IpcChannels.AGENT_RENDERER_PORT_FAILED, (payload) => this.onDeliveryFailed(payload));
     main.receive(IpcChannels.AGENT_DEGRADED, () => client.setDegraded());
+    main.receive(IpcChannels.AGENT_TROUBLE, (trouble) => {
+      if (trouble && !this.held) client.setDegraded();
+    });
     main.receive(IpcChannels.AGENT_RENDERER_PORT, (payload, port) => this.onPort(payload, port));
     main.receive(IpcChannels.AGENT_CONTEXT_READY, (payload) => this.onReadiness(payload));
   }

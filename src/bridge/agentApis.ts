@@ -45,6 +45,8 @@ export function createAgentApi(
     onInboxChanged: (listener: (message: InboxChangedMessage) => void) =>
       client.onTypedEvent("inbox-changed", listener),
     onDegraded: listen(IpcChannels.AGENT_DEGRADED),
+    onTrouble: listen(IpcChannels.AGENT_TROUBLE),
+    retry: request(IpcChannels.AGENT_RETRY),
     onContextReady: listen(IpcChannels.AGENT_CONTEXT_READY),
     onSkillSyncEvent: listen(IpcChannels.AGENT_SKILL_SYNC),
     onPluginEvent: listen(IpcChannels.AGENT_PLUGIN_EVENT),

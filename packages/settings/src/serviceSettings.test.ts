@@ -28,6 +28,14 @@ test.each<Partial<SettingSources>>([
   });
 });
 
+test.each(["KORVANE_API_BASE", "API_BASE_URL"])("no token goes over plain http through %s", (name) => {
+  expect(resolve({ env: { [name]: "http://id.example" } })).toMatchObject({
+    local: false,
+    identity: { url: UNSET_ORIGIN, configured: false },
+    refused: [name],
+  });
+});
+
 test.each([
   ["http://console.localhost:1", true],
   ["http://127.0.0.1.example.com", false],

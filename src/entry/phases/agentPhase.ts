@@ -1,5 +1,6 @@
 import { errorMessage } from "#shared/errorMessage.ts";
 import { type AgentHost, createAgentHost } from "../../main/agent-host/AgentHost.ts";
+import { AgentTroubles } from "../../main/agent-host/AgentTroubles.ts";
 import { registerAgentIpc } from "../../main/agent-host/agentIpc.ts";
 import { createLangGraphSidecar, isSidecarEnabled } from "../../main/agent-host/langGraphSidecar.ts";
 import {
@@ -16,11 +17,13 @@ export type AgentServices = Awaited<ReturnType<typeof runAgentPhase>>;
 
 /** Ends once the agent is forked, not when it is ready. Its host is in `core.agentRef` from then on. */
 export async function runAgentPhase(core: MainCore, services: AuthServices) {
-  const { ipcRegistry, agentRef, mcpOAuth } = core;
+  const { ipcRegistry, agentRef, mcpOAuth, paths, broadcast, log } = core;
+  const { agentContext } = services.auth.coordinator;
+  const troubles = new AgentTroubles({ korvaneHome: paths.korvaneHome, broadcast, log });
   const telemetry = startTelemetry(core, services);
   registerLogExportIpc(ipcRegistry, createLogExporter(core));
-  agentRef.start(hostFactory(core, services, telemetry));
-  registerAgentIpc(ipcRegistry, core);
+  agentRef.start(hostFactory(core, services, telemetry, troubles));
+  registerAgentIpc(ipcRegistry, { agentRef, agentContext, troubles, paths, broadcast, log });
   mcpOAuth.flushPendingCallbacks();
   return { telemetry };
 }
@@ -43,7 +46,7 @@ function startTelemetry({ shell, settings, diagnostics, ipcRegistry, log }: Main
   return telemetry;
 }
 
-function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: TelemetryService) {
+function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: TelemetryService, troubles: AgentTroubles) {
   const { shell, paths, profile, dataTransfer, mcpOAuth, log } = core;
   const contextLifecycleGenerationRef = { current: 0 };
   return (testTag: string | null): AgentHost => {
@@ -56,15 +59,14 @@ function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: Telemetr
       korvaneHome: paths.korvaneHome,
       sidecar: isSidecarEnabled(process.env, shell.app.isPackaged) ? createLangGraphSidecar(log) : null,
       getReadyContext: auth.getReadyContext,
-      getReadyAccessToken: auth.getAccessToken,
-      whenSessionSettled: auth.coordinator.whenSettled,
+      agentContext: auth.coordinator.agentContext,
+      troubles,
       mainSupervisorIpcSurface: auth.mainSupervisorIpcSurface,
       telemetry,
       testTag,
       contextLifecycleGenerationRef,
       onRawAgentMessage: mcpOAuth.handleAgentMessage,
       async onContextReady() {
-        auth.coordinator.onAgentContextReady();
         mcpOAuth.flushPendingCallbacks();
         await dataTransfer.markDataTransferAgentHealthy(paths);
         profile.verifyRestoredData = false;

@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { ACME, hostAgent } from "./hostedAgent.fixture.ts";
 import { createLangGraphSidecar } from "./langGraphSidecar.ts";
+import { LOAD_ERROR } from "./playedAgent.fixture.ts";
 
 type Hosted = Awaited<ReturnType<typeof hostAgent>>;
 
@@ -53,6 +54,24 @@ test("a quit during a restart waits for the old agent, and no new one is started
   expect(onStopped).not.toHaveBeenCalled();
   await pass(3000);
   expect([onStopped.mock.calls.length, agents.length, agentRef.current]).toEqual([1, 1, undefined]);
+});
+
+test("Retry asks an agent that answers once more, and replaces one that doesn't", async () => {
+  const { agent, agents, page, pass } = await hostAgent();
+  await agent().post({ type: "ready" });
+  await agent().answer({ status: "failed", error: LOAD_ERROR });
+  void page.call("agentAPI.retry");
+  await page.call("agentAPI.getContextState");
+  expect(agent().unanswered).toHaveLength(1);
+  await pass(30_000);
+  expect(await page.call("agentAPI.getContextState")).toMatchObject({ trouble: { kind: "unresponsive" } });
+  expect(agents).toHaveLength(1);
+
+  await page.call("agentAPI.retry");
+  await agent().start();
+  await page.call("agentAPI.retry");
+  expect(agents).toHaveLength(2);
+  expect(await page.call("agentAPI.getPortHealth")).toMatchObject({ connected: true, degraded: false });
 });
 
 test("every agent process gets the newest identity for its error reports, and the browser bridge", async () => {

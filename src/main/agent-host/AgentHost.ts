@@ -11,8 +11,10 @@ import type {
 } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
 import type { AgentHttpConfig } from "#shared/agent/agentStates.ts";
+import type { AgentContextEvents } from "../auth/session/AgentContextKeeper.ts";
 import type { BrowserMode } from "../browser-mode/browserMode.ts";
-import { activateStartupContext, type StartupActivationOptions } from "./context/activateStartupContext.ts";
+import type { AgentTroubles } from "./AgentTroubles.ts";
+import { announceStart } from "./context/announceStart.ts";
 import { ContextReadiness, type ContextReadinessOptions, type ReadyAgentContext } from "./context/ContextReadiness.ts";
 import { type AgentMessageRoutes, routeAgentMessage } from "./context/routeAgentMessage.ts";
 import { type AgentEnvironmentSources, agentEnvironment } from "./environment/agentEnvironment.ts";
@@ -32,12 +34,13 @@ export interface AgentHostOptions
   extends AgentEnvironmentSources,
     Omit<ContextReadinessOptions, "client" | "onChange">,
     Pick<AgentMessageRoutes, "telemetry" | "onRawAgentMessage">,
-    Pick<StartupActivationOptions, "getReadyAccessToken" | "whenSessionSettled">,
     Pick<ListenerAnnouncerOptions, "sidecar"> {
   shell: Shell;
   entryPath: string;
   browserMode: Pick<BrowserMode, "browserServer" | "attachBrowserBridgeListener">;
   mainSupervisorIpcSurface: MainSupervisorIpcSurface;
+  agentContext: AgentContextEvents;
+  troubles: AgentTroubles;
 }
 
 type IdentityUpdate = Omit<ErrorReportIdentityMessage, "type">;
@@ -149,7 +152,9 @@ export class AgentHost {
   }
 
   private async stopInOrder(): Promise<void> {
-    const { sidecar, log, reporter } = this.options;
+    const { sidecar, troubles, log, reporter } = this.options;
+    // This end is wanted, and nobody should be offered to undo it.
+    troubles.clear();
     this.ports.dispose();
     this.listener.removeDescriptor();
     for (const unsubscribe of this.subscriptions) unsubscribe();
@@ -176,6 +181,8 @@ export class AgentHost {
       this.listener.withdraw();
       this.readiness.markUnavailable(`agent.${state}`);
     }
+    if (!this.shuttingDown)
+      this.options.troubles.followProcess(event, this.supervisor.getProcessDiagnostics().stderrTail);
   }
 
   private followReadiness(ready: ReadyAgentContext | null): void {
@@ -190,11 +197,10 @@ export class AgentHost {
   }
 
   private welcome(start: AgentStart): void {
-    const { client, readiness, supervisor } = this;
-    const started = supervisor.getCurrentProcess();
-    const isRunning = () => supervisor.getCurrentProcess() === started;
-    const isShuttingDown = () => this.shuttingDown !== undefined;
-    void activateStartupContext(start, { ...this.options, client, readiness, isShuttingDown, isRunning });
+    void this.options.agentContext.onAgentStarted().then((outcome) => {
+      // A shutdown rejects whatever waits for the agent; that is no failure of the start.
+      if (!this.shuttingDown) announceStart(start, outcome, this.options);
+    });
     const config = this.getHttpConfig();
     if (config) this.listener.announce(config);
   }

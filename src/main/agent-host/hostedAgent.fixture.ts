@@ -10,9 +10,12 @@ import { IpcRegistry } from "../app/IpcRegistry.ts";
 import { createBroadcast } from "../app/pageEvents.ts";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { resolveUserDataPaths } from "../app/userDataPaths.ts";
+import { AgentContextKeeper } from "../auth/session/AgentContextKeeper.ts";
+import { agentOperations } from "../auth/sessionAgent.ts";
 import { unbuiltBrowserServices } from "../browser-mode/unbuiltBrowserServices.ts";
 import { type AgentHostOptions, createAgentHost } from "./AgentHost.ts";
 import { AgentRef } from "./AgentRef.ts";
+import { AgentTroubles } from "./AgentTroubles.ts";
 import { registerAgentIpc } from "./agentIpc.ts";
 import { PlayedAgent, settled } from "./playedAgent.fixture.ts";
 import { AGENT_SERVICE_NAME } from "./process/AgentSupervisor.ts";
@@ -42,9 +45,17 @@ export async function hostAgent({ signedIn = ACME, bridge = "real", ...overrides
   const paths = resolveUserDataPaths(temporaryFolder());
   const session = {
     context: signedIn,
-    accessToken: "token" as string | null,
     isQuitting: false,
-    settled: Promise.resolve(),
+    /** While it is set, the test moves the agent itself, as a change of the session does. */
+    transition: null as Promise<unknown> | null,
+    get commitment() {
+      return { context: session.context, accessToken: session.context && "token", expired: false };
+    },
+    watch: () => (): boolean => !session.transition,
+    async whenSettled(): Promise<void> {
+      await session.transition;
+      session.transition = null;
+    },
   };
   const log = createRecordingLogger();
   const given = {
@@ -63,6 +74,11 @@ export async function hostAgent({ signedIn = ACME, bridge = "real", ...overrides
     contextLifecycleGenerationRef: { current: 0 },
   };
   const agentRef = new AgentRef({ testTagPath: paths.testTagPath, isQuitting: () => session.isQuitting, log });
+  const agentContext = new AgentContextKeeper(
+    session,
+    agentOperations(() => agentRef.current, log),
+  );
+  const troubles = new AgentTroubles({ ...given, korvaneHome: paths.userDataDir });
   const host = agentRef.start((testTag) =>
     createAgentHost({
       ...given,
@@ -75,13 +91,13 @@ export async function hostAgent({ signedIn = ACME, bridge = "real", ...overrides
       sidecar: null,
       now: Date.now,
       getReadyContext: () => session.context,
-      getReadyAccessToken: () => session.accessToken,
-      whenSessionSettled: () => session.settled,
+      agentContext,
+      troubles,
       mainSupervisorIpcSurface: {},
       ...overrides,
     }),
   );
-  registerAgentIpc(new IpcRegistry(shell.channels), { ...given, agentRef, paths });
+  registerAgentIpc(new IpcRegistry(shell.channels), { ...given, agentRef, agentContext, troubles, paths });
 
   async function openWindow(bridge: string, page = "index.html") {
     const window = shell.windows.create({ page, bridge, width: 800, height: 600 });

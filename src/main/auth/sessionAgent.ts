@@ -1,7 +1,7 @@
 import type { SwitchContextInput, UnloadContextInput, UpdateTokenInput, UpdateTokenResult } from "@korvane/protocol";
+import { AgentNotRunningError, AgentRefusedError } from "#shared/agent/agentErrors.ts";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
-import { AgentNotRunningError } from "./session/SessionOperations.ts";
 
 /** What the session needs of the agent's host. */
 export interface SessionAgent {
@@ -15,7 +15,7 @@ export interface SessionAgent {
 
 const NOTHING_TO_DO = { status: "noop", operationId: "agent-not-ready" };
 
-/** There is no host before the agent phase nor while one is replaced; a new one fetches context and token by itself. */
+/** There is no host before the agent phase nor while one is replaced; a new one tells of its agent's start. */
 export function agentOperations(getAgent: () => SessionAgent | undefined, log: Logger) {
   async function ask<Answer>(question: (agent: SessionAgent) => Promise<Answer>): Promise<Answer | undefined> {
     const agent = getAgent();
@@ -24,7 +24,7 @@ export function agentOperations(getAgent: () => SessionAgent | undefined, log: L
     // The question would be dropped, and the user would wait out its time limit with frozen drafts.
     if (!isRunning()) throw new AgentNotRunningError();
     return question(agent).catch((cause) => {
-      throw isRunning() ? cause : new AgentNotRunningError({ cause });
+      throw isRunning() ? cause : new AgentNotRunningError(undefined, { cause });
     });
   }
 
@@ -40,7 +40,7 @@ export function agentOperations(getAgent: () => SessionAgent | undefined, log: L
     async pushUtilityToken(update: UpdateTokenInput) {
       try {
         const result = await ask((agent) => agent.updateToken(update));
-        if (result?.status === "failed") throw new Error(result.error.message);
+        if (result?.status === "failed") throw new AgentRefusedError(result);
       } catch (error) {
         log.error("[bootstrap:auth] syncUtilityToken:", error);
         throw error;

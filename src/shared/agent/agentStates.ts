@@ -8,12 +8,19 @@ export interface AgentContextReadiness {
   contextLifecycleGeneration: number;
 }
 
+/** Why the agent doesn't serve. `detail` is a path or the agent's own words, and may be empty. */
+export interface AgentTrouble {
+  kind: "disk-full" | "read-only" | "load-failed" | "unresponsive" | "exited" | "degraded";
+  detail: string;
+}
+
 export interface AgentProcessState {
   state: "stopped" | "running" | "stopping" | "degraded";
   pid: number | null;
   contextReady: boolean;
   agentContext: AppContext | null;
   contextLifecycleGeneration: number;
+  trouble?: AgentTrouble;
 }
 
 export type AgentGatewayEvent = { ts: number } & (

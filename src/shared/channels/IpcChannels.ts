@@ -109,6 +109,8 @@ export const IpcChannels = {
   AGENT_RENDERER_PORT_FAILED: "agent:renderer-port-failed",
   AGENT_GATEWAY: "agent:gateway",
   AGENT_DEGRADED: "agent:degraded",
+  AGENT_TROUBLE: "agent:trouble",
+  AGENT_RETRY: "agent:retry",
   AGENT_CONTEXT_READY: "agent:context-ready",
   AGENT_SKILL_SYNC: "agent:skill-sync",
   AGENT_PLUGIN_EVENT: "agent:plugin-event",

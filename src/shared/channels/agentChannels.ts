@@ -4,6 +4,7 @@ import type {
   AgentGatewayEvent,
   AgentHttpConfig,
   AgentProcessState,
+  AgentTrouble,
 } from "../agent/agentStates.ts";
 import type { RendererPortAllocation } from "../agent/RendererPortAllocation.ts";
 import type { Event, OneWay, Request } from "./channelKinds.ts";
@@ -21,6 +22,9 @@ export interface AgentChannels {
   "agent:renderer-port-failed": Event<RendererPortAllocation>;
   "agent:gateway": Event<AgentGatewayEvent>;
   "agent:degraded": Event<{ reason: string }>;
+  /** Null when it is over. */
+  "agent:trouble": Event<AgentTrouble | null>;
+  "agent:retry": Request;
   "agent:context-ready": Event<AgentContextReadiness>;
   "agent:skill-sync": Event<SkillSyncEvent>;
   "agent:plugin-event": Event<{ event: PluginLifecycleEvent; contextLifecycleGeneration: number }>;

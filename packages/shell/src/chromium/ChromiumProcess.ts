@@ -102,7 +102,12 @@ export class ChromiumProcess {
 
   /** The last that it wrote, which tells why it would not start. */
   get errorOutput(): string {
-    return this.#errorOutput.trim();
+    // It complains of a missing message bus also when all is well. Each line begins with pid, time and source file.
+    const lines = this.#errorOutput.split("\n").filter((line) => !line.includes(":dbus/"));
+    return lines
+      .map((line) => line.replace(/^\[.*?\] /, ""))
+      .join("\n")
+      .trim();
   }
 
   /** Only the command line opens a window without tabs and address bar: a second process hands it over and ends. */

@@ -57,6 +57,7 @@ test.each<{ name: string; update?: object; result?: object; meanwhile?(hosted: H
 ])("a token that $name opens nothing, and a good one after it does", async ({ update, result, meanwhile }) => {
   const hosted = await hostAgent();
   const { host, agent, session } = hosted;
+  session.transition = new Promise(() => {});
   await agent().announceReady(ACME);
   const updating = host.updateToken({ ...token, ...update });
   await meanwhile?.(hosted);
@@ -75,6 +76,7 @@ test.each<{ name: string; update?: object; result?: object; meanwhile?(hosted: H
 test("a company switch opens only once the session has committed it", async () => {
   const hosted = await hostReadyAgent();
   const { host, agent, session, companySwitchDiagnostics } = hosted;
+  session.transition = new Promise(() => {});
   companySwitchDiagnostics.current.mockReturnValue({ targetCompanyId: "bolt" });
   companySwitchDiagnostics.record.mockClear();
   const bindToken = () => Promise.all([host.updateToken({ ...token, expectedContext: BOLT }), agent().serve()]);
@@ -143,12 +145,40 @@ test.each<[string, (agent: PlayedAgent, hosted: Hosted) => Promise<unknown>, str
   expect([story(hosted), readyEvents(hosted)]).toEqual([[], []]);
 });
 
+test("a context that won't load is told once, tried ever more slowly, and opens as soon as it does", async () => {
+  const hosted = await hostAgent();
+  const { agent, pass, broadcasts } = hosted;
+  await agent().post({ type: "ready" });
+  for (const waitMs of [1000, 2000, 4000, 8000, 16_000, 16_000]) {
+    await agent().announce("context.switch.failed");
+    await agent().answer({ status: "failed", error: LOAD_ERROR });
+    await pass(waitMs - 1);
+    expect(agent().unanswered).toEqual([]);
+    await pass(1);
+    expect(agent().unanswered).toMatchObject([{ action: "switchContext", params: ACME }]);
+  }
+  await agent().serve();
+  await pass(60_000);
+
+  expect([hosted.host.isContextReady(), agent().unanswered]).toEqual([true, []]);
+  expect(broadcasts("agent:trouble")).toEqual([{ kind: "load-failed", detail: LOAD_ERROR.message }, null]);
+  expect(hosted.reportedCodes()).toEqual(["AGENT_STARTUP_CONTEXT_FAILED"]);
+});
+
+test("an agent that turns up in another context is led back at once", async () => {
+  const hosted = await hostReadyAgent();
+  await hosted.agent().announce("context.switch.unloaded");
+  await hosted.agent().announceReady(BOLT);
+  await hosted.agent().serve();
+  expect(hosted.host.getContextReadiness().agentContext).toEqual(ACME);
+});
+
 test.each(["before", "after"])("the start gives way to a switch that begins %s the agent's ready", async (moment) => {
   const hosted = await hostAgent();
   const { session, host } = hosted;
   const agent = hosted.agent();
   if (moment === "after") await agent.post({ type: "ready" });
-  session.settled = host.switchContext(BOLT).then(async () => {
+  session.transition = host.switchContext(BOLT).then(async () => {
     session.context = BOLT;
     await host.updateToken({ accessToken: "token", expectedContext: BOLT });
   });

@@ -12,6 +12,7 @@ import type { Shell } from "@korvane/shell";
 import type { PayloadOf } from "#shared/channels/channelContracts.ts";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import { errorName } from "#shared/errorName.ts";
+import type { AgentContextEvents } from "../../auth/session/AgentContextKeeper.ts";
 import type { TelemetryService } from "../../telemetry/analytics/createTelemetryService.ts";
 import type { HostSurroundings } from "../HostSurroundings.ts";
 import type { ContextReadiness } from "./ContextReadiness.ts";
@@ -19,10 +20,18 @@ import type { ContextReadiness } from "./ContextReadiness.ts";
 export interface AgentMessageRoutes extends HostSurroundings {
   shell: Pick<Shell, "windows">;
   readiness: Pick<ContextReadiness, "current" | "follow">;
+  agentContext: Pick<AgentContextEvents, "onAgentMoved">;
   telemetry: TelemetryService;
   /** Sees every message. */
   onRawAgentMessage(message: unknown): unknown;
 }
+
+const MOVES = new Set<ContextLifecycleEvent["type"]>([
+  "context.switch.unloaded",
+  "context.switch.ready",
+  "context.switch.failed",
+  "context.unload.completed",
+]);
 
 /** Takes what the agent says unasked to whoever it concerns. */
 export function routeAgentMessage(message: unknown, routes: AgentMessageRoutes): void {
@@ -69,6 +78,7 @@ function routeSupervisorEvent(event: SupervisorEvent, routes: AgentMessageRoutes
   recordSwitchProgress(event, routes);
   if (event.type === "context.runtime.cleanup_failed") reportFailedCleanup(event, routes);
   readiness.follow(event);
+  if (MOVES.has(event.type)) routes.agentContext.onAgentMoved();
 }
 
 function isSkillSyncEvent(event: SupervisorEvent): event is SkillSyncEvent {

@@ -17,6 +17,7 @@ import {
   type UpdateTokenInput,
   UpdateTokenResult,
 } from "@korvane/protocol";
+import { AgentNotRunningError, AgentSilentError } from "#shared/agent/agentErrors.ts";
 import type { HostSurroundings } from "../HostSurroundings.ts";
 import type { AgentSupervisor } from "../process/AgentSupervisor.ts";
 
@@ -46,7 +47,7 @@ export class SupervisorClient {
         return answer && { requestId: answer.requestId, settle: (request) => this.settle(request, answer) };
       },
       timeoutMs: TIMEOUT_MS,
-      timeoutError: ({ meta: action }) => new Error(`supervisor.${action} timed out after ${TIMEOUT_MS}ms`),
+      timeoutError: ({ meta: action }) => new AgentSilentError(`supervisor.${action} timed out after ${TIMEOUT_MS}ms`),
     });
     this.stopListening = supervisor.onMessage((message) => this.tracker.handleMessage(message));
   }
@@ -106,5 +107,5 @@ export class SupervisorClient {
 }
 
 function disposedError(): Error {
-  return new Error("SupervisorClient disposed");
+  return new AgentNotRunningError("SupervisorClient disposed");
 }

@@ -12,11 +12,12 @@ const PAGE_ID = 1;
 /** `story` lists what the page was told and which work ran, in order. The page answers at once while `page.answers`. */
 function protectDrafts(platform: Platform = "linux") {
   const story: string[] = [];
-  const page = { answers: true, closed: false, asked: 0 };
+  const page = { answers: true, closed: false, crashed: false, asked: 0 };
   let lastId = 0;
-  const window: Pick<AppWindow, "id" | "isDestroyed" | "send"> = {
+  const window: Pick<AppWindow, "id" | "isDestroyed" | "isCrashed" | "send"> = {
     id: PAGE_ID,
     isDestroyed: () => page.closed,
+    isCrashed: () => page.crashed,
     send(channel, payload) {
       const { requestId } = Object(payload);
       const line = `${channel.split(":").at(-1)} ${requestId}`;
@@ -57,6 +58,7 @@ test.each<[string, (drafts: Drafts) => unknown]>([
   ["Draft save timed out", () => pass(10_000)],
   ["Draft save failed", ({ requester }) => requester.acknowledge(PAGE_ID, { requestId: "1", ok: false })],
   ["Renderer closed", ({ page }) => Object.assign(page, { closed: true })],
+  ["Renderer closed", ({ page }) => Object.assign(page, { crashed: true })],
 ])('after "%s" a logout goes on with a warning, and an import is cancelled', async (message, failSave) => {
   for (const isImport of [false, true]) {
     const drafts = protectDrafts();

@@ -42,6 +42,13 @@ describe("the main window", () => {
     ]);
   });
 
+  test("whose page has crashed is loading again as soon as it is asked for", async () => {
+    const { page, window, windowManager } = await startDesktop();
+    await page.crash();
+    expect(windowManager.ensureMain()).toBe(window);
+    expect([window.isCrashed(), await page.call("systemAPI.getLocale")]).toEqual([false, expect.any(String)]);
+  });
+
   test("comes back restored from the tray, and is made anew when it was lost", async () => {
     const { shell, window, windowManager, onCreated } = await startDesktop();
     window.minimize();

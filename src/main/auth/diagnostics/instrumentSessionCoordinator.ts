@@ -1,8 +1,9 @@
 import { type AppContext, CheckError, check, SwitchContextResult, UnloadContextResult } from "@korvane/protocol";
 import { activates } from "#shared/agent/activates.ts";
+import { AGENT_MISMATCH_MESSAGE } from "#shared/agent/agentErrors.ts";
 import type { SessionEventChannel, SessionOperations } from "../session/SessionOperations.ts";
 import { createSessionCoordinator, type SessionCoordinator } from "../session/sessionCoordinator.ts";
-import { AGENT_MISMATCH_MESSAGE, type PreparedDesktopSession } from "../session/signIn.ts";
+import type { PreparedDesktopSession } from "../session/signIn.ts";
 import type { LoginAttempt, LoginStep } from "./LoginAttempt.ts";
 import type { LoginDiagnostics, LoginMode, LoginRun } from "./LoginDiagnostics.ts";
 

@@ -78,6 +78,23 @@ describe("while signed in", () => {
     await session.expectEverybodyOn(ANN_AT_BETA);
   });
 
+  test.each<[string, string, (session: TestSession) => unknown]>([
+    ["is suspended", "c3", () => {}],
+    ["can't be asked about", "c2", ({ services }) => services.addFault({ path: "*/me", status: 503 })],
+    [
+      "has disabled the member",
+      "c2",
+      ({ services }) => services.addFault({ path: "*/me", raw: '{"member":{"status":"disabled"}}' }),
+    ],
+  ])("a link to a company that %s changes nothing", async (_, companyId, sabotage) => {
+    const session = await startTestSession();
+    sabotage(session);
+    await session.openLink(`korvane://workspace/switch?sessionId=s&accountId=a1&companyId=${companyId}`);
+    expect(session.heard("auth:login-failed")).toHaveLength(1);
+    expect(session.browserMode.closeAllBrowserRuntimes).not.toHaveBeenCalled();
+    await session.expectEverybodyOn(ANN);
+  });
+
   test("a company with running work is left only by force, after the page has confirmed", async () => {
     const session = await startTestSession();
     const running = { runningSessionCount: 2, runningInstallJobCount: 0 };

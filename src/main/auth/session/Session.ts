@@ -1,19 +1,12 @@
-import {
-  type AppContext,
-  type AuthSnapshot,
-  checked,
-  type SwitchContextInput,
-  SwitchContextResult,
-  type UnloadContextInput,
-  UnloadContextResult,
-} from "@korvane/protocol";
-import { activates } from "#shared/agent/activates.ts";
+import type { AppContext, AuthSnapshot } from "@korvane/protocol";
+import { isEqual } from "es-toolkit";
 import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { AuthTokenResponse } from "../identityClient.ts";
 import type { PersistedSession } from "../stores/sessionFileStore.ts";
+import { AgentContextKeeper, type Commitment } from "./AgentContextKeeper.ts";
 import type { SessionEvent, SessionOperations } from "./SessionOperations.ts";
 
 /**
@@ -24,7 +17,7 @@ export interface Login {
   tokens: PersistedSession;
   /** `answered`: the new tokens are in, and are being stored and handed on. */
   refresh?: { outcome: Promise<AuthSnapshot>; answered: boolean };
-  /** Agent and pages have yet to get these tokens. */
+  /** The pages have yet to get these tokens. */
   unpublished?: boolean;
 }
 
@@ -42,20 +35,27 @@ const SIGNED_OUT: SessionState = { login: null, context: null, expired: false };
 /** Who is signed in, and the steps with which every change keeps stores, agent and pages in line with that. */
 export class Session {
   state = SIGNED_OUT;
-  /** The agent is known not to hold the committed context. */
-  agentOutOfSync = false;
+  readonly agent: AgentContextKeeper;
   /** The application is quitting. */
   isClosed = false;
   readonly notificationListeners = new ListenerSet<[NotificationContext | null]>();
+  private announced: NotificationContext | null = null;
   private revision = 0;
   private transitions = 0;
   private readonly settledWaiters: (() => void)[] = [];
   private readonly storeWrites = new SerialQueue();
 
-  constructor(readonly operations: SessionOperations) {}
+  constructor(readonly operations: SessionOperations) {
+    this.agent = new AgentContextKeeper(this, operations);
+    this.agent.onOutcome(() => this.notify());
+  }
 
   get accessToken(): string | null {
     return this.state.login?.tokens.accessToken ?? null;
+  }
+
+  get commitment(): Commitment {
+    return { context: this.state.context, accessToken: this.accessToken, expired: this.state.expired };
   }
 
   get snapshot(): AuthSnapshot {
@@ -67,12 +67,21 @@ export class Session {
 
   get notificationContext(): NotificationContext | null {
     const { context } = this.state;
-    const isSettled = this.transitions === 0 && !this.agentOutOfSync;
+    const isSettled = this.transitions === 0 && this.agent.holdsCommittedContext;
     return isSettled && context && this.accessToken ? { ...context, revision: this.revision } : null;
   }
 
-  /** While account or company may change, no browser starts and nothing counts as the context to act on. */
+  /** However the change ends, agent and pages then follow whatever is committed. */
   async transition<Result>(change: () => Promise<Result>): Promise<Result> {
+    try {
+      return await this.whileChanging(change);
+    } finally {
+      await this.publish();
+    }
+  }
+
+  /** While account or company may change, no browser starts and nothing counts as the context to act on. */
+  async whileChanging<Result>(change: () => Promise<Result>): Promise<Result> {
     const allowLaunches = this.operations.blockBrowserLaunches();
     this.revision++;
     this.transitions++;
@@ -85,16 +94,13 @@ export class Session {
         for (const wake of this.settledWaiters.splice(0)) wake();
       }
       allowLaunches();
-      await letAgentFollow(() => this.publishRotatedTokens());
     }
   }
 
-  /** Resolves when no transition is under way. */
   async whenSettled(): Promise<void> {
     while (this.transitions > 0) await new Promise<void>((wake) => this.settledWaiters.push(wake));
   }
 
-  /** Gives the test whether the session is still as it is now, with no transition begun or under way. */
   watch(): () => boolean {
     const { revision, state } = this;
     return () => this.transitions === 0 && this.revision === revision && this.state === state;
@@ -131,71 +137,31 @@ export class Session {
     }
   }
 
-  async switchAgent(input: SwitchContextInput): Promise<SwitchContextResult> {
-    return checked(SwitchContextResult, await this.operations.switchAgentContext(input));
-  }
-
-  async unloadAgent(input: UnloadContextInput): Promise<UnloadContextResult> {
-    return checked(UnloadContextResult, await this.operations.unloadAgentContext(input));
-  }
-
-  /** The agent takes the token only if it is in that context, and serves the context only once it has the token. */
-  pushToken(expectedContext = this.state.context): Promise<void> {
-    const { accessToken } = this;
-    return this.operations.pushUtilityToken(
-      accessToken && expectedContext ? { accessToken, expectedContext } : { accessToken },
-    );
-  }
-
   /** A page that misses an event asks for the state when it loads. */
   async tellPages(...event: SessionEvent): Promise<void> {
     await succeeds(() => this.operations.broadcastRenderer(...event));
   }
 
-  /** Leads the agent to the committed context and gives it the token. Gives way to any change that begins meanwhile. */
-  async resyncAgent(): Promise<void> {
-    const { context } = this.state;
-    const isUnchanged = this.watch();
-    if (!context || !isUnchanged()) return;
-    const isActive = await this.switchAgent(context).then(
-      (result) => activates(result, context),
-      () => false,
-    );
-    const isBound = isActive && isUnchanged() && (await succeeds(() => this.pushToken()));
-    if (isBound && isUnchanged()) this.markAgentInSync();
-  }
-
-  /** A transition under way settles the question itself. */
-  markAgentInSync(): void {
-    if (!this.agentOutOfSync || this.transitions > 0) return;
-    this.agentOutOfSync = false;
-    this.notify();
-  }
-
-  /** During a transition nobody may be told of the context that is being left; its end comes back here. */
-  async publishRotatedTokens(): Promise<void> {
+  /**
+   * Hands on what is committed. During a transition nobody may be told of the context that is being left; its end comes
+   * back here. A frozen agent would hold up the user, and with them the quit, so after a few seconds it isn't waited for.
+   */
+  async publish(): Promise<void> {
+    if (this.transitions > 0) return;
     const { login } = this.state;
-    if (!login?.unpublished || this.transitions > 0) return;
-    login.unpublished = false;
-    const isUnchanged = this.watch();
-    await this.tellPages("auth:changed", this.snapshot);
-    if (isUnchanged()) await this.resyncAgent();
-    if (isUnchanged()) return;
-    login.unpublished = true;
-    await this.publishRotatedTokens();
+    if (login?.unpublished) {
+      login.unpublished = false;
+      await this.tellPages("auth:changed", this.snapshot);
+    }
+    await raceWithTimeout(() => this.agent.bringToCommittedContext(), AGENT_PATIENCE_MS);
   }
 
   private notify(): void {
-    this.notificationListeners.emit(this.notificationContext);
+    const context = this.notificationContext;
+    if (isEqual(context, this.announced)) return;
+    this.announced = context;
+    this.notificationListeners.emit(context);
   }
-}
-
-/**
- * For telling the agent of something that is decided already. A frozen one would hold up the user, and with them
- * the quit, for each request's whole time limit; so after a few seconds the step goes on unattended.
- */
-export async function letAgentFollow(step: () => Promise<unknown>): Promise<void> {
-  await raceWithTimeout(step, AGENT_PATIENCE_MS);
 }
 
 /** For a step whose failure must not stop the next. The operation itself logs or reports it. */

@@ -42,13 +42,3 @@ export interface SessionOperations extends IdentityClient {
   withDraftSaveProtection: Protection;
   now(): number;
 }
-
-/** The agent's process is gone. It holds no context then, and its successor starts in the committed one. */
-export class AgentNotRunningError extends Error {
-  override readonly name = "AgentNotRunningError";
-  readonly code = "AGENT_NOT_RUNNING";
-
-  constructor(options?: ErrorOptions) {
-    super("The agent is not running", options);
-  }
-}

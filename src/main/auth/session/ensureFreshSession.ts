@@ -1,7 +1,7 @@
 import { type AuthSnapshot, checked, EnsureFreshSessionInput } from "@korvane/protocol";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { AuthApiError, type AuthTokenResponse, terminalReasonOf } from "../identityClient.ts";
-import { type Login, letAgentFollow, type Session } from "./Session.ts";
+import type { Login, Session } from "./Session.ts";
 import { expire } from "./signOut.ts";
 
 const DEFAULT_MIN_VALID_MS = 60_000;
@@ -70,6 +70,6 @@ async function commit(session: Session, login: Login, answer: AuthTokenResponse)
     session.operations.logEvent("auth.refresh.succeeded", { accessTokenExpiresAt, rotatedRt: true });
   } finally {
     login.unpublished = true;
-    await letAgentFollow(() => session.publishRotatedTokens());
+    await session.publish();
   }
 }

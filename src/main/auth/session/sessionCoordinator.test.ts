@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { describe, expect, test, vi } from "vitest";
+import { AgentSilentError } from "#shared/agent/agentErrors.ts";
 import {
   AGENT_ERROR,
   AGENT_FAILED,
@@ -126,17 +127,25 @@ test.each(["switchContext", "updateToken"] as const)(
     const { coordinator, agent } = session;
     agent[step].mockImplementationOnce(async () => {
       agent.supervisor.getState.mockReturnValue("stopped");
-      for (const request of [agent.switchContext, agent.unloadContext]) request.mockReturnValue(new Promise(() => {}));
+      agent.held.context = null;
       throw new Error("agent stopped");
     });
     await Promise.allSettled([coordinator.switchCompany("c2")]);
     expect(coordinator.getNotificationContext()).toBeNull();
 
-    Object.assign(agent.held, { context: coordinator.getAppContext(), accessToken: coordinator.getAccessToken() });
-    coordinator.onAgentContextReady();
+    agent.supervisor.getState.mockReturnValue("running");
+    await coordinator.agentContext.onAgentStarted();
     await session.expectEverybodyOn(ANN);
   },
 );
+
+test("an agent that freezes over a switch's token signs nobody out either", async () => {
+  const session = await startTestSession();
+  const { agent } = session;
+  for (const request of [agent.updateToken, agent.unloadContext]) request.mockRejectedValueOnce(new AgentSilentError());
+  await expect(session.coordinator.switchCompany("c2")).rejects.toThrow();
+  await session.expectEverybodyOn(ANN);
+});
 
 test("a switch to where the agent already is gets committed all the same", async () => {
   const session = await startTestSession();

@@ -1,7 +1,8 @@
 import type { AuthSnapshot, EnsureFreshSessionInput, UnloadContextInput } from "@korvane/protocol";
 import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { AgentContextEvents } from "./AgentContextKeeper.ts";
 import { ensureFreshSession, finishRefreshing } from "./ensureFreshSession.ts";
-import { letAgentFollow, Session } from "./Session.ts";
+import { Session } from "./Session.ts";
 import type { Protection, SessionOperations } from "./SessionOperations.ts";
 import { acceptSession, discardSession, type PreparedDesktopSession, prepareSession } from "./signIn.ts";
 import { logOut } from "./signOut.ts";
@@ -26,7 +27,6 @@ export function createSessionCoordinator(operations: SessionOperations) {
     restore: () => restore(session),
     ensureFreshSession: (input?: EnsureFreshSessionInput) => ensureFreshSession(session, input),
     finishRefreshing: () => finishRefreshing(session),
-    whenSettled: () => session.whenSettled(),
 
     prepareDesktopSession: (sessionId: string) => prepareSession(session, sessionId),
     discardPreparedDesktopSession: (prepared: PreparedDesktopSession) => discardSession(session, prepared),
@@ -43,15 +43,11 @@ export function createSessionCoordinator(operations: SessionOperations) {
       protect(() => switchCompany(session, { companyId, force: options?.force })),
     logout: () => protect(() => logOut(session)),
 
-    /** A restarted agent finds its way to the committed context by itself; its host then says so. */
-    onAgentContextReady: () => session.markAgentInSync(),
-    resyncCommittedContext: () => letAgentFollow(() => session.resyncAgent()),
-    /** The agent counts as out of sync until a sign-in, a switch or a resync. */
-    unloadContext: (input: UnloadContextInput) =>
-      session.transition(() => {
-        session.agentOutOfSync = true;
-        return session.unloadAgent(input);
-      }),
+    /** The agent's host tells it what the agent does, and hears from it how that goes. */
+    agentContext: session.agent as AgentContextEvents,
+    resyncCommittedContext: () => session.publish(),
+    /** The first half of an account switch: the caller goes on with a sign-in or a resync. */
+    unloadContext: (input: UnloadContextInput) => session.whileChanging(() => session.agent.unload(input)),
   };
 }
 
@@ -63,7 +59,7 @@ async function restore(session: Session): Promise<AuthSnapshot> {
     session.state = { login: { tokens }, context, expired: false };
     await session.tellPages("auth:changed", session.snapshot);
     await session.tellPages("appContext:switch", context);
-    await session.resyncAgent();
+    await session.publish();
   } else if (context || tokens) {
     await session.clear({ expired: false });
   }

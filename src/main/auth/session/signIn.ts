@@ -9,9 +9,10 @@ import {
 } from "@korvane/protocol";
 import type * as z from "zod";
 import { activates } from "#shared/agent/activates.ts";
+import { AgentRefusedError } from "#shared/agent/agentErrors.ts";
 import type { PersistedSession } from "../stores/sessionFileStore.ts";
 import { rollBack } from "./rollBack.ts";
-import { letAgentFollow, type Session, succeeds } from "./Session.ts";
+import { type Session, succeeds } from "./Session.ts";
 
 /** A login that has been exchanged but not committed. */
 export const PreparedDesktopSession = strictRecord({
@@ -22,8 +23,6 @@ export const PreparedDesktopSession = strictRecord({
   appContext: AppContext,
 });
 export type PreparedDesktopSession = z.infer<typeof PreparedDesktopSession>;
-
-export const AGENT_MISMATCH_MESSAGE = "The agent context did not activate the requested account.";
 
 /** Changes nothing here. */
 export async function prepareSession({ operations }: Session, sessionId: string): Promise<PreparedDesktopSession> {
@@ -44,23 +43,18 @@ export async function discardSession({ operations }: Session, given: PreparedDes
 export async function acceptSession(session: Session, given: PreparedDesktopSession): Promise<AuthSnapshot> {
   const prepared = checked(PreparedDesktopSession, given);
   const { appContext } = prepared;
-  try {
-    return await session.transition(async () => {
-      const tokens = await livingTokens(session, prepared);
-      const { context } = session.state;
-      if (context && !isSameContext(context, appContext)) await session.operations.closeBrowserRuntimes();
-      await activateAgent(session, appContext);
-      await commit(session, tokens, appContext);
+  return session.transition(async () => {
+    const tokens = await livingTokens(session, prepared);
+    const { context } = session.state;
+    if (context && !isSameContext(context, appContext)) await session.operations.closeBrowserRuntimes();
+    const isAgentThere = await activateAgent(session, appContext);
+    await commit(session, { tokens, context: appContext, isAgentThere });
 
-      session.agentOutOfSync = false;
-      session.operations.confirmAgentContextReady();
-      await session.tellPages("auth:changed", session.snapshot);
-      await session.tellPages("appContext:switch", appContext);
-      return session.snapshot;
-    });
-  } finally {
-    if (session.agentOutOfSync) await letAgentFollow(() => session.resyncAgent());
-  }
+    session.operations.confirmAgentContextReady();
+    await session.tellPages("auth:changed", session.snapshot);
+    await session.tellPages("appContext:switch", appContext);
+    return session.snapshot;
+  });
 }
 
 /** A prepared session may have waited for the user's word until its access token ran out. */
@@ -71,15 +65,26 @@ async function livingTokens(session: Session, prepared: PreparedDesktopSession):
   return session.tokensFrom(await session.operations.refreshSession(refreshToken, appContext.companyId));
 }
 
-async function activateAgent(session: Session, context: AppContext): Promise<void> {
-  // From here until the commit, wherever the agent ends up, it is not known to be where the session is.
-  session.agentOutOfSync = true;
-  // Runs may have outlived an expired session. Nobody could be asked about them, or reach them to stop them.
-  const result = await session.switchAgent(session.state.expired ? { ...context, force: true } : context);
-  if (!activates(result, context)) throw new Error("error" in result ? result.error.message : AGENT_MISMATCH_MESSAGE);
+/**
+ * With somebody signed in, an agent that can't follow keeps them where they are. With nobody, it must not lock the
+ * person out: only from inside can they read why, or go to another company.
+ */
+async function activateAgent(session: Session, context: AppContext): Promise<boolean> {
+  try {
+    // Runs may have outlived an expired session. Nobody could be asked about them, or reach them to stop them.
+    const result = await session.agent.switchTo(session.state.expired ? { ...context, force: true } : context);
+    if (!activates(result, context)) throw new AgentRefusedError(result);
+    return true;
+  } catch (error) {
+    if (session.state.context) throw error;
+    return false;
+  }
 }
 
-async function commit(session: Session, tokens: PersistedSession, context: AppContext): Promise<void> {
+async function commit(
+  session: Session,
+  { tokens, context, isAgentThere }: { tokens: PersistedSession; context: AppContext; isAgentThere: boolean },
+): Promise<void> {
   const { operations, state: previous } = session;
   try {
     await session.writeInTurn(async () => {
@@ -87,7 +92,7 @@ async function commit(session: Session, tokens: PersistedSession, context: AppCo
       await operations.writePersistedContext(context);
       session.state = { login: { tokens }, context, expired: false };
     });
-    await session.pushToken();
+    if (isAgentThere) await session.agent.bindToken();
   } catch (error) {
     const outcome = await rollBack(session, previous, "tokens-and-context");
     operations.logEvent("auth.session_commit.rollback", { ...outcome, hadCommittedContext: previous.context !== null });

@@ -1,6 +1,6 @@
 import type { AuthExpiredReason } from "#shared/auth/sessionRecords.ts";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
-import { letAgentFollow, type Session, succeeds } from "./Session.ts";
+import { type Session, succeeds } from "./Session.ts";
 
 const IDENTITY_PATIENCE_MS = 3000;
 
@@ -16,10 +16,6 @@ export function logOut(session: Session): Promise<void> {
       await session.clear({ expired: false });
     } finally {
       await session.tellPages("auth:logout-complete", undefined);
-      // Both leave at once, so that neither can arrive after the next sign-in.
-      await letAgentFollow(() =>
-        Promise.allSettled([session.pushToken(), session.unloadAgent({ reason: "auth.logout" })]),
-      );
     }
   });
 }
@@ -40,10 +36,7 @@ export function expire(session: Session, reason: AuthExpiredReason): Promise<voi
     } finally {
       await succeeds(() => session.operations.closeBrowserRuntimes());
       // Closing browsers takes time, in which somebody may have signed in again.
-      if (session.state.expired) {
-        await session.tellPages("auth:expired", { reason });
-        await letAgentFollow(() => session.pushToken());
-      }
+      if (session.state.expired) await session.tellPages("auth:expired", { reason });
     }
   });
 }

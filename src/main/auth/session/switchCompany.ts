@@ -3,17 +3,16 @@ import {
   CheckError,
   type ContextErrorCode,
   checked,
-  isSameContext,
   type SwitchContextInput,
   type SwitchContextResult,
 } from "@korvane/protocol";
 import { activates } from "#shared/agent/activates.ts";
+import { AGENT_MISMATCH_MESSAGE } from "#shared/agent/agentErrors.ts";
 import { SwitchCompanyRequest } from "#shared/auth/sessionRecords.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { rollBack } from "./rollBack.ts";
-import { letAgentFollow, type Session, succeeds } from "./Session.ts";
+import type { Session } from "./Session.ts";
 import type { SessionOperations } from "./SessionOperations.ts";
-import { AGENT_MISMATCH_MESSAGE } from "./signIn.ts";
 
 type Attempt = ReturnType<SessionOperations["companySwitchDiagnostics"]["begin"]>;
 
@@ -36,9 +35,7 @@ export async function switchCompany(session: Session, request: SwitchCompanyRequ
   }
 
   const input = { ...context, companyId, reason: "tenant_switch", ...(force !== undefined && { force }) };
-  const result = await session.transition(() => new CompanySwitch(session, attempt, input).run());
-  if (session.agentOutOfSync) await letAgentFollow(() => session.resyncAgent());
-  return result;
+  return session.transition(() => new CompanySwitch(session, attempt, input).run());
 }
 
 /** Browsers, agent, store, token, pages: in this order, each only after the one before has succeeded. */
@@ -66,7 +63,7 @@ class CompanySwitch {
     }
 
     const result = await this.switchAgent();
-    if (result.status !== "switched") return this.finish(await this.stay(result));
+    if (result.status !== "switched") return this.finish(this.stay(result));
     await this.commit(result.operationId);
     await this.announce();
     return this.finish(result);
@@ -75,7 +72,7 @@ class CompanySwitch {
   private async switchAgent(): Promise<SwitchContextResult> {
     this.attempt.record("agent_switch");
     try {
-      const result = await this.session.switchAgent(this.input);
+      const result = await this.session.agent.switchTo(this.input);
       // "noop" for the target means that the agent was there already; everybody else still has to follow.
       if (activates(result, this.target)) {
         return { status: "switched", operationId: result.operationId, context: this.target };
@@ -92,8 +89,7 @@ class CompanySwitch {
     }
   }
 
-  private async stay(result: SwitchContextResult): Promise<SwitchContextResult> {
-    const { session } = this;
+  private stay(result: SwitchContextResult): SwitchContextResult {
     if (!("error" in result)) {
       this.attempt.finish(result.status);
       return result;
@@ -103,10 +99,6 @@ class CompanySwitch {
       resultStatus: result.status,
       agentFailureStage: result.error.stage,
     });
-    session.agentOutOfSync = true;
-    if (result.status === "rolled_back" && (await succeeds(() => session.pushToken(result.restoredContext)))) {
-      session.agentOutOfSync = !isSameContext(session.state.context, result.restoredContext);
-    }
     return result;
   }
 
@@ -120,7 +112,7 @@ class CompanySwitch {
       session.state = { ...previous, context: target };
       stage = "token_sync";
       attempt.record(stage);
-      await session.pushToken();
+      await session.agent.bindToken();
     } catch (error) {
       attempt.record("rollback");
       const outcome = await rollBack(session, previous, "context");
@@ -133,7 +125,6 @@ class CompanySwitch {
 
   private async announce(): Promise<void> {
     this.attempt.record("ready_match");
-    this.session.agentOutOfSync = false;
     this.operations.confirmAgentContextReady();
     await this.operations
       .broadcastRenderer("appContext:switch", this.target)

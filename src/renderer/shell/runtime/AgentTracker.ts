@@ -1,5 +1,11 @@
 import { isSameContext } from "@korvane/protocol";
-import type { AgentGatewayEvent, AgentProcessState, AgentTransportState } from "#shared/agent/agentStates.ts";
+import { isEqual } from "es-toolkit";
+import type {
+  AgentGatewayEvent,
+  AgentProcessState,
+  AgentTransportState,
+  AgentTrouble,
+} from "#shared/agent/agentStates.ts";
 import { translate } from "../../i18n/i18n.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { type AgentContextSnapshot, registerAgentContextSource } from "../operations/contextLease.ts";
@@ -9,6 +15,7 @@ import { getSessionScope } from "../state/sessionScope.ts";
 import { getAppState, onDidChangeAppState, useAppStateStore } from "../state/useAppStateStore.ts";
 import { useCompanySwitchStore } from "../state/useCompanySwitchStore.ts";
 import { stopAll } from "../stopAll.ts";
+import { showAgentTroubleNotice } from "./showAgentTroubleNotice.tsx";
 import { showConnectionFailedToast } from "./showConnectionFailedToast.tsx";
 
 const READY_AFTER: Partial<Record<AgentGatewayEvent["type"], boolean>> = {
@@ -28,8 +35,9 @@ export class AgentTracker {
   private context: AgentContextSnapshot = { ready: false, agentContext: null, contextLifecycleGeneration: -1 };
   private transport: AgentTransportState;
   /** What events have told since the first read went out, whose answer is older than they are. */
-  private readonly heard = { process: false, context: false };
+  private readonly heard = { process: false, context: false, trouble: false };
   private failureToast: { generation: number; dismiss(): void } | null = null;
+  private dismissTroubleNotice: (() => void) | undefined;
   private readonly stopListening: () => void;
   private stopped = false;
 
@@ -38,6 +46,7 @@ export class AgentTracker {
       agentAPI.onGatewayEvent((event) => this.onGatewayEvent(event)),
       agentAPI.onTransportStateChanged((transport) => this.onTransport(transport)),
       agentAPI.onContextReady((context) => this.onContextEvent(context)),
+      agentAPI.onTrouble((trouble) => this.onTrouble(trouble)),
       onDidChangeAppState(
         ({ session }) => session,
         () => this.onSessionChanged(),
@@ -56,6 +65,15 @@ export class AgentTracker {
     this.stopped = true;
     this.stopListening();
     this.failureToast?.dismiss();
+    this.dismissTroubleNotice?.();
+  }
+
+  private onTrouble(trouble: AgentTrouble | null): void {
+    this.heard.trouble = true;
+    if (isEqual(trouble, getAppState().agentTrouble)) return;
+    this.dismissTroubleNotice?.();
+    this.dismissTroubleNotice = trouble ? showAgentTroubleNotice(trouble, () => this.agentAPI.retry()) : undefined;
+    useAppStateStore.getState().setAgentTrouble(trouble);
   }
 
   private onGatewayEvent({ type }: AgentGatewayEvent): void {
@@ -67,10 +85,10 @@ export class AgentTracker {
   }
 
   private onAgentLost(type: AgentGatewayEvent["type"]): void {
-    if (getAppState().agentReady) console.info("[AppRuntime] agent readiness fell, contextReady is cleared", { type });
-    // "degraded" follows the last crash, when the agent already counts as lost, and it takes back the promise to reconnect.
-    if (type === "degraded") toast.error(translate("agentFailedRepeatedlyRestartApp"));
-    else if (getAppState().agentReady) toast.warning(translate("agentDisconnectedAttemptingReconnect"));
+    const { agentReady, agentTrouble } = getAppState();
+    if (agentReady) console.info("[AppRuntime] agent readiness fell, contextReady is cleared", { type });
+    // An agent that nobody is going to start again has been told of as a trouble by now.
+    if (agentReady && !agentTrouble) toast.warning(translate("agentDisconnectedAttemptingReconnect"));
     this.heard.context = true;
     this.context = { ...this.context, ready: false, agentContext: null };
     if (getAppState().contextReady) resetPluginStores();
@@ -90,9 +108,16 @@ export class AgentTracker {
     this.applyContext({ ready, agentContext, contextLifecycleGeneration });
   }
 
-  private onFirstRead({ state, contextReady, agentContext, contextLifecycleGeneration }: AgentProcessState): void {
+  private onFirstRead({
+    state,
+    contextReady,
+    agentContext,
+    contextLifecycleGeneration,
+    trouble,
+  }: AgentProcessState): void {
     if (this.stopped) return;
     console.info("[AppRuntime] agent state", { state });
+    if (!this.heard.trouble) this.onTrouble(trouble ?? null);
     if (!this.heard.process && !this.heard.context) useAppStateStore.getState().setAgentReady(state === "running");
     if (!this.heard.context) this.applyContext({ ready: contextReady, agentContext, contextLifecycleGeneration });
   }

@@ -99,14 +99,10 @@ describe("the agent's context", () => {
     expect(queryClient.getQueryData(["left behind"])).toBeUndefined();
 
     await page.emit("onGatewayEvent", { type: "crashed" });
-    await page.emit("onGatewayEvent", { type: "degraded" });
     await pass(1);
     expect(shown()).toMatch(/Workbench with data/);
     expect(shown()).not.toBe(before);
-    expect(page.toasts).toEqual([
-      "Agent disconnected. Attempting to reconnect...",
-      "Agent failed repeatedly. Please restart the app.",
-    ]);
+    expect(page.toasts).toEqual(["Agent disconnected. Attempting to reconnect..."]);
   });
 
   test("a failed port is told once for its generation, and again after Reconnect", async () => {

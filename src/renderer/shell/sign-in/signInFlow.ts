@@ -1,9 +1,11 @@
 import { create } from "zustand";
 import { captureLoginBrowserFailure } from "#shared/auth/captureLoginBrowserFailure.ts";
+import { textLookup } from "#shared/i18n/textLookup.ts";
 import { RELEASE_CHANNEL } from "#shared/release.ts";
-import { translate } from "../../i18n/i18n.ts";
+import { currentLanguage, translate } from "../../i18n/i18n.ts";
 import { errorReportingHub } from "../../telemetry/pageReporter.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
+import { appShellTexts } from "../appShellTexts.ts";
 import { hasBridge } from "../hasBridge.ts";
 import { getAppState, onDidChangeAppState, useAppStateStore } from "../state/useAppStateStore.ts";
 import { stopAll } from "../stopAll.ts";
@@ -27,7 +29,7 @@ export function followSignIn(): () => void {
     window.authAPI.onLoginActivating(() => {
       if (!getAppState().session.authenticated) useAppStateStore.getState().setSigningIn(true);
     }),
-    window.authAPI.onLoginFailed(() => endSignIn(getAppState().session.authenticated ? "idle" : "failed")),
+    window.authAPI.onLoginFailed(onLinkFailed),
     onDidChangeAppState(
       ({ access }) => access.status === "ready" || access.status === "error",
       (hasAnswer) => hasAnswer && endSignIn("idle"),
@@ -38,6 +40,12 @@ export function followSignIn(): () => void {
       (authenticated) => !authenticated && getAppState().signingIn && endSignIn("failed"),
     ),
   );
+}
+
+function onLinkFailed(): void {
+  const { authenticated } = getAppState().session;
+  endSignIn(authenticated ? "idle" : "failed");
+  if (authenticated) toast.warning(textLookup(appShellTexts, currentLanguage())("linkNotFollowed"));
 }
 
 export function endSignIn(kind: "idle" | "failed"): void {

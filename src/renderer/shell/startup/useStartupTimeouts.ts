@@ -36,7 +36,7 @@ function giveUpSignIn(): void {
 
 function giveUpColdStart(): void {
   useAppStateStore.getState().dismissColdStartMask();
-  toast.warning(translate("agentDisconnectedAttemptingReconnect"));
+  if (!getAppState().agentTrouble) toast.warning(translate("agentDisconnectedAttemptingReconnect"));
 }
 
 function giveUpCompanySwitch(): void {

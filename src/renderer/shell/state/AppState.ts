@@ -1,3 +1,4 @@
+import type { AgentTrouble } from "#shared/agent/agentStates.ts";
 import { type AccessSyncState, IDLE_ACCESS } from "../access/AccessSyncState.ts";
 import type { AssistantRoute, WorkspaceRoute } from "./ShellRoute.ts";
 
@@ -24,6 +25,8 @@ export interface AppState {
   agentReady: boolean;
   /** The agent serves the signed-in account and company, and this window's port reaches it. */
   contextReady: boolean;
+  /** Why it doesn't, once that is known to last. A notice is showing it. */
+  agentTrouble: AgentTrouble | null;
   signingIn: boolean;
   agentEverReady: boolean;
   coldStartMaskDismissed: boolean;
@@ -38,6 +41,7 @@ export const INITIAL_APP_STATE: AppState = {
   access: IDLE_ACCESS,
   agentReady: false,
   contextReady: false,
+  agentTrouble: null,
   signingIn: false,
   agentEverReady: false,
   coldStartMaskDismissed: false,

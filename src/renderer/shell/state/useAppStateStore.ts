@@ -12,6 +12,7 @@ export interface AppStateStore {
   setAccess(access: AccessSyncState): void;
   setAgentReady(agentReady: boolean): void;
   setContextReady(contextReady: boolean): void;
+  setAgentTrouble(agentTrouble: AppState["agentTrouble"]): void;
   setSigningIn(signingIn: boolean): void;
   dismissColdStartMask(): void;
   stashPendingRoute(route: ShellRoute): void;
@@ -41,6 +42,8 @@ export const useAppStateStore = create<AppStateStore>((set, get) => {
         contextReady,
         ...(contextReady && { agentReady: true, agentEverReady: true, coldStartMaskDismissed: false }),
       }),
+    // The mask would hide the way to another company, and must not return with every retry.
+    setAgentTrouble: (agentTrouble) => change({ agentTrouble, ...(agentTrouble && { coldStartMaskDismissed: true }) }),
     setSigningIn: (signingIn) => change({ signingIn }),
     dismissColdStartMask: () => change({ coldStartMaskDismissed: true }),
     stashPendingRoute: (route) => holdRoute(route.channel, route),

@@ -59,15 +59,10 @@ export interface AgentDatabases {
 
 /** Opens both files, making them or bringing them up to date. */
 export function openAgentDatabases(storePath: string, checkpointPath: string): AgentDatabases {
-  const store = openUpToDate(storePath, STORE_STEPS);
+  const store = naming(storePath, () => openUpToDate(storePath, STORE_STEPS));
   try {
-    store
-      .prepare(
-        `INSERT OR REPLACE INTO agent (id, name, is_default, workspace)
-         SELECT ?, 'Korvane', 1, ? WHERE NOT EXISTS (SELECT 1 FROM agent WHERE is_default = 1)`,
-      )
-      .run(DEFAULT_AGENT_ID, join(dirname(storePath), "workspace"));
-    return { store, checkpoints: openUpToDate(checkpointPath, CHECKPOINT_STEPS) };
+    naming(storePath, () => ensureDefaultAgent(store, join(dirname(storePath), "workspace")));
+    return { store, checkpoints: naming(checkpointPath, () => openUpToDate(checkpointPath, CHECKPOINT_STEPS)) };
   } catch (error) {
     closeDatabase(store);
     throw error;
@@ -85,6 +80,24 @@ export function closeAgentDatabases({ store, checkpoints }: AgentDatabases): voi
 /** Leaves the two files ready for another's rows. */
 export function bootstrapAgentDatabase(storePath: string, checkpointPath: string): void {
   closeAgentDatabases(openAgentDatabases(storePath, checkpointPath));
+}
+
+/** The user gets to read this failure, and SQLite doesn't say which file it means. */
+function naming<Result>(path: string, work: () => Result): Result {
+  try {
+    return work();
+  } catch (cause) {
+    throw new Error(`${path}: ${cause instanceof Error ? cause.message : cause}`, { cause });
+  }
+}
+
+function ensureDefaultAgent(store: Database, workspace: string): void {
+  store
+    .prepare(
+      `INSERT OR REPLACE INTO agent (id, name, is_default, workspace)
+       SELECT ?, 'Korvane', 1, ? WHERE NOT EXISTS (SELECT 1 FROM agent WHERE is_default = 1)`,
+    )
+    .run(DEFAULT_AGENT_ID, workspace);
 }
 
 function openUpToDate(path: string, steps: string[]): Database {
