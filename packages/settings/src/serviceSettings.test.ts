@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { resolveServiceSettings, type SettingSources, UNSET_ORIGIN } from "./serviceSettings.ts";
+import { resolveServiceSettings, type SettingSources, serviceVariablesIn, UNSET_ORIGIN } from "./serviceSettings.ts";
 
 const resolve = (sources: Partial<SettingSources>) =>
   resolveServiceSettings({ env: {}, stored: {}, isPackaged: false, localServicesDir: "/local", ...sources });
@@ -26,6 +26,11 @@ test.each<Partial<SettingSources>>([
     errorReportDsn: "",
     devLoginSession: "",
   });
+});
+
+test("a restart is given the variables that name services, and no others", () => {
+  const given = { KORVANE_LOCAL_SERVICES: "off", API_BASE_URL: "a", KORVANE_UPDATE_FEED_BASE: "b", OSS_BUCKET: "c" };
+  expect(serviceVariablesIn({ ...given, NODE_OPTIONS: "--inspect", KORVANE_WATCHDOG_TOKEN: "t" })).toEqual(given);
 });
 
 test.each(["KORVANE_API_BASE", "API_BASE_URL"])("no token goes over plain http through %s", (name) => {

@@ -130,13 +130,11 @@ export function localServiceVariables(port: number, localServicesDir: string): R
 
 /** Those of the variables that settings are read from: what a restarted application needs to find the same services. */
 export function serviceVariablesIn(env: Variables): Variables {
-  const names = [
-    ...Object.keys(localServiceVariables(LOCAL_SERVICES_PORT, "")),
-    ...IDENTITY_VARIABLES,
-    "KORVANE_UPDATE_FEED_BASE",
-    "KORVANE_LOCAL_SERVICES",
-  ];
-  return Object.fromEntries(Object.entries(env).filter(([name]) => names.includes(name)));
+  // With nothing set, every variable is asked for. So no second list has to be kept.
+  const names = new Set<string | symbol>();
+  const noting: Variables = new Proxy({}, { get: (_, name) => void names.add(name) });
+  resolveServiceSettings({ env: noting, stored: {}, isPackaged: false, localServicesDir: "" });
+  return Object.fromEntries(Object.entries(env).filter(([name]) => names.has(name)));
 }
 
 /** https anywhere; http only where it never leaves the machine. */

@@ -186,7 +186,9 @@ export class ChatDesk {
     if (error instanceof UnknownSessionError)
       return { code: "SESSION_NOT_FOUND", message: error.message, retryable: false };
     this.services.surroundings.reportDefect(error);
-    return { code: "INTERNAL_ERROR", message: "The agent failed unexpectedly", retryable: true };
+    const isDiskFull = ["SQLITE_FULL", "ENOSPC"].includes(Object(error).code);
+    const message = isDiskFull ? "The disk is full. Free some space, then try again." : "The agent failed unexpectedly";
+    return { code: "INTERNAL_ERROR", message, retryable: true };
   }
 }
 
