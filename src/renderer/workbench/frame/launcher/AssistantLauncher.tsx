@@ -17,7 +17,7 @@ export const AssistantLauncher = memo(function AssistantLauncher({
       label={t("expandAssistant")}
       tooltipPlacement="left"
       variant="outline"
-      className="absolute top-0 right-2 size-10 translate-x-(--assistant-launcher-x) translate-y-(--assistant-launcher-y) touch-none rounded-full shadow-md ease-out [app-region:no-drag] not-data-dragging:motion-safe:transition-[translate] duration-200 data-dragging:cursor-grabbing data-dragging:duration-0"
+      className="absolute top-0 right-2 size-10 translate-x-(--assistant-launcher-x) translate-y-(--assistant-launcher-y) touch-none rounded-full shadow-md ease-out [app-region:no-drag] transition-[translate] motion-reduce:transition-none duration-200 data-dragging:cursor-grabbing data-dragging:duration-0"
       onClick={onOpen}
       {...dragProps}
     >
