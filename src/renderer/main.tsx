@@ -32,6 +32,7 @@ fillRegionSlots({
   NavigationSidebar: lazy(async () => ({
     default: (await import("./workbench/plain-navigation/PlainNavigation.tsx")).PlainNavigation,
   })),
+  ChatPanelHost: lazy(async () => ({ default: (await import("./chat/ui/panel/ChatPanelHost.tsx")).ChatPanelHost })),
   SessionHistoryPanel: lazy(async () => ({
     default: (await import("./chat/ui/sessions/SessionHistoryPanel.tsx")).SessionHistoryPanel,
   })),

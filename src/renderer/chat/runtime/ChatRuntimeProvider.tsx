@@ -14,11 +14,7 @@ import { useChatTransport } from "./ChatProvider.tsx";
 import { applyRoutedEventToQueryCache } from "./queries/applyRoutedEventToQueryCache.ts";
 import { invalidateSnapshot } from "./queries/useChatSnapshot.ts";
 import { ChatRuntimeRegistry } from "./registry/ChatRuntimeRegistry.ts";
-import type { ChatSendPayload } from "./requests/ChatSendPayload.ts";
 import { type ComposerModeMap, useComposerModeMap } from "./useComposerModeMap.ts";
-
-/** What hasn't been sent yet, by session id. */
-export type ComposerDrafts = Map<string, ChatSendPayload>;
 
 export interface PlanReviewSurfaceState {
   sessionId: string | null;
@@ -39,7 +35,7 @@ type PlanReviewSurface = readonly [PlanReviewSurfaceState, Dispatch<SetStateActi
 
 const RegistryContext = createContext<ChatRuntimeRegistry | null>(null);
 const ComposersContext = createContext<
-  { composerDrafts: ComposerDrafts; composerModes: ComposerModeMap; planReviewSurface: PlanReviewSurface } | undefined
+  { composerModes: ComposerModeMap; planReviewSurface: PlanReviewSurface } | undefined
 >(undefined);
 
 let mountedRegistry: ChatRuntimeRegistry | null = null;
@@ -50,12 +46,11 @@ let mountedRegistry: ChatRuntimeRegistry | null = null;
  */
 export function ChatRuntimeProvider({ children }: { children: ReactNode }) {
   const registry = useListeningRegistry();
-  const [composerDrafts] = useState<ComposerDrafts>(() => new Map());
   const composerModes = useComposerModeMap();
   const [surface, setSurface] = useState(initialPlanReviewSurfaceState);
   const composers = useMemo(
-    () => ({ composerDrafts, composerModes, planReviewSurface: [surface, setSurface] as const }),
-    [composerDrafts, composerModes, surface],
+    () => ({ composerModes, planReviewSurface: [surface, setSurface] as const }),
+    [composerModes, surface],
   );
   return (
     <RegistryContext value={registry}>
@@ -91,9 +86,14 @@ export function useChatRuntimeRegistry(): ChatRuntimeRegistry {
   return registry;
 }
 
-export const useComposerDrafts = () => use(ComposersContext)?.composerDrafts;
-export const useComposerModes = () => use(ComposersContext)?.composerModes;
-export const usePlanReviewSurfaceState = () => use(ComposersContext)?.planReviewSurface;
+export const useComposerModes = () => useComposers("useComposerModes").composerModes;
+export const usePlanReviewSurfaceState = () => useComposers("usePlanReviewSurfaceState").planReviewSurface;
+
+function useComposers(hookName: string) {
+  const composers = use(ComposersContext);
+  if (!composers) throw new Error(`${hookName} must be used within <ChatRuntimeProvider>`);
+  return composers;
+}
 
 /** For code outside the provider's tree. False when there was nothing to stop, or nothing to stop it with. */
 export function stopChatRun(run: { sessionId?: string; requestId?: string }): boolean {

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
-import type { ComposerDrafts } from "../ChatRuntimeProvider.tsx";
 import type { ChatSendPayload } from "../requests/ChatSendPayload.ts";
 import type { ChatSendOptions } from "./ChatSendController.ts";
 import type { ChatSessionView } from "./useChatSessionView.ts";
@@ -9,7 +8,6 @@ type Operations = Pick<ChatSessionView, "send" | "stop" | "retry" | "submitFeedb
 
 interface ChatActionsInputs<File> {
   session: Operations & Pick<ChatSessionView, "resolvedSessionId">;
-  composerDrafts?: ComposerDrafts;
   /** A new session's first message comes with its request id, by which the session's id can be awaited. */
   onMessageSubmitted?(payload: ChatSendPayload, requestId: string | undefined): void;
   onMessageSent?(payload: ChatSendPayload, sessionId: string | null): void;
@@ -33,16 +31,11 @@ export function useChatActions<File = string>(inputs: ChatActionsInputs<File>): 
 }
 
 function send<File>(inputs: ChatActionsInputs<File>, payload: ChatSendPayload, options: ChatSendOptions = {}): void {
-  const { session, composerDrafts, onMessageSubmitted, onMessageSent } = inputs;
+  const { session, onMessageSubmitted, onMessageSent } = inputs;
   const sessionId = session.resolvedSessionId;
   const requestId = options.requestId ?? (!sessionId && onMessageSubmitted ? `req_${crypto.randomUUID()}` : undefined);
   session.send(payload, { ...options, requestId });
 
-  if (sessionId) {
-    const requestedMode = payload.requestedMode ?? composerDrafts?.get(sessionId)?.requestedMode;
-    if (requestedMode) composerDrafts?.set(sessionId, { text: "", data: {}, requestedMode });
-    else composerDrafts?.delete(sessionId);
-  }
   afterSending("post-submit", () => onMessageSubmitted?.(payload, requestId));
   afterSending("post-send", () => onMessageSent?.(payload, sessionId));
 }

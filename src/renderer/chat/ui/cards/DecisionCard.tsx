@@ -1,4 +1,5 @@
 import { type KeyboardEventHandler, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
+import { isFocusLost } from "../isFocusLost.ts";
 
 interface DecisionCardProps {
   /** Changes when the card shows something else; the control that had the focus may be gone then. */
@@ -60,10 +61,4 @@ export function DecisionCard(props: DecisionCardProps) {
       <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 pt-2 pr-4 pb-4 pl-8">{footer}</footer>
     </section>
   );
-}
-
-/** Somebody who types in a page beside the chat keeps the focus. */
-function isFocusLost(): boolean {
-  const focused = document.activeElement;
-  return !focused || focused === document.body || focused.matches(":disabled, [hidden] *");
 }

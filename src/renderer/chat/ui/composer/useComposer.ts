@@ -83,7 +83,7 @@ export function useComposer(props: ChatComposerProps) {
       addAttachment: (attachment) => editor.attachments.add([attachment]),
       addDroppedFiles: (files) => void (editable && editor.attachments.addFiles(files)),
       submit: editor.submit,
-      getPayload: editor.getPayload,
+      getPayload: () => withModes(editor.getPayload()),
       focus: () => editor.focus(),
     };
   });

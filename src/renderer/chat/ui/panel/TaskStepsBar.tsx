@@ -5,17 +5,12 @@ import { Spinner } from "../../../ui-kit/brand/Spinner.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 import { POPUP_CARD } from "../../../ui-kit/overlays/popupCard.ts";
 import { Tooltip } from "../../../ui-kit/overlays/Tooltip.tsx";
-
-interface TaskStep {
-  id: string;
-  label: string;
-  status: "pending" | "running" | "completed";
-}
+import type { TaskStepItem } from "../../runtime/session/useVisibleTaskSteps.ts";
 
 /** A pill that names the step the agent is at. All steps show under the pointer, or with the focus. */
-export function TaskStepsBar({ taskSteps }: { taskSteps: readonly TaskStep[] }) {
+export function TaskStepsBar({ taskSteps }: { taskSteps: readonly TaskStepItem[] }) {
   const { t } = useTranslation("chat");
-  const firstThatIs = (status: TaskStep["status"]) => taskSteps.find((step) => step.status === status);
+  const firstThatIs = (status: TaskStepItem["status"]) => taskSteps.find((step) => step.status === status);
   const current = firstThatIs("running") ?? firstThatIs("pending") ?? taskSteps.at(-1);
   if (!current) return null;
 
@@ -50,7 +45,7 @@ export function TaskStepsBar({ taskSteps }: { taskSteps: readonly TaskStep[] }) 
   );
 }
 
-function TaskStepStatusIcon({ status }: Pick<TaskStep, "status">) {
+function TaskStepStatusIcon({ status }: Pick<TaskStepItem, "status">) {
   if (status === "running") return <Spinner size={14} className="text-primary" />;
   if (status === "completed") return <CheckIcon size={14} weight="bold" className="text-success" />;
   return <CircleIcon size={14} className="text-gray-500" />;

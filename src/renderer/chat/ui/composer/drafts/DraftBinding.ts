@@ -20,6 +20,8 @@ export interface DraftPlace {
 export class DraftBinding {
   /** The stored draft, from its arrival until the first edit. */
   readonly loaded = createStore<ChatSendPayload | undefined>(() => undefined);
+  /** Until the first try at loading has ended. Content put in before that would keep the stored draft out. */
+  readonly isLoading = createStore(() => true);
   /** Loaded or reported; null once the composer was emptied. */
   #latest: ChatSendPayload | null | undefined;
 
@@ -57,7 +59,9 @@ export class DraftBinding {
     const stopListening = place.store.subscribe(retryIfNeeded);
     void retryIfNeeded();
     // Failures of loading and saving come back through `hasError`.
-    this.#load(place, closing.signal).catch(() => {});
+    this.#load(place, closing.signal)
+      .catch(() => {})
+      .then(() => this.isLoading.setState(false));
     return () => {
       closing.abort();
       stopListening();

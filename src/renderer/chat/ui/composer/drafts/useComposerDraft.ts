@@ -25,6 +25,7 @@ export function useComposerDraft(draftKey: ComposerDraftKey, scope: DraftScope |
   const { subscribe, isFrozen } = store ?? WITHOUT_STORE;
   return {
     draft: useStore(binding.loaded),
+    isLoading: useStore(binding.isLoading) && Boolean(store && scope),
     onDraftChange: binding.onDraftChange,
     claimPendingKey: binding.claimPendingKey,
     isFrozen: useSyncExternalStore(subscribe, isFrozen),

@@ -1,0 +1,99 @@
+import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { Loading } from "../../../ui-kit/feedback/Loading.tsx";
+import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
+import type { ChatPanelHostProps } from "../../../workbench/frame/regionSlots.ts";
+import { useChatTransport } from "../../runtime/ChatProvider.tsx";
+import { ChatClientProvider } from "../../runtime/session/ChatClientProvider.tsx";
+import { useChatSession } from "../../runtime/session/useChatSession.ts";
+import { RecentSessionsPopover } from "../sessions/RecentSessionsPopover.tsx";
+import { ChatConversation } from "./ChatConversation.tsx";
+import { ChatPanelHeader } from "./ChatPanelHeader.tsx";
+import { ContextFiles } from "./ContextFiles.tsx";
+import { reportChatLoadFailure } from "./reportChatLoadFailure.ts";
+import { SessionLoadError } from "./SessionLoadError.tsx";
+import type { PlanReviewResolution } from "./usePlanReviewResolution.ts";
+import { useVisitComposer } from "./useVisitComposer.ts";
+import type { Visit } from "./Visit.ts";
+
+interface ChatVisitProps {
+  host: ChatPanelHostProps;
+  /** What is cached of one of these may be from the middle of a run. */
+  seenSessionIds: Set<string>;
+}
+
+const LOADING_DELAY_MS = 400;
+
+/** One session, or a new one, from the moment it is chosen until another is. The header stays whatever goes wrong. */
+export function ChatVisit({ host, seenSessionIds }: ChatVisitProps) {
+  const { newSessionKey: visitKey, actions } = host;
+  const { t } = useTranslation("chat");
+  const transport = useChatTransport();
+  // When the whole panel is mounted anew, a session that began in this visit is opened like any other.
+  const [firstSessionId] = useState(() => host.sessionId ?? useAssistantPanelStore.getState().resolvedNewSessionId);
+  const [restoreActiveSession] = useState(() => firstSessionId !== null && seenSessionIds.has(firstSessionId));
+  const session = useChatSession({ transport, sessionId: firstSessionId, restoreActiveSession });
+  const { resolvedSessionId: sessionId, error, context } = session;
+
+  useEffect(() => {
+    if (!sessionId) return;
+    seenSessionIds.add(sessionId);
+    if (!firstSessionId) useAssistantPanelStore.getState().syncResolvedSessionId(sessionId, visitKey);
+  }, [sessionId, firstSessionId, visitKey, seenSessionIds]);
+
+  useEffect(() => {
+    if (error) reportChatLoadFailure({ sessionId: sessionId ?? "", error });
+  }, [error, sessionId]);
+
+  const { subscribe, getSnapshot } = context.runtime;
+  const liveTitle = useSyncExternalStore(subscribe, () => getSnapshot().state.control.sessionTitle);
+  const title = host.title || liveTitle || context.sessionDetail?.title;
+  const visit: Visit = {
+    host,
+    sessionId,
+    title,
+    composer: useVisitComposer({ visitKey, firstSessionId, sessionId }),
+    planResolution: useRef<PlanReviewResolution>(null),
+  };
+
+  return (
+    <div className="flex h-full flex-col">
+      <ChatPanelHeader
+        title={title || (firstSessionId ? "" : t("chat.newSession"))}
+        draggable={window.desktopAPI?.platform === "darwin"}
+        historyOpen={host.historyOpen}
+        rightActions={<ContextFiles sessionId={sessionId} isActive={host.visible} onOpenFile={host.onOpenFile} />}
+        recentSessions={
+          <RecentSessionsPopover
+            currentSessionId={sessionId}
+            onSelectSession={host.onSelectSession}
+            onShowAllSessions={actions.toggleAssistantHistory}
+          />
+        }
+        onNewSession={host.onNewSession}
+        onToggleHistoryPanel={actions.toggleAssistantHistory}
+        onClose={actions.toggleAssistant}
+      />
+      {session.isLoading ? (
+        <Loading
+          loading
+          type="container"
+          delay={LOADING_DELAY_MS}
+          loadingText={t("session.loading")}
+          className="flex-1"
+        />
+      ) : error ? (
+        <SessionLoadError error={error} onReload={session.reloadSnapshot} />
+      ) : (
+        <ChatClientProvider
+          key={session.runtimeKey}
+          snapshot={session.snapshot}
+          connection={session.connection}
+          live={session.live}
+        >
+          {(chat) => <ChatConversation chat={chat} context={context} visit={visit} />}
+        </ChatClientProvider>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,104 @@
+import { memo, type RefObject, useEffect, useMemo, useState } from "react";
+import { translate } from "../../../i18n/i18n.ts";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
+import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
+import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
+import type { ChatSessionView } from "../../runtime/session/useChatSessionView.ts";
+import { AuthorizationControl } from "../composer/authorization/AuthorizationControl.tsx";
+import { ChatComposer } from "../composer/ChatComposer.tsx";
+import type { ChatComposerHandle } from "../composer/ChatComposerProps.ts";
+import { desktopComposerFiles } from "../composer/desktopComposerFiles.ts";
+import { SelectionModelPicker } from "../composer/models/SelectionModelPicker.tsx";
+import { buildFileReferenceItems } from "../composer/pickers/fileReferences.ts";
+import { withProjectBinding } from "../composer/withProjectBinding.ts";
+import { isFocusLost } from "../isFocusLost.ts";
+import { useInjectedPromptDispatch } from "./useInjectedPromptDispatch.ts";
+import type { Visit } from "./Visit.ts";
+
+type OfSession =
+  "send" | "stop" | "canStop" | "archived" | "readonly" | "skills" | "loadSkills" | "contextStrip" | "sessionProject";
+
+interface ConversationComposerProps extends Pick<ChatSessionView, OfSession> {
+  visit: Visit;
+  runtime: ChatSessionContext["runtime"];
+  composerRef: RefObject<ChatComposerHandle | null>;
+  editable: boolean;
+  canSend: boolean;
+}
+
+/** The composer, bound to its session, and the way in for what other pages send. Streamed text doesn't draw it. */
+export const ConversationComposer = memo(function ConversationComposer(props: ConversationComposerProps) {
+  const { visit, runtime, composerRef, editable, sessionProject, contextStrip } = props;
+  const { host, composer } = visit;
+  const { model, authorization } = composer;
+  const [writtenBeforeMount] = useState(composer.getLastWritten);
+  const sessionFiles = useMemo(() => buildFileReferenceItems(contextStrip), [contextStrip]);
+  const extraData = model.pendingModelSwitch && { modelSwitch: model.pendingModelSwitch };
+
+  // A card that was answered, or the button that led here, has taken the focus with it.
+  useEffect(() => {
+    if (editable && host.visible && isFocusLost()) composerRef.current?.focus();
+  }, [editable, host.visible, composerRef]);
+
+  function sendWritten(...message: Parameters<ChatSessionView["send"]>): void {
+    try {
+      props.send(...message);
+    } catch (error) {
+      toast.warning(translate("chat:editor.sendUnconfirmed"));
+      throw error;
+    }
+  }
+
+  function sendQueued(payload: ChatSendPayload): void {
+    // Asked of the runtime, since a session that has just been opened is drawn a frame behind it.
+    const { canSend, sessionStatus } = runtime.getSnapshot().state.control;
+    if (!canSend || sessionStatus === "waiting" || props.readonly) throw new Error("The session takes no message now");
+    props.send({
+      ...payload,
+      authorizationPreference: payload.authorizationPreference ?? authorization.value,
+      data: { ...withProjectBinding(extraData, sessionProject), ...payload.data },
+    });
+    if (payload.requestedMode === "plan") composer.setRequestedMode("plan");
+    if (sessionProject) host.onProjectUsed(sessionProject);
+  }
+
+  useInjectedPromptDispatch({
+    visitKey: host.newSessionKey,
+    sessionId: visit.sessionId,
+    composerRef,
+    isComposerReady: composer.isDraftLoaded,
+    isComposerLocked: props.readonly,
+    isFrozen: composer.isFrozen,
+    sendAllowed: composer.isEditable && !composer.isAuthorizationPending,
+    send: sendQueued,
+  });
+
+  return (
+    <ChatComposer
+      ref={composerRef}
+      {...desktopComposerFiles}
+      editable={editable}
+      canSend={props.canSend}
+      canStop={props.canStop}
+      beforeSend={model.beforeSend}
+      onSend={sendWritten}
+      onStop={props.stop}
+      skills={props.skills}
+      onSkillsOpen={props.loadSkills}
+      sessionFiles={sessionFiles}
+      onOpenFile={host.onOpenFile}
+      initialProject={sessionProject}
+      onProjectUsed={host.onProjectUsed}
+      extraData={extraData}
+      modelRef={model.selectedModelRef}
+      modelDisplayName={model.selectedModelDisplayName}
+      rightActions={(at) => <SelectionModelPicker {...at} selection={model} />}
+      authorizationPreference={authorization.value}
+      authorizationControl={!props.archived && <AuthorizationControl preference={authorization} />}
+      restoreDraft={composer.storedDraft ?? writtenBeforeMount}
+      onDraftChange={composer.onDraftChange}
+      requestedMode={composer.requestedMode}
+      onRequestedModeChange={composer.setRequestedMode}
+    />
+  );
+});

@@ -1,0 +1,60 @@
+import { isTerminalSessionStatus } from "@korvane/protocol";
+import type { ReactNode, Ref } from "react";
+import { useChatTransport } from "../../runtime/ChatProvider.tsx";
+import type { ChatSessionView } from "../../runtime/session/useChatSessionView.ts";
+import { TurnActionResultsCard } from "../thread/actions/TurnActionResultsCard.tsx";
+import { MessageThread, type MessageThreadProps } from "../thread/MessageThread.tsx";
+import { openApprovalTab, openReplayTab, openResultsTab } from "./chatTabs.ts";
+
+interface ThreadViewportProps extends Partial<MessageThreadProps> {
+  session: ChatSessionView;
+  sessionTitle: string | undefined;
+  /** False while the panel is hidden. */
+  isActive: boolean;
+  /** Stands in the thread's place. */
+  emptyState?: ReactNode;
+  containerRef: Ref<HTMLDivElement>;
+}
+
+/** The thread in the element that scrolls, with the tabs that it opens. */
+export function ThreadViewport({
+  session,
+  sessionTitle,
+  isActive,
+  emptyState,
+  containerRef,
+  ...thread
+}: ThreadViewportProps) {
+  const transport = useChatTransport();
+  const { resolvedSessionId: sessionId, recommendation } = session;
+  const isAtRest =
+    isTerminalSessionStatus(session.sessionStatus) &&
+    !session.isStreaming &&
+    (!session.isRequestPending || session.hasReceivedAgUiEvent);
+
+  const ofSession: Partial<MessageThreadProps> | null = sessionId
+    ? {
+        onToolCallClick: (toolCallId) => openReplayTab(sessionId, sessionTitle, toolCallId),
+        onOpenApprovalDetails: ({ detailRef, waitingId, cardId, preview }) =>
+          openApprovalTab(detailRef?.sessionId ?? sessionId, waitingId, { ...preview, id: cardId }),
+        renderTurnActions: (turnId) => (
+          <TurnActionResultsCard {...{ transport, sessionId, turnId, isActive }} onOpen={openResultsTab} />
+        ),
+      }
+    : null;
+
+  return (
+    <div ref={containerRef} data-slot="thread" className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden">
+      {emptyState || (
+        <MessageThread
+          {...session}
+          modelSwitchMap={session.modelSwitchByMessageId}
+          recommendations={isAtRest ? recommendation?.recommendations : undefined}
+          recommendationTurnId={recommendation?.latestTurnId}
+          {...ofSession}
+          {...thread}
+        />
+      )}
+    </div>
+  );
+}

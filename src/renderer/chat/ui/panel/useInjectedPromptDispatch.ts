@@ -1,0 +1,105 @@
+import { type RefObject, useEffect } from "react";
+import { useLatest } from "../../../ui-kit/useLatest.ts";
+import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
+import { type ComposerInput, type PendingInput, pendingInputOf } from "../../openers/PendingInput.ts";
+import { takeUnsentMessages, useHasUnsentMessages } from "../../openers/unsentMessages.ts";
+import { useChatTransport } from "../../runtime/ChatProvider.tsx";
+import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
+import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
+import { resolveDefaultModel } from "../../runtime/transport/resolveDefaultModel.ts";
+import type { ChatComposerHandle } from "../composer/ChatComposerProps.ts";
+import { joinDrafts } from "./joinDrafts.ts";
+
+interface InjectedPromptTarget {
+  visitKey: number;
+  sessionId: string | null;
+  composerRef: RefObject<ChatComposerHandle | null>;
+  /** The composer shows its stored draft, and what is put in will be stored. */
+  isComposerReady: boolean;
+  /** Nobody can write in it, now or after the next answer. */
+  isComposerLocked: boolean;
+  /** The drafts are being saved, as they are before a quit. */
+  isFrozen: boolean;
+  /** Until then a queued message waits. */
+  sendAllowed: boolean;
+  /** Throws when the message doesn't go out. */
+  send(payload: ChatSendPayload): void;
+}
+
+/**
+ * Takes what other pages have queued for this visit. An input stays in the store until the very step that uses it, so
+ * it is used once whatever is mounted anew meanwhile. Nothing waits for a frame: a minimized window gets none.
+ */
+export function useInjectedPromptDispatch(target: InjectedPromptTarget): void {
+  const { visitKey, sessionId, composerRef, isComposerReady, isComposerLocked, isFrozen, sendAllowed } = target;
+  const transport = useChatTransport();
+  const latest = useLatest(target);
+  const input = useAssistantPanelStore((panel) => (panel.newSessionKey === visitKey ? pendingInputOf(panel) : null));
+
+  useEffect(() => {
+    if (input?.dispatch !== "focus" || !isComposerReady || isFrozen || !take(input)) return;
+    const applied = fillComposer(composerRef.current, input);
+    input.onApplyResult?.(applied);
+  }, [input, isComposerReady, isFrozen, composerRef]);
+
+  useEffect(() => {
+    if (input?.dispatch !== "send" || !sendAllowed) return;
+    let isCurrent = true;
+    void withModel(input.payload, transport, sessionId).then((payload) => {
+      if (!isCurrent || !take(input)) return;
+      try {
+        latest.current.send(payload);
+      } catch (error) {
+        console.error("[chat-injected-prompt] local dispatch failed", { sessionId, error });
+        input.giveBack();
+      }
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [input, sendAllowed, transport, sessionId, latest]);
+
+  // A message that a quit overtakes is saved with the draft.
+  const latestInput = useLatest(input);
+  useEffect(() => {
+    const overtaken = latestInput.current;
+    if (isFrozen && overtaken?.dispatch === "send" && take(overtaken)) overtaken.giveBack();
+  }, [isFrozen, latestInput]);
+
+  const hasUnsentMessages = useHasUnsentMessages();
+  useEffect(() => {
+    const composer = composerRef.current;
+    if (!hasUnsentMessages || !composer || !isComposerReady || isComposerLocked) return;
+    const unsent = takeUnsentMessages();
+    if (unsent.length > 0) composer.restorePayload(joinDrafts([...unsent, composer.getPayload()]));
+  }, [hasUnsentMessages, isComposerReady, isComposerLocked, composerRef]);
+}
+
+/** False when the input has been withdrawn or replaced since it was drawn. */
+function take(input: PendingInput): boolean {
+  const panel = useAssistantPanelStore.getState();
+  if (panel.pendingInput !== input) return false;
+  if (input.dispatch === "send") input.isTaken = true;
+  panel.consumePendingInput();
+  return true;
+}
+
+function fillComposer(composer: ChatComposerHandle | null, input: ComposerInput): boolean {
+  const { content, sessionMode, biDashboard, openFilePicker, canApply } = input;
+  const logFailure = (error: unknown) => console.error("[chat-injected-prompt] failed to fill the composer", { error });
+  if (!composer || canApply?.() === false) return false;
+  try {
+    const applied = composer.applyContent(content, { sessionMode, biDashboard });
+    if (openFilePicker) composer.pickFile().catch(logFailure);
+    return applied;
+  } catch (error) {
+    logFailure(error);
+    return false;
+  }
+}
+
+async function withModel(payload: ChatSendPayload, transport: ChatTransport, sessionId: string | null) {
+  if (payload.modelRef?.trim()) return payload;
+  const { modelRef, displayName } = await resolveDefaultModel(transport, sessionId);
+  return { ...payload, modelRef: modelRef ?? undefined, modelDisplayName: displayName ?? undefined };
+}

@@ -1,0 +1,78 @@
+import { useEffect, useRef, useState } from "react";
+import { translate } from "../../../i18n/i18n.ts";
+import { useReadyScope } from "../../../shell/state/sessionScope.ts";
+import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
+import { pendingInputOf } from "../../openers/PendingInput.ts";
+import { useChatTransport } from "../../runtime/ChatProvider.tsx";
+import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
+import { useAuthorizationPreference } from "../composer/authorization/useAuthorizationPreference.ts";
+import { useVisitDraft } from "../composer/drafts/useVisitDraft.ts";
+import { useModelSelection } from "../composer/models/useModelSelection.ts";
+import { useRequestedMode } from "./useRequestedMode.ts";
+
+export type VisitComposer = ReturnType<typeof useVisitComposer>;
+
+interface Visit {
+  visitKey: number;
+  /** Null for a visit that began as a new session. */
+  firstSessionId: string | null;
+  sessionId: string | null;
+}
+
+/** What a visit's next message is made with: draft, model, mode and authorization. It outlives a recovery. */
+export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit) {
+  const transport = useChatTransport();
+  const scope = useReadyScope();
+  const scopeKey = sessionId ?? `new-session:${visitKey}`;
+  const draft = useVisitDraft(firstSessionId, scope);
+  const lastWritten = useRef<ChatSendPayload | null>(null);
+
+  /** The id shows the same words once more. */
+  const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
+  const notify = (message: string) => setNotice({ id: Date.now(), message });
+  const warnOfSwitch = () => notify(translate("modelSwitchWarning"));
+  const storeScope = scope && JSON.stringify([scope.accountId, scope.companyId]);
+  const model = useModelSelection(transport, sessionId, scopeKey, warnOfSwitch, notify, storeScope);
+  useStudioModelSync(model.selectedModelRef);
+
+  const [queuedPreference] = useState(() => {
+    const input = pendingInputOf(useAssistantPanelStore.getState());
+    return input?.dispatch === "send" ? input.payload.authorizationPreference : undefined;
+  });
+  const authorization = useAuthorizationPreference(transport, sessionId, scopeKey, queuedPreference);
+
+  return {
+    ...useRequestedMode(sessionId),
+    model,
+    notice,
+    closeNotice: () => setNotice(null),
+    authorization,
+    isAuthorizationPending: authorization.pending || (authorization.supported && !authorization.ready),
+    isEditable: scope !== null && !draft.isFrozen,
+    isFrozen: draft.isFrozen,
+    isDraftLoaded: scope !== null && !draft.isLoading,
+    storedDraft: draft.draft,
+    /** For a composer that is mounted anew in the middle of the visit. */
+    getLastWritten: () => lastWritten.current,
+    onDraftChange(written: ChatSendPayload | null) {
+      lastWritten.current = written;
+      draft.onDraftChange(written);
+    },
+    onMessageSubmitted(_payload: ChatSendPayload, requestId?: string) {
+      if (!sessionId) {
+        useAssistantPanelStore.getState().markNewSessionSubmitted(visitKey);
+        if (requestId) draft.followRequest(requestId);
+      }
+      model.setLastTurnModelRef(model.selectedModelRef);
+    },
+  };
+}
+
+function useStudioModelSync(modelRef: string | null | undefined): void {
+  useEffect(() => {
+    if (!modelRef) return;
+    window.agentAPI?.studio
+      ?.syncModel(modelRef)
+      .catch((error) => console.warn("[studio-model] failed to sync selected model", error));
+  }, [modelRef]);
+}
