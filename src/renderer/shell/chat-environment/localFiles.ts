@@ -1,9 +1,10 @@
 import { toFilePreviewQueryUrl, toVideoThumbnailUrl } from "@korvane/protocol";
+import { loadable } from "@korvane/shell/page";
 
 /** How the chat's views reach files on this machine. */
 export const localFiles = {
-  buildLocalFileUrl: toFilePreviewQueryUrl,
-  buildLocalVideoThumbnailUrl: toVideoThumbnailUrl,
+  buildLocalFileUrl: (path: string) => loadable(toFilePreviewQueryUrl(path)),
+  buildLocalVideoThumbnailUrl: (path: string) => loadable(toVideoThumbnailUrl(path)),
   revealLocalFile: (path: string) => window.desktopAPI.shell.showItemInFolder(path),
   readLocalText: (path: string) => window.filePreviewAPI.readText(path),
   readCsvPage: (...request: Parameters<Window["filePreviewAPI"]["readCsvPage"]>) =>
