@@ -31,11 +31,13 @@ interface PopupProps {
   anchor?: Menu.Positioner.Props["anchor"];
   sideOffset?: number;
   zIndex?: number;
+  /** Where the focus goes on closing, if not back to the trigger. */
+  finalFocus?: Menu.Popup.Props["finalFocus"];
   className?: string;
   children?: ReactNode;
 }
 
-export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<PopupProps, "children"> {
+export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<PopupProps, "children" | "finalFocus"> {
   /** The trigger: exactly one element, which takes a ref and passes attributes on. */
   children: ReactElement;
   content?: ReactNode;
@@ -132,7 +134,7 @@ function Trigger({ render, children, ...props }: PropsOf<typeof Menu.Trigger, "r
   return <Menu.Trigger render={element} nativeButton={nativeButton} {...use(HoverHandlers)} {...props} />;
 }
 
-function Popup({ placement = "bottom", anchor, sideOffset = 4, zIndex, className, children }: PopupProps) {
+function Popup({ placement = "bottom", anchor, sideOffset = 4, zIndex, finalFocus, className, children }: PopupProps) {
   const hoverHandlers = use(HoverHandlers);
   return (
     <Menu.Portal>
@@ -144,6 +146,7 @@ function Popup({ placement = "bottom", anchor, sideOffset = 4, zIndex, className
         style={{ zIndex }}
       >
         <Menu.Popup
+          finalFocus={finalFocus}
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
           onKeyDown={(event) => editsText(event) && event.preventBaseUIHandler()}
           {...(hoverHandlers && { ...hoverHandlers, ...HOVER_FOCUS })}

@@ -63,6 +63,7 @@ export function useComposer(props: ChatComposerProps) {
   }, [restoreDraft]);
 
   async function pickFile(): Promise<void> {
+    editor.focus();
     const picked = await (props.onPickFiles ?? props.onPickFile)?.();
     if (picked) editor.attachments.addPaths([picked].flat());
   }

@@ -18,12 +18,14 @@ export function ComposerAttachmentChip({ attachment: { name, path }, onRemove, o
   const card = (
     <button
       type="button"
-      aria-label={name}
       title={name}
       onClick={open}
       className="focus-ring flex h-13 w-52.5 items-center rounded-md border px-2 hover:bg-gray-50"
     >
-      <FileTypeSummary fileName={name} description={fileExtensionOf(name)} />
+      <span className="sr-only">{name}</span>
+      <span aria-hidden className="contents">
+        <FileTypeSummary fileName={name} description={fileExtensionOf(name)} />
+      </span>
     </button>
   );
   return (

@@ -43,16 +43,18 @@ export function AuthorizationPreferencePicker({
       variant="ghost"
       size="sm"
       loading={pending}
-      aria-label={t("authorization.preference")}
       aria-description={t(label)}
       title={t(label)}
       className={cn(
-        "gap-1 px-1.5 text-xs data-popup-open:bg-gray-100",
+        "relative gap-1 px-1.5 text-xs data-popup-open:bg-gray-100",
         value === "auto_execute" ? "text-warning" : "text-gray-600",
       )}
     >
       <Icon aria-hidden size={16} />
-      <span className="@max-[532px]/composer:hidden">{t(label)}</span>
+      <span className="sr-only">{t("authorization.preference")}</span>
+      <span aria-hidden className="@max-[532px]/composer:hidden">
+        {t(label)}
+      </span>
     </Button>
   );
   return (

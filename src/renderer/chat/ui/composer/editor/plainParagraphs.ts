@@ -8,6 +8,7 @@ export const plainParagraphs = () =>
     bulletList: false,
     code: false,
     codeBlock: false,
+    dropcursor: false,
     gapcursor: false,
     heading: false,
     horizontalRule: false,

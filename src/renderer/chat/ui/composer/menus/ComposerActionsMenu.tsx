@@ -3,7 +3,7 @@ import { ListChecksIcon } from "@phosphor-icons/react/ListChecks";
 import { PaperclipIcon } from "@phosphor-icons/react/Paperclip";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { PuzzlePieceIcon } from "@phosphor-icons/react/PuzzlePiece";
-import { type RefObject, useState } from "react";
+import { type RefObject, useRef, useState } from "react";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
@@ -33,6 +33,14 @@ export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
   const { t } = useTranslation("chat");
   const [view, setView] = useState<"actions" | "skills">("actions");
 
+  /** After a choice the user writes on, so the focus stays in the editor, where the choice has put it. */
+  const hasChosen = useRef(false);
+
+  function noteOpening(open: boolean, details?: { reason: string }) {
+    hasChosen.current = details?.reason === "item-press";
+    if (open) setView("actions");
+  }
+
   function showSkills() {
     setView("skills");
     skills.startOver();
@@ -44,10 +52,11 @@ export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
     </IconButton>
   );
   return (
-    <Dropdown.Root modal={false} onOpenChange={(open) => open && setView("actions")}>
+    <Dropdown.Root modal={false} onOpenChange={noteOpening}>
       <Dropdown.Trigger render={trigger} />
       <Dropdown.Popup
         anchor={anchorRef}
+        finalFocus={() => !hasChosen.current}
         placement={`${side}-start`}
         className={cn("w-(--anchor-width)", view === "skills" && "p-0")}
       >

@@ -19,7 +19,7 @@ export function PickerPopup({ side, onClose, children }: PickerPopupProps) {
       onMouseDown={(event) => event.preventDefault()}
       className={cn(
         "surface-sheet absolute inset-x-0 z-popover animate-popup overflow-hidden rounded-lg shadow-md motion-reduce:animate-none",
-        side === "top" ? "bottom-full mb-1" : "top-full mt-1",
+        side === "top" ? "bottom-full mb-2" : "top-full mt-2",
       )}
     >
       {children}

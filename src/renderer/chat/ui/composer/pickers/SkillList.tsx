@@ -71,14 +71,17 @@ type SkillRowProps = Omit<SkillListProps, "choice"> & { skill: ComposerSkill; hi
 function SkillRow({ skill, inMenu, highlighted, onSelect }: SkillRowProps) {
   const { name, description } = skill;
   const row = {
-    "aria-label": name,
     "aria-description": description || undefined,
     onClick: () => onSelect(skill),
     children: (
       <>
         <PuzzlePieceIcon aria-hidden size={16} />
         <span className={cn("truncate", description && "max-w-1/2 shrink-0")}>{name}</span>
-        {description && <span className="truncate text-gray-500 text-xs">{description}</span>}
+        {description && (
+          <span aria-hidden className="truncate text-gray-500 text-xs">
+            {description}
+          </span>
+        )}
       </>
     ),
   };

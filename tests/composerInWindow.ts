@@ -1,0 +1,29 @@
+import type { TestPage } from "@korvane/shell/testing";
+
+export const ASSISTANT = '[aria-label="Assistant"]';
+export const MESSAGE_FIELD = `${ASSISTANT} [role=textbox][contenteditable=true]`;
+
+/** Waits until the assistant's composer takes keys, and puts the cursor behind what stands there. */
+export async function focusComposer(page: TestPage): Promise<void> {
+  await page.click(MESSAGE_FIELD);
+  await page.press("Control+End");
+}
+
+/** Types the text behind what stands in the composer, and presses Enter once it can be sent. */
+export async function sendFromComposer(page: TestPage, text = ""): Promise<void> {
+  await focusComposer(page);
+  if (text) await page.type(text);
+  await page.waitFor(`${ASSISTANT} button[aria-label="Send"]:enabled`);
+  await page.press("Enter");
+}
+
+/** The sentence in the composer as it reads, and the names of its attachments. */
+export function composerContent(page: TestPage): Promise<{ text?: string; attachments: string[] }> {
+  return page.evaluate((assistant: string) => {
+    const removers = document.querySelectorAll(`${assistant} button[aria-label^="Remove "][aria-label*="."]`);
+    return {
+      text: document.querySelector(`${assistant} [role=textbox][contenteditable]`)?.textContent ?? undefined,
+      attachments: [...removers].map(({ ariaLabel }) => `${ariaLabel}`.replace("Remove ", "")),
+    };
+  }, ASSISTANT);
+}
