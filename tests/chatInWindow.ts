@@ -1,6 +1,14 @@
-import { answerFieldsFor, chatRequest, isLastWord, usualAnswersTo } from "@korvane/agent-core/testing";
+import {
+  answerFieldsFor,
+  chatRequest,
+  isLastWord,
+  type OrderedFault,
+  orderAgentFault,
+  usualAnswersTo,
+} from "@korvane/agent-core/testing";
 import { type ChatEventMessage, type ChatRequestMessage, ChatSnapshotResult, checked } from "@korvane/protocol";
 import { expect, vi } from "vitest";
+import type { AgentHttpConfig } from "#shared/agent/agentStates.ts";
 import type { Korvane } from "./launchKorvane.ts";
 
 /** Chatting as a page does, over the bridge of a real window. */
@@ -42,4 +50,10 @@ export async function answerAll(window: InWindow, begun: ChatEventMessage): Prom
   let last = begun;
   while (last.event.type === "WAITING_REQUESTED") last = await answer(window, last);
   return last;
+}
+
+/** For an application that was launched with `KORVANE_AGENT_FAULTS` "1". */
+export async function orderFault({ page }: InWindow, fault: OrderedFault): Promise<void> {
+  const { host, port, token } = (await page.call("agentAPI.http.getConfig")) as AgentHttpConfig;
+  await orderAgentFault({ baseUrl: `http://${host}:${port}`, bearerToken: token }, fault);
 }

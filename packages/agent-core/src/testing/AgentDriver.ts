@@ -18,6 +18,7 @@ import { AgentTelemetryMessage } from "@korvane/protocol/telemetry";
 import type { Port } from "@korvane/shell/helper";
 import type * as z from "zod";
 import { Mailbox } from "./Mailbox.ts";
+import { type OrderedFault, orderAgentFault } from "./orderAgentFault.ts";
 import { TestWindow } from "./TestWindow.ts";
 
 export const TEST_CONTEXT: AppContext = { accountId: "account-1", companyId: "company-1" };
@@ -75,6 +76,11 @@ export class AgentDriver {
   async whenReady(): Promise<string> {
     await this.messages.find((message) => "type" in message && message.type === "ready");
     return this.messages.find((message) => "port" in message && `http://${message.host}:${message.port}`);
+  }
+
+  /** For an agent that was started with `faults` and this `bearerToken`. */
+  async orderFault(fault: OrderedFault, bearerToken = "secret"): Promise<void> {
+    await orderAgentFault({ baseUrl: await this.whenReady(), bearerToken }, fault);
   }
 
   async ask(action: SupervisorAction, params?: object) {

@@ -122,3 +122,23 @@ test("a stopped turn names what it had written of its answer, and never its work
     { status: "interrupted", finalAssistantMessageId: null },
   ]);
 });
+
+test("a played fault refuses, drops or delays one chat message of its type", async () => {
+  const { agent, window } = await signedInAgent({ bearerToken: "secret", faults: "1" });
+  const { sessionId } = await window.run("hello");
+  const chat = "chat-session-title-update";
+  const rename = (title: string) => window.query({ type: chat, sessionId, title }, `${chat}-result`);
+  const storedTitle = async () => (await window.snapshot(sessionId)).detail.title;
+
+  await agent.orderFault({ chat, error: { code: "PLAYED", message: "No" } });
+  await expect(rename("Refused")).rejects.toThrow("PLAYED: No");
+  await agent.orderFault({ chat, drop: true });
+  window.port.postMessage({ type: chat, sessionId, title: "Dropped" });
+  expect(await storedTitle()).toBe("Hello");
+
+  await agent.orderFault({ chat, delayMs: 50 });
+  // Both are read in one step, before any timer.
+  const late = rename("Late");
+  expect(await Promise.race([late.then(() => "answered"), storedTitle()])).toBe("Late");
+  await late;
+});

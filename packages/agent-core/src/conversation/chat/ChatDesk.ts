@@ -12,6 +12,7 @@ import type { WindowPort } from "../../ground/context/WindowPort.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import { UnknownSessionError } from "../../ground/store/SessionTable.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
+import type { Reply } from "../requests/decidePlan.ts";
 import type { Conversations } from "../turn/Conversations.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { ChatRefusal } from "./ChatRefusal.ts";
@@ -38,24 +39,30 @@ export class ChatDesk {
       this.#refuseUnreadable(port, given, new CheckError(message.issues));
       return;
     }
+    const { faults, timestamp } = this.services.surroundings;
+    const { drop, error: refusal, delayMs } = faults.takeForChat(message.value.type) ?? {};
+    if (drop) return;
+    const reply = (answer: AgentPortMessage | undefined) => {
+      if (answer && delayMs) setTimeout(() => port.post(answer), delayMs);
+      else if (answer) port.post(answer);
+    };
     try {
-      const answer = this.#serve(port, message.value);
-      if (answer) port.post(answer);
+      if (refusal) throw new ChatRefusal(refusal.code, refusal.message, refusal.retryable);
+      reply(this.#serve(port, message.value, reply));
     } catch (error) {
-      const answer = errorFormOf(message.value, this.#chatErrorOf(error), this.services.surroundings.timestamp());
-      if (answer) port.post(answer);
+      reply(errorFormOf(message.value, this.#chatErrorOf(error), timestamp()));
     }
   }
 
   /** Undefined where the work has answered by itself. */
-  #serve(port: WindowPort, message: PagePortMessage): AgentPortMessage | undefined {
+  #serve(port: WindowPort, message: PagePortMessage, reply: Reply): AgentPortMessage | undefined {
     const { streams, inbox, surroundings } = this.services;
     switch (message.type) {
       case "chat-request":
         this.conversations.accept(message, port);
         return;
       case "chat-plan-review-resolve":
-        this.conversations.decidePlan(message, port);
+        this.conversations.decidePlan(message, port, reply);
         return;
       case "chat-cancel": {
         const accepted = this.conversations.cancel(message);

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { type PagePortMessageOf, type PlanReview, planReviewRequestId } from "@korvane/protocol";
+import { type AgentPortMessage, type PagePortMessageOf, type PlanReview, planReviewRequestId } from "@korvane/protocol";
 import type { WindowPort } from "../../ground/context/WindowPort.ts";
 import { AUTO_MODEL } from "../../ground/model/ModelCatalog.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
@@ -12,15 +12,21 @@ import { requireIdle, writableSession } from "./admitRequest.ts";
 import { openTurn } from "./openTurn.ts";
 import { plainUserMessage } from "./userMessages.ts";
 
+export type Reply = (answer: AgentPortMessage) => void;
 export type PlanDecision = PagePortMessageOf<"chat-plan-review-resolve">;
 
 /** Stores and answers the decision, and returns the turn that it begins. The same key again only gets its answer. */
-export function decidePlan(services: TurnServices, decision: PlanDecision, port: WindowPort): Turn | undefined {
+export function decidePlan(
+  services: TurnServices,
+  decision: PlanDecision,
+  port: WindowPort,
+  reply: Reply,
+): Turn | undefined {
   const { store, streams } = services;
   const { sessionId, interactionId, action } = decision;
   const requestId = planReviewRequestId(decision.idempotencyKey);
   const answer = () =>
-    port.post({ type: "chat-plan-review-resolve-result", sessionId, interactionId, action, planReview: null });
+    reply({ type: "chat-plan-review-resolve-result", sessionId, interactionId, action, planReview: null });
   if (store.knowsRequest(requestId, sessionId)) return void answer();
 
   const session = writableSession(services, sessionId);

@@ -6,7 +6,7 @@ import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { ChatRefusal } from "../chat/ChatRefusal.ts";
 import { type Admission, admitRequest } from "../requests/admitRequest.ts";
-import { decidePlan, type PlanDecision } from "../requests/decidePlan.ts";
+import { decidePlan, type PlanDecision, type Reply } from "../requests/decidePlan.ts";
 import { openSession, openTurn } from "../requests/openTurn.ts";
 import { plainUserMessage } from "../requests/userMessages.ts";
 import { announce } from "./announce.ts";
@@ -75,8 +75,8 @@ export class Conversations {
     this.#endListeners.push(listener);
   }
 
-  decidePlan(decision: PlanDecision, port: WindowPort): void {
-    const turn = decidePlan(this.services, decision, port);
+  decidePlan(decision: PlanDecision, port: WindowPort, reply: Reply): void {
+    const turn = decidePlan(this.services, decision, port, reply);
     if (turn) void this.#drive(this.#begin(turn));
   }
 

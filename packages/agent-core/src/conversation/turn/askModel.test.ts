@@ -32,3 +32,26 @@ test("what a model says after a stop is dropped and tracked once, but not when i
     },
   ]);
 });
+
+test("a long answer's pieces are joined, none is lost, and one that is left waiting goes out by itself", async () => {
+  const model = modelCalling();
+  let finish = () => {};
+  model.respond = async function* () {
+    for (let piece = 0; piece < 2000; piece++) yield answer("12345");
+    yield answer("!");
+    await new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    yield answer("?");
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId, turnId } = await window.send("hello");
+  const stored = async () => answerIn(storedThread((await window.snapshot(sessionId)).messages), turnId);
+  await expect.poll(stored).toBe(`${"12345".repeat(2000)}!`);
+  finish();
+  await expect.poll(stored).toBe(`${"12345".repeat(2000)}!?`);
+
+  const deltas = window.envelopes.flatMap(({ event }) => (event.type === "TEXT_MESSAGE_CONTENT" ? event.delta : []));
+  expect(deltas.join("")).toBe(await stored());
+  expect(deltas.length).toBeLessThan(400);
+});

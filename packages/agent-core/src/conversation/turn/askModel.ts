@@ -1,5 +1,6 @@
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
 import { compactSession, modelInputOf } from "./modelInput.ts";
+import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
 
 const MAX_ATTEMPTS = 3;
@@ -12,15 +13,18 @@ export async function askModel(run: Run): Promise<void> {
   let hasCompacted = false;
   for (let attempt = 1; ; attempt++) {
     let hasSpoken = false;
+    const pieces = new PieceJoiner((chunk) => write(run, chunk), run.signal);
     try {
       for await (const chunk of model.respond(modelInputOf(run, attempt), run.signal)) {
         if (run.signal.aborted) trackDropped(run, chunk);
         run.signal.throwIfAborted();
         hasSpoken ||= chunk.kind !== "reasoning";
-        write(run, chunk);
+        pieces.add(chunk);
       }
+      pieces.flush();
       return run.transcript.endProse();
     } catch (error) {
+      pieces.flush();
       // Asking again after text or a call would show the text twice, or run the call twice.
       if (!(error instanceof ModelError) || hasSpoken) throw error;
       run.transcript.endProse();

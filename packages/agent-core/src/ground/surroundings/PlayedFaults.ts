@@ -1,5 +1,6 @@
 import {
   AgentControlError,
+  ChatError,
   oneOf,
   SwitchContextResult,
   strictRecord,
@@ -9,14 +10,24 @@ import {
 import { isEqual } from "es-toolkit";
 import * as z from "zod";
 
+/** The work is done and only its answer is late; or the message is never read. */
+const slowness = { delayMs: z.number().min(0).optional(), drop: z.boolean().optional() };
+
 const ControlFault = strictRecord({
   /** "skill.list" */
   control: z.string(),
   error: AgentControlError.optional(),
-  delayMs: z.number().min(0).optional(),
-  drop: z.boolean().optional(),
+  ...slowness,
 });
 export type ControlFault = z.infer<typeof ControlFault>;
+
+const ChatFault = strictRecord({
+  /** "chat-snapshot-get" */
+  chat: z.string(),
+  error: ChatError.extend({ retryable: z.boolean().default(false) }).optional(),
+  ...slowness,
+});
+type ChatFault = z.infer<typeof ChatFault>;
 
 const SupervisorFault = strictRecord({
   supervisor: z.enum(["switchContext", "unloadContext", "updateToken"]),
@@ -37,6 +48,7 @@ export const FaultOrder = oneOf([
   strictRecord({ hang: z.literal(true) }),
   strictRecord({ unlistModel: z.string() }),
   ControlFault,
+  ChatFault,
   SupervisorFault,
   InstallFault,
 ]);
@@ -49,6 +61,7 @@ export class PlayedFaults {
   /** Missing from the list of models from its next reading on. */
   readonly unlistedModels = new Set<string>();
   readonly #control: ControlFault[] = [];
+  readonly #chat: ChatFault[] = [];
   readonly #supervisor: SupervisorFault[] = [];
   readonly #installs: InstallFault[] = [];
 
@@ -62,12 +75,17 @@ export class PlayedFaults {
     else if ("hang" in fault) this.isHanging = true;
     else if ("unlistModel" in fault) this.unlistedModels.add(fault.unlistModel);
     else if ("control" in fault) this.#control.push(fault);
+    else if ("chat" in fault) this.#chat.push(fault);
     else if ("fail" in fault) this.#installs.push(fault);
     else this.#supervisor.push(fault);
   }
 
   takeForControl(pair: string): ControlFault | undefined {
     return takeFirst(this.#control, (fault) => fault.control === pair);
+  }
+
+  takeForChat(type: string): ChatFault | undefined {
+    return takeFirst(this.#chat, (fault) => fault.chat === type);
   }
 
   takeForSupervisor(action: string): SupervisorFault["result"] | undefined {
