@@ -5,6 +5,7 @@ import { ChatProvider } from "./runtime/ChatProvider.tsx";
 import { ChatRuntimeProvider } from "./runtime/ChatRuntimeProvider.tsx";
 import { AgentChatTransport } from "./runtime/transport/AgentChatTransport.ts";
 import type { ChatTransport } from "./runtime/transport/ChatTransport.ts";
+import { MockChatTransport } from "./runtime/transport/mock/MockChatTransport.ts";
 import { useModelCatalogQuery } from "./ui/composer/models/useModelCatalogQuery.ts";
 
 /** What the shell mounts around the workbench, anew for each agent context. */
@@ -19,6 +20,6 @@ export function ChatProviders({ modelCatalogScope, modelCatalogEnabled, children
 }
 
 function createChatTransport(): ChatTransport {
-  const { chat, control } = window.agentAPI;
-  return new AgentChatTransport(chat, control, { createFeedbackSyncHandler });
+  const { chat, control } = window.agentAPI ?? {};
+  return chat ? new AgentChatTransport(chat, control, { createFeedbackSyncHandler }) : new MockChatTransport();
 }

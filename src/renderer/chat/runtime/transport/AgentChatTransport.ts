@@ -1,5 +1,5 @@
 import type { ChatEventMessage, ChatHistoryResult } from "@korvane/protocol";
-import type { ChatTransport, SessionListParams, SnapshotRange } from "./ChatTransport.ts";
+import type { ChatTransport, TransportMember as Member, SessionListParams, SnapshotRange } from "./ChatTransport.ts";
 import { type AgentControl, createModelCalls, getSkillList, setAuthorizationPreference } from "./controlCalls.ts";
 import { logExchange } from "./logExchange.ts";
 import { normalizeContextStrip, normalizeSessionListItem } from "./normalizeListings.ts";
@@ -8,7 +8,6 @@ import { requestHistory } from "./requestHistory.ts";
 import { type CreateFeedbackSyncHandler, submitFeedback } from "./submitFeedback.ts";
 
 type AgentChat = Window["agentAPI"]["chat"];
-type Member<Name extends keyof ChatTransport> = NonNullable<ChatTransport[Name]>;
 
 /** The chat transport over the bridge. Whoever adds a listener removes it, so there is nothing to dispose of. */
 export class AgentChatTransport implements ChatTransport {

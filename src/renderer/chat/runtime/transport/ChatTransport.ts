@@ -67,6 +67,8 @@ export interface ChatTransport {
   onCancelResult?: Listen<ChatCancelResult>;
 }
 
+export type TransportMember<Name extends keyof ChatTransport> = NonNullable<ChatTransport[Name]>;
+
 export interface SubscribeOptions {
   streamEpoch?: string;
   afterSeq?: number;
