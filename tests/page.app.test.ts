@@ -1,6 +1,7 @@
 import { makeChatRequest } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { chooseCompany, logOut, openCompanyList, switchCompany } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 import { reportedCodes } from "./processWatching.ts";
 
@@ -37,16 +38,16 @@ test("signs in, switches company, is still there in that company's language afte
   await expect.poll(() => JSON.stringify(first.services.calls({ path: "/2/httpapi" }))).toContain("client_launch");
 
   await first.page.evaluate(() => localStorage.setItem("korvane.language.c2", "zh-Hans"));
-  await clickOn(first.page, "Switch company");
-  await clickOn(first.page, "Beta Trading");
-  await untilShown(first.page, "切换企业");
+  await switchCompany(first.page, "Beta Trading");
+  await untilShown(first.page, "定时任务");
   await untilWorkingIn(first, "Beta Trading");
   // The page has told the main process that the new company is usable.
   await expect.poll(() => first.page.call("authAPI.getCompanySwitchDiagnostic")).toBeNull();
 
   const second = await first.restart();
   await untilWorkingIn(second, "Beta Trading");
-  await clickOn(second.page, "登出");
+  await untilShown(second.page, "定时任务");
+  await logOut(second.page);
   await untilShown(second.page, "KORVANE");
   expect(await second.page.call("authAPI.getAppContext")).toBeNull();
   expect(reportedCodes(second)).toEqual([]);
@@ -62,7 +63,7 @@ test("a refused sign-in is told at once; an expired token is refreshed unseen; a
   await untilWorkingIn(app, "Acme");
 
   app.services.setClock({ advanceMs: 2 * 3600_000 });
-  await clickOn(app.page, "Switch company");
+  await openCompanyList(app.page);
   await untilShown(app.page, "Beta Trading");
   expect(app.services.calls({ path: "/identity/v1/auth/workspaces" }).map(({ status }) => status)).toEqual([401, 200]);
 
@@ -81,7 +82,7 @@ test("a refused sign-in is told at once; an expired token is refreshed unseen; a
 
 test("losing the network keeps the workbench; a start without it says so, and goes on when it is back", async () => {
   const app = await launchSignedIn();
-  await clickOn(app.page, "Switch company");
+  await openCompanyList(app.page);
   await untilShown(app.page, "Beta Trading");
   await setOnline(app, false);
   await clickOn(app.page, "Beta Trading");
@@ -129,7 +130,7 @@ test("a disabled member is blocked and can sign in as somebody else, whom the se
   await untilWorkingIn(app, "Ann Lee");
 
   app.services.patchState({ companies: { c1: { status: "suspended" } } });
-  await clickOn(app.page, "Switch company");
+  await openCompanyList(app.page);
   await untilShown(app.page, "This workspace has been suspended. Logging out now.");
   await untilShown(app.page, "KORVANE");
   expect(await app.page.call("authAPI.getAppContext")).toBeNull();
@@ -156,8 +157,7 @@ test("a finished run becomes a notification, and a switch during another run ask
   await app.page.heard("agentAPI.chat.onEvent");
   await app.page.call("agentAPI.chat.request", makeChatRequest({ requestId: "req_2", input: "slow" }));
   await expect.poll(() => app.page.heard("agentAPI.chat.onEvent")).not.toEqual([]);
-  await clickOn(app.page, "Switch company");
-  await clickOn(app.page, "Beta Trading");
+  await chooseCompany(app.page, "Beta Trading");
   await untilShown(app.page, 'Switching to "Beta Trading" will affect the following');
   await clickOn(app.page, "Continue switching");
   await untilGone(app.page, "Acme");

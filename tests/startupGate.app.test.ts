@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { patiently } from "./chatInWindow.ts";
 import { launchKorvane } from "./launchKorvane.ts";
+import { chooseCompany, openCompanyList } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 
 /** The first one is the main process's, before it commits the session. */
@@ -61,8 +62,7 @@ test("no key reaches what the starting mask or a company switch covers", async (
   await expect.poll(() => tabStop(page)).toBe("in sight");
 
   process.kill(pid, "SIGSTOP");
-  await clickOn(page, "Switch company");
-  await clickOn(page, "Beta Trading");
+  await chooseCompany(page, "Beta Trading");
   await untilShown(page, "Switching company");
   await expectNothingCoveredInReach(page);
   process.kill(pid, "SIGCONT");
@@ -75,7 +75,7 @@ test("a refusal is shown at once, in the service's words", async () => {
   const companies = { path: "/identity/v1/auth/workspaces" };
   services.addFault({ ...companies, status: 404 });
   services.addFault({ path: "/identity/v1/workspaces", status: 400, body: { message: "This name is taken." } });
-  await clickOn(page, "Switch company");
+  await openCompanyList(page);
   await untilShown(page, "Unable to load organizations");
   expect(services.calls(companies)).toHaveLength(1);
 

@@ -1,8 +1,7 @@
-import { errorMessage } from "#shared/errorMessage.ts";
 import { translate } from "../../i18n/i18n.ts";
-import { toast } from "../../ui-kit/feedback/toast.ts";
 import { shellSlots } from "../slots/shellSlots.ts";
-import { openWebAdminHandoff, webAdminOrigin } from "../web-admin/webAdminHandoff.ts";
+import { openWebAdminPage } from "../web-admin/openWebAdminPage.ts";
+import { webAdminOrigin } from "../web-admin/webAdminHandoff.ts";
 
 const DATA_ASSET_LABELS = {
   datasets: "analysis:datasetDetails",
@@ -22,9 +21,7 @@ export function openAdminTarget(address: string, openInBrowser: boolean): void {
     shellSlots().openWorkspaceTarget?.({ kind: "erp", params, workspaceOrigin }, { reuse: "navigate" });
     return;
   }
-  openWebAdminHandoff(url).catch((error) => {
-    toast.error({ title: translate("loginBrowserLaunchFailed"), description: errorMessage(error) });
-  });
+  void openWebAdminPage(url);
 }
 
 /** Only data assets open as a tab, and so have a label. */

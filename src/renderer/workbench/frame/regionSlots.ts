@@ -6,6 +6,8 @@ import type { NavigationMode } from "../layout/WorkbenchLayoutState.ts";
 /** What the frame shows in its regions. Each may be lazy: it gets a `Suspense` and an error boundary of its own. */
 export interface RegionSlots {
   NavigationSidebar?: ComponentType<NavigationSidebarProps>;
+  /** Beside the navigation, on analysis pages. It reads the tree and opens its boards itself, and fills 175 px: `h-full`. */
+  BoardTreeNav?: ComponentType<BoardTreeNavProps>;
   /** Stays mounted while the assistant is hidden. It fills its region: `h-full`. */
   ChatPanelHost?: ComponentType<ChatPanelHostProps>;
   /** Stays mounted while the history is hidden. It fills the region below the header: `h-full`. */
@@ -19,6 +21,13 @@ export interface NavigationSidebarProps {
   showCollapsedToggle: boolean;
   isMac: boolean;
   isMacFullScreen: boolean;
+}
+
+export interface BoardTreeNavProps {
+  /** The board of the active tab. */
+  selectedNodeId: string | null;
+  onClose(): void;
+  onGoHome(): void;
 }
 
 export interface ChatPanelHostProps {

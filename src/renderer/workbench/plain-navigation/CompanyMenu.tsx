@@ -22,7 +22,15 @@ export function CompanyMenu({ currentCompanyId }: { currentCompanyId: string }) 
   return (
     <>
       <DropdownMenu>
-        <DropdownMenuTrigger render={<NavigationButton Icon={BuildingsIcon} label={t("confirmSwitchCompany")} />} />
+        <DropdownMenuTrigger
+          render={
+            <NavigationButton
+              data-account-item="switch-organization"
+              Icon={BuildingsIcon}
+              label={t("confirmSwitchCompany")}
+            />
+          }
+        />
         <DropdownMenuContent className="min-w-52 bg-popover">
           <CompanyItems currentCompanyId={currentCompanyId} />
           <DropdownMenuSeparator />

@@ -13,6 +13,7 @@ export function PageButtons() {
       {KINDS.map((kind) => (
         <NavigationButton
           key={kind}
+          data-nav-item={kind === "schedule" ? "scheduled-tasks" : kind}
           Icon={PAGE_GLYPHS[kind]}
           label={t(kind === "schedule" ? "scheduledTasks" : workspaceNavigationRegistry[kind].labelKey)}
           onClick={() => openWorkspaceTarget({ kind })}

@@ -34,7 +34,7 @@ function Account({ member, account, company }: AccessContext) {
   const name = member.displayName ?? account.email ?? account.phone ?? account.id;
   return (
     <div className="mt-auto flex flex-col gap-0.5 border-t p-2">
-      <div className="flex items-center gap-2.5 p-1.5">
+      <div data-company={company.name} className="flex items-center gap-2.5 p-1.5">
         <Avatar src={member.avatarUrl} fallback={[...name][0]} className="bg-tag-blue text-tag-blue-strong" />
         <div className="min-w-0 group-data-[mode=collapsed]/navigation:sr-only">
           <p className="truncate font-medium">{name}</p>
@@ -43,6 +43,7 @@ function Account({ member, account, company }: AccessContext) {
       </div>
       <CompanyMenu currentCompanyId={company.id} />
       <NavigationButton
+        data-account-item="logout"
         Icon={SignOutIcon}
         label={t(isLoggingOut ? "loggingOut" : "logOut")}
         loading={isLoggingOut}

@@ -1,0 +1,14 @@
+import { errorMessage } from "#shared/errorMessage.ts";
+import { translate } from "../../i18n/i18n.ts";
+import { toast } from "../../ui-kit/feedback/toast.ts";
+import { openWebAdminHandoff } from "./webAdminHandoff.ts";
+
+/** Opens a page of the console in the system's browser, signed in. Never rejects: a failure is told in a toast. */
+export async function openWebAdminPage(path: string, failureTitle?: string): Promise<void> {
+  await openWebAdminHandoff(path).catch((error) => showOpenFailure(error, failureTitle));
+}
+
+/** Tells that the console, or another web page, couldn't be opened. */
+export function showOpenFailure(error: unknown, title = translate("loginBrowserLaunchFailed")): void {
+  toast.error({ title, description: errorMessage(error) });
+}
