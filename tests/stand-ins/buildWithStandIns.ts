@@ -3,13 +3,13 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { copyApplication, PROJECT } from "./copyApplication.ts";
 
-/** A copy of the built application whose page also holds the stand-ins. */
-export async function buildWithStandIns() {
+/** A copy of the built application whose page also holds stand-ins: those that this file's `addStandIns` adds. */
+export async function buildWithStandIns(fixture = "addStandIns.fixture.tsx") {
   const { dist, ...copy } = copyApplication(["main", "bridge"]);
   const vite = join(PROJECT, "node_modules/vite/bin/vite.js");
   const config = join(import.meta.dirname, "vite.config.ts");
   await promisify(execFile)(process.execPath, [vite, "build", "-c", config, "--outDir", join(dist, "renderer")], {
-    env: { ...process.env, NODE_ENV: "production" },
+    env: { ...process.env, NODE_ENV: "production", STAND_INS: fixture },
   });
   return copy;
 }

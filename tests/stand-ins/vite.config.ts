@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { mergeConfig, type Plugin } from "vite";
 import pages from "../../vite.config.ts";
 
-const standIns = JSON.stringify(join(import.meta.dirname, "addStandIns.fixture.tsx"));
+const standIns = JSON.stringify(join(import.meta.dirname, String(process.env.STAND_INS)));
 
 const appendToEntry: Plugin = {
   name: "stand-ins",

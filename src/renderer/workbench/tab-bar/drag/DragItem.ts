@@ -13,7 +13,7 @@ export function dragItemName({ kind, id }: Pick<DragItem, "kind" | "id">): strin
   return `${kind}:${id}`;
 }
 
-export function dragItemOf(entry: { data: { current?: unknown } } | null): DragItem | undefined {
+export function dragItemOf(entry: { data: { current?: unknown } } | null | undefined): DragItem | undefined {
   const item = check(DragItem, entry?.data.current);
   return item.ok ? item.value : undefined;
 }

@@ -58,9 +58,10 @@ export function TabDragArea({ strip, layout, tagWidthOf, children }: TabDragArea
     });
   }
 
-  function drop({ active, over }: DragEndEvent) {
+  function drop({ active, collisions }: DragEndEvent) {
     setDrag(undefined);
-    const [item, target] = [dragItemOf(active), dragItemOf(over)];
+    // Not `over`, which is a step behind when the button is let go in mid-move.
+    const [item, target] = [dragItemOf(active), dragItemOf(collisions?.[0]?.data?.droppableContainer)];
     if (!drag || !item || item.zone !== target?.zone || item.id === target.id) return;
     const [order, orderNow] = [idsInZone(drag.frozen.main, item.zone), idsInZone(layout.main, item.zone)];
     if (![item, target].every(({ id }) => order.includes(id) && orderNow.includes(id))) return;

@@ -27,11 +27,12 @@ export function createDropTargetFinder(tagWidthOf: (groupKey: string) => number)
     const tags = candidates
       .flatMap((container) => {
         const [section, group] = [droppableRects.get(container.id), dragItemOf(container)];
-        return section && group ? { id: container.id, centre: section.left + tagWidthOf(group.id) / 2 } : [];
+        return section && group ? { container, centre: section.left + tagWidthOf(group.id) / 2 } : [];
       })
       .sort((a, b) => a.centre - b.centre);
-    const passed = tags.filter(({ id, centre }) => id !== active.id && centre <= leadingEdge).length;
+    const passed = tags.filter(({ container, centre }) => container.id !== active.id && centre <= leadingEdge).length;
     // With that many tags to its left, the dragged one takes the place of the tag that has so many now.
-    return [{ id: tags[passed]?.id ?? active.id }];
+    const target = tags[passed]?.container;
+    return target ? [{ id: target.id, data: { droppableContainer: target } }] : [];
   };
 }
