@@ -171,7 +171,12 @@ test("a page that throws offers Retry while its neighbours work on, and Ctrl+W i
   await clickOn(page, "Retry");
   await untilShown(page, "The page Stock");
   expect([await drawn(), await typed()]).toEqual([["Orders", "Stock"], "half a thought"]);
-  await choose(page, "Orders", "Refresh Tab");
+  // "Refresh Tab" is the menu's first entry.
+  await page.click(await inStrip(page, "Orders"), "right");
+  await page.waitFor("[role=menu]:focus-within");
+  expect(await accessibilityFaults(page)).toEqual([]);
+  for (const key of ["Home", "Enter"]) await page.press(key);
+  await page.waitFor(`${await inStrip(page, "Orders")}:focus`);
   await expect.poll(typed).toBe("");
 
   await page.click(await inStrip(page, "Report"));
