@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { buildDeepLink } from "@korvane/protocol";
 import type { TestPage } from "@korvane/shell/testing";
-import { expect, onTestFinished, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
@@ -13,6 +13,14 @@ const STRIP = "[data-slot=tab-bar]";
 const MORE_TABS = '[aria-label="More tabs"]';
 /** Room for a dozen tabs. */
 const WIDE = 2400;
+
+let withSamplePages: string;
+
+beforeAll(async () => {
+  const build = await buildWithStandIns("samplePages.fixture.tsx");
+  withSamplePages = build.mainScript;
+  return build.remove;
+});
 
 /** From left to right: "^" marks a pinned tab, "*" the active one, "#" a group's tag, and "…" is "More tabs". */
 async function expectStrip(page: TestPage, expected: string): Promise<void> {
@@ -138,9 +146,7 @@ test("a dozen tabs are arranged in a narrow window, and each company finds its o
 });
 
 test("a page that throws offers Retry while its neighbours work on, and Ctrl+W in an embedded page closes its tab", async () => {
-  const { mainScript, remove } = await buildWithStandIns("samplePages.fixture.tsx");
-  onTestFinished(remove);
-  const app = await atWork(await launchKorvane({ mainScript, signIn: true }), 900);
+  const app = await atWork(await launchKorvane({ mainScript: withSamplePages, signIn: true }), 900);
   const { page } = app;
   const report = join(app.home, "report.html");
   writeFileSync(report, `<script>onclick = () => top.postMessage("clicked", "*")</script>`);
