@@ -1,3 +1,4 @@
+import type { PluginAutofillBootstrap } from "@korvane/protocol";
 import { anyFields } from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
@@ -6,7 +7,7 @@ import { CdpConnection } from "./connection/CdpConnection.ts";
 import { CdpError } from "./connection/CdpError.ts";
 import { type CdpFields, fieldsOf, readRecord, readRecords, requiredString } from "./connection/cdpFields.ts";
 import { evaluateInSession } from "./connection/evaluateInSession.ts";
-import { bootstrapPluginAutofill, type PluginAutofillBootstrap } from "./extension/bootstrapPluginAutofill.ts";
+import { bootstrapPluginAutofill } from "./extension/bootstrapPluginAutofill.ts";
 import { ExtensionIdentityWriter } from "./extension/ExtensionIdentityWriter.ts";
 import { type ObserveExtensionsOptions, observeManagedExtensions } from "./extension/observeManagedExtensions.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";

@@ -2,12 +2,12 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import {
   EXTENSION_ERROR_REPORT_IDENTITY_KEY,
   KORVANE_BROWSER_EXTENSION_ID,
   KORVANE_BROWSER_EXTENSION_KEY,
-} from "#shared/browser-mode/browserExtension.ts";
+} from "@korvane/protocol";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { evaluateInSession } from "./connection/evaluateInSession.ts";
 import type { NativeCdpBrowser } from "./NativeCdpBrowser.ts";
 import { CdpFrameTree, childFramesOf, frameFullUrl, trackIsolatedContexts } from "./targets/frames.ts";

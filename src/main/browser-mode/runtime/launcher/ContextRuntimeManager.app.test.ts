@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { DIRECT_RUNTIME_KEY, KORVANE_BROWSER_EXTENSION_ID, KORVANE_BROWSER_EXTENSION_KEY } from "@korvane/protocol";
 import { killAll, processFamily, startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { KORVANE_BROWSER_EXTENSION_ID, KORVANE_BROWSER_EXTENSION_KEY } from "#shared/browser-mode/browserExtension.ts";
 import { KERNEL_BINARY_PATH_VARIABLE } from "../kernel/kernelEnvironment.ts";
 import { createTestKernelManager } from "../kernel/kernelManager.fixture.ts";
 import { ContextRuntimeManager, type ContextRuntimeManagerOptions } from "./ContextRuntimeManager.ts";

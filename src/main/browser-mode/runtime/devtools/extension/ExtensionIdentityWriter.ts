@@ -1,5 +1,5 @@
+import { EXTENSION_ERROR_REPORT_IDENTITY_KEY } from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
-import { EXTENSION_ERROR_REPORT_IDENTITY_KEY } from "#shared/browser-mode/browserExtension.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { LogBrowserMode } from "../../../../telemetry/log/BrowserConsoleLog.ts";

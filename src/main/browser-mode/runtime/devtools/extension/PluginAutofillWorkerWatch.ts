@@ -1,7 +1,8 @@
+import type { PluginAutofillBootstrap } from "@korvane/protocol";
 import type { CdpConnection, CdpSender } from "../connection/CdpConnection.ts";
 import { TargetDiscovery } from "../targets/TargetDiscovery.ts";
 import { isBrowserExtensionWorker } from "../targets/targetInfo.ts";
-import { bootstrapPluginAutofill, type PluginAutofillBootstrap } from "./bootstrapPluginAutofill.ts";
+import { bootstrapPluginAutofill } from "./bootstrapPluginAutofill.ts";
 
 /** Null when the launch is no longer current. */
 export type BootstrapProvider = () => PluginAutofillBootstrap | null | Promise<PluginAutofillBootstrap | null>;

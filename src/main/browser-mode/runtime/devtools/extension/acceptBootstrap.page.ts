@@ -1,4 +1,4 @@
-import { KORVANE_BROWSER_EXTENSION_ID } from "#shared/browser-mode/browserExtension.ts";
+import { KORVANE_BROWSER_EXTENSION_ID } from "@korvane/protocol";
 
 declare const chrome: { runtime?: { id?: string } } | undefined;
 declare const __korvanePluginAutofillBootstrap__: ((bootstrap: unknown) => unknown) | undefined;

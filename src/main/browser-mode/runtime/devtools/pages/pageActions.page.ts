@@ -1,5 +1,6 @@
+import { PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { centreOf } from "./centreOf.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, PAGE_ID_ATTRIBUTE, type PageActions } from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageActions } from "./pageScriptTerms.ts";
 
 const INPUTS_WITHOUT_TEXT = ["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"];
 

@@ -1,7 +1,6 @@
 // What the main process and the scripts that it runs in store pages agree on.
 
 export const ELEMENT_INDEX_ATTRIBUTE = "data-bm-idx";
-export const PAGE_ID_ATTRIBUTE = "data-kv-page-id";
 
 /** In pixels of the viewport. */
 export interface Point {

@@ -1,6 +1,5 @@
-import { keepingRecord, nonEmptyText, openRecord } from "@korvane/protocol";
+import { KORVANE_BROWSER_EXTENSION_ID, keepingRecord, nonEmptyText, openRecord } from "@korvane/protocol";
 import * as z from "zod";
-import { KORVANE_BROWSER_EXTENSION_ID } from "#shared/browser-mode/browserExtension.ts";
 import { parseUrl } from "#shared/parseUrl.ts";
 import type { CdpSender } from "../connection/CdpConnection.ts";
 import { readRecord, readRecords } from "../connection/cdpFields.ts";

@@ -1,5 +1,5 @@
+import { KORVANE_BROWSER_EXTENSION_ID } from "@korvane/protocol";
 import { expect, test } from "vitest";
-import { KORVANE_BROWSER_EXTENSION_ID } from "#shared/browser-mode/browserExtension.ts";
 import { connectToScriptedBrowser, refuse } from "../testing/scriptedBrowser.fixture.ts";
 import { childFramesOf, trackIsolatedContexts } from "./frames.ts";
 import { holdPageSessions, withPageSession } from "./sessions.ts";

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
+import { KORVANE_BROWSER_EXTENSION_ID } from "@korvane/protocol";
 import { WebSocket } from "ws";
-import { KORVANE_BROWSER_EXTENSION_ID } from "#shared/browser-mode/browserExtension.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { CdpConnection, type CdpSocket } from "../connection/CdpConnection.ts";
 import type { CdpFields } from "../connection/cdpFields.ts";
