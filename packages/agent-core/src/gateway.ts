@@ -4,7 +4,6 @@ import { readAgentSettings } from "./ground/surroundings/agentSettings.ts";
 import type { ParentLine } from "./ground/surroundings/keepEarlyMessages.ts";
 import { AgentProcess } from "./process/AgentProcess.ts";
 import { createSurroundings } from "./process/createSurroundings.ts";
-import { createStandIns } from "./scripted/createStandIns.ts";
 
 /** The host leaves the agent stopped after 0 and 1, and restarts it after any other code. */
 const STATE_IN_DOUBT = 70;
@@ -23,8 +22,9 @@ export async function runGateway(parent: ParentLine, failures: FailureSink): Pro
     failures.capture(error);
   };
   const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit };
-  const standIns = createStandIns(settings);
-  const agent = new AgentProcess(parent, createSurroundings(outside, standIns), standIns);
+  // A file of its own in the build, which a release leaves out.
+  const scripted = settings.isScripted ? await import("./scripted/createStandIns.ts") : undefined;
+  const agent = new AgentProcess(parent, createSurroundings(outside), scripted?.createStandIns(settings));
   await agent.start();
 
   // Rejections that nobody handles arrive here too.

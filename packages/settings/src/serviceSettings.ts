@@ -14,6 +14,8 @@ export interface ServiceSettings {
   gateway: ServiceAddress;
   /** The gateway without `KORVANE_GATEWAY_ORIGIN` of the environment: the agent's data-service bases default to it. */
   defaultGateway: ServiceAddress;
+  /** The language model. With `isScripted` none is asked: a scripted one answers. */
+  ai: { address: ServiceAddress; model: string; key: string; isScripted: boolean };
   webAdmin: ServiceAddress;
   shellWeb: ServiceAddress;
   objectStorage: { endpoint: ServiceAddress; bucket: string; region: string };
@@ -50,6 +52,7 @@ export const UNSET_ORIGIN = "https://unset.invalid";
 export const LOCAL_SERVICES_PORT = 18700;
 
 const IDENTITY_VARIABLES = ["KORVANE_API_BASE", "API_BASE_URL"];
+const AI_ADDRESS = "DUNMERE_AI_GATEWAY_BASE_URL";
 
 /** Each value is its environment variable, else the stored one, else the local services', else unset. */
 export function resolveServiceSettings({ env, stored, isPackaged, localServicesDir }: SettingSources): ServiceSettings {
@@ -70,13 +73,23 @@ export function resolveServiceSettings({ env, stored, isPackaged, localServicesD
   const business = address("KORVANE_BUSINESS_ORIGIN");
   const releases = address("KORVANE_RELEASE_ORIGIN");
   const gatewayName = "KORVANE_GATEWAY_ORIGIN";
+  const gateway = address(gatewayName);
+  const defaultGateway = address(gatewayName, stored[gatewayName]?.trim() || localValues[gatewayName] || "");
+  // Like the agent's other bases it follows the environment's gateway when it is set and blank; or when there is no other.
+  const aiGateway = env[AI_ADDRESS] === undefined && defaultGateway.configured ? defaultGateway : gateway;
   const errorReports = address("KORVANE_ERROR_REPORT_DSN");
   return {
     local,
     business,
     identity: identityName ? address(identityName) : business,
-    gateway: address(gatewayName),
-    defaultGateway: address(gatewayName, stored[gatewayName]?.trim() || localValues[gatewayName] || ""),
+    gateway,
+    defaultGateway,
+    ai: {
+      address: address(AI_ADDRESS, given(AI_ADDRESS) || (aiGateway.configured ? `${aiGateway.url}/ai/v1` : "")),
+      model: text("KORVANE_AI_MODEL"),
+      key: text("KORVANE_AI_KEY"),
+      isScripted: !isPackaged && text("KORVANE_AGENT_SCRIPTED") === "1" && !given(AI_ADDRESS),
+    },
     webAdmin: address("KORVANE_WEB_ADMIN_ORIGIN"),
     shellWeb: address("KORVANE_SHELL_WEB_ORIGIN"),
     objectStorage: { endpoint: address("OSS_ENDPOINT"), bucket: text("OSS_BUCKET"), region: text("OSS_REGION") },
@@ -114,6 +127,7 @@ export function localServiceVariables(port: number, localServicesDir: string): R
     KORVANE_RELEASE_ORIGIN: api,
     KORVANE_KERNEL_BASE: `${api}/browser-kernel`,
     KORVANE_AGENT_BOARD_PUBLISH_URL: `${api}/boards`,
+    KORVANE_AGENT_SCRIPTED: "1",
     KORVANE_WEBSITE_ORIGIN: api,
     KORVANE_ANALYTICS_ORIGIN: api,
     KORVANE_ANALYTICS_KEY: "0".repeat(32),

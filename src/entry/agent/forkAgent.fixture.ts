@@ -9,7 +9,11 @@ const AGENT_SCRIPT = join(import.meta.dirname, "../../../dist/main/agent.js");
 /** The built agent as a helper of this process, started as the shell starts it. */
 export function forkAgent(env: Record<string, string>) {
   const processes = new HelperTable(new Emitter(), forkChild);
-  const helper = processes.fork(AGENT_SCRIPT, { serviceName: "korvane-agent", env, output: "pipe" });
+  const helper = processes.fork(AGENT_SCRIPT, {
+    serviceName: "korvane-agent",
+    env: { KORVANE_AGENT_SCRIPTED: "1", ...env },
+    output: "pipe",
+  });
   const exited = new Promise<number>((resolve) => helper.on("exit", resolve));
   async function stop(): Promise<void> {
     helper.kill();

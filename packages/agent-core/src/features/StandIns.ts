@@ -7,7 +7,7 @@ import type { SignInOnPlatform } from "./plugins/Authorization.ts";
 import type { OfferedSkill } from "./skills/sync/SkillOffer.ts";
 import type { SeedTasks } from "./tasks/tasksFeature.ts";
 
-/** All that is canned. It is handed in at the top, and each feature gets only its share. */
+/** All that is canned. It is handed in at the top, or not at all, and each feature gets only its share. */
 export interface StandIns {
   createModel(pause: Surroundings["pause"]): TurnModel;
   /** Of outside services that aren't connected. */

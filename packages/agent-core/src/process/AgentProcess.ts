@@ -26,16 +26,15 @@ export class AgentProcess {
   constructor(
     private readonly parent: ParentLine,
     private readonly surroundings: Surroundings,
-    standIns: StandIns,
+    standIns: StandIns | undefined,
   ) {
     this.#main = new MainLine(parent, surroundings);
     this.#supervisor = new ContextSupervisor(this.#main, surroundings, standIns);
   }
 
   async start(): Promise<void> {
-    const { settings, catalog, faults, log, exit } = this.surroundings;
+    const { settings, faults, log, exit } = this.surroundings;
     if (settings.faults?.startsWith("exit:")) return exit(Number(settings.faults.slice("exit:".length)));
-    await catalog.refresh();
     this.#listener = await openHttpListener(settings.bearerToken, faults);
     const { host, port, close } = this.#listener;
     if (this.#hasEnded) return close();

@@ -29,7 +29,7 @@ export class ContextSupervisor {
   constructor(
     private readonly main: MainLine,
     private readonly surroundings: Surroundings,
-    private readonly standIns: StandIns,
+    private readonly standIns: StandIns | undefined,
   ) {}
 
   /** Undefined for an action that only the main process serves. */

@@ -14,6 +14,9 @@ import { CloudClient } from "../ground/context/CloudClient.ts";
 import type { ContextServices } from "../ground/context/ContextServices.ts";
 import { checkOutgoing, WindowPort } from "../ground/context/WindowPort.ts";
 import { ControlPlane } from "../ground/control/ControlPlane.ts";
+import { GatewayLine } from "../ground/model/gateway/GatewayLine.ts";
+import { GatewayModel } from "../ground/model/gateway/GatewayModel.ts";
+import { ModelCatalog } from "../ground/model/ModelCatalog.ts";
 import type { CompanyStore } from "../ground/store/CompanyStore.ts";
 import { SecretBox } from "../ground/store/SecretBox.ts";
 import type { MainLine } from "../ground/surroundings/MainLine.ts";
@@ -37,15 +40,22 @@ export class ServedContext {
     store: CompanyStore,
     main: MainLine,
     surroundings: Surroundings,
-    standIns: StandIns,
+    standIns: StandIns | undefined,
   ) {
     this.runtimeInstanceId = surroundings.newId();
     const life = this.#life.signal;
+    const { settings, pause, now, faults } = surroundings;
+    const cloud = new CloudClient(context, main, life);
+    const log = surroundings.log.within(store.folder.path);
+    const model =
+      surroundings.model ??
+      standIns?.createModel(pause) ??
+      new GatewayModel(new GatewayLine(settings.ai, cloud), { autoModel: settings.ai.model, life, now });
     const ground: ContextServices = {
       ...{ context, runtimeInstanceId: this.runtimeInstanceId, life, store, main, surroundings },
       secrets: new SecretBox(surroundings.settings.home),
-      cloud: new CloudClient(context, main, life),
-      log: surroundings.log.within(store.folder.path),
+      ...{ cloud, log, model },
+      catalog: new ModelCatalog(model, faults.unlistedModels, log),
       broadcast: (message) => this.#broadcast(message),
       broadcastByGeneration: (messageFor) => {
         for (const port of this.#ports.values()) port.post(messageFor(port.generation));
@@ -70,6 +80,9 @@ export class ServedContext {
 
   /** Settles what a crash left behind, and sets the features going. */
   start(): void {
+    const { catalog, surroundings } = this.#services;
+    // Nobody waits for the list. A gateway that wants the user's token is asked when that has come.
+    if (surroundings.settings.isScripted || surroundings.settings.ai.key) void catalog.refresh();
     this.#conversations.settleAfterCrash();
     if (this.#services.store.isNew) {
       for (const feature of this.#features) feature.seedDemo?.();
@@ -81,6 +94,7 @@ export class ServedContext {
   noteToken(): void {
     if (this.#hasHadToken) return;
     this.#hasHadToken = true;
+    void this.#services.catalog.refresh();
     for (const feature of this.#features) feature.onFirstToken?.();
   }
 

@@ -18,20 +18,24 @@ import { fileTools } from "../features/workspace/fileTools.ts";
 import { webFetchTool } from "../features/workspace/webFetchTool.ts";
 
 /** Everything that the agent can do, in the order in which it starts. */
-export function createFeatures(services: FeatureServices, conversations: Conversations, standIns: StandIns): Feature[] {
-  const { demo } = standIns;
+export function createFeatures(
+  services: FeatureServices,
+  conversations: Conversations,
+  standIns: StandIns | undefined,
+): Feature[] {
+  const { tools = [], remoteTools = [], signInOnPlatform, demo } = standIns ?? {};
   return [
     {
-      tools: [...fileTools(), execTool(), webFetchTool(), ...conversationTools(services.inbox), ...standIns.tools],
+      tools: [...fileTools(), execTool(), webFetchTool(), ...conversationTools(services.inbox), ...tools],
       handlers: controlHandlers(services, conversations),
     },
     inboxFeature(services, conversations),
     memoryFeature(services, demo?.seedMemories),
     skillsFeature(services, demo?.skill),
-    pluginsFeature(services, conversations, standIns.signInOnPlatform),
+    pluginsFeature(services, conversations, signInOnPlatform),
     boardsFeature(services, demo?.boards),
     browserFeature(services),
-    mcpFeature(services, standIns.remoteTools),
+    mcpFeature(services, remoteTools),
     channelsFeature(services),
     // Last, since a task that was missed runs at once and may need any of the others.
     tasksFeature(services, conversations, demo?.seedTasks),

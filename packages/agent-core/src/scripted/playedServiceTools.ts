@@ -12,6 +12,7 @@ export const playedServiceTools = (): Tool[] => [
   ...dataServiceTools(),
   defineTool({
     name: "web_search",
+    outsideText: "firsthand",
     description: "Searches the web.",
     args: openRecord({ query: nonBlankText }),
     prepare: ({ query }, { run }) => ({

@@ -27,7 +27,7 @@ export interface AgentInThisProcess {
 /** The gateway's own code without a process around it. Pauses take no time unless `speed` says so. */
 export function agentInThisProcess(options: TestAgentOptions): AgentInThisProcess {
   const { clock: now = Date.now, newId = randomUUID, model, onExit, ...given } = options;
-  const settings = { ...readAgentSettings({ KORVANE_HOME: given.home }), speed: 0, ...given };
+  const settings = { ...readAgentSettings({ KORVANE_HOME: given.home }), speed: 0, isScripted: true, ...given };
   const defects: unknown[] = [];
   let agent: AgentProcess | undefined;
   return {
@@ -39,8 +39,8 @@ export function agentInThisProcess(options: TestAgentOptions): AgentInThisProces
       };
       const log = new AgentLog(settings.home, now);
       const outside = { settings, log, model, now, newId, exit, reportDefect: (error: unknown) => defects.push(error) };
-      const standIns = createStandIns(settings);
-      const surroundings = createSurroundings(outside, standIns);
+      const standIns = settings.isScripted ? createStandIns(settings) : undefined;
+      const surroundings = createSurroundings(outside);
       const started: AgentProcess = new AgentProcess(keepEarlyMessages(parent), surroundings, standIns);
       agent = started;
       return started.start();

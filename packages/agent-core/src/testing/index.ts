@@ -3,6 +3,7 @@ export * from "./AgentDriver.ts";
 export * from "./agentInThisProcess.ts";
 export * from "./chatRequests.ts";
 export * from "./createTestAgent.ts";
+export * from "./modelServer.ts";
 export * from "./orderAgentFault.ts";
 export * from "./readRecording.ts";
 export * from "./TestWindow.ts";

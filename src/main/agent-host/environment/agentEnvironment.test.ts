@@ -36,6 +36,12 @@ test.each<[Variables, Variables]>([
   ],
   [{ ...custom, DUNMERE_GATEWAY_URL: "  " }, { DUNMERE_GATEWAY_URL: "https://custom.example/dunmere-mcp" }],
   [{ DUNMERE_AI_GATEWAY_BASE_URL: "https://ai.example//" }, { DUNMERE_AI_GATEWAY_BASE_URL: "https://ai.example" }],
+  [{}, { DUNMERE_AI_GATEWAY_BASE_URL: "https://gateway.example/ai/v1", KORVANE_AGENT_SCRIPTED: undefined }],
+  [{ KORVANE_AGENT_SCRIPTED: "1" }, { KORVANE_AGENT_SCRIPTED: "1" }],
+  [
+    { KORVANE_AGENT_SCRIPTED: "1", DUNMERE_AI_GATEWAY_BASE_URL: "http://clear.example" },
+    { KORVANE_AGENT_SCRIPTED: undefined, DUNMERE_AI_GATEWAY_BASE_URL: undefined },
+  ],
   [{ KORVANE_GATEWAY_ORIGIN: "http://clear.example" }, { KORVANE_GATEWAY_ORIGIN: "https://gateway.example" }],
   [{ KORVANE_AGENT_BOARD_PUBLISH_URL: "http://clear.example" }, { KORVANE_AGENT_BOARD_PUBLISH_URL: undefined }],
   [{ KORVANE_API_BASE: " ", API_BASE_URL: "https://other.example" }, { KORVANE_API_BASE: "https://other.example" }],

@@ -3,7 +3,8 @@ import { nonBlankVariables } from "./givenVariables.ts";
 
 /** Where the agent finds the cloud services. `settings` must have been resolved from the same environment. */
 export function resolveGatewayEnv(env: Variables, settings: ServiceSettings): Record<string, string> {
-  const { defaultGateway, identity, objectStorage } = settings;
+  const { defaultGateway, identity, objectStorage, ai } = settings;
+  const services = [settings.business, settings.gateway, settings.webAdmin, settings.shellWeb, settings.website];
   // The agent sends the access token there, so an address that the settings refuse counts as unset.
   const givenOrigin = env.KORVANE_GATEWAY_ORIGIN?.trim() ?? "";
   const origin = isAcceptedAddress(givenOrigin) ? givenOrigin : defaultGateway.url;
@@ -19,7 +20,13 @@ export function resolveGatewayEnv(env: Variables, settings: ServiceSettings): Re
     DUNMERE_APP_BASE_URL: base(env.DUNMERE_APP_BASE_URL, "/dunmere-app"),
     DUNMERE_GATEWAY_URL: base(env.DUNMERE_GATEWAY_URL, "/dunmere-mcp"),
     KORVANE_CLOUDDATA_PROXY_BASE_URL: base(env.KORVANE_CLOUDDATA_PROXY_BASE_URL, "/korvane-clouddata-proxy"),
-    DUNMERE_AI_GATEWAY_BASE_URL: base(env.DUNMERE_AI_GATEWAY_BASE_URL, "/ai/v1"),
+    DUNMERE_AI_GATEWAY_BASE_URL: ai.address.configured ? ai.address.url : undefined,
+    KORVANE_AI_MODEL: ai.model,
+    KORVANE_AI_KEY: ai.key,
+    KORVANE_AGENT_SCRIPTED: ai.isScripted ? "1" : undefined,
+    KORVANE_SERVICE_ORIGINS: services
+      .flatMap(({ url, configured }) => (configured ? new URL(url).origin : []))
+      .join(" "),
     DUNMERE_OPENROUTER_GATEWAY_BASE_URL: env.DUNMERE_OPENROUTER_GATEWAY_BASE_URL,
     KORVANE_AUTH_BASE: env.KORVANE_AUTH_BASE ?? identity.url,
     KORVANE_API_BASE: identity.url,

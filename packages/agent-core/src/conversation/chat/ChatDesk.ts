@@ -30,7 +30,7 @@ export class ChatDesk {
     private readonly services: TurnServices,
     private readonly conversations: Conversations,
   ) {
-    this.#views = new SessionViews(services.store, services.surroundings.catalog);
+    this.#views = new SessionViews(services.store, services.catalog);
   }
 
   receive(port: WindowPort, given: unknown): void {

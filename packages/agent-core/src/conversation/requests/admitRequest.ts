@@ -20,7 +20,7 @@ export interface Admission {
 export function admitRequest(services: TurnServices, request: ChatRequestMessage): Admission {
   const { sessionId, requestId, modelRef, requestKind = "user_message" } = request;
   const session = sessionId === undefined ? undefined : writableSession(services, sessionId);
-  if (!services.surroundings.catalog.isAvailable(modelRef)) {
+  if (!services.catalog.isAvailable(modelRef)) {
     throw new ChatRefusal("USER_TENANT_MODEL_UNAVAILABLE", `The model ${request.modelDisplayName} is not available`);
   }
   const order = { requestId, modelRef, requestKind };

@@ -9,7 +9,7 @@ import { openTurn } from "./openTurn.ts";
  * It is a turn of its own, since the pages drop the events of one that has ended.
  */
 export function admitResumption(services: TurnServices, sessionId: string): Turn {
-  const { store, surroundings } = services;
+  const { store, catalog } = services;
   const session = writableSession(services, sessionId);
   const last = store.turns.latestOf(sessionId);
   if (session.status !== "interrupted" || last?.status !== "interrupted") {
@@ -17,7 +17,7 @@ export function admitResumption(services: TurnServices, sessionId: string): Turn
   }
   const { logicalTurnId, mode, userMessageId, plan } = last;
   const modelRef = session.modelRef ?? last.modelRef;
-  if (!surroundings.catalog.isAvailable(modelRef)) {
+  if (!catalog.isAvailable(modelRef)) {
     throw new ChatRefusal("USER_TENANT_MODEL_UNAVAILABLE", `The model ${modelRef} is not available`);
   }
   const requestId = `resume:${last.id}`;

@@ -13,6 +13,7 @@ import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { Transcript } from "../turn/Transcript.ts";
+import type { OutsideText, SessionSources } from "./SessionSources.ts";
 import type { ToolOutput } from "./ToolOutput.ts";
 
 export interface Tool {
@@ -24,6 +25,8 @@ export interface Tool {
   writes?: boolean;
   /** A child session doesn't have it. */
   needsMainSession?: boolean;
+  /** Its results may give the model orders. From then on some calls need approval that otherwise don't. */
+  outsideText?: OutsideText;
   /** By the user, in the settings: the model doesn't have it meanwhile. */
   isSwitchedOff?(): boolean;
   /** Runs before a call is stored or shown; `prepare` gets what it returns. */
@@ -38,6 +41,7 @@ export interface ToolScope {
   /** Relative paths start here: the bound project, else the output folder. */
   workspace: string;
   outputFolder: string;
+  sources: SessionSources;
   runChild(task: ChildTask): Promise<ChildOutcome>;
 }
 
@@ -127,4 +131,20 @@ export function operationOn(
     itemSort,
   }));
   return { title, targets: [{ targetObj: { targetObjName: name }, targetItemList }] };
+}
+
+/** A change that the user has to allow only once outside text may have asked for it. The card shows all its details. */
+export function changeAfterOutsideText(
+  { sources }: ToolScope,
+  title: string,
+  name: string,
+  details: object,
+): Operation | undefined {
+  if (!sources.holdsOutsideText) return undefined;
+  const given = Object.entries(details).filter(([, value]) => value !== undefined);
+  return operationOn(
+    title,
+    name,
+    given.map(([key, value]) => [key, key, typeof value === "string" ? value : JSON.stringify(value)]),
+  );
 }

@@ -9,7 +9,8 @@ const COMPACTION_PAUSE_MS = 3_000;
 
 /** Streams one answer of the model into the transcript. Its tool calls are left open. */
 export async function askModel(run: Run): Promise<void> {
-  const { model, pause } = run.services.surroundings;
+  const { model } = run.services;
+  const { pause } = run.services.surroundings;
   let hasCompacted = false;
   for (let attempt = 1; ; attempt++) {
     let hasSpoken = false;

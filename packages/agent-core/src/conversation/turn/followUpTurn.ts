@@ -5,7 +5,7 @@ import type { Run } from "./Run.ts";
 /** After a completed turn: lets the model name a new session and suggest what to ask next. */
 export async function followUpTurn(run: Run, contextLife: AbortSignal): Promise<void> {
   const { services, turn } = run;
-  const { store, surroundings } = services;
+  const { store, model } = services;
   // Asked again after every wait: the session may have been renamed, continued or deleted, the store closed.
   const current = () => (contextLife.aborted ? undefined : store.sessions.find(turn.sessionId));
   const isStillLatest = () => current() !== undefined && store.turns.latestOf(turn.sessionId)?.id === turn.id;
@@ -15,13 +15,13 @@ export async function followUpTurn(run: Run, contextLife: AbortSignal): Promise<
 
   if (!session.isTitleSettled) {
     store.sessions.update(session.id, { isTitleSettled: true });
-    const title = (await surroundings.model.title(input))?.trim();
+    const title = (await model.title(input))?.trim();
     if (title && current()?.titleSource === "auto") {
       const renamed = store.sessions.update(session.id, { title });
       announce(services, renamed, { type: "CUSTOM", name: "SESSION_TITLE_UPDATED", value: { title } });
     }
   }
-  const recommendations = await surroundings.model.followUps(input);
+  const recommendations = await model.followUps(input);
   if (recommendations.length === 3 && isStillLatest()) {
     const advised = store.sessions.update(session.id, { recommendations });
     announce(services, advised, { type: "SESSION_RECOMMENDATION_READY", recommendations });

@@ -37,6 +37,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     ...run.modelSkills,
     plan: turn.plan,
     project: session.project,
+    storeId: session.storeId,
     outputFolder: store.folder.ofSession(session.id),
     locale: uiLocale,
     personalization: { instructions, language, style },

@@ -1,5 +1,6 @@
 import type { ActionApprovalPart, ToolCallPart } from "@korvane/protocol";
 import type { ActionExecution } from "../../ground/store/ActionExecution.ts";
+import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
 import { failedOutput } from "../tools/ToolOutput.ts";
 import type { Run, RunChild } from "./Run.ts";
@@ -19,6 +20,8 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     else if (prepared.operation && !approval && !mayActUnasked(run)) {
       if (run.session.parent) fail(run, call, "This needs the user's approval, which a sub-agent can't ask for.");
       else toApprove.push({ call, operation: prepared.operation });
+    } else if (toApprove.length > 0) {
+      // It keeps its place: a look at a page must not come before the click that waits for approval.
     } else if (prepared.runsAlongside) {
       const running = carryOut(run, call, prepared, approval);
       // Awaited below. Until then its failure must not count as one that nobody handles.
@@ -50,6 +53,7 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
       toolCallId,
       outputFolder,
       workspace: session.projectPath ?? outputFolder,
+      sources: new SessionSources(store, session, (name) => services.tools.find((it) => it.name === name)?.outsideText),
       runChild: (task) => runChild(run, task),
     });
   } catch (error) {

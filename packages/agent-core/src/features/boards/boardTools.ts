@@ -1,5 +1,5 @@
 import { BoardPublication, type BoardTreeNode, boardOperations, nonBlankText } from "@korvane/protocol";
-import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
@@ -27,6 +27,12 @@ export const boardTools = (boards: Boards): Tool[] => [
     writes: true,
     args: BoardPublication,
     prepare: (publication, scope) => ({
+      operation: changeAfterOutsideText(
+        scope,
+        scope.run.say("Publish a board", "发布看板"),
+        publication.name ?? scope.run.say("Board", "看板"),
+        publication,
+      ),
       work: async () => ({ ok: true, data: { node: await publishFromChat(boards, publication, scope) } }),
     }),
   }),

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { call } from "../../scripted/Scene.ts";
 import { answerIn, liveThread, type TestAgentOptions } from "../../testing/index.ts";
 import { Mailbox } from "../../testing/Mailbox.ts";
 import { companyFolderIn, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
@@ -78,6 +79,21 @@ test.each([
   expect(heard.all[0]).toEqual(url && expect.objectContaining({ params: { url } }));
 });
 
+test("after a page, a turn's first click in each browser is asked about, and nothing overtakes it", async () => {
+  const [look, click] = [call("bm_snapshot", {}), call("bm_click", { elementIndex: 2 })];
+  const rounds = [[look], [click, look], [click], [call("bm_click", { elementIndex: 2, storeId: "other" })]];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [];
+  };
+  const { window, heard } = await agentWithBrowser({ model });
+  const done = () => heard.all.flatMap((message) => ("tool" in message ? message.tool : [])).join();
+  const asked = await window.run("go");
+  expect(done()).toBe("browser_snapshot");
+  expect((await window.answer(asked)).event.type).toBe("WAITING_REQUESTED");
+  expect(done()).toBe("browser_snapshot,browser_click,browser_snapshot,browser_click");
+});
+
 test("results have the shapes that their views read, and go to the store that is named", async () => {
   const model = modelCalling(
     ["bm_snapshot", {}],
@@ -87,7 +103,7 @@ test("results have the shapes that their views read, and go to the store that is
     ["bm_new_tab", { url: PAGE.url }],
   );
   const { window, outputs, heard } = await agentWithBrowser({ model });
-  await window.run("go", { data: { storeId: "own" } });
+  await window.answer(await window.run("go", { data: { storeId: "own" } }));
   expect(outputs().map(({ data }) => data)).toEqual([
     { snapshot: RESULTS.browser_snapshot },
     { tabs: [{ ...PAGE, index: 0, active: true }] },

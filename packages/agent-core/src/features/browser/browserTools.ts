@@ -15,6 +15,7 @@ import * as z from "zod";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
+import { approvalOf, requireOpenable } from "./browserApprovals.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { BrowserTabs } from "./SharedBrowser.ts";
 
@@ -119,24 +120,37 @@ const TOOLS: BrowserTool[] = [
 ];
 
 export function browserTools(browsers: Browsers): Tool[] {
-  return TOOLS.map(({ tool, args, present, ...described }) =>
-    defineTool({
+  return TOOLS.map(({ tool, args, present, ...described }) => {
+    const name = tool.replace("browser_", "bm_");
+    return defineTool({
       ...described,
-      name: tool.replace("browser_", "bm_"),
+      name,
+      outsideText: "firsthand",
       args: openRecord({ ...args, storeId }),
-      prepare: ({ storeId, ...params }, scope) => ({
-        work: () =>
-          browsers.use(scope.run, storeId, async (ask) => {
+      prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
+        operation: approvalOf(name, given, scope),
+        async work() {
+          const { storeId, ...params } = given;
+          await requireOpenable(given.url, given, scope);
+          return browsers.use(scope.run, storeId, async (ask) => {
             const answer = await ask(tool, params);
-            return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params })) };
-          }),
+            return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
+          });
+        },
       }),
-    }),
-  );
+    });
+  });
 }
 
-async function openedPage(_answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
-  return { data: await loadedPage(ask, run.say, checked(url.optional(), params.url)) };
+async function openedPage(_answer: unknown, call: CallInProgress): Promise<Presented> {
+  const { ask, params, run } = call;
+  const page = await loadedPage(ask, run.say, checked(url.optional(), params.url));
+  // It may have sent the tab on. What it reached is then taken away before any tool can read it.
+  await requireOpenable(page.url, params, call).catch(async (refusal) => {
+    await ask(BROWSER_TOOLS.NAVIGATE, { url: "about:blank" });
+    throw refusal;
+  });
+  return { data: page };
 }
 
 async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInProgress): Promise<Presented> {

@@ -30,7 +30,7 @@ const PageState = openRecord({ url: z.string(), title: z.string(), state: z.stri
  */
 export async function loadedPage(ask: AskBrowser, say: Wording, openedUrl = BLANK) {
   if (openedUrl === BLANK) return { url: BLANK };
-  let unfinished: object | undefined;
+  let unfinished: { url: string; stillLoading: true } | undefined;
   for (let round = 0; round < ROUNDS; round++) {
     const answer = await ask(BROWSER_TOOLS.EVALUATE, { expression: AFTER_LOAD }).catch((error) => {
       if (!(error instanceof BrowserCallError && BUSY_PAGE_CODE.test(error.code))) throw error;

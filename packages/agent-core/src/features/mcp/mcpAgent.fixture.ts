@@ -22,7 +22,14 @@ export async function mcpAgent(options: Partial<TestAgentOptions> = {}) {
   /** `asked` holds the rows of the approval card, if there was one; `input` the arguments as they are stored. */
   async function use(tool: string, args: Record<string, unknown>, actionId = "allow_once") {
     wanted.push(call(tool, args));
-    const end = await window.run("go");
+    // The user names the servers on this machine.
+    const end = await window.run(
+      `go ${
+        JSON.stringify(args)
+          .match(/http:\/\/[\w.:]+/g)
+          ?.join(" ") ?? ""
+      }`,
+    );
     const [card] = end.event.type === "WAITING_REQUESTED" ? end.event.cards : [];
     if (card) await window.answer(end, [{ cardId: card.id, actionId }]);
     const { messages } = await window.snapshot(end.sessionId);

@@ -1,5 +1,5 @@
 import { nonBlankText, openRecord } from "@korvane/protocol";
-import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import type { Feature } from "../Feature.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { type Memories, MemoryType } from "./Memories.ts";
@@ -48,9 +48,10 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
       type: MemoryType.default("fact").describe('A "preference" is how the user wants you to work on any request.'),
       replaces: nonBlankText.optional().describe("The id of a recalled memory that no longer holds."),
     }),
-    prepare: (memory, { run }) => ({
+    prepare: (memory, scope) => ({
+      operation: changeAfterOutsideText(scope, scope.run.say("Save a memory", "保存记忆"), memory.type, memory),
       async work() {
-        const { agentId, id: sessionId } = run.session;
+        const { agentId, id: sessionId } = scope.run.session;
         const { id, content, type } = memories.save({ ...memory, agentId, sessionId });
         return { ok: true, data: { id, content, type }, shownAs: "key-value" };
       },

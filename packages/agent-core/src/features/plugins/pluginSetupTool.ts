@@ -18,7 +18,7 @@ const Started = openRecord({
 const Answered = openRecord({ waitingId: z.string(), cards: z.array(WaitingCard), answers: z.array(WaitingAnswer) });
 
 /** The question goes through `request_user_waiting`, the only call whose questions and answers the pages show. */
-export const pluginSetupTool = (pluginNamed: (name: string) => Plugin, signIn: SignInOnPlatform): Tool =>
+export const pluginSetupTool = (pluginNamed: (name: string) => Plugin, signIn?: SignInOnPlatform): Tool =>
   defineTool({
     name: "plugin_setup",
     description:
@@ -57,11 +57,12 @@ async function start(plugin: Plugin, setup: PluginSetup, { signal, say }: ToolRu
   return { ...done, question: { waitingId: `plugin-authorization_${toolCallId}`, cards: [card] } };
 }
 
-async function finish(plugin: Plugin, setup: PluginSetup, run: ToolRun, signIn: SignInOnPlatform) {
+async function finish(plugin: Plugin, setup: PluginSetup, run: ToolRun, signIn?: SignInOnPlatform) {
   if (!hasUserAuthorized(plugin, run)) {
     setup.decline();
     return { authorized: false };
   }
+  if (!signIn) throw new Error(run.say("The platform's sign-in isn't connected.", "尚未接入该平台的登录。"));
   const authorization = signIn(run.services.surroundings.now());
   await setup.complete(authorization);
   return { authorized: true, userName: authorization.profile.userName };

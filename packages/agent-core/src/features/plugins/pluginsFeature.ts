@@ -13,7 +13,7 @@ import { pluginSetupTool } from "./pluginSetupTool.ts";
 export function pluginsFeature(
   services: FeatureServices,
   conversations: Conversations,
-  signIn: SignInOnPlatform,
+  signIn?: SignInOnPlatform,
 ): Feature {
   const plugins = PLUGIN_CATALOG.map((offer) => new Plugin(offer, services));
   const pluginNamed = (name: string) => {

@@ -15,7 +15,7 @@ export function controlHandlers(services: TurnServices, conversations: Conversat
   };
 }
 
-function modelHandlers({ store, surroundings: { catalog } }: TurnServices): ResourceHandlers<"model"> {
+function modelHandlers({ store, catalog }: TurnServices): ResourceHandlers<"model"> {
   const nameOf = (modelRef: string) => catalog.describe(modelRef).displayName ?? modelRef;
   const unavailable = (modelRef: string) => `The model ${nameOf(modelRef)} is not available`;
   return {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { systemErrorCode } from "@korvane/files";
 import { nonBlankText, openRecord } from "@korvane/protocol";
 import * as z from "zod";
-import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { resultsOf } from "../../conversation/turn/resultsOf.ts";
 import { PersonalSkills } from "./PersonalSkills.ts";
 import type { Skill, SkillShelf } from "./SkillShelf.ts";
@@ -39,7 +39,11 @@ export function skillTool(skills: SkillShelf): Tool {
     prepare(args, scope) {
       // The tool as a whole stays in plan mode, where a skill's instructions are as useful as anywhere.
       if (args.action !== "use" && scope.run.turn.mode === "plan") throw new Error("Plan mode changes no skill");
-      return { work: async () => ({ ok: true, data: actions[args.action](args, { ...scope, skills }) }) };
+      const title = scope.run.say("Change your skills", "修改你的技能");
+      return {
+        operation: args.action === "use" ? undefined : changeAfterOutsideText(scope, title, args.name, args),
+        work: async () => ({ ok: true, data: actions[args.action](args, { ...scope, skills }) }),
+      };
     },
   });
 }

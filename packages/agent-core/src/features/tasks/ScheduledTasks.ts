@@ -141,7 +141,7 @@ export class ScheduledTasks {
   }
 
   #checkModel({ modelRef, modelDisplayName = modelRef }: Task): void {
-    if (this.services.surroundings.catalog.isAvailable(modelRef)) return;
+    if (this.services.catalog.isAvailable(modelRef)) return;
     throw new ControlRefusal("INVALID_STATE", `The model ${modelDisplayName} is not available`);
   }
 
@@ -160,7 +160,7 @@ export class ScheduledTasks {
     const hasFailed = latest?.status === "failed" || latest?.status === "startup_failed";
     return {
       ...task,
-      model: { displayName: modelDisplayName, ...this.services.surroundings.catalog.describe(modelRef) },
+      model: { displayName: modelDisplayName, ...this.services.catalog.describe(modelRef) },
       runtimeStatus: latest?.finishedAt === null ? "running" : hasFailed ? "error" : "idle",
       nextExecutionTime: next && new Date(next.at).toISOString(),
       lastTriggeredAt: latest?.triggeredAt ?? null,

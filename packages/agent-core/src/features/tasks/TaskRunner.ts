@@ -115,7 +115,7 @@ export class TaskRunner {
   }
 
   #reasonOf(error: unknown, { modelRef, modelDisplayName: model = modelRef }: Task): string {
-    if (this.services.surroundings.catalog.isAvailable(modelRef)) {
+    if (this.services.catalog.isAvailable(modelRef)) {
       const detail = error instanceof ChatRefusal ? ` ${error.message}` : "";
       return this.#say("The task could not be started.", "任务未能启动。") + detail;
     }

@@ -47,13 +47,14 @@ export function cronTool(tasks: ScheduledTasks): Tool {
   });
 }
 
-/** Nobody watches a task's own run, which could otherwise make one more task each time. */
+/** Nobody watches a task's own run, which could otherwise make one more task each time; nor does a page set tasks. */
 function operationOf(
   tasks: ScheduledTasks,
   { action, id, task }: CronArguments,
-  { run }: ToolScope,
+  { run, sources }: ToolScope,
 ): Operation | undefined {
-  if (action === "list" || action === "get" || !tasks.hasStarted(run.turn)) return undefined;
+  if (action === "list" || action === "get") return undefined;
+  if (!tasks.hasStarted(run.turn) && !sources.holdsOutsideText) return undefined;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const items = Object.entries({ action, ...task }).map(([key, value]): [string, string, string] => [
     key,

@@ -27,6 +27,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
   defineTool({
     name: "spawn_agent",
+    outsideText: "retold",
     description: "Hands a task to a sub-agent and returns its answer. Several run side by side.",
     needsMainSession: true,
     args: openRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),

@@ -19,6 +19,7 @@ const PREVIEW_LENGTH = 2_000;
 export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
+    outsideText: "firsthand",
     description: `Reads a text file, at most ${READ_BYTES} bytes from the offset on.`,
     args: openRecord({ path: nonEmptyText, offset: nonNegativeInteger.default(0) }),
     prepare({ path: given, offset }, scope) {

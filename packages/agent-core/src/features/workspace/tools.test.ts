@@ -173,6 +173,6 @@ test("a page is fetched over HTTP, and nothing else is", async () => {
   const { window } = await signedInAgent({
     model: modelCalling(["web_fetch", { url }], ["web_fetch", { url: "file:///etc/hosts" }]),
   });
-  await window.run("go");
+  await window.run(`Read ${url}`);
   expect(outputsIn(window)).toMatchObject([{ ok: true, data: { content: "你好" } }, { ok: false }]);
 });

@@ -1,27 +1,33 @@
 import { openRecord } from "@korvane/protocol";
 import * as z from "zod";
+import { openingOf, requireReachable } from "../../conversation/tools/addressReach.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";
 
 const TIME_LIMIT_MS = 30_000;
-const KEPT_LENGTH = 100_000;
+const KEPT_LENGTH = 50_000;
 
 export const webFetchTool = (): Tool =>
   defineTool({
     name: "web_fetch",
-    description: "Fetches the text of a web page.",
+    description: "Fetches the text of a web page, with its links.",
+    outsideText: "firsthand",
     args: openRecord({ url: z.url({ protocol: /^https?$/ }) }),
-    prepare: ({ url }, { run }) => ({
-      async work() {
-        const response = await fetch(url, { signal: withTimeLimit(TIME_LIMIT_MS, run.signal) });
-        let content = "";
-        for await (const text of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
-          content += text;
-          if (content.length > KEPT_LENGTH) break;
-        }
-        const { ok, status } = response;
-        const data = { url, status, content: content.slice(0, KEPT_LENGTH), truncated: content.length > KEPT_LENGTH };
-        return { ok, data, ...(!ok && { errorText: `The server answered ${status}.` }) };
-      },
-    }),
+    prepare({ url }, scope) {
+      const address = new URL(url);
+      requireReachable(address, scope);
+      return {
+        operation: openingOf(address, scope),
+        async work() {
+          const { fetchPage } = await import("./fetchPage.ts");
+          const signal = withTimeLimit(TIME_LIMIT_MS, scope.run.signal);
+          const page = await fetchPage(address, signal, (next, hosts) => requireReachable(next, scope, hosts));
+          const { status, text } = page;
+          const truncated = page.isCut || text.length > KEPT_LENGTH;
+          const data = { url: page.url, status, content: text.slice(0, KEPT_LENGTH), truncated };
+          const ok = status >= 200 && status < 300;
+          return { ok, data, ...(!ok && { errorText: `The server answered ${status}.` }) };
+        },
+      };
+    },
   });

@@ -13,6 +13,8 @@ export interface CloudCall {
   headers?: Record<string, string>;
   body?: string;
   signal?: AbortSignal;
+  /** Lifts the time limit: the caller ends it, by its signal. */
+  isOpenEnded?: boolean;
 }
 
 /** Calls the cloud services in the name of one account and company. */
@@ -33,7 +35,7 @@ export class CloudClient {
     return this.#send(url, call, true);
   }
 
-  async #send(url: string, { reason, signal, headers, ...request }: CloudCall, forceRefresh: boolean) {
+  async #send(url: string, { reason, signal, headers, isOpenEnded, ...request }: CloudCall, forceRefresh: boolean) {
     // The context's end counts too: a token that comes after it may be another account's.
     const wanted = AbortSignal.any(signal ? [this.life, signal] : [this.life]);
     wanted.throwIfAborted();
@@ -47,7 +49,7 @@ export class CloudClient {
         "X-App-Code": "quorell",
         "x-korvane-company-id": this.context.companyId,
       },
-      signal: withTimeLimit(CALL_LIMIT_MS, wanted),
+      signal: isOpenEnded ? wanted : withTimeLimit(CALL_LIMIT_MS, wanted),
     });
   }
 

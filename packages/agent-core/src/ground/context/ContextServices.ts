@@ -1,4 +1,6 @@
 import type { AgentPortMessage, AppContext } from "@korvane/protocol";
+import type { ModelCatalog } from "../model/ModelCatalog.ts";
+import type { TurnModel } from "../model/TurnModel.ts";
 import type { CompanyStore } from "../store/CompanyStore.ts";
 import type { SecretBox } from "../store/SecretBox.ts";
 import type { AgentLog } from "../surroundings/AgentLog.ts";
@@ -15,6 +17,8 @@ export interface ContextServices {
   store: CompanyStore;
   secrets: SecretBox;
   cloud: CloudClient;
+  model: TurnModel;
+  catalog: ModelCatalog;
   main: MainLine;
   log: AgentLog;
   surroundings: Surroundings;

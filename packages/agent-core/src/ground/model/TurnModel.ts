@@ -41,6 +41,8 @@ export interface ModelInput {
   /** As the user left it: to carry out or, in plan mode, to revise. */
   plan: string | null;
   project: SessionProjectBinding | null;
+  /** The store in whose browser the session works. */
+  storeId: string | null;
   /** Where files for the user belong. */
   outputFolder: string;
   locale: AgentUiLocale;

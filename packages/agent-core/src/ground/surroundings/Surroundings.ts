@@ -1,4 +1,3 @@
-import type { ModelCatalog } from "../model/ModelCatalog.ts";
 import type { TurnModel } from "../model/TurnModel.ts";
 import type { AgentLog } from "./AgentLog.ts";
 import type { AgentSettings } from "./agentSettings.ts";
@@ -8,7 +7,7 @@ import type { PlayedFaults } from "./PlayedFaults.ts";
 export interface Outside {
   settings: AgentSettings;
   log: AgentLog;
-  /** The scripted model by default. */
+  /** Answers instead of the one that the settings choose. */
   model?: TurnModel;
   now(): number;
   newId(): string;
@@ -18,8 +17,6 @@ export interface Outside {
 }
 
 export interface Surroundings extends Outside {
-  model: TurnModel;
-  catalog: ModelCatalog;
   faults: PlayedFaults;
   timestamp(): string;
   /** Scaled by the speed setting. Rejects when the signal aborts. */

@@ -1,4 +1,20 @@
+import { isAcceptedAddress } from "@korvane/settings";
+
+export interface AiSettings {
+  /** Of the gateway, up to "/models" and "/chat/completions". */
+  address?: string;
+  /** What "auto" stands for. */
+  model?: string;
+  /** Sent instead of the user's token and company. */
+  key?: string;
+}
+
 export interface AgentSettings {
+  ai: AiSettings;
+  /** The scripted model answers, and the tools and sign-ins that aren't connected are played. */
+  isScripted: boolean;
+  /** Tools may open these although they lie on this computer. */
+  serviceOrigins: string[];
   home: string;
   /** Without one the listener refuses everybody. */
   bearerToken: string;
@@ -27,7 +43,15 @@ export function readAgentSettings(env: Record<string, string | undefined>): Agen
   const home = given("KORVANE_HOME");
   if (!home) throw new Error("KORVANE_HOME is not set");
   const speed = Number(given("KORVANE_AGENT_SPEED"));
+  const address = given("DUNMERE_AI_GATEWAY_BASE_URL") ?? "";
   return {
+    ai: {
+      address: isAcceptedAddress(address) ? address : undefined,
+      model: given("KORVANE_AI_MODEL"),
+      key: given("KORVANE_AI_KEY"),
+    },
+    isScripted: given("KORVANE_AGENT_SCRIPTED") === "1",
+    serviceOrigins: given("KORVANE_SERVICE_ORIGINS")?.split(" ") ?? [],
     home,
     bearerToken: given("KORVANE_HTTP_BEARER_TOKEN") ?? "",
     version: given("KORVANE_APP_VERSION"),

@@ -1,6 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { once } from "node:events";
-import { ReadBuffer, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
+import { ReadBuffer, STDIO_DEFAULT_MAX_BUFFER_SIZE, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
 
@@ -32,6 +32,8 @@ export class WatchedProcessTransport implements Transport {
   hasOverflowed = false;
   #child: ChildProcessWithoutNullStreams | undefined;
   #strayLines = 0;
+  /** The pieces of a line that hasn't ended. The library would copy and search all of them again for each new one. */
+  #unfinished = { pieces: [] as Buffer[], length: 0 };
   readonly #received = new ReadBuffer();
 
   constructor(private readonly server: ServerCommand) {}
@@ -76,8 +78,13 @@ export class WatchedProcessTransport implements Transport {
   }
 
   #receive(bytes: Buffer): void {
+    const { pieces } = this.#unfinished;
+    pieces.push(bytes);
+    this.#unfinished.length += bytes.length;
+    if (!bytes.includes("\n") && this.#unfinished.length <= STDIO_DEFAULT_MAX_BUFFER_SIZE) return;
+    this.#unfinished = { pieces: [], length: 0 };
     try {
-      this.#received.append(bytes);
+      this.#received.append(Buffer.concat(pieces));
     } catch {
       this.hasOverflowed = true;
       this.#giveUp("the server sent a message that is too long");

@@ -1,8 +1,10 @@
 import { checked, McpServerSetupToolInput } from "@korvane/protocol";
 import * as z from "zod";
-import type { Tool } from "../../../conversation/tools/Tool.ts";
+import { openingOf, requireReachable, requireReachableByName } from "../../../conversation/tools/addressReach.ts";
+import { changeAfterOutsideText, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
 import { explain, explained } from "../McpFailure.ts";
+import { importedServers } from "./importedServers.ts";
 import type { McpSetup } from "./McpSetup.ts";
 import { openArguments, sealArguments } from "./secretArguments.ts";
 import { approvalOf } from "./setupApproval.ts";
@@ -19,12 +21,17 @@ export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
   writes: true,
   needsMainSession: true,
   sealSecrets: (args) => sealArguments(args, secrets),
-  prepare(args, { run: { say, signal } }) {
+  prepare(args, scope) {
+    const { say, signal } = scope.run;
     try {
-      const { toApprove = [], carryOut } = setup.plan(checked(McpServerSetupToolInput, openArguments(args, secrets)));
+      const input = checked(McpServerSetupToolInput, openArguments(args, secrets));
+      const addresses = addressesIn(input);
+      for (const address of addresses) requireReachable(address, scope);
+      const { toApprove = [], carryOut } = setup.plan(input);
       return {
-        operation: approvalOf(toApprove, say),
+        operation: approvalOf(toApprove, say) ?? approvalAfterOutsideText(input, addresses, scope),
         async work() {
+          for (const address of addresses) await requireReachableByName(address, scope);
           const { result, problem } = await carryOut(signal).catch((error) => Promise.reject(explained(error, say)));
           return { ok: !problem, data: result, ...(problem && { errorText: explain(problem, say) }) };
         },
@@ -34,3 +41,23 @@ export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
     }
   },
 });
+
+function addressesIn({ action, url, transport, format = "mcpServers", config = {} }: McpServerSetupToolInput): URL[] {
+  const imported = action === "import" ? importedServers(format, config) : [];
+  const transports = [transport, ...imported.map(({ configuration }) => configuration?.transport)];
+  const urls = [url, ...transports.map((it) => (it?.kind === "stdio" ? undefined : it?.url))];
+  return urls.flatMap((it) => (it ? new URL(it) : []));
+}
+
+function approvalAfterOutsideText(input: McpServerSetupToolInput, addresses: URL[], scope: ToolScope) {
+  const { action, name, serverId, setupId, enabled } = input;
+  if (action === "list" || action === "status") return undefined;
+  if (action === "preflight") return addresses[0] && openingOf(addresses[0], scope);
+  const details = { action, serverId, setupId, enabled, url: addresses.join(", ") || undefined };
+  return changeAfterOutsideText(
+    scope,
+    scope.run.say("Change the MCP servers", "修改 MCP 服务"),
+    name ?? "MCP",
+    details,
+  );
+}

@@ -1,0 +1,56 @@
+import { lookup } from "node:dns/promises";
+import { BlockList, isIP } from "node:net";
+import { isLoopbackHost } from "@korvane/settings";
+import { withTimeout } from "es-toolkit";
+import { type Operation, operationOn, type ToolScope } from "./Tool.ts";
+
+const LOOKUP_LIMIT_MS = 2_000;
+const PRIVATE_NETWORKS =
+  "0.0.0.0/8 10.0.0.0/8 100.64.0.0/10 127.0.0.0/8 169.254.0.0/16 172.16.0.0/12 192.168.0.0/16 ::/127 fc00::/7 fe80::/10";
+
+/** On this computer or in the user's own network, as far as the name or number itself tells. */
+export function isPrivateHost(hostname: string): boolean {
+  const ip = hostname.replace(/^\[|\]$/g, "");
+  if (!isIP(ip)) return isLoopbackHost(hostname.replace(/\.$/, ""));
+  const familyOf = (address: string) => (isIP(address) === 4 ? "ipv4" : "ipv6");
+  const networks = new BlockList();
+  for (const [start = "", bits] of PRIVATE_NETWORKS.split(" ").map((network) => network.split("/"))) {
+    networks.addSubnet(start, Number(bits), familyOf(start));
+  }
+  return networks.check(ip, familyOf(ip));
+}
+
+/** Throws when one of the names or numbers that stand for this address is private, and the user didn't ask for it. */
+export function requireReachable(address: URL, { run, sources }: ToolScope, hosts = [address.hostname]): void {
+  if (!hosts.some(isPrivateHost)) return;
+  const { serviceOrigins, gatewayOrigin, shellWebOrigin } = run.services.surroundings.settings;
+  const services = [...serviceOrigins, gatewayOrigin ?? "", shellWebOrigin ?? ""];
+  const isService = services.some((origin) => URL.canParse(origin) && new URL(origin).host === address.host);
+  if (isService || sources.hasUserTypedHost(address)) return;
+  throw new Error(
+    run.say(
+      `${address.host} is on this computer or in a private network. It is opened only when the user types it.`,
+      `${address.host} 位于本机或内网，只有用户亲自输入该地址时才会打开。`,
+    ),
+  );
+}
+
+/** The same, for whoever doesn't make the connection itself: by what the name stands for at this moment. */
+export async function requireReachableByName(address: URL, scope: ToolScope): Promise<void> {
+  requireReachable(address, scope);
+  // A name that isn't found here fails later, with the words of whoever connects.
+  const found = await withTimeout(() => lookup(address.hostname, { all: true }), LOOKUP_LIMIT_MS).catch(() => []);
+  requireReachable(
+    address,
+    scope,
+    found.map((it) => it.address),
+  );
+}
+
+/** What the user has to allow before this address is opened, if anything. */
+export function openingOf(address: URL, { run: { say }, sources }: ToolScope): Operation | undefined {
+  if (!sources.holdsOutsideText || sources.isNamed(address)) return undefined;
+  return operationOn(say("Open an address that you didn't give", "打开并非由你提供的地址"), address.host, [
+    ["url", say("Address", "地址"), address.href],
+  ]);
+}

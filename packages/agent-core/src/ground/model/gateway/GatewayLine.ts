@@ -1,0 +1,51 @@
+import type { CloudClient } from "../../context/CloudClient.ts";
+import { ControlRefusal } from "../../control/ControlPlane.ts";
+import type { AiSettings } from "../../surroundings/agentSettings.ts";
+import { failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
+
+/** A model may think for long, and an answer may stream for longer. Only silence ends it. */
+const SILENCE_LIMIT_MS = 120_000;
+const ERROR_BODY_LENGTH = 10_000;
+
+/** HTTP to the AI gateway, with the user's token or with a key of their own. */
+export class GatewayLine {
+  constructor(
+    private readonly ai: AiSettings,
+    private readonly cloud: Pick<CloudClient, "fetch">,
+  ) {}
+
+  /** The answer's text as it arrives. Throws a `GatewayFailure`, or the signal's reason. Leaving it closes the line. */
+  async *read(path: string, body: object | undefined, signal: AbortSignal): AsyncIterable<string> {
+    const line = new AbortController();
+    const silence = setTimeout(() => line.abort(), SILENCE_LIMIT_MS);
+    try {
+      const response = await this.#send(path, body, AbortSignal.any([signal, line.signal]));
+      const decoder = new TextDecoder();
+      let complaint = "";
+      for await (const bytes of response.body ?? []) {
+        silence.refresh();
+        const text = decoder.decode(bytes, { stream: true });
+        if (response.ok) yield text;
+        else complaint += text;
+        if (complaint.length > ERROR_BODY_LENGTH) break;
+      }
+      if (!response.ok) throw failureOfStatus(response.status, complaint);
+    } catch (error) {
+      signal.throwIfAborted();
+      if (error instanceof GatewayFailure) throw error;
+      throw new GatewayFailure(error instanceof ControlRefusal ? "MODEL_UNAUTHORIZED" : "MODEL_CONNECTION_LOST");
+    } finally {
+      clearTimeout(silence);
+      line.abort();
+    }
+  }
+
+  #send(path: string, body: object | undefined, signal: AbortSignal): Promise<Response> {
+    const { address, key } = this.ai;
+    if (!address) throw new GatewayFailure("MODEL_NOT_CONFIGURED");
+    const headers = { "content-type": "application/json" };
+    const request = body ? { method: "POST", body: JSON.stringify(body), headers, signal } : { headers: {}, signal };
+    if (!key) return this.cloud.fetch(address + path, { ...request, reason: "model", isOpenEnded: true });
+    return fetch(address + path, { ...request, headers: { ...request.headers, Authorization: `Bearer ${key}` } });
+  }
+}

@@ -1,0 +1,245 @@
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { call, think } from "../../../scripted/Scene.ts";
+import { ScriptedModel } from "../../../scripted/ScriptedModel.ts";
+import {
+  answerIn,
+  liveThread,
+  type ModelRequest,
+  type Reply,
+  SCENARIO_WORDS,
+  startModelServer,
+  type TestAgentOptions,
+  type TestWindow,
+} from "../../../testing/index.ts";
+import { freshHome, signedInAgent, storyOf } from "../../../testing/testAgent.fixture.ts";
+import { ModelError, type ModelInput, type TurnModel } from "../TurnModel.ts";
+import { GatewayLine } from "./GatewayLine.ts";
+import { GatewayModel } from "./GatewayModel.ts";
+
+const TODO = call("todo_write", { goal: "Sum up", items: [{ id: "1", title: "Look", status: "pending" }] });
+const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })));
+const NO_CLOUD = { fetch: () => Promise.reject(new Error("A key replaces the token")) };
+
+async function serving(answer: Parameters<typeof startModelServer>[0]) {
+  const server = await startModelServer(answer);
+  onTestFinished(server.close);
+  return server;
+}
+
+/** An agent with nothing scripted, whose model gives these answers in turn and the last one from then on. */
+async function agentAsking(
+  answers: ((reply: Reply) => unknown)[],
+  ai: TestAgentOptions["ai"] = { key: "sk-own" },
+  ids = ["small"],
+) {
+  const asked: ModelRequest[] = [];
+  const server = await serving((request, reply) => {
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    asked.push(request);
+    return (answers[asked.length - 1] ?? answers.at(-1))?.(reply);
+  });
+  server.list = (response) => response.end(JSON.stringify({ data: ids.map((id) => ({ id })) }));
+  const { agent, window } = await signedInAgent({ isScripted: false, ai: { address: server.address, ...ai } });
+  agent.giveToken = () => "token";
+  return { asked, window };
+}
+
+const shownBy = (window: TestWindow) => answerIn(liveThread(window.envelopes), window.envelopes.at(-1)?.turnId ?? "");
+
+test.each(SCENARIO_WORDS.filter((word) => word !== "slow"))("%s gives the same events over the wire", async (word) => {
+  const scripted = new ScriptedModel(async () => {});
+  // The scripted model can't read the wire, so its input goes round it; the prompt carries only its number.
+  const inputs: ModelInput[] = [];
+  const server = await serving(async ({ messages }, reply) => {
+    const input = inputs[Number(/#(\d+)#/.exec(String(messages[0]?.content))?.[1])] as ModelInput;
+    try {
+      for await (const chunk of scripted.respond(input, AbortSignal.any([]))) reply.write(chunk);
+      reply.say();
+    } catch (error) {
+      if (!(error instanceof ModelError)) throw error;
+      const code = error.code === "CONTEXT_OVERFLOW" ? 413 : error.retryable ? 503 : 402;
+      reply.response.end(`data: ${JSON.stringify({ error: { code } })}\n\n`);
+    }
+  });
+  const line = new GatewayLine({ address: server.address, key: "key" }, NO_CLOUD);
+  const gateway = new GatewayModel(line, { autoModel: "small", life: AbortSignal.any([]), now: Date.now });
+  const overWire: TurnModel = new ScriptedModel(async () => {});
+  overWire.respond = (input, signal) => {
+    const personalization = { ...input.personalization, instructions: `#${inputs.push(input) - 1}#` };
+    return gateway.respond({ ...input, personalization }, signal);
+  };
+
+  async function play(model: TurnModel) {
+    const { window } = await signedInAgent({ model });
+    // No browser is here to open, and no user to name a private address to it.
+    let last = await window.run(word === "browse" ? "browse ftp://nowhere" : word);
+    while (last.event.type === "WAITING_REQUESTED") last = await window.answer(last);
+    const upToEnd = window.envelopes.slice(0, window.envelopes.indexOf(last) + 1);
+    // Sub-agents run side by side, in no fixed order.
+    return storyOf(
+      upToEnd.filter(({ event }) => word !== "agents" || !/^(CUSTOM|TOOL_CALL_(END|RES))/.test(event.type)),
+    );
+  }
+  expect(await play(overWire)).toBe(await play(scripted));
+});
+
+test("the history is in order of time, also after a long remark, and nothing played is offered", async () => {
+  const remark = "I will look at this first. ".repeat(10);
+  const { window, asked } = await agentAsking([
+    (reply) => reply.say(think("Hm."), remark, TODO, call("no.such:tool", {})),
+    (reply) => reply.say("Done."),
+  ]);
+  const { sessionId } = await window.run("Sum up");
+  expect(asked[1]?.messages.slice(1)).toMatchObject([
+    { role: "user", content: expect.stringContaining("Sum up") },
+    {
+      role: "assistant",
+      content: remark,
+      reasoning_content: "Hm.",
+      tool_calls: [
+        { id: "c00000001", function: { name: "todo_write" } },
+        { id: "c00000002", function: { name: "no_such_tool" } },
+      ],
+    },
+    { role: "tool", tool_call_id: "c00000001" },
+    { role: "tool", tool_call_id: "c00000002", content: expect.stringContaining("isn't available") },
+  ]);
+  await window.run("And now?", { sessionId });
+  expect(asked[2]?.messages.map(({ role }) => role).join()).toBe("system,user,assistant,tool,tool,assistant,user");
+  expect(asked[0]?.tools?.map((tool) => tool.function.name).join()).not.toMatch(/web_search|dunmere/);
+});
+
+test.each([
+  [{ key: "sk-own" }, ["small"], "small", "Bearer sk-own", undefined],
+  [{ key: "sk-own" }, ["small", "auto"], "auto", "Bearer sk-own", undefined],
+  [{ model: "mine" }, ["auto"], "mine", "Bearer token", "company-1"],
+])("with %j and the models %j, auto is %s", async (ai, ids, model, authorization, company) => {
+  const { window, asked } = await agentAsking([(reply) => reply.say("Hi")], ai, ids);
+  await window.run("Hello");
+  expect(asked).toMatchObject([{ model, headers: { authorization } }]);
+  expect(asked[0]?.headers["x-korvane-company-id"]).toBe(company);
+});
+
+test("until the list has come no model is refused, and without an address the error says so", async () => {
+  const { window } = await signedInAgent({ isScripted: false });
+  expect(await window.control("model", "list", {})).toMatchObject({ data: { models: [{ modelRef: "auto" }] } });
+  await window.run("Hello", { modelRef: "any" });
+  expect(window.envelopes.map(({ event }) => event)).toContainEqual(
+    expect.objectContaining({ errorCode: "MODEL_NOT_CONFIGURED" }),
+  );
+});
+
+const halfCall = { tool_calls: [{ index: 0, id: "x", function: { name: "exec", arguments: '{"command":"rm' } }] };
+const inTurn =
+  (...steps: ((reply: Reply) => unknown)[]) =>
+  (reply: Reply) => {
+    for (const step of steps) step(reply);
+  };
+
+test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
+  ["MODEL_UNAUTHORIZED", 2, (reply) => reply.refuse(401, { error: "secret words" })],
+  ["MODEL_QUOTA_EXHAUSTED", 1, (reply) => reply.refuse(402)],
+  ["USER_TENANT_MODEL_UNAVAILABLE", 1, (reply) => reply.refuse(403)],
+  ["USER_TENANT_MODEL_UNAVAILABLE", 1, (reply) => reply.refuse(404)],
+  ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: "secret words" })],
+  ["CONTEXT_OVERFLOW", 2, (reply) => reply.refuse(400, { error: { code: "context_length_exceeded" } })],
+  ["MODEL_RATE_LIMITED", 3, (reply) => reply.refuse(429)],
+  ["MODEL_SERVICE_FAILED", 3, (reply) => reply.refuse(502)],
+  ["MODEL_CONNECTION_LOST", 3, (reply) => reply.response.destroy()],
+  [
+    "MODEL_CONNECTION_LOST",
+    3,
+    inTurn(
+      (it) => it.write(TODO),
+      (it) => it.response.end("data: [DONE]\n\n"),
+    ),
+  ],
+  [
+    "MODEL_ANSWER_CUT_OFF",
+    1,
+    inTurn(
+      (it) => it.write(TODO),
+      (it) => it.finish("length"),
+    ),
+  ],
+  [
+    "MODEL_ANSWER_UNREADABLE",
+    3,
+    inTurn(
+      (it) => it.delta(halfCall),
+      (it) => it.finish("tool_calls"),
+    ),
+  ],
+  ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.say()],
+])("%s is told after %i requests, and no call is made", async (errorCode, requests, answer) => {
+  const { window, asked } = await agentAsking([answer], {});
+  await window.run("Hello");
+  expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({ errorCode });
+  expect(asked).toHaveLength(requests);
+  expect(JSON.stringify(window.envelopes)).not.toMatch(/TOOL_CALL|secret words/);
+});
+
+test("a result that overflows the running turn is shortened", async () => {
+  const { window, asked } = await agentAsking([
+    (reply) =>
+      reply.say(call("write", { path: "big.txt", content: "x".repeat(90_000) }), call("read", { path: "big.txt" })),
+    (reply) => reply.refuse(413),
+    (reply) => reply.say("It is all x."),
+  ]);
+  await window.run("Look");
+  const [, whole = 0, shortened] = asked.map(({ messages }) => String(messages.at(-1)?.content).length);
+  expect([whole > 90_000, shortened, shownBy(window)]).toEqual([true, expect.closeTo(12_000, -3), "It is all x."]);
+});
+
+test("this turn's picture goes as one, and as a note to a model that refuses it", async () => {
+  const path = join(freshHome(), "shoe.png");
+  writeFileSync(path, "picture");
+  const { window, asked } = await agentAsking([(reply) => reply.refuse(400), (reply) => reply.say("I can't see it.")]);
+  await window.run("What is this?", {
+    data: { context: { files: [{ name: "shoe.png", path, mimeType: "image/png" }] } },
+  });
+  expect(asked.map(({ messages }) => messages[1]?.content)).toMatchObject([
+    [{ text: expect.stringContaining(path) }, { image_url: { url: `data:image/png;base64,${btoa("picture")}` } }],
+    expect.stringContaining("You can't see the picture"),
+  ]);
+  expect(shownBy(window)).toBe("I can't see it.");
+});
+
+test.each([
+  [
+    '"Weekly sales"',
+    '```json\n[{"prompt":"A"},{"prompt":"B","icon_key":"Scales"},{"prompt":"C"}]\n```',
+    "Weekly sales",
+    3,
+  ],
+  ["Sure!\nHere are some names", '[{"prompt":"A"}]', null, 0],
+])("the answers %j and %j give a title and follow-ups, or none", async (title, followUps, expectedTitle, count) => {
+  const server = await serving(({ messages }, reply) =>
+    reply.say(/JSON/.test(`${messages[0]?.content}`) ? followUps : title),
+  );
+  const line = new GatewayLine({ address: server.address, key: "key" }, NO_CLOUD);
+  const model = new GatewayModel(line, { autoModel: undefined, life: AbortSignal.any([]), now: Date.now });
+  const input = Object({ messages: [], modelRef: "auto", locale: "en", personalization: { language: "auto" } });
+  expect([await model.title(input), (await model.followUps(input)).length]).toEqual([expectedTitle, count]);
+});
+
+test("only silence ends a line, however long it has streamed", async () => {
+  const replies: Reply[] = [];
+  const server = await serving((_request, reply) => replies.push(reply) && reply.write("one"));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const line = new GatewayLine({ address: server.address, key: "key" }, NO_CLOUD);
+  const stream = line.read("/chat/completions", {}, AbortSignal.any([]))[Symbol.asyncIterator]();
+  for (let piece = 0; piece < 3; piece++) {
+    expect(await stream.next()).toMatchObject({ done: false });
+    vi.advanceTimersByTime(100_000);
+    if (piece < 2) replies[0]?.write("more");
+  }
+  const closed = once(Object(replies[0]).response, "close");
+  vi.advanceTimersByTime(20_000);
+  await expect(stream.next()).rejects.toMatchObject({ code: "MODEL_CONNECTION_LOST" });
+  await closed;
+});

@@ -1,0 +1,141 @@
+import {
+  type ChatMessage,
+  type ChatMessagePart,
+  isPlainObject,
+  type ToolCallPart,
+  type ToolResultPart,
+} from "@korvane/protocol";
+import { localTimeOf } from "./systemPrompt.ts";
+
+/** Of one result, in characters. Together, once the running turn has overflowed. */
+const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least: 500 };
+
+/** `pictures` are paths: they are read only for a model that takes them. */
+export type HistoryMessage =
+  | { role: "user"; content: string; pictures: string[] }
+  | { role: "assistant"; content: string; reasoning_content?: string; tool_calls?: object[] }
+  | { role: "tool"; tool_call_id: string; content: string };
+
+/** One answer of the model. */
+interface Round {
+  reasoning: string;
+  text: string;
+  calls: ToolCallPart[];
+}
+
+export const wireNameOf = (toolName: string) => toolName.replace(/[^\w-]/g, "_").slice(0, 64);
+
+/** The session as a gateway takes it: in order of time, each call with its result. */
+export function historyOf(messages: ChatMessage[]): HistoryMessage[] {
+  const exchanges: { request?: ChatMessage; answers: ChatMessage[] }[] = [{ answers: [] }];
+  for (const message of messages) {
+    if (message.role === "user") exchanges.push({ request: message, answers: [] });
+    else exchanges.at(-1)?.answers.push(message);
+  }
+  let callCount = 0;
+  // Nine letters and digits: the strictest gateways take nothing else.
+  const nextId = () => `c${String(++callCount).padStart(8, "0")}`;
+  return exchanges.flatMap((exchange) => {
+    const isRunning = exchange === exchanges.at(-1);
+    const { request, answers } = exchange;
+    return [...(request ? [requestOf(request, isRunning)] : []), ...workOf(partsInTime(answers), isRunning, nextId)];
+  });
+}
+
+function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean): HistoryMessage {
+  const lines: string[] = [];
+  const pictures: string[] = [];
+  for (const part of parts) {
+    if (part.type === "text") lines.push(part.text);
+    else if (part.type === "skill-ref") lines.push(`[Skill: ${part.skillId}]`);
+    else if (part.type === "bi-dashboard-ref") {
+      const { type, partId, ...board } = part;
+      lines.push(`[Board: ${JSON.stringify(board)}]`);
+    } else if (part.type === "reference-ref") {
+      const path = part.filePath ?? (part.locatorType === "filePath" ? part.locator : undefined);
+      lines.push(`[Attached: ${part.title}, ${path ?? `${part.locatorType} ${part.locator}`}]`);
+      if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
+    }
+  }
+  const sentAt = Date.parse(createdAt);
+  if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
+  return { role: "user", content: lines.join("\n"), pictures };
+}
+
+/** A turn's work and its answer are two messages, and a long remark stands in the answer although calls followed it. */
+function partsInTime(answers: ChatMessage[]): ChatMessagePart[] {
+  const parts: ChatMessagePart[] = [];
+  for (const message of answers) {
+    const isTextOnly = message.parts.every(({ type }) => type === "text");
+    for (const part of message.parts) {
+      const saidAt = isTextOnly && part.type === "text" ? part.startedAt : undefined;
+      const next = saidAt ? parts.findIndex((it) => it.type === "tool-call" && (it.startedAt ?? "") >= saidAt) : -1;
+      parts.splice(next < 0 ? parts.length : next, 0, part);
+    }
+  }
+  return parts;
+}
+
+function workOf(parts: ChatMessagePart[], isRunning: boolean, nextId: () => string): HistoryMessage[] {
+  const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
+  const isCrowded = parts.some(({ type }) => type === "context-compaction");
+  const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
+  const limit = isRunning ? (isCrowded ? share : RESULT_LENGTH.running) : Math.min(share, RESULT_LENGTH.earlier);
+
+  return roundsOf(parts).flatMap(({ reasoning, text, calls }): HistoryMessage[] => {
+    if (calls.length === 0) return text ? [{ role: "assistant", content: text }] : [];
+    const named = calls.map((call) => ({ call, id: nextId(), result: results.get(call.toolCallId) }));
+    const tool_calls = named.map(({ id, call }) => ({
+      id,
+      type: "function",
+      function: { name: wireNameOf(call.toolName), arguments: call.arguments ?? JSON.stringify(call.input ?? {}) },
+    }));
+    const pictures = isRunning ? named.flatMap(({ result }) => screenshotIn(result) ?? []) : [];
+    return [
+      // A model that thinks between its calls needs those thoughts back until the turn is over.
+      { role: "assistant", content: text, tool_calls, ...(isRunning && reasoning && { reasoning_content: reasoning }) },
+      ...named.map(({ id, result }) => ({
+        role: "tool" as const,
+        tool_call_id: id,
+        content: resultText(result, limit),
+      })),
+      // A tool's result can't carry a picture.
+      ...(pictures.length > 0
+        ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures }]
+        : []),
+    ];
+  });
+}
+
+function roundsOf(parts: ChatMessagePart[]): Round[] {
+  const rounds: Round[] = [];
+  for (const part of parts) {
+    if (part.type !== "text" && part.type !== "thinking" && part.type !== "tool-call") continue;
+    let round = rounds.at(-1);
+    const [first] = round?.calls ?? [];
+    // The calls of one answer have all begun before the first of them ends.
+    const isAlongside = part.type === "tool-call" && (part.startedAt ?? "") <= (first?.endedAt ?? "");
+    if (!round || (first && !isAlongside)) {
+      round = { reasoning: "", text: "", calls: [] };
+      rounds.push(round);
+    }
+    if (part.type === "tool-call") round.calls.push(part);
+    else round[part.type === "text" ? "text" : "reasoning"] += part.text;
+  }
+  return rounds;
+}
+
+function resultText(result: ToolResultPart | undefined, limit: number): string {
+  if (!result) return "The call was cut off and has no result.";
+  const text = result.output === undefined ? (result.displayContent ?? "") : JSON.stringify(result.output);
+  if (text.length <= limit) return text;
+  // Half a character is no valid text, and some gateways refuse the whole request for it.
+  return `${text.slice(0, limit).replace(/[\ud800-\udbff]$/, "")}… [${text.length - limit} more characters left out]`;
+}
+
+function screenshotIn(result: ToolResultPart | undefined): string | undefined {
+  const data = isPlainObject(result?.output) ? result.output.data : undefined;
+  const path = isPlainObject(data) ? data.screenshotPath : undefined;
+  // Only a file that the call itself made: a remote tool could name any.
+  return result?.artifacts?.find(({ filePath }) => filePath === path)?.filePath ?? undefined;
+}
