@@ -29,8 +29,10 @@ export function CascaderColumns({ id, options, browsed, selection, onPress, onTo
   return (
     <div id={id} role="menu" className="flex divide-x divide-border" onMouseDown={(event) => event.preventDefault()}>
       {columnsOf(options, browsed).map((column, depth) => (
+        // biome-ignore lint/a11y/useSemanticElements: the group of a menu is no fieldset
         <div
           key={pathKey(browsed.slice(0, depth))}
+          role="group"
           tabIndex={-1}
           className="relative max-h-53 min-w-32.5 max-w-64 overflow-y-auto overscroll-contain p-1"
         >

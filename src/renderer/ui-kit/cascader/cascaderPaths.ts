@@ -55,12 +55,12 @@ export class CascaderSelection {
     return topMost(this.paths);
   }
 
+  /** Only leaves count: an option between is in the set only if it was checked as a whole. */
   stateOf(path: CascaderPath): "checked" | "unchecked" | "indeterminate" {
-    const descendants = this.descendantsOf(path);
-    const deciding = descendants.length > 0 ? descendants : [path];
-    const checkedCount = deciding.filter((candidate) => this.keys.has(pathKey(candidate))).length;
+    const leaves = leavesBelow(this.optionAt(path), path);
+    const checkedCount = leaves.filter((candidate) => this.keys.has(pathKey(candidate))).length;
     if (checkedCount === 0) return "unchecked";
-    return checkedCount === deciding.length ? "checked" : "indeterminate";
+    return checkedCount === leaves.length ? "checked" : "indeterminate";
   }
 
   /** The value after a click on the option's checkbox. */
@@ -74,7 +74,11 @@ export class CascaderSelection {
   }
 
   private descendantsOf(path: CascaderPath): CascaderPath[] {
-    return pathsBelow(optionsAlong(this.roots, path)[path.length - 1], path);
+    return pathsBelow(this.optionAt(path), path);
+  }
+
+  private optionAt(path: CascaderPath): CascaderOption | undefined {
+    return optionsAlong(this.roots, path)[path.length - 1];
   }
 }
 
@@ -83,6 +87,12 @@ function pathsBelow(option: CascaderOption | undefined, path: CascaderPath): Cas
     const childPath = [...path, child.value];
     return [childPath, ...pathsBelow(child, childPath)];
   });
+}
+
+/** A leaf's own path for a leaf. */
+function leavesBelow(option: CascaderOption | undefined, path: CascaderPath): CascaderPath[] {
+  if (!option?.children?.length) return [path];
+  return option.children.flatMap((child) => leavesBelow(child, [...path, child.value]));
 }
 
 function topMost(paths: CascaderPath[]): CascaderPath[] {

@@ -31,6 +31,7 @@ export function Checkbox({
 
   return (
     <label
+      data-slot="choice"
       htmlFor={boxProps.id}
       className={cn(
         "relative inline-flex items-center gap-2 align-middle text-sm",
@@ -47,7 +48,7 @@ export function Checkbox({
         onCheckedChange={(next) => setChecked(next)}
         className={cn(
           "focus-ring grid size-4 shrink-0 place-items-center rounded-sm disabled:cursor-not-allowed disabled:opacity-50",
-          filled ? "bg-primary text-primary-foreground" : "border border-gray-400 bg-background",
+          filled ? "bg-primary text-primary-foreground forced-colors:border" : "border border-gray-400 bg-background",
         )}
         {...boxProps}
         {...props}

@@ -12,6 +12,7 @@ export function Radio({ id, value, className, children, "aria-labelledby": label
   const { labelId, boxProps } = useChoiceIds(id, hasContent(children), labelledBy);
   return (
     <label
+      data-slot="choice"
       htmlFor={boxProps.id}
       className={cn(
         "relative inline-flex items-center gap-2 text-sm has-[>[data-disabled]]:cursor-not-allowed has-[>[data-disabled]]:opacity-50",
@@ -26,7 +27,7 @@ export function Radio({ id, value, className, children, "aria-labelledby": label
         {...boxProps}
         {...props}
       >
-        <Primitive.Indicator className="size-2 rounded-full bg-primary-foreground" />
+        <Primitive.Indicator className="size-2 rounded-full bg-primary-foreground forced-colors:bg-[ButtonText]" />
       </Primitive.Root>
       {hasContent(children) && (
         <span id={labelId} className="min-w-0">

@@ -33,7 +33,7 @@ export function Switch({ size = "default", onChange, className, children, ...pro
         aria-labelledby={labelled && !props["aria-label"] ? labelId : undefined}
         onCheckedChange={(checked) => onChange?.(checked)}
         className={cn(
-          "focus-ring shrink-0 rounded-full p-0.5",
+          "focus-ring shrink-0 rounded-full p-0.5 forced-colors:border forced-colors:p-px forced-colors:data-checked:bg-[Highlight]",
           props.disabled
             ? "cursor-not-allowed bg-gray-200 data-checked:bg-gray-500"
             : "bg-gray-300 data-checked:bg-primary",
@@ -44,6 +44,7 @@ export function Switch({ size = "default", onChange, className, children, ...pro
         <Primitive.Thumb
           className={cn(
             "block rounded-full bg-white shadow-xs transition-transform duration-150 ease-thumb motion-reduce:transition-none",
+            "forced-colors:bg-[ButtonText] forced-colors:data-checked:bg-[HighlightText]",
             SIZES[size].thumb,
           )}
         />

@@ -13,7 +13,7 @@ export function inputFrame({ disabled, error, open }: FrameState): string {
   if (disabled) return cn(frame, "cursor-not-allowed border-gray-150 bg-gray-100 text-muted-foreground");
   return cn(
     frame,
-    "bg-background text-foreground focus-within:ring-3",
+    "bg-background text-foreground focus-within:ring-3 focus-within:outline-hidden",
     open && "ring-3",
     error && "border-destructive ring-ring-error",
     !error && "ring-ring-frame focus-within:border-gray-400",

@@ -1,5 +1,5 @@
 import { CalendarBlankIcon } from "@phosphor-icons/react/CalendarBlank";
-import { type Ref, useState } from "react";
+import { type AriaAttributes, type Ref, useState } from "react";
 import { cn } from "../cn.ts";
 import { useKitTexts } from "../KitTextsProvider.tsx";
 import { ClearButton } from "../picker/ClearButton.tsx";
@@ -10,7 +10,9 @@ import { type DateRange, EMPTY_RANGE } from "./DateRange.ts";
 import { formatDate } from "./formatDate.ts";
 import { RangeCalendar } from "./RangeCalendar.tsx";
 
-export interface DateRangePickerProps extends DateFieldProps {
+export interface DateRangePickerProps
+  extends DateFieldProps,
+    Pick<AriaAttributes, "aria-label" | "aria-labelledby" | "aria-describedby"> {
   ref?: Ref<HTMLDivElement>;
   value?: DateRange;
   defaultValue?: DateRange;
@@ -38,10 +40,11 @@ export function DateRangePicker({
   className,
   popupClassName,
   onBlur,
-  ...placeholders
+  ...rest
 }: DateRangePickerProps) {
   const texts = useKitTexts();
-  const { startPlaceholder = texts.startDate, endPlaceholder = texts.endDate } = placeholders;
+  const { startPlaceholder = texts.startDate, endPlaceholder = texts.endDate, ...ariaProps } = rest;
+  const name = `${startPlaceholder} - ${endPlaceholder}`;
   const [range, setRange] = useControllableState(value, defaultValue, onChange);
   const [open, setOpen] = useState(false);
   const isEmpty = !range.start && !range.end;
@@ -65,13 +68,15 @@ export function DateRangePicker({
       error={error}
       className={className}
       popup={
-        <PickerPopup aria-label={`${startPlaceholder} - ${endPlaceholder}`} side={placement} className={popupClassName}>
+        <PickerPopup aria-label={name} side={placement} className={popupClassName}>
           <RangeCalendar value={range} onChange={commit} {...{ minDate, maxDate, disabledDates }} />
         </PickerPopup>
       }
     >
       <PickerTrigger
         id={id}
+        spareName={name}
+        {...ariaProps}
         render={<button type="button" />}
         nativeButton
         className={cn("cursor-[inherit]", clearable && "pr-9")}

@@ -3,7 +3,7 @@ import { ButtonSection, FoundationSection } from "./basicSections.tsx";
 import { ChoiceSection, TextFieldSection } from "./formSections.tsx";
 import { NavigationSection, TableSection } from "./layoutSections.tsx";
 import { MessageSection, OverlaySection, WaitingSection } from "./messageSections.tsx";
-import { DateSection, SelectSection, TreeSection } from "./pickerSections.tsx";
+import { DateSection, LabelSection, SelectSection, TreeSection } from "./pickerSections.tsx";
 import { say } from "./say.ts";
 
 export function Gallery() {
@@ -26,6 +26,7 @@ export function Gallery() {
       <SelectSection />
       <DateSection />
       <TreeSection />
+      <LabelSection />
       <NavigationSection />
       <TableSection />
       <MessageSection />

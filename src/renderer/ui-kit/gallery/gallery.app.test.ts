@@ -1,38 +1,21 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { findChromium } from "@korvane/shell/testing";
-import { type Browser, chromium, type Locator, type Page } from "playwright-core";
-import { build, type PreviewServer, preview } from "vite";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
-import { galleryConfig } from "../../../../scripts/kitGalleryConfig.mjs";
+import { accessibilityFaults } from "../../../../tests/accessibilityFaults.ts";
+import { serveGallery } from "./serveGallery.fixture.ts";
 
-let outDir: string;
-let server: PreviewServer;
-let browser: Browser;
+let gallery: Awaited<ReturnType<typeof serveGallery>>;
 let page: Page;
 let complaints: string[];
 
 beforeAll(async () => {
-  outDir = mkdtempSync(join(tmpdir(), "korvane-kit-"));
-  const config = { ...galleryConfig(), logLevel: "error", preview: { host: "127.0.0.1", port: 0 } } as const;
-  await build({ ...config, build: { ...config.build, outDir, emptyOutDir: true } });
-  server = await preview({ ...config, build: { outDir } });
-  browser = await chromium.launch({
-    executablePath: findChromium(process.env),
-    ignoreDefaultArgs: ["--hide-scrollbars"],
-  });
+  gallery = await serveGallery();
 });
 
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-  rmSync(outDir, { recursive: true, force: true });
-});
+afterAll(() => gallery?.close());
 
 beforeEach(async () => {
   complaints = [];
-  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  page = await gallery.newPage();
   page.on("pageerror", (error) => complaints.push(error.message));
   page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
   await show("en");
@@ -44,9 +27,14 @@ afterEach(async () => {
 });
 
 async function show(language: string) {
-  await page.goto(`${server.resolvedUrls?.local[0]}?lang=${language}`);
+  await page.goto(`${gallery.url}?lang=${language}`);
   await sample("spinners").waitFor();
   await page.evaluate(() => document.fonts.ready);
+  // Without a graphics card, the spinners alone keep a core busy.
+  await page.evaluate(() => {
+    for (const animation of document.getAnimations())
+      if (animation.effect?.getTiming().iterations === Infinity) animation.pause();
+  });
 }
 
 const sample = (name: string) => page.locator(`[data-sample="${name}"]`);
@@ -59,6 +47,12 @@ const isLocked = () =>
   page.evaluate(() =>
     [document.documentElement, document.body].some((element) => getComputedStyle(element).overflowY === "hidden"),
   );
+
+const highlightInView = () =>
+  page.locator("[role=option][data-highlighted]").evaluate((row) => {
+    const { x, top, bottom } = row.getBoundingClientRect();
+    return [top + 1, bottom - 1].every((y) => row.contains(document.elementFromPoint(x + 9, y))) && row.textContent;
+  });
 
 async function press(...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key);
@@ -156,10 +150,10 @@ test("the hidden tags show under the pointer and can be removed there, without t
   await field.focus();
   const counter = sample("multi-select").locator("[data-slot=tag-counter]").first();
   await counter.hover();
-  await page.getByRole("menu").getByRole("button", { name: "Remove Japan" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Remove Japan" }).click();
   await expect.poll(() => counter.innerText()).toBe("+2");
   await page.mouse.move(0, 0);
-  await page.getByRole("menu").waitFor({ state: "detached" });
+  await page.getByRole("dialog").waitFor({ state: "detached" });
   expect(await hasFocus(field)).toBe(true);
   expect(await sample("multi-select").getByRole("combobox").getAttribute("aria-expanded")).toBe("false");
 });
@@ -169,7 +163,7 @@ test("a select's popup flips where there is no room, keeps its highlight in view
   await trigger.evaluate((element) => element.scrollIntoView({ block: "end" }));
   await trigger.press("Enter");
   const list = page.getByRole("listbox");
-  await expect.poll(() => hasFocus(list)).toBe(true);
+  await list.locator(":focus").waitFor();
   const frame = await boxOf(sample("select, empty").locator("[data-slot=input-frame]"));
   await expect
     .poll(() => boxOf(page.locator("[data-select-popup]")))
@@ -179,6 +173,104 @@ test("a select's popup flips where there is no room, keeps its highlight in view
   await press("Tab");
   await list.waitFor({ state: "detached" });
   await expect.poll(() => hasFocus(sample("select, search and clear").getByRole("combobox"))).toBe(true);
+});
+
+test.each([
+  ["labelled multi-select", "Markets"],
+  ["labelled tree select", "Stores"],
+  ["labelled date range", "Period"],
+])("the %s has its label's name, and the focus after a click on it", async (where, name) => {
+  await sample(where).locator("label").first().click();
+  expect(await hasFocus(sample(where).getByRole("combobox", { name, exact: true, expanded: false }))).toBe(true);
+});
+
+test.each([
+  ["select, search and clear", "jap", "Japan"],
+  ["select, search in 1000", "77", "Store 77"],
+  ["multi-select", "fra", "+4"],
+  ["labelled tree select", "lum", "Lumen Outlet"],
+])("in the %s, Enter after a search takes the first match", async (where, search, shown) => {
+  const trigger = sample(where).getByRole("combobox");
+  await trigger.press("Enter");
+  await page.locator("input[placeholder^=Search]:focus").pressSequentially(search);
+  await press("Enter");
+  await expect.poll(() => trigger.innerText()).toContain(shown);
+});
+
+test.each([20, 1000])("a multi-select of %i without a search box is worked by keys alone", async (count) => {
+  const trigger = sample(`multi-select of ${count}`).getByRole("combobox");
+  await trigger.press("ArrowDown");
+  await page.locator("[role=listbox]:focus").waitFor();
+  await press("End");
+  await expect.poll(highlightInView).toBe(`Store ${count}`);
+  await press("Space", "Home", "ArrowDown", "Enter", "Escape");
+  await expect.poll(() => hasFocus(trigger)).toBe(true);
+  expect(await trigger.innerText()).toBe(`Store ${count}\nStore 2`);
+});
+
+test("a long list opens at its choice, and keeps it highlighted while it is scrolled away", async () => {
+  const trigger = sample("select, search in 1000").getByRole("combobox");
+  await trigger.click();
+  await expect.poll(highlightInView).toBe("Store 500");
+  await page.getByRole("listbox").evaluate((list) => list.scrollTo(0, 0));
+  await page.getByRole("option", { name: "Store 1", exact: true }).waitFor();
+  await press("ArrowDown", "Enter");
+  await expect.poll(() => trigger.innerText()).toBe("Store 501");
+});
+
+test("pickers show what they were given: all leaves of three levels, a late option, an unusual page size", async () => {
+  await expect.poll(() => sample("tree select, late options").getByRole("combobox").innerText()).toBe("France");
+  expect(await sample("pagination, unusual size").getByRole("combobox").innerText()).toBe("25 items/page");
+  await sample("cascader, three levels").getByRole("combobox").click();
+  expect(await page.getByRole("checkbox", { name: "Select Europe" }).getAttribute("aria-checked")).toBe("true");
+});
+
+test("under forced colours, a switch and a radio show whether they are on", async () => {
+  await page.emulateMedia({ forcedColors: "active" });
+  const fill = (element: Locator) => styleOf(element, "background-color");
+  const switches = sample("switch, default").getByRole("switch");
+  const radio = sample("radio").getByRole("radio", { checked: true });
+  for (const control of [switches.nth(0), switches.nth(1), radio]) {
+    expect(await styleOf(control, "border-top-width")).toBe("1px");
+    expect(await fill(control.locator("span"))).not.toBe(await fill(control));
+  }
+  expect(await fill(switches.nth(0))).not.toBe(await fill(switches.nth(1)));
+});
+
+test.each(["en", "zh-CN"])("the page has no accessibility fault in %s", async (language) => {
+  await show(language);
+  expect(await accessibilityFaults(page)).toEqual([]);
+});
+
+test.each([
+  ["selects", "[data-sample*=select]:not([data-sample*=tree]) [role=combobox]", "click"],
+  [
+    "trees and dates",
+    ":is([data-sample*=tree], [data-sample*=cascader], [data-sample*=date]) [role=combobox]",
+    "click",
+  ],
+  ["popovers and menus", ":is([data-sample=popover], [data-sample=dropdown], [data-sample=menu]) button", "click"],
+  ["dialogs", ":is([data-sample=dialog], [data-sample=confirm], [data-sample=drawer]) button", "click"],
+  [
+    "hints",
+    ":is([data-sample=tooltip], [data-sample$=hover]) button, [data-sample=multi-select] [tabindex] > [data-slot=tag-counter]",
+    "hover",
+  ],
+] as const)("the %s have no accessibility fault while they are open", async (_what, selector, action) => {
+  const popup = page.locator("[data-base-ui-portal] [data-open]:visible").last();
+  const openers = await page.locator(selector).and(page.locator(":not([data-disabled])")).all();
+  expect(openers).not.toEqual([]);
+  const faults: string[] = [];
+  for (const opener of openers) {
+    await opener[action]({ position: { x: 3, y: 9 } });
+    await popup.waitFor();
+    // The rest of the page is as it was, and takes seconds to check.
+    faults.push(...(await accessibilityFaults(page, "[data-base-ui-portal], [aria-expanded=true]")));
+    await press("Escape");
+    await page.mouse.move(0, 0);
+    await popup.waitFor({ state: "detached" });
+  }
+  expect(faults).toEqual([]);
 });
 
 test("a date is picked by keyboard alone", async () => {
@@ -201,7 +293,7 @@ test("keys go to the topmost layer only: select, then confirm, then dialog", asy
   expect(await hasFocus(dialog.getByRole("button", { name: "Close" }))).toBe(true);
 
   await press("Tab", "Enter");
-  await expect.poll(() => hasFocus(page.getByRole("listbox"))).toBe(true);
+  await page.locator("[role=option]:focus").waitFor();
   await press("Escape");
   await page.getByRole("listbox").waitFor({ state: "detached" });
 

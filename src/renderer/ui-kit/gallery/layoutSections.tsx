@@ -47,6 +47,9 @@ export function NavigationSection() {
       <Sample name="pagination, one page" className="w-32">
         <Pagination total={0} showTotal={false} {...paging} pageNo={1} />
       </Sample>
+      <Sample name="pagination, unusual size" className="w-120">
+        <Pagination showPageSizeChange total={20} pageNo={1} pageSize={25} onPageChange={() => {}} />
+      </Sample>
       <Sample name="separator" className="w-24">
         <div className="flex gap-3">
           US

@@ -1,12 +1,14 @@
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { Cascader } from "../cascader/Cascader.tsx";
+import { Field, FieldLabel } from "../controls/Field.tsx";
 import { DatePicker } from "../date/DatePicker.tsx";
 import { DateRangePicker } from "../date/DateRangePicker.tsx";
 import { RangeCalendar } from "../date/RangeCalendar.tsx";
+import { useDelayedFlag } from "../feedback/useDelayedFlag.ts";
 import { Select } from "../select/Select.tsx";
 import { TreeSelect } from "../tree-select/TreeSelect.tsx";
 import { Sample, Section } from "./Section.tsx";
-import { countries, regions } from "./samples.ts";
+import { countries, regions, stores } from "./samples.ts";
 import { say } from "./say.ts";
 
 export function SelectSection() {
@@ -30,6 +32,14 @@ export function SelectSection() {
       </Sample>
       <Sample name="multi-select, disabled">
         <Select {...common} multiple disabled defaultValue={["de", "jp"]} />
+      </Sample>
+      {[20, 1000].map((count) => (
+        <Sample key={count} name={`multi-select of ${count}`}>
+          <Select multiple aria-label="Stores" options={stores(count)} />
+        </Sample>
+      ))}
+      <Sample name="select, search in 1000">
+        <Select showSearch aria-label="Store" options={stores(1000)} defaultValue="s499" />
       </Sample>
       <Sample name="multi-select" className="-m-1 w-66 resize-x overflow-hidden p-1 pb-4">
         <Select {...common} multiple showSearch showClear defaultValue={["us", "de", "jp", "uk", "long"]} />
@@ -61,8 +71,34 @@ export function DateSection() {
   );
 }
 
+export function LabelSection() {
+  return (
+    <Section title="Labelled pickers" note="A label names its picker, and a click on it leads there.">
+      <Sample name="labelled multi-select">
+        <Field>
+          <FieldLabel htmlFor="markets">{say("Markets", "市场")}</FieldLabel>
+          <Select id="markets" multiple options={countries()} defaultValue={["de"]} />
+        </Field>
+      </Sample>
+      <Sample name="labelled tree select">
+        <Field>
+          <FieldLabel htmlFor="stores">{say("Stores", "店铺")}</FieldLabel>
+          <TreeSelect id="stores" showSearch options={regions()} />
+        </Field>
+      </Sample>
+      <Sample name="labelled date range">
+        <Field>
+          <FieldLabel htmlFor="period">{say("Period", "时间段")}</FieldLabel>
+          <DateRangePicker id="period" />
+        </Field>
+      </Sample>
+    </Section>
+  );
+}
+
 export function TreeSection() {
   const common = { options: regions(), placeholder: say("Choose a region", "请选择地区"), "aria-label": "Region" };
+  const hasLoaded = useDelayedFlag(true, 300);
   return (
     <Section title="Trees" note="A checked parent stands for all below it.">
       <Sample name="cascader">
@@ -70,6 +106,18 @@ export function TreeSection() {
       </Sample>
       <Sample name="cascader, multiple">
         <Cascader {...common} multiple showClear defaultValue={[["europe", "de"], ["america"], ["jp"]]} />
+      </Sample>
+      <Sample name="cascader, three levels">
+        <Cascader
+          {...common}
+          multiple
+          defaultValue={[
+            ["europe", "de", "oakfold"],
+            ["europe", "de", "lumen"],
+            ["europe", "fr"],
+            ["europe", "it"],
+          ]}
+        />
       </Sample>
       <Sample name="cascader, empty and error">
         <Cascader {...common} error options={[]} />
@@ -82,6 +130,9 @@ export function TreeSection() {
       </Sample>
       <Sample name="tree select, multiple">
         <TreeSelect {...common} multiple showSearch defaultValue={["lumen", "fr", "us", "jp"]} />
+      </Sample>
+      <Sample name="tree select, late options">
+        <TreeSelect {...common} options={hasLoaded ? common.options : []} defaultValue="fr" />
       </Sample>
       <Sample name="tree select, empty and error">
         <TreeSelect {...common} error options={[]} />

@@ -20,6 +20,9 @@ export const countries = (): SelectOption[] => [
   { value: "long", label: longText() },
 ];
 
+export const stores = (count: number): SelectOption[] =>
+  Array.from({ length: count }, (_, index) => ({ value: `s${index}`, label: `${say("Store", "店铺")} ${index + 1}` }));
+
 export const regions = () => [
   {
     value: "europe",

@@ -67,7 +67,7 @@ export function BreadcrumbSeparator({ className, children, ...props }: Component
 export function BreadcrumbEllipsis({ className, ...props }: ButtonProps) {
   const texts = useKitTexts();
   return (
-    <li role="presentation" className="flex">
+    <li className="flex">
       <Button
         variant="ghost"
         size="icon"

@@ -26,7 +26,7 @@ export interface PaginationProps {
   showTotal?: boolean;
   showPageSizeChange?: boolean;
   pageSizeOptions?: readonly number[];
-  /** What the select shows while `pageSize` is none of its options. */
+  /** What the select shows while `pageSize` is 0, as before a first answer. */
   defaultPageSize?: number;
   locale?: Partial<PaginationTexts>;
   className?: string;
@@ -76,7 +76,7 @@ export function Pagination({
         <div className="flex items-center gap-2 whitespace-nowrap text-muted-foreground">
           {totalText}
           <PageSizeSelect
-            size={pageSizeOptions.includes(pageSize) ? pageSize : defaultPageSize}
+            size={pageSize || defaultPageSize}
             sizes={pageSizeOptions}
             labelOf={locale?.itemsPerPage ?? sizeText}
             onChange={changePageSize}
@@ -129,7 +129,8 @@ function PageSizeSelect({
   onChange: (size: number) => void;
 }) {
   const texts = useKitTexts();
-  const options = sizes.map((choice) => ({
+  const choices = sizes.includes(size) ? sizes : [...sizes, size].sort((a, b) => a - b);
+  const options = choices.map((choice) => ({
     value: String(choice),
     label: labelOf(choice),
     searchText: labelOf(choice),

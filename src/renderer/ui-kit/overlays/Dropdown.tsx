@@ -27,6 +27,8 @@ interface RootProps {
 }
 
 interface PopupProps {
+  /** A menu may hold only items: with fields or buttons in it, the popup is a "dialog". */
+  role?: "menu" | "dialog";
   placement?: Placement;
   anchor?: Menu.Positioner.Props["anchor"];
   sideOffset?: number;
@@ -69,6 +71,7 @@ export function Dropdown({
   disabled = false,
   className,
   dropdownClassName,
+  role,
   placement,
   anchor,
   sideOffset,
@@ -82,7 +85,7 @@ export function Dropdown({
       ) : (
         <Root open={open} onOpenChange={(next) => onOpenChange?.(next)} modal={modal} trigger={trigger}>
           <Trigger render={child} />
-          <Popup {...{ placement, anchor, sideOffset, zIndex }} className={dropdownClassName}>
+          <Popup {...{ role, placement, anchor, sideOffset, zIndex }} className={dropdownClassName}>
             {content}
           </Popup>
         </Root>
@@ -134,7 +137,16 @@ function Trigger({ render, children, ...props }: PropsOf<typeof Menu.Trigger, "r
   return <Menu.Trigger render={element} nativeButton={nativeButton} {...use(HoverHandlers)} {...props} />;
 }
 
-function Popup({ placement = "bottom", anchor, sideOffset = 4, zIndex, finalFocus, className, children }: PopupProps) {
+function Popup({
+  role,
+  placement = "bottom",
+  anchor,
+  sideOffset = 4,
+  zIndex,
+  finalFocus,
+  className,
+  children,
+}: PopupProps) {
   const hoverHandlers = use(HoverHandlers);
   return (
     <Menu.Portal>
@@ -149,6 +161,7 @@ function Popup({ placement = "bottom", anchor, sideOffset = 4, zIndex, finalFocu
           finalFocus={finalFocus}
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
           onKeyDown={(event) => editsText(event) && event.preventBaseUIHandler()}
+          {...(role === "dialog" && { role, "aria-orientation": undefined })}
           {...(hoverHandlers && { ...hoverHandlers, ...HOVER_FOCUS })}
         >
           {children}

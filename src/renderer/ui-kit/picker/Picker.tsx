@@ -1,5 +1,4 @@
 import { Popover } from "@base-ui/react/popover";
-import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import {
   type ComponentProps,
   createContext,
@@ -9,13 +8,21 @@ import {
   type RefObject,
   use,
   useImperativeHandle,
-  useLayoutEffect,
   useRef,
 } from "react";
 import { cn } from "../cn.ts";
-import { inputFrame } from "../controls/inputFrame.ts";
-import { POPUP_CARD, type Side } from "../overlays/popupCard.ts";
+import type { Side } from "../overlays/popupCard.ts";
 import type { PropsOf } from "../PropsOf.ts";
+import {
+  isBesideTrigger,
+  PICKER_PLACEMENT,
+  PICKER_POPUP,
+  PICKER_POSITIONER,
+  PICKER_TRIGGER,
+  pickerFrame,
+} from "./pickerParts.ts";
+import { useFocusRescue } from "./useFocusRescue.ts";
+import { useOuterLabel } from "./useOuterLabel.ts";
 
 /** "trigger" is a click on the trigger, "key" Enter or Space on it; "dismiss" is Escape, or a press or focus elsewhere. */
 export type PickerChangeCause = "trigger" | "key" | "dismiss";
@@ -31,6 +38,8 @@ export interface PickerProps extends ComponentProps<"div"> {
 
 export interface PickerTriggerProps extends PropsOf<typeof Popover.Trigger, "ref" | "onKeyDown"> {
   ref?: Ref<HTMLElement>;
+  /** Its name while nothing else names it. */
+  spareName?: string;
   /** Runs first; a key whose default it prevents no longer toggles the popup. */
   onKeyDown?: KeyboardEventHandler<HTMLElement>;
 }
@@ -38,7 +47,6 @@ export interface PickerTriggerProps extends PropsOf<typeof Popover.Trigger, "ref
 export interface PickerPopupProps extends PropsOf<typeof Popover.Popup, "ref"> {
   side?: Side;
   sideOffset?: number;
-  positionerProps?: PropsOf<typeof Popover.Positioner> & { [mark: `data-${string}`]: string };
 }
 
 interface PickerState extends Pick<PickerProps, "open" | "onOpenChange" | "disabled" | "error"> {
@@ -49,7 +57,7 @@ interface PickerState extends Pick<PickerProps, "open" | "onOpenChange" | "disab
 
 const PickerContext = createContext<PickerState | undefined>(undefined);
 
-/** What selects, date pickers, cascader and tree select share: an input frame with a popup anchored to it. */
+/** What date pickers, cascader and tree select share: an input frame with a popup anchored to it. */
 export function Picker({
   ref,
   open,
@@ -65,21 +73,11 @@ export function Picker({
   const popup = useRef<HTMLDivElement>(null);
   useImperativeHandle<HTMLDivElement | null, HTMLDivElement | null>(ref, () => frame.current, []);
   const shown = open && !disabled;
-
-  // A focus that lies elsewhere is left alone; one that would vanish with the popup goes back to the trigger.
-  useLayoutEffect(() => {
-    if (!shown && popup.current?.contains(document.activeElement)) trigger.current?.focus();
-  }, [shown]);
+  useFocusRescue(shown, popup, trigger);
 
   function handleOpenChange(next: boolean, details: Popover.Root.ChangeEventDetails) {
     if (details.reason === "trigger-press") return onOpenChange(next, "trigger");
-    const target = details.event instanceof FocusEvent ? details.event.relatedTarget : details.event.target;
-    const besideTrigger =
-      details.reason !== "escape-key" &&
-      target instanceof Element &&
-      target.closest("button") &&
-      frame.current?.contains(target);
-    if (besideTrigger) details.cancel();
+    if (isBesideTrigger(frame.current, details)) details.cancel();
     else onOpenChange(next, "dismiss");
   }
 
@@ -89,7 +87,7 @@ export function Picker({
         <div
           ref={frame}
           data-slot="input-frame"
-          className={cn(inputFrame({ disabled, error, open: shown }), "relative flex min-h-9 w-full", className)}
+          className={cn(pickerFrame({ disabled, error, open: shown }), className)}
           {...frameProps}
         />
         {popupElement}
@@ -98,9 +96,17 @@ export function Picker({
   );
 }
 
-export function PickerTrigger({ ref, render = <div />, className, onKeyDown, ...props }: PickerTriggerProps) {
+export function PickerTrigger({
+  ref,
+  render = <div />,
+  spareName,
+  className,
+  onKeyDown,
+  ...props
+}: PickerTriggerProps) {
   const { open, onOpenChange, disabled, error, trigger } = usePicker();
   useImperativeHandle<HTMLElement | null, HTMLElement | null>(ref, () => trigger.current, [trigger]);
+  const outerLabelId = useOuterLabel(trigger);
 
   return (
     <Popover.Trigger
@@ -112,7 +118,7 @@ export function PickerTrigger({ ref, render = <div />, className, onKeyDown, ...
       tabIndex={disabled ? -1 : 0}
       aria-expanded={open}
       aria-invalid={error || undefined}
-      className={cn("flex min-w-0 flex-1 select-none items-center gap-2 px-3 outline-none", className)}
+      className={cn(PICKER_TRIGGER, className)}
       onKeyDown={(event) => {
         if (event.target !== event.currentTarget) return;
         onKeyDown?.(event);
@@ -124,18 +130,13 @@ export function PickerTrigger({ ref, render = <div />, className, onKeyDown, ...
       }}
       onKeyUp={(event) => event.preventBaseUIHandler()}
       {...props}
+      aria-label={props["aria-label"] ?? (outerLabelId ? undefined : spareName)}
+      aria-labelledby={props["aria-labelledby"] ?? (props["aria-label"] ? undefined : outerLabelId)}
     />
   );
 }
 
-/** Opens at the frame's start edge and flips to the opposite side when there is no room, never to the other axis. */
-export function PickerPopup({
-  side = "bottom",
-  sideOffset = 4,
-  positionerProps,
-  className,
-  ...props
-}: PickerPopupProps) {
+export function PickerPopup({ side = "bottom", sideOffset = 4, className, ...props }: PickerPopupProps) {
   const { frame, popup } = usePicker();
   return (
     <Popover.Portal>
@@ -143,36 +144,18 @@ export function PickerPopup({
         anchor={frame}
         side={side}
         sideOffset={sideOffset}
-        align="start"
-        positionMethod="fixed"
-        collisionAvoidance={{ side: "flip", align: "shift", fallbackAxisSide: "none" }}
-        {...positionerProps}
-        className={cn("z-popover data-anchor-hidden:invisible", positionerProps?.className)}
+        {...PICKER_PLACEMENT}
+        className={PICKER_POSITIONER}
       >
         <Popover.Popup
           ref={popup}
           initialFocus={false}
           finalFocus={false}
-          className={cn(POPUP_CARD, "text-sm data-closed:hidden", className)}
+          className={cn(PICKER_POPUP, className)}
           {...props}
         />
       </Popover.Positioner>
     </Popover.Portal>
-  );
-}
-
-export function PickerCaret({ hidden = false }: { hidden?: boolean }) {
-  const { open } = usePicker();
-  return (
-    <span
-      className={cn(
-        "grid size-4 shrink-0 place-items-center text-gray-500 transition duration-100 motion-reduce:transition-none",
-        open && "rotate-180",
-        hidden && "scale-50 opacity-0",
-      )}
-    >
-      <CaretDownIcon aria-hidden size={12} weight="bold" />
-    </span>
   );
 }
 

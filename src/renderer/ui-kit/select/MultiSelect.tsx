@@ -33,7 +33,6 @@ export function MultiSelect({ ref, value, defaultValue = [], onChange, placehold
   const [open, setOpen] = useState(false);
   const trigger = useRef<HTMLElement>(null);
   const remove = (removed: string) => setChosen(chosen.filter((kept) => kept !== removed));
-  const clear = () => setChosen([]);
 
   useImperativeHandle(ref, () => ({
     get control() {
@@ -43,7 +42,7 @@ export function MultiSelect({ ref, value, defaultValue = [], onChange, placehold
     blur: () => trigger.current?.blur(),
     open: () => setOpen(!props.disabled),
     close: () => setOpen(false),
-    clear,
+    clear: () => setChosen([]),
   }));
 
   const optionByValue = new Map(props.options.map((option) => [option.value, option]));
@@ -67,8 +66,7 @@ export function MultiSelect({ ref, value, defaultValue = [], onChange, placehold
       open={open}
       onOpenChange={setOpen}
       chosenValues={chosen}
-      onChoose={(toggled) => (chosen.includes(toggled) ? remove(toggled) : setChosen([...chosen, toggled]))}
-      onClear={clear}
+      onChoose={setChosen}
       onErase={() => setChosen(chosen.slice(0, -1))}
     >
       <TagRow
@@ -87,6 +85,7 @@ function HiddenTags({ tags }: { tags: readonly ReactElement[] }) {
   return (
     <div role="none" className="flex shrink-0" onClick={keepFromTrigger} onMouseDown={keepFromTrigger}>
       <Dropdown
+        role="dialog"
         trigger="hover"
         placement="top"
         className="flex"

@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from "@testing-library/react"
 import userEvent from "@testing-library/user-event";
 import { createRef } from "react";
 import { expect, test, vi } from "vitest";
+import { Label } from "../controls/Label.tsx";
 import type { MultiSelectHandle } from "./MultiSelect.tsx";
 import { Select } from "./Select.tsx";
 
@@ -11,7 +12,7 @@ const options = [
   { value: "de", label: <b>Germany</b> },
   { value: "uk", label: "United Kingdom" },
 ];
-const trigger = () => screen.getByRole("combobox");
+const trigger = () => screen.getAllByRole("combobox")[0] as HTMLElement;
 const optionNames = () => screen.queryAllByRole("option").map((option) => option.textContent);
 
 async function openWith(keys: string) {
@@ -21,11 +22,11 @@ async function openWith(keys: string) {
 }
 
 test.each([
-  ["{ArrowDown}{ArrowDown}{Enter}", "de"],
+  ["{ArrowDown}{Enter}{ArrowDown}{Enter}", "de"],
   ["{End}{ArrowDown} ", "uk"],
   ["united k{Enter}", "uk"],
-  ["uu{Enter}", "uk"],
-])("the keys %s choose %s, past disabled options", async (keys, value) => {
+  ["u{Enter}", "uk"],
+])("the keys %s choose %s, and never a disabled option", async (keys, value) => {
   const onChange = vi.fn();
   render(<Select options={options} onChange={onChange} />);
   await openWith("{Enter}");
@@ -48,18 +49,52 @@ test("searching filters without touching the value, and ends with the popup", as
   const [onChange, onSearch] = [vi.fn(), vi.fn()];
   render(<Select showSearch options={options} defaultValue="de" onChange={onChange} onSearch={onSearch} />);
   await openWith("{ArrowDown}");
-  await userEvent.keyboard("AMER{Enter}");
+  await userEvent.keyboard("AMER");
   expect(optionNames()).toEqual(["United States"]);
   expect(onSearch).toHaveBeenLastCalledWith("AMER");
   await userEvent.keyboard("{ArrowDown}");
   fireEvent.keyDown(screen.getByPlaceholderText("Search"), { key: "Enter", isComposing: true });
-  await userEvent.keyboard("x");
+  await userEvent.keyboard("x{Enter}");
   expect(screen.getByText("No options")).toBeInTheDocument();
   await userEvent.keyboard("{Escape}");
   await waitFor(() => expect(screen.queryByPlaceholderText("Search")).toBeNull());
   expect(onSearch).toHaveBeenLastCalledWith("");
   await openWith("{Enter}");
   expect(optionNames()).toHaveLength(4);
+  expect(onChange).not.toHaveBeenCalled();
+});
+
+test.each([
+  [false, "us"],
+  [true, ["us"]],
+])("Enter after a search takes the first match that can be taken (multiple: %s)", async (multiple, value) => {
+  const onChange = vi.fn();
+  render(<Select showSearch multiple={multiple as false} options={options.toReversed()} onChange={onChange} />);
+  await openWith("{Enter}");
+  await userEvent.keyboard("me{Enter}");
+  expect(onChange.mock.calls).toEqual([[value]]);
+});
+
+test("a value stays when its option goes", async () => {
+  const onChange = vi.fn();
+  const { rerender } = render(<Select options={options} value="uk" onChange={onChange} />);
+  await openWith("{Enter}");
+  rerender(<Select options={options.slice(0, 2)} value="us" onChange={onChange} />);
+  rerender(<Select options={options.slice(1)} value="us" onChange={onChange} />);
+  await waitFor(() => expect(optionNames()).toHaveLength(3));
+  expect(onChange).not.toHaveBeenCalled();
+});
+
+test("a label around a multi-select names it, and a click on it removes no tag", async () => {
+  const onChange = vi.fn();
+  render(
+    <Label>
+      Markets
+      <Select multiple options={options} value={["us"]} onChange={onChange} />
+    </Label>,
+  );
+  await userEvent.click(screen.getByText("Markets"));
+  expect(screen.getByRole("combobox", { name: /^Markets/ })).toHaveFocus();
   expect(onChange).not.toHaveBeenCalled();
 });
 
@@ -95,6 +130,7 @@ test("the clear button is there only under the pointer, and leaves the popup as 
   expect(screen.queryByRole("button", { name: "Clear" })).toBeNull();
   const user = userEvent.setup();
   await user.click(trigger());
+  await screen.findByRole("listbox");
   await user.click(screen.getByRole("button", { name: "Clear" }));
   expect(onChange.mock.calls).toEqual([[[]]]);
   expect(trigger()).toHaveAttribute("aria-expanded", "true");

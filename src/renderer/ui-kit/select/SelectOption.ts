@@ -1,3 +1,4 @@
+import { partition } from "es-toolkit";
 import { Children, isValidElement, type ReactNode } from "react";
 
 export interface SelectOption {
@@ -20,12 +21,14 @@ export function optionText(option: SelectOption): string {
   return plainText(option.label) || option.searchText || option.value;
 }
 
+/** Disabled matches come last, since Enter takes the first. */
 export function searchOptions(options: readonly SelectOption[], search: string): readonly SelectOption[] {
   const wanted = search.trim().toLowerCase();
   if (wanted === "") return options;
-  return options.filter((option) =>
+  const matches = options.filter((option) =>
     [optionText(option), option.searchText].some((text) => text?.toLowerCase().includes(wanted)),
   );
+  return partition(matches, (option) => !option.disabled).flat();
 }
 
 function plainText(node: ReactNode): string {

@@ -16,7 +16,6 @@ export function SingleSelect({ value, defaultValue = null, onChange, placeholder
   const [chosen, setChosen] = useControllableState(value, defaultValue, onChange);
   const [open, setOpen] = useState(false);
   const option = props.options.find((candidate) => candidate.value === chosen);
-  const clear = () => setChosen(null);
 
   return (
     <SelectShell
@@ -25,13 +24,9 @@ export function SingleSelect({ value, defaultValue = null, onChange, placeholder
       open={open}
       onOpenChange={setOpen}
       chosenValues={chosen === null ? [] : [chosen]}
-      onChoose={(next) => {
-        setOpen(false);
-        setChosen(next);
-      }}
-      onClear={clear}
+      onChoose={([next = null]) => setChosen(next)}
       // The clear button shows only under the pointer, so the keyboard needs a way of its own.
-      onErase={props.showClear ? clear : undefined}
+      onErase={props.showClear ? () => setChosen(null) : undefined}
     >
       <span className={cn("min-w-0 flex-1 truncate", !option && "text-gray-500")}>
         {option ? option.label : (placeholder ?? texts.selectPlaceholder)}

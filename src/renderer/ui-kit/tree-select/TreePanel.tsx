@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import { SearchInput } from "../controls/SearchInput.tsx";
+import { withoutComposingKeys } from "../isComposingKey.ts";
 import { NoOptions } from "../picker/NoOptions.tsx";
 import { neighbourOf } from "../picker/neighbourOf.ts";
 import { useLatest } from "../useLatest.ts";
@@ -104,6 +105,9 @@ export function TreePanel({
   function handleSearchKey(event: KeyboardEvent) {
     if (event.key === "ArrowDown" || event.key === "Enter") event.preventDefault();
     if (event.key === "ArrowDown") elementOf(enabledRows[0])?.focus();
+    if (event.key !== "Enter" || !searching) return;
+    const match = enabledRows.find((row) => row.found && row.meta.selectable);
+    if (match) onChoose(match.meta);
   }
 
   const actions = useLatest<RowActions>({ press, toggleExpansion, focused: setFocused, key: handleRowKey });
@@ -135,7 +139,7 @@ export function TreePanel({
           ref={searchBox}
           value={query}
           onChange={setQuery}
-          onKeyDown={handleSearchKey}
+          onKeyDown={withoutComposingKeys(handleSearchKey)}
           placeholder={searchPlaceholder}
           className="px-1 pt-1"
           fieldClassName="h-7 border-0 px-2 focus-within:ring-0"

@@ -15,10 +15,12 @@ export function useTreeExpansion(
   revealed: readonly TreeValue[],
   { expandAll = false, defaultExpandedKeys = [], expandedKeys, onExpandedKeysChange }: ExpansionProps,
 ) {
+  // Options may be still to come.
+  const keptOf = (values: readonly TreeValue[]) => (index.rootValues.length > 0 ? index.sort(values) : values);
   const startingFrom = (values: readonly TreeValue[]) => ({
     index,
     expandAll,
-    values: expandAll ? index.parentValues() : index.sort(values),
+    values: expandAll ? index.parentValues() : keptOf(values),
   });
   const [stored, setStored] = useState(() => startingFrom(defaultExpandedKeys));
 

@@ -35,7 +35,8 @@ export function useTreeValue(
           .filter(canBeChosen)
           .map((meta) => meta.value);
   }, [index, multiple, values]);
-  if (value === undefined && !isEqual(values, selection)) setValues(selection);
+  const optionsHaveCome = index.rootValues.length > 0;
+  if (value === undefined && optionsHaveCome && !isEqual(values, selection)) setValues(selection);
 
   function commit(next: TreeValue[]) {
     setValues(next);

@@ -3,6 +3,8 @@ import type { TreeNodeMeta, TreeSelectIndex, TreeValue } from "./TreeSelectIndex
 export interface VisibleRow {
   meta: TreeNodeMeta;
   expanded: boolean;
+  /** False for a row that shows only because it is on the way to a match. */
+  found: boolean;
   /** Empty while the row is collapsed. */
   children: VisibleRow[];
 }
@@ -24,7 +26,7 @@ export function visibleRows(index: TreeSelectIndex, expansion: readonly TreeValu
     index.metasOf(values).flatMap((meta) => {
       const kept = keepAll || meta.node.label.toLowerCase().includes(wanted);
       const children = searching || expandedValues.has(meta.value) ? rowsOf(meta.childValues, kept) : [];
-      return kept || children.length > 0 ? [{ meta, expanded: children.length > 0, children }] : [];
+      return kept || children.length > 0 ? [{ meta, found: kept, expanded: children.length > 0, children }] : [];
     });
   return rowsOf(index.rootValues, !searching);
 }

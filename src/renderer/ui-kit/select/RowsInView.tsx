@@ -1,0 +1,60 @@
+import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
+import { union } from "es-toolkit";
+import { type ReactNode, useEffect, useState } from "react";
+import type { SelectOption } from "./SelectOption.ts";
+
+export interface Highlight {
+  /** -1 for none. */
+  index: number;
+  byPointer: boolean;
+}
+
+interface RowsInViewProps {
+  options: readonly SelectOption[];
+  highlight: Highlight;
+  drawRow(option: SelectOption, index: number): ReactNode;
+}
+
+const ROW_HEIGHT = 32;
+/** The list's own padding, on both sides. */
+const PADDING = 8;
+
+/** The only child of a long list that scrolls. Draws the rows in view, and the highlighted one wherever it is. */
+export function RowsInView({ options, highlight, drawRow }: RowsInViewProps) {
+  const [element, setElement] = useState<HTMLElement | null>(null);
+  const kept = options[highlight.index] ? [highlight.index] : [];
+  const rows = useVirtualizer({
+    count: options.length,
+    getScrollElement: () => element?.parentElement ?? null,
+    estimateSize: () => ROW_HEIGHT,
+    rangeExtractor: (range) => union(defaultRangeExtractor(range), kept).sort((a, b) => a - b),
+    overscan: 6,
+    scrollPaddingEnd: PADDING,
+  });
+
+  useEffect(() => {
+    if (element && highlight.index >= 0 && !highlight.byPointer) rows.scrollToIndex(highlight.index);
+  }, [element, highlight, rows]);
+
+  return (
+    <div ref={setElement} role="none" className="relative" style={{ height: rows.getTotalSize() }}>
+      {rows.getVirtualItems().map(({ index, start }) => {
+        const option = options[index];
+        return (
+          option && (
+            <div
+              key={option.value}
+              ref={rows.measureElement}
+              role="none"
+              data-index={index}
+              className="absolute inset-x-0"
+              style={{ top: start }}
+            >
+              {drawRow(option, index)}
+            </div>
+          )
+        );
+      })}
+    </div>
+  );
+}
