@@ -221,3 +221,13 @@ test("neither the same draft again nor a late echo of its own undoes typing", as
   change({ restoreDraft: { text: "Another", data: {} } });
   expect(payload().text).toBe("Another");
 });
+
+test("Stop takes the place of Send in a chat, but never on the home page", async () => {
+  const onStop = vi.fn();
+  const { change, sent } = showComposer({ canStop: true, onStop });
+  await type("Next");
+  await click("Stop");
+  change({ variant: "home" });
+  await click("Send");
+  expect([onStop.mock.calls.length, sent.length, screen.queryByRole("button", { name: "Stop" })]).toEqual([1, 1, null]);
+});

@@ -8,6 +8,9 @@ function Thread({ height }: { height: number }) {
   const { containerRef, atBottom, scrollToBottom } = useStickToBottom([height]);
   return (
     <div ref={containerRef} role="log" data-height={height}>
+      <button type="button" aria-expanded={false}>
+        Completed
+      </button>
       {!atBottom && <input type="button" value="Latest" onClick={scrollToBottom} />}
     </div>
   );
@@ -61,5 +64,12 @@ test("a turn of the wheel upwards holds the view at once, unless there is nothin
   fireEvent.wheel(log, { deltaY: -10 });
   expect(growTo(1000)).toBe(600);
   fireEvent.wheel(log, { deltaY: -10 });
+  expect(growTo(1500)).toBe(600);
+});
+
+test("what the user unfolds doesn't push its heading out of view", () => {
+  const { growTo } = showThread();
+  growTo(1000);
+  fireEvent.click(screen.getByText("Completed"));
   expect(growTo(1500)).toBe(600);
 });

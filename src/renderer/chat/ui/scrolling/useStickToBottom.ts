@@ -41,10 +41,12 @@ export function useStickToBottom(content: DependencyList): StickToBottom {
       if (container.scrollTop > 0) reader.hasScrolledUp = true;
       setAtBottom(isAtBottom(container));
     };
+    // What the user unfolds opens in front of them, instead of pushing its heading out of view.
+    const onClick = ({ target }: MouseEvent) => {
+      if (target instanceof Element && target.closest('[aria-expanded="false"], summary')) reader.hasScrolledUp = true;
+    };
     // A picture that loads, or a composer that grows, moves the end without any new content.
-    const sizes = new ResizeObserver(() =>
-      reader.hasScrolledUp ? setAtBottom(isAtBottom(container)) : scrollToBottom(),
-    );
+    const sizes = new ResizeObserver(() => (reader.hasScrolledUp ? onScroll() : scrollToBottom()));
     const watchSizes = () => {
       sizes.disconnect();
       for (const element of [container, ...container.children]) sizes.observe(element);
@@ -52,11 +54,13 @@ export function useStickToBottom(content: DependencyList): StickToBottom {
     const children = new MutationObserver(watchSizes);
     children.observe(container, { childList: true });
     watchSizes();
+    container.addEventListener("click", onClick, { capture: true });
     container.addEventListener("scroll", onScroll, { passive: true });
     container.addEventListener("wheel", onWheel, { passive: true });
     return () => {
       sizes.disconnect();
       children.disconnect();
+      container.removeEventListener("click", onClick, { capture: true });
       container.removeEventListener("scroll", onScroll);
       container.removeEventListener("wheel", onWheel);
     };
