@@ -96,8 +96,11 @@ test("an earlier attachment named with @ keeps its path, and what follows the fi
   const { page } = app;
   const path = writeFile(app, "prices.csv");
   await focusComposer(page);
-  await page.drop(MESSAGE_FIELD, [path]);
+  await app.test.answer("open", [path]);
+  await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
+  await clickOn(page, "Add files");
   await untilComposerShows(app, "", ["prices.csv"]);
+  await page.waitFor(`${MESSAGE_FIELD}:focus`);
   await sendFromComposer(page, "Send these to ann@example.com");
   await page.type("Compare ");
   const { sessionId } = await until(app, isLastWord);

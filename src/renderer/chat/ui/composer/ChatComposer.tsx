@@ -62,6 +62,7 @@ export function ChatComposer(props: ChatComposerProps) {
             anchorRef={composerRef}
             side={side}
             skills={editor.skills}
+            focusEditor={() => editor.focus()}
             onPickFile={pickFile}
             onSelectSkill={editor.appendSkill}
             onSelectPlan={() => changeMode("plan")}

@@ -63,7 +63,6 @@ export function useComposer(props: ChatComposerProps) {
   }, [restoreDraft]);
 
   async function pickFile(): Promise<void> {
-    editor.focus();
     const picked = await (props.onPickFiles ?? props.onPickFile)?.();
     if (picked) editor.attachments.addPaths([picked].flat());
   }

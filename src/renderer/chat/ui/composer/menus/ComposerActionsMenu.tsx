@@ -21,6 +21,8 @@ export interface ComposerActionsMenuProps {
   onPickFile(): void;
   onSelectSkill(skill: ComposerSkill): void;
   onSelectPlan(): void;
+  /** After a choice the user writes on: the focus goes there instead of back to the plus. */
+  focusEditor(): void;
   planModeDisabled?: boolean;
   hidePlanMode?: boolean;
 }
@@ -33,12 +35,16 @@ export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
   const { t } = useTranslation("chat");
   const [view, setView] = useState<"actions" | "skills">("actions");
 
-  /** After a choice the user writes on, so the focus stays in the editor, where the choice has put it. */
   const hasChosen = useRef(false);
 
   function noteOpening(open: boolean, details?: { reason: string }) {
     hasChosen.current = details?.reason === "item-press";
     if (open) setView("actions");
+  }
+
+  function handOnFocus(): boolean {
+    if (hasChosen.current) props.focusEditor();
+    return !hasChosen.current;
   }
 
   function showSkills() {
@@ -56,7 +62,7 @@ export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
       <Dropdown.Trigger render={trigger} />
       <Dropdown.Popup
         anchor={anchorRef}
-        finalFocus={() => !hasChosen.current}
+        finalFocus={handOnFocus}
         placement={`${side}-start`}
         className={cn("w-(--anchor-width)", view === "skills" && "p-0")}
       >
