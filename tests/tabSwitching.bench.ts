@@ -48,7 +48,7 @@ async function switchAmong(page: TestPage, pageCount: number) {
 
 /** Runs in the page. */
 async function timeSwitches(count: number) {
-  const tabs = document.querySelectorAll<HTMLElement>("[role=tab]");
+  const tabs = document.querySelectorAll<HTMLElement>("[data-slot=tab-bar] [role=tab]");
   const times: number[] = [];
   window.samplePages.drawn.length = 0;
   for (let index = 0; index < count; index++) {
