@@ -10,7 +10,7 @@ export interface QueryOptions {
 type SessionId = string | null | undefined;
 
 /** What the agent has answered with an error, it would answer so again. */
-const retry = (failureCount: number, error: unknown) => failureCount < 2 && isRetryableAgentError(error);
+const retry = (failureCount: number, error: Error) => failureCount < 2 && isRetryableAgentError(error);
 
 /** The options of a query about one session. It waits while there is no id. */
 export function sessionQuery<Data>(

@@ -61,7 +61,6 @@ export function openChatWindow(transport: ChatTransport) {
   return {
     transport,
     queryClient,
-    render,
     view,
     visit: () => visit,
     shown: () => shownOf(view().messages),

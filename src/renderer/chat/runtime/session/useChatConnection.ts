@@ -28,6 +28,8 @@ interface ChatConnectionInputs {
   snapshot: ChatSnapshotResult | null;
   onResync(): void;
   deferLiveSubscription: boolean;
+  /** The snapshot from whose cursor the agent is to send the events. */
+  subscribeFrom: ChatSnapshotResult | null;
   /** The session that a new chat has turned out to be, to be followed before its snapshot has come. */
   newSessionId: string | null;
   recoveryGeneration: number;
@@ -96,7 +98,7 @@ function useResyncWhileBehind({ snapshot, onResync }: ChatConnectionInputs, isBe
 
 /** Live or not: only a subscriber hears of a run that begins elsewhere. */
 function useSessionSubscription(inputs: ChatConnectionInputs, runtimeKey: string): void {
-  const { transport, snapshot, newSessionId, deferLiveSubscription } = inputs;
+  const { transport, subscribeFrom: snapshot, newSessionId, deferLiveSubscription } = inputs;
   const sessionId = deferLiveSubscription ? null : (snapshot?.sessionId ?? newSessionId);
   const readCursor = useEffectEvent(() => (snapshot ? replayOf(snapshot).cursor : undefined));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the first snapshot and each recovery bring a new cursor

@@ -18,6 +18,12 @@ interface ChatSessionInputs {
   onSessionDetailLoaded?(detail: SessionDetail): void;
 }
 
+interface Recovery {
+  generation: number;
+  /** With the next snapshot. One that was shown from the cache needs a recovery only if its messages were out of date. */
+  due: "anyway" | "if-changed" | null;
+}
+
 export type ChatSession = ReturnType<typeof useChatSession>;
 
 /** Binds a conversation to its session. Whenever the stream can't be trusted, it recovers: `runtimeKey` changes. */
@@ -34,20 +40,25 @@ export function useChatSession({
   const query = useChatSnapshot(transport, resolvedSessionId);
   const { data: snapshot = null, isFetchedAfterMount } = query;
 
-  const isCachedAsActive =
-    snapshot !== null && !isFetchedAfterMount && isRestorableSessionStatus(snapshot.detail.status);
-  const isRestoring = Boolean(sessionId && restoreActiveSession) && isCachedAsActive;
-  const [recovery, setRecovery] = useState({ generation: 0, awaitsSnapshot: false });
-  if (isRestoring && !recovery.awaitsSnapshot) setRecovery({ ...recovery, awaitsSnapshot: true });
+  const isFromCache = Boolean(sessionId) && snapshot !== null && !isFetchedAfterMount;
+  const isRestoring = isFromCache && Boolean(restoreActiveSession) && isRestorableSessionStatus(snapshot.detail.status);
+  const [cached] = useState(isFromCache ? snapshot : null);
+  const isAsCached = cached !== null && cached.messages === snapshot?.messages;
+
+  const [recovery, setRecovery] = useState<Recovery>({
+    generation: 0,
+    due: isRestoring ? "anyway" : cached && "if-changed",
+  });
   // Only from a snapshot that has come: the old one would run into the same gap again.
-  if (recovery.awaitsSnapshot && isFetchedAfterMount && query.isSuccess && !query.isFetching) {
-    setRecovery({ generation: recovery.generation + 1, awaitsSnapshot: false });
+  if (recovery.due && isFetchedAfterMount && query.isSuccess && !query.isFetching) {
+    const recovers = recovery.due === "anyway" || !isAsCached;
+    setRecovery({ generation: recovery.generation + (recovers ? 1 : 0), due: null });
   }
   const reloadSnapshot = useCallback(() => {
     const id = runtime.getSnapshot().sessionId;
     if (!id) return;
     void invalidateSnapshot(queryClient, id);
-    setRecovery((held) => ({ ...held, awaitsSnapshot: true }));
+    setRecovery(({ generation }) => ({ generation, due: "anyway" }));
   }, [queryClient, runtime]);
 
   const connection = useChatConnection({
@@ -55,7 +66,9 @@ export function useChatSession({
     runtime,
     snapshot,
     onResync: reloadSnapshot,
-    deferLiveSubscription: isRestoring,
+    // From the cached cursor, the agent would play every run since then again, each with its refetches.
+    deferLiveSubscription: isFromCache || recovery.due === "if-changed",
+    subscribeFrom: isAsCached ? cached : snapshot,
     newSessionId: sessionId ? null : resolvedSessionId,
     recoveryGeneration: recovery.generation,
     snapshotHydrated: isFetchedAfterMount,

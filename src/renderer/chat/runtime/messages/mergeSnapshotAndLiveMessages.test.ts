@@ -1,0 +1,69 @@
+import { makeApprovalPart } from "@korvane/protocol/testing";
+import { expect, test } from "vitest";
+import { idleExecutionTimer } from "../state/executionTimer.ts";
+import { type MergedSnapshot, mergeSnapshotAndLiveMessages } from "./mergeSnapshotAndLiveMessages.ts";
+import type { UiMessage, UiMessagePart } from "./UiMessage.ts";
+
+const NO_APPROVALS = new Map();
+const text = (content: string): UiMessagePart => ({ type: "text", content });
+const work = (...parts: UiMessagePart[]): UiMessage => ({ id: "t:assistant", role: "assistant", turnId: "t", parts });
+
+function merge(live: UiMessage[], messages: UiMessage[], fields: Partial<MergedSnapshot> = {}) {
+  const snapshot = {
+    messages,
+    executionByTurnId: new Map([["t", idleExecutionTimer]]),
+    finalizationsByTurnId: new Map(),
+    cursor: { streamEpoch: "e", atSeq: 10 },
+    isPreferred: false,
+  };
+  return mergeSnapshotAndLiveMessages(live, { ...snapshot, ...fields }, NO_APPROVALS);
+}
+
+test("a message being written keeps its live text and takes the snapshot's news, the same object each time", () => {
+  const call = { type: "tool-call", id: "c", status: "running", arguments: '{"q":1}' } as const;
+  const answered = { type: "tool-result", toolCallId: "c", toolName: "request_user_waiting" } as const;
+  const live = work(call, text("Half and more"));
+  const stored = work({ ...call, status: "failed", arguments: "{}", conditionArguments: null }, answered, text("Half"));
+  const [merged] = merge([live], [stored]);
+  expect(merged?.parts).toEqual([
+    { ...call, status: "failed", arguments: "{}", conditionArguments: '{"q":1}' },
+    text("Half and more"),
+    answered,
+  ]);
+  expect(merge([live], [stored])[0]).toBe(merged);
+  expect(merge([live], [work(call)])[0]).toBe(live);
+
+  const finalizationsByTurnId = new Map([["t", { finalAssistantMessageId: null, status: "completed" } as const]]);
+  expect(merge([live], [stored], { finalizationsByTurnId })[0]).toBe(stored);
+});
+
+test.each<[string, UiMessagePart[], UiMessagePart, UiMessagePart[]]>([
+  ["a text that ran on", [text("Before. After.")], text("Before."), [text("Before."), text(" After.")]],
+  [
+    "reasoning, which is stored under its part id",
+    [{ type: "thinking", stepId: "r", content: "Hm" }, text("After.")],
+    { type: "thinking", partId: "r", content: "H" },
+    [{ type: "thinking", stepId: "r", content: "Hm" }, text("After.")],
+  ],
+])("a stored approval goes behind %s", (_name, liveParts, before, [first, second]) => {
+  const approval = makeApprovalPart();
+  expect(merge([work(...liveParts)], [work(before, approval)])[0]?.parts).toEqual([first, approval, second]);
+});
+
+test("live messages that the snapshot lacks stay at the end, unless their turn was dropped before it was taken", () => {
+  const streamed = (id: string, atSeq: number, turnId = id): UiMessage => ({
+    id,
+    role: "assistant",
+    turnId,
+    openedAt: { streamEpoch: "e", atSeq },
+    parts: [],
+  });
+  const live: UiMessage[] = [
+    { id: "stored once", messageId: "stored once", role: "assistant", turnId: "gone", parts: [] },
+    streamed("dropped", 3),
+    streamed("of a listed turn", 9, "t"),
+    { id: "just sent", role: "user", parts: [] },
+    streamed("newer", 11),
+  ];
+  expect(merge(live, [work()]).map(({ id }) => id)).toEqual(["t:assistant", "of a listed turn", "just sent", "newer"]);
+});
