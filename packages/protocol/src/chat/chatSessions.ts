@@ -34,6 +34,8 @@ export const ChatSessionSummary = strictRecord({
   latestTurnStatus: ChatTurnStatus.nullable(),
   projectId: textOrNull,
   projectName: textOrNull,
+  /** A proposed plan waits for the user, although the turn that proposed it is completed. */
+  awaitsPlanDecision: z.boolean().optional(),
 });
 export type ChatSessionSummary = z.infer<typeof ChatSessionSummary>;
 

@@ -31,6 +31,7 @@ export class SessionViews {
       latestTurnStatus: this.store.turns.latestOf(session.id)?.status ?? null,
       projectId: session.project?.projectId ?? null,
       projectName: session.project?.projectName ?? null,
+      awaitsPlanDecision: session.planReview?.interaction.state === "pending",
     };
   }
 

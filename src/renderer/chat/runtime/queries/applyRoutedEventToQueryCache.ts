@@ -23,6 +23,7 @@ export function applyRoutedEventToQueryCache(queryClient: QueryClient, envelope:
     invalidate(chatQueryKeys.session(sessionId));
     invalidate(chatQueryKeys.contextStrip(sessionId));
   }
+  if (custom?.name === "plan-review-updated") invalidate(chatQueryKeys.sessionLists);
   if (changesThread) void invalidateSnapshot(queryClient, sessionId);
   if (custom?.name === "SUB_AGENT_STATUS" && custom.value.status !== "pending") {
     void invalidateSnapshot(queryClient, custom.value.subSessionId);

@@ -1,7 +1,10 @@
 import type { ChatContextStrip, ChatSessionSummary } from "@korvane/protocol";
 import { BEGINNING_OF_TIME } from "./normalizeSessionDetail.ts";
 
-export type SessionListItem = Pick<ChatSessionSummary, "sessionId" | "title" | "status" | "updatedAt" | "archived">;
+export type SessionListItem = Pick<
+  ChatSessionSummary,
+  "sessionId" | "title" | "status" | "updatedAt" | "archived" | "awaitsPlanDecision"
+>;
 
 interface StripFile {
   fileName: string;
@@ -21,6 +24,7 @@ export function normalizeSessionListItem(item: Partial<ChatSessionSummary>): Ses
     status: item.status ?? "completed",
     updatedAt: item.updatedAt ?? BEGINNING_OF_TIME,
     archived: item.archived ?? false,
+    ...(item.awaitsPlanDecision && { awaitsPlanDecision: true }),
   };
 }
 

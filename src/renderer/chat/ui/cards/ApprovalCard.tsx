@@ -14,7 +14,7 @@ export interface ApprovalCardProps extends WaitingCardProps {
 }
 
 /** Operations to allow or reject, one at a time. Submits once, when each has its decision. */
-export function ApprovalCard({ cards, waitingId, onSubmit, renderDetailsAction }: ApprovalCardProps) {
+export function ApprovalCard({ cards, waitingId, topic, onSubmit, renderDetailsAction }: ApprovalCardProps) {
   const { t } = useTranslation("chat");
   const [index, setIndex] = useState(0);
   /** By card id. */
@@ -38,7 +38,7 @@ export function ApprovalCard({ cards, waitingId, onSubmit, renderDetailsAction }
   return (
     <DecisionCard
       page={index}
-      caption={caption}
+      caption={caption ?? <span className="block truncate">{topic}</span>}
       heading={question}
       description={description}
       tools={

@@ -23,8 +23,8 @@ import { isRepeatedClick } from "./isRepeatedClick.ts";
 import { OptionRow } from "./OptionRow.tsx";
 import type { WaitingCardProps } from "./WaitingCardProps.ts";
 
-/** The agent's questions, one at a time. `topic` says what they are about. */
-export function ClarificationCard({ cards, waitingId, topic, onSubmit }: WaitingCardProps & { topic?: string }) {
+/** The agent's questions, one at a time. */
+export function ClarificationCard({ cards, waitingId, topic, onSubmit }: WaitingCardProps) {
   const { t } = useTranslation("chat");
   const [index, setIndex] = useState(0);
   const [drafts, setDrafts] = useState<DraftAnswers>(new Map());

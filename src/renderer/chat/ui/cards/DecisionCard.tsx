@@ -37,7 +37,7 @@ export function DecisionCard(props: DecisionCardProps) {
       tabIndex={-1}
       aria-labelledby={headingId}
       data-slot="decision-card"
-      className="surface-sheet relative flex max-h-160 min-h-0 flex-col rounded-lg text-sm shadow-signal outline-none"
+      className="surface-sheet relative mb-1 flex max-h-160 min-h-0 flex-col rounded-lg text-sm shadow-signal outline-none"
       onKeyDown={onKeyDown}
     >
       <svg aria-hidden="true" className="absolute top-4 left-0 text-signal" width="22" height="16" fill="currentColor">

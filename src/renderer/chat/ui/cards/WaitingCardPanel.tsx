@@ -3,15 +3,14 @@ import { ClarificationCard } from "./ClarificationCard.tsx";
 
 interface WaitingCardPanelProps extends ApprovalCardProps {
   version: number;
-  topic?: string;
 }
 
 /** Another waiting or version starts afresh, and so does an approval whose operations have changed. */
-export function WaitingCardPanel({ version, topic, renderDetailsAction, ...waiting }: WaitingCardPanelProps) {
+export function WaitingCardPanel({ version, renderDetailsAction, ...waiting }: WaitingCardPanelProps) {
   const key = `${waiting.waitingId}:${version}`;
   return waiting.cards[0]?.kind === "approval" ? (
     <ApprovalCard key={`${key}:${JSON.stringify(waiting.cards)}`} {...waiting} {...{ renderDetailsAction }} />
   ) : (
-    <ClarificationCard key={key} {...waiting} topic={topic} />
+    <ClarificationCard key={key} {...waiting} />
   );
 }

@@ -4,5 +4,7 @@ import type { WaitingAnswer, WaitingCard } from "@korvane/protocol";
 export interface WaitingCardProps {
   cards: readonly WaitingCard[];
   waitingId: string;
+  /** What the conversation is about, for a card that has no caption of its own. */
+  topic?: string;
   onSubmit(waitingId: string, answers: WaitingAnswer[]): void;
 }

@@ -139,8 +139,7 @@ export function ChatConversation({ chat, context, visit }: ChatConversationProps
           )}
           <div hidden={showsCard || isChildSession}>
             <ConversationComposer
-              {...{ visit, composerRef, editable, canSend }}
-              runtime={context.runtime}
+              {...{ visit, context, composerRef, editable, canSend }}
               send={actions.send}
               stop={actions.stop}
               canStop={session.canStop}

@@ -20,7 +20,7 @@ type OfSession =
 
 interface ConversationComposerProps extends Pick<ChatSessionView, OfSession> {
   visit: Visit;
-  runtime: ChatSessionContext["runtime"];
+  context: ChatSessionContext;
   composerRef: RefObject<ChatComposerHandle | null>;
   editable: boolean;
   canSend: boolean;
@@ -28,7 +28,7 @@ interface ConversationComposerProps extends Pick<ChatSessionView, OfSession> {
 
 /** The composer, bound to its session, and the way in for what other pages send. Streamed text doesn't draw it. */
 export const ConversationComposer = memo(function ConversationComposer(props: ConversationComposerProps) {
-  const { visit, runtime, composerRef, editable, sessionProject, contextStrip } = props;
+  const { visit, context, composerRef, editable, sessionProject, contextStrip } = props;
   const { host, composer } = visit;
   const { model, authorization } = composer;
   const [writtenBeforeMount] = useState(composer.getLastWritten);
@@ -51,7 +51,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
 
   function sendQueued(payload: ChatSendPayload): void {
     // Asked of the runtime, since a session that has just been opened is drawn a frame behind it.
-    const { canSend, sessionStatus } = runtime.getSnapshot().state.control;
+    const { canSend, sessionStatus } = context.runtime.getSnapshot().state.control;
     if (!canSend || sessionStatus === "waiting" || props.readonly) throw new Error("The session takes no message now");
     props.send({
       ...payload,
@@ -62,6 +62,8 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
     if (sessionProject) host.onProjectUsed(sessionProject);
   }
 
+  // What the cache holds of a session may not say yet that it waits, or is archived.
+  const isUpToDate = visit.sessionId === null || context.snapshotHydrated;
   useInjectedPromptDispatch({
     visitKey: host.newSessionKey,
     sessionId: visit.sessionId,
@@ -69,7 +71,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
     isComposerReady: composer.isDraftLoaded,
     isComposerLocked: props.readonly,
     isFrozen: composer.isFrozen,
-    sendAllowed: composer.isEditable && !composer.isAuthorizationPending,
+    sendAllowed: composer.isEditable && !composer.isAuthorizationPending && isUpToDate,
     send: sendQueued,
   });
 

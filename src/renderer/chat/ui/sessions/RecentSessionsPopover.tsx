@@ -69,18 +69,18 @@ function RecentSessionsList({ currentSessionId, onSelectSession }: RecentSession
       {SESSION_GROUPS.filter(({ id }) => groups[id].length > 0).map(({ id, titleKey }) => (
         <section key={id}>
           <h3 className="px-2.5 pt-2 pb-1 font-medium text-gray-600 text-xs">{t(titleKey)}</h3>
-          {groups[id].map(({ sessionId, title, status, updatedAt }) => (
+          {groups[id].map((session) => (
             <button
-              key={sessionId}
+              key={session.sessionId}
               type="button"
-              aria-current={sessionId === currentSessionId || undefined}
+              aria-current={session.sessionId === currentSessionId || undefined}
               className="focus-ring focus-visible:-outline-offset-3! flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left hover:bg-gray-50 aria-[current]:bg-gray-100 aria-[current]:font-medium"
-              onClick={() => sessionId !== currentSessionId && onSelectSession(sessionId)}
+              onClick={() => session.sessionId !== currentSessionId && onSelectSession(session.sessionId)}
             >
-              <SessionStatusMark status={status} />
-              <span className="min-w-0 flex-1 truncate">{title}</span>
-              <time dateTime={updatedAt} className="font-normal text-gray-600 text-xs">
-                {formatSessionTime(updatedAt)}
+              <SessionStatusMark session={session} />
+              <span className="min-w-0 flex-1 truncate">{session.title}</span>
+              <time dateTime={session.updatedAt} className="font-normal text-gray-600 text-xs">
+                {formatSessionTime(session.updatedAt)}
               </time>
             </button>
           ))}

@@ -28,7 +28,7 @@ interface SessionHistoryItemProps {
 
 export const SessionHistoryItem = memo(function SessionHistoryItem(props: SessionHistoryItemProps) {
   const { session, isActive, actions } = props;
-  const { sessionId, title, status, archived, updatedAt } = session;
+  const { sessionId, title, archived, updatedAt } = session;
   const { t } = useTranslation("chat");
   const [isRenaming, setRenaming] = useState(false);
   const row = useRef<HTMLButtonElement>(null);
@@ -37,7 +37,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
   if (isRenaming) {
     return (
       <li className={cn("flex items-start gap-1 rounded-md py-1 pr-1 pl-2.5 *:first:h-7", activeLook)}>
-        <SessionStatusMark status={status} />
+        <SessionStatusMark session={session} />
         <SessionTitleField
           key={title}
           title={title}
@@ -61,7 +61,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
         className="focus-ring focus-visible:-outline-offset-3! flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left"
         onClick={() => !isActive && actions.select(sessionId)}
       >
-        <SessionStatusMark status={status} />
+        <SessionStatusMark session={session} />
         <span className="min-w-0 flex-1 truncate">{title}</span>
         <time
           dateTime={updatedAt}

@@ -1,0 +1,92 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { chatRequest } from "@korvane/agent-core/testing";
+import { startLocalServices } from "@korvane/local-services";
+import type { ChatSnapshotResult } from "@korvane/protocol";
+import { launchApp, type TestPage } from "@korvane/shell/testing";
+import { median, range } from "es-toolkit";
+import { waitUntil } from "../packages/shell/src/testing/real/waitUntil.ts";
+import { buildWithStandIns } from "./stand-ins/buildWithStandIns.ts";
+
+const SESSIONS = 10;
+const TURNS = 20;
+/** The first rounds also compile the code. */
+const WARM_UP = 3;
+const SETTLE_MS = 700;
+
+/** Each session is opened for the first time, and counts as shown once its last answer is laid out. */
+export default async function measure() {
+  const [services, build] = await Promise.all([startLocalServices(), buildWithStandIns("besideTheChat.fixture.tsx")]);
+  const app = await launchApp(build.mainScript, { env: { ...services.env, KORVANE_AGENT_SPEED: "0.001" } });
+  try {
+    const page = app.test.page();
+    services.patchState({ visitor: { account: "a1", company: "c1" } });
+    await page.call("authAPI.openLoginBrowser", { attemptId: "bench", url: `${services.consoleUrl}/auth/login` });
+    await page.waitFor("[role=textbox][contenteditable=true]");
+    await page.resize(1525, 900);
+    const sessionIds = await Promise.all(range(SESSIONS).map((index) => fillSession(page, `Topic ${index}`)));
+    await page.reload();
+
+    const clicked: number[] = [];
+    const alone: number[] = [];
+    for (const [index, sessionId] of sessionIds.entries()) {
+      const row = `nav button[title="Topic ${index}"]`;
+      const lastWords = `“Topic ${index} at last”`;
+      const snapshot = await page.call("agentAPI.chat.getSnapshot", sessionId);
+      await page.waitFor(row);
+      const ways = [
+        async () => clicked.push(await page.evaluate(timeShowing, lastWords, row, null)),
+        async () => alone.push(await page.evaluate(timeShowing, lastWords, row, snapshot)),
+      ];
+      // Whichever comes second finds its texts parsed before.
+      for (const way of index % 2 ? ways : ways.toReversed()) await sleep(SETTLE_MS).then(way);
+    }
+    return [
+      {
+        what: `assistant: from a click on a session of ${TURNS} turns to its last answer`,
+        value: median(clicked.slice(WARM_UP)),
+        unit: "ms",
+        yardstick: { what: "drawing its thread alone", value: median(alone.slice(WARM_UP)) },
+        goal: 1.5,
+      },
+    ];
+  } finally {
+    await app.stop();
+    await services.close();
+    build.remove();
+  }
+}
+
+async function fillSession(page: TestPage, title: string): Promise<string> {
+  const find = async () => (await page.call("agentAPI.chat.getSessionList", { keyword: title })).items[0];
+  let sessionId: string | undefined;
+  for (let turn = 1; turn <= TURNS; turn++) {
+    const text = turn === 1 ? title : `${title} ${turn === TURNS ? "at last" : `step ${turn}`}`;
+    await page.call("agentAPI.chat.request", chatRequest(text, { sessionId }));
+    ({ sessionId } = await waitUntil("the answer", async () => {
+      const session = await find();
+      return session?.status === "completed" && session;
+    }));
+  }
+  return `${sessionId}`;
+}
+
+/** Runs in the page. With a snapshot it draws that thread alone instead of clicking the row. */
+async function timeShowing(lastWords: string, row: string, snapshot: ChatSnapshotResult | null): Promise<number> {
+  const box = document.body.appendChild(document.createElement("div"));
+  box.style.cssText = "position: fixed; top: 0; width: 380px; height: 700px; overflow-y: auto";
+  const watched = snapshot ? box : (document.querySelector('[aria-label="Assistant"]') as HTMLElement);
+  const shown = Promise.withResolvers<void>();
+  const observer = new MutationObserver(() => watched.textContent.includes(lastWords) && shown.resolve());
+  observer.observe(watched, { childList: true, subtree: true });
+
+  const began = performance.now();
+  const remove = snapshot && window.besideTheChat.drawThreadAlone(snapshot, box);
+  if (!snapshot) document.querySelector<HTMLElement>(row)?.click();
+  await shown.promise;
+  watched.getBoundingClientRect();
+  const ms = performance.now() - began;
+  observer.disconnect();
+  remove?.();
+  box.remove();
+  return ms;
+}
