@@ -4,7 +4,7 @@ import { chatRequest } from "@korvane/agent-core/testing";
 import { startLocalServices } from "@korvane/local-services";
 import type { ChatEventMessage } from "@korvane/protocol";
 import { launchApp, type TestPage } from "@korvane/shell/testing";
-import { mean } from "es-toolkit";
+import { mean, sumBy } from "es-toolkit";
 import { waitUntil } from "../packages/shell/src/testing/real/waitUntil.ts";
 
 const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
@@ -13,11 +13,14 @@ const SESSIONS = 10;
 const STREAM_MS = 7_000;
 /** The scripted model then sends a little over 200 pieces a second. */
 const SPEED = "0.14";
+/** Of the scripted model. The agent joins pieces, so an event's text tells how many it brings. */
+const CHARACTERS_A_PIECE = 5.5;
 
 interface Arrival {
   at: number;
   sessionId: string;
   ageMs: number;
+  characters: number;
 }
 
 /** A queue that grows shows as events that arrive later and later after they were made. */
@@ -57,11 +60,12 @@ async function startSessions(page: TestPage): Promise<Set<string>> {
 function figuresOf(arrivals: Arrival[]) {
   const between = (from: number, to: number) => arrivals.filter(({ at }) => at >= from && at < to);
   const ageFrom = (from: number) => mean(between(from, from + 1_000).map(({ ageMs }) => ageMs));
-  const gapMs = STREAM_MS / (between(0, STREAM_MS).length / 2 / SESSIONS);
-  const what = `agent: time between a session's events, ${SESSIONS} sessions to two windows (200 a second is 5 ms)`;
+  const pieces = sumBy(between(0, STREAM_MS), ({ characters }) => characters) / CHARACTERS_A_PIECE;
+  const gapMs = STREAM_MS / (pieces / 2 / SESSIONS);
+  const what = `agent: time between a session's pieces, ${SESSIONS} sessions to two windows (200 a second is 5 ms)`;
   return [
     { what, value: gapMs, unit: "ms", goal: 5 },
-    { what: "agent: mean age of those events on arrival, second second", value: ageFrom(1_000), unit: "ms" },
+    { what: "agent: mean age of their events on arrival, second second", value: ageFrom(1_000), unit: "ms" },
     { what: "agent: the same in the last second", value: ageFrom(STREAM_MS - 1_000), unit: "ms", goal: 50 },
   ];
 }
@@ -70,9 +74,10 @@ function figuresOf(arrivals: Arrival[]) {
 function noteArrivals(): void {
   const arrivals: Arrival[] = [];
   Object(window).arrivals = arrivals;
-  Object(window).agentAPI.chat.onEvent(({ sessionId, timestamp }: ChatEventMessage) => {
+  Object(window).agentAPI.chat.onEvent(({ sessionId, timestamp, event }: ChatEventMessage) => {
     const at = Date.now();
-    arrivals.push({ at, sessionId, ageMs: at - Date.parse(timestamp) });
+    const characters = event.type === "TEXT_MESSAGE_CONTENT" ? event.delta.length : 0;
+    arrivals.push({ at, sessionId, ageMs: at - Date.parse(timestamp), characters });
   });
 }
 
