@@ -33,6 +33,7 @@ interface MainCoreParts {
   life: { isQuitting: boolean };
   getMainWindow(): AppWindow | null;
   getAppContext(): AppContext | null;
+  getFreshAccessToken(): Promise<string | null>;
   /** Settled at once where the services are real ones. */
   localServicesStarted: Promise<void>;
   showMainWindow(): void;

@@ -1,5 +1,6 @@
 import { acmeApplications } from "./applicationSeed.ts";
 import type { BusinessApp, Member, MenuNode, Notification, State } from "./state.ts";
+import { acmeStores } from "./stores/storeSeed.ts";
 
 export type SeedName = "default" | "empty";
 export type Seed = Omit<State, "port" | "tlsPort" | "keys" | "clock">;
@@ -14,6 +15,7 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string): S
   return {
     counters: { c: 3, m: 5, n: messages.length },
     accessTokenSeconds: 3600,
+    proxyTokenSeconds: 3600,
     visitor: { account: "a1", company: "c1" },
     people: {
       a1: { email: "ann@example.com", status: "active" },
@@ -33,6 +35,8 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string): S
       m5: member("a3", "c1", "Cy Stone", { status: "disabled" }),
     },
     applications: filled ? { c1: acmeApplications() } : {},
+    stores: filled ? acmeStores(now) : {},
+    runtimeSessions: {},
     loginSessions: {},
     logins: {},
     handoffs: {},

@@ -24,7 +24,10 @@ import { analyticsService, errorReportService, webAnalyticsService } from "./rou
 import { notificationService } from "./routes/notifications.ts";
 import { objectStorageService } from "./routes/objectStorage.ts";
 import { releaseService } from "./routes/releases.ts";
+import { createRuntimeSessionService } from "./routes/runtimeSessions.ts";
+import { storeService } from "./routes/stores.ts";
 import type { SeedName } from "./seed.ts";
+import { pluginPackageService } from "./stores/demoPlugin.ts";
 import { readStoredState, World } from "./World.ts";
 
 export interface LocalServicesOptions {
@@ -55,6 +58,8 @@ const APIS = [
   mcpService,
   boardService,
   browserKernelService,
+  storeService,
+  pluginPackageService,
 ];
 
 export async function startLocalServices(options: LocalServicesOptions = {}): Promise<LocalServices> {
@@ -109,7 +114,7 @@ class LocalServices extends Controls {
       if (request.url.pathname === "/__local/visit") record.add(request, { at: world.isoNow(), service: "visit" });
       return answerControlCall(this, this.token, request);
     };
-    const services = [...APIS, ...createSites(fontFile)];
+    const services = [...APIS, createRuntimeSessionService(() => this.tls.whenReady()), ...createSites(fontFile)];
     const allowedOrigins = options.allowedOrigins ?? [];
     const answer = createRequestListener({
       world,

@@ -1,12 +1,15 @@
+import type { RuntimeSession, Store } from "./stores/storeRecords.ts";
+
 /** Everything the services remember. Records are kept by id, so that a test can patch a single one. */
 export interface State {
   port: number;
   tlsPort: number;
-  keys: { control: string; signing: string };
+  keys: { control: string; signing: string; pluginPublisher?: string };
   /** `frozenAt` null means the machine's time; `offsetMs` is added to either. */
   clock: { frozenAt: number | null; offsetMs: number };
   counters: Record<string, number>;
   accessTokenSeconds: number;
+  proxyTokenSeconds: number;
   /** Who continues on the sign-in page when the server plays the person. */
   visitor: Identity;
   people: Record<string, Person>;
@@ -14,6 +17,8 @@ export interface State {
   members: Record<string, Member>;
   /** What the App Store lists: by company, then by application code. */
   applications: Record<string, Record<string, Application>>;
+  stores: Record<string, Store>;
+  runtimeSessions: Record<string, RuntimeSession>;
   loginSessions: Record<string, Identity & { expiresAt: number }>;
   logins: Record<string, Login>;
   handoffs: Record<string, Identity & { targetPath: string; expiresAt: number }>;

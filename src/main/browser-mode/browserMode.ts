@@ -8,6 +8,7 @@ import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { SessionCoordinator } from "../auth/session/sessionCoordinator.ts";
 import type { TelemetryService } from "../telemetry/analytics/createTelemetryClient.ts";
 import type { LogBrowserMode } from "../telemetry/log/BrowserConsoleLog.ts";
+import { MainNetworkLog } from "./network/request-log/MainNetworkLog.ts";
 import { BrowserBridge } from "./runtime/agent-tools/BrowserBridge.ts";
 import { type AgentMode, BrowserModeManager } from "./runtime/BrowserModeManager.ts";
 import { unbuiltBrowserServices } from "./unbuiltBrowserServices.ts";
@@ -59,7 +60,7 @@ export interface BrowserMode {
   };
   trafficLog: MonitoredLog & { clear(): void; subscribeReset(listener: () => void): () => void };
   /** The requests to the browser-management service. */
-  mainNetworkLog: MonitoredLog;
+  mainNetworkLog: MainNetworkLog;
   /** The routing channels, which serve the traffic monitor's window only. */
   registerTrafficRoutingIpc(
     registry: IpcRegistry,
@@ -70,16 +71,19 @@ export interface BrowserMode {
 
 export interface BrowserModeParts {
   shell: Shell;
-  settings: Pick<ServiceSettings, "kernelStore" | "shellWeb">;
+  settings: Pick<ServiceSettings, "kernelStore" | "shellWeb" | "business" | "extraCaPath">;
   /** The browsers start with it. */
   env: Record<string, string | undefined>;
   getAppContext(): AppContext | null;
+  /** Renewed first if it is about to expire. Null while nobody is signed in. */
+  getFreshAccessToken(): Promise<string | null>;
   logBrowserMode: LogBrowserMode;
 }
 
 export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   const { shell, logBrowserMode } = parts;
   const unbuilt = unbuiltBrowserServices();
+  const mainNetworkLog = new MainNetworkLog();
   const manager = new BrowserModeManager({
     ...parts,
     createNativeLayer: () => loadNativeLayer(parts),
@@ -90,6 +94,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   const bridge = new BrowserBridge(manager, () => shell.processes.createChannel());
   return {
     ...unbuilt,
+    mainNetworkLog,
     initBrowserMode(mainWindow, telemetry) {
       manager.setWindow(mainWindow);
       manager.setTelemetry(telemetry);

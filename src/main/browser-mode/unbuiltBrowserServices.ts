@@ -16,7 +16,6 @@ export function unbuiltBrowserServices(): Omit<BrowserMode, BuiltService> {
       registerOpenPlan: () => {},
     },
     trafficLog: { ...emptyLog, clear: () => {}, subscribeReset: () => () => {} },
-    mainNetworkLog: emptyLog,
     registerTrafficRoutingIpc: () => {},
     trafficRoutingService: { setContext: () => {}, dispose: () => {} },
   };
@@ -24,6 +23,7 @@ export function unbuiltBrowserServices(): Omit<BrowserMode, BuiltService> {
 
 type BuiltService =
   | "initBrowserMode"
+  | "mainNetworkLog"
   | "closeAllBrowserRuntimes"
   | "forceCloseAllBrowserRuntimes"
   | "blockLaunches"

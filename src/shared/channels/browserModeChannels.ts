@@ -1,4 +1,5 @@
 import type { BrowserModeEvent } from "../browser-mode/BrowserModeEvent.ts";
+import type { MainNetworkLogEntry } from "../browser-mode/MainNetworkLogEntry.ts";
 import type { Event, Request, Unsettled } from "./channelKinds.ts";
 
 export interface BrowserModeChannels {
@@ -12,8 +13,8 @@ export interface BrowserModeChannels {
   "browser-traffic-routing:changed": Event<Unsettled>;
   "browser-console-log:get": Request<[], Unsettled>;
   "browser-console-log:entry": Event<Unsettled>;
-  "browser-main-network-log:get": Request<[], Unsettled>;
-  "browser-main-network-log:entry": Event<Unsettled>;
+  "browser-main-network-log:get": Request<[], MainNetworkLogEntry[]>;
+  "browser-main-network-log:entry": Event<MainNetworkLogEntry>;
   "browser-mode:kernel:info": Request<[], Unsettled>;
   "browser-mode:kernel:clear": Request;
   "browser-mode:snapshot": Request<[], Unsettled>;

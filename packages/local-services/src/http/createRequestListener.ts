@@ -53,7 +53,7 @@ async function serveCall(parts: ServerParts, host: HostRole, request: ServiceReq
   let answer: Answer;
   try {
     if (fault?.status) answer = json(fault.body ?? { message: "A test asked for this failure." }, fault.status);
-    else if (route) answer = route.handler({ world, request, wildcards: route.wildcards });
+    else if (route) answer = await route.handler({ world, request, wildcards: route.wildcards });
     else throw new Refusal(404, "NOT_FOUND", `Nothing answers ${request.method} ${request.url.pathname}.`);
   } catch (error) {
     answer = answerForError(error);

@@ -12,7 +12,7 @@ export interface Call {
 }
 
 export type MemberCall = Call & Membership;
-export type Handler<Given = Call> = (call: Given) => Answer;
+export type Handler<Given = Call> = (call: Given) => Answer | Promise<Answer>;
 
 export interface Service {
   /** As the record of calls names it. */

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { OpenInAppCallbacks } from "../../browser-mode/browserMode.ts";
+import { MainNetworkLog } from "../../browser-mode/network/request-log/MainNetworkLog.ts";
 import { unbuiltBrowserServices } from "../../browser-mode/unbuiltBrowserServices.ts";
 import { BrowserConsoleLog } from "../../telemetry/log/BrowserConsoleLog.ts";
 import { startDesktop } from "./desktop.fixture.ts";
@@ -10,7 +11,7 @@ import { registerTrafficMonitorIpc } from "./registerTrafficMonitorIpc.ts";
 async function startMonitor(isPackaged: boolean) {
   const desktop = await startDesktop({ isPackaged });
   const traffic = new ListenerSet<[unknown]>();
-  const browserMode = unbuiltBrowserServices();
+  const browserMode = { ...unbuiltBrowserServices(), mainNetworkLog: new MainNetworkLog() };
   browserMode.trafficLog.subscribe = (listener) => traffic.add(listener);
   const browserLog = new BrowserConsoleLog(() => {});
   registerTrafficMonitorIpc(desktop.registry, desktop.windowManager, { browserMode, browserLog });

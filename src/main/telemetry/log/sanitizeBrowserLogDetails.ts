@@ -1,3 +1,4 @@
+import { OPERATION_NAMES } from "#shared/browser-mode/operationNames.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 
 const STAGES = [
@@ -18,27 +19,6 @@ const CLOSE_SOURCES = [
   "application_shutdown",
   "process_exit",
 ];
-const OPERATIONS = [
-  "browser-management",
-  "stores:list",
-  "stores:list-for-launch",
-  "stores:list-for-runtime-watch",
-  "access-check",
-  "runtime-sessions:create",
-  "runtime-sessions:release",
-  "runtime-sessions:heartbeat",
-  "launch-config",
-  "cookies:get",
-  "cookies:put",
-  "passkeys:create",
-  "passkeys:validity-snapshot",
-  "passkeys:events",
-  "passkeys:delete",
-  "runtime-access",
-  "runtime-events",
-  "autofill-rules:get",
-  "domain-check",
-];
 const ERROR_CODE = /^[A-Z][A-Z\d_]{0,63}$/;
 const HOST_LABEL = String.raw`\w([\w-]{0,61}\w)?`;
 const IP_ADDRESS = String.raw`[\dA-Fa-f:.]{2,45}`;
@@ -46,7 +26,7 @@ const HOST = new RegExp(String.raw`^(?=.{1,253}$)(${HOST_LABEL}(\.${HOST_LABEL})
 
 /** Keys that may hold a text, with the texts that each may hold. */
 const TEXT_KEYS: Record<string, RegExp | string[]> = {
-  operation: OPERATIONS,
+  operation: OPERATION_NAMES,
   lifecycleId: /^[\da-f]{8}-[\da-f]{4}-[1-8][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i,
   runtimeKind: ["store", "direct"],
   stage: STAGES,
