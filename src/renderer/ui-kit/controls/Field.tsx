@@ -13,18 +13,18 @@ export interface FieldErrorProps extends ComponentProps<"div"> {
 }
 
 const STACKED = "flex-col gap-2 *:not-[.sr-only]:w-full";
-// No rule here may ask `:has()` of just any child: the browser would restyle the whole page whenever a node is added.
+// Never `has-[…]:*:`: with such a rule the browser restyles the whole page whenever a node is added anywhere.
 const ORIENTATIONS = {
   vertical: STACKED,
   horizontal: [
     "flex-row items-center gap-4 *:data-[slot=field-label]:shrink-0 has-[>[data-slot=field-content]]:items-start",
-    "has-[>[data-slot=field-content]]:*:data-[slot=choice]:mt-px",
+    "[&>[data-slot=choice]:has(~[data-slot=field-content])]:mt-px",
   ],
   responsive: [
     STACKED,
     "@md:flex-row @md:items-center @md:gap-4 @md:*:not-[.sr-only]:w-auto",
     "@md:*:data-[slot=field-label]:shrink-0 @md:has-[>[data-slot=field-content]]:items-start",
-    "@md:has-[>[data-slot=field-content]]:*:data-[slot=choice]:mt-px",
+    "@md:[&>[data-slot=choice]:has(~[data-slot=field-content])]:mt-px",
   ],
 };
 
