@@ -5,6 +5,7 @@ import type { ChatEventMessage, ChatSnapshotResult } from "@korvane/protocol";
 import { makeChatRequest } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import { patiently, run } from "./chatInWindow.ts";
+import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { loadableAddressOf, messageFromFrame } from "./previewFrames.ts";
 
@@ -103,6 +104,18 @@ test("what a hung agent never read ends when it is killed, and can be sent again
     .toMatchObject({ status: "connected" });
   await expect.poll(() => sessions(app)).toHaveLength(1);
   expect(await run(app, unread)).toMatchObject({ sessionStatus: "completed" });
+});
+
+test("a request refused as busy leaves the running session running", async () => {
+  const app = await launchConnected();
+  const refusals = () => app.page.heard("agentAPI.chat.onError");
+  await refusals();
+  await sendFromComposer(app.page, "slow");
+  const { sessionId } = await untilEvent(app, "TEXT_MESSAGE_CONTENT");
+  await app.page.call("agentAPI.chat.request", makeChatRequest({ requestId: "req_2", sessionId, input: "hello" }));
+  await expect.poll(refusals).toMatchObject([{ requestId: "req_2", error: { code: "SESSION_BUSY" } }]);
+  await app.page.click(`${ASSISTANT} button[aria-label="Stop"]`);
+  await untilEvent(app, "RUN_CANCELLED");
 });
 
 test("the page has its sixteen objects and nothing of Node; a frame of another origin has none of them", async () => {
