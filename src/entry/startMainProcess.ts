@@ -56,8 +56,8 @@ function assemble(ground: Pick<MainCore, "shell" | "settings" | "diagnostics" | 
     localServicesStarted: settings.local ? startLocalServices(shell, profile, diagnostics) : Promise.resolve(),
     getMainWindow: (): AppWindow | null => bootstrap.currentServices.windowManager?.getMain() ?? null,
     getAppContext: (): AppContext | null => bootstrap.currentServices.auth?.getReadyContext() ?? null,
-    getFreshAccessToken: async (): Promise<string | null> =>
-      bootstrap.currentServices.auth?.getFreshAccessToken() ?? null,
+    // A restored session asks for its routing pack before its phase has ended.
+    getFreshAccessToken: async (): Promise<string | null> => (await bootstrap.whenAuthReady).auth.getFreshAccessToken(),
     showMainWindow: (): void => void bootstrap.handleSecondInstance([]),
   });
   const initialLink = findDeepLink(process.argv, DEEP_LINK_SCHEME);

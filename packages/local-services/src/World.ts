@@ -7,7 +7,9 @@ import type { State } from "./state.ts";
 
 type PlainRole = "api" | "console" | "shell" | "storage";
 /** "secure" is whatever comes through the TLS port. */
-export type HostRole = PlainRole | "secure";
+type OwnRole = PlainRole | "secure";
+/** "site" is every host behind the point of presence. */
+export type HostRole = OwnRole | "site";
 
 const HOST_NAMES: Record<PlainRole, string> = {
   api: "127.0.0.1",
@@ -50,12 +52,12 @@ export class World {
     return new Date(this.now()).toISOString();
   }
 
-  origin(role: HostRole): string {
+  origin(role: OwnRole): string {
     return role === "secure" ? `https://localhost:${this.state.tlsPort}` : originOf(role, this.state.port);
   }
 
   /** Who is meant by a request's `Host`. */
-  roleOf(host: string | undefined, isSecure: boolean): HostRole | undefined {
+  roleOf(host: string | undefined, isSecure: boolean): OwnRole | undefined {
     const { port, tlsPort } = this.state;
     if (isSecure) return host === `localhost:${tlsPort}` || host === `127.0.0.1:${tlsPort}` ? "secure" : undefined;
     return (Object.keys(HOST_NAMES) as PlainRole[]).find((role) => host === `${HOST_NAMES[role]}:${port}`);

@@ -43,6 +43,8 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string): S
     consoleSessions: {},
     mcpCodes: {},
     mcpTokens: {},
+    routingRules: {},
+    routingPacks: {},
     notificationFeeds: { c1: { messages, reads: [], latestSeq: messages.length } },
     turnFeedbackIds: {},
     uploadTokens: {},

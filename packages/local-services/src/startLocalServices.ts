@@ -9,14 +9,16 @@ import { localServiceVariables, SERVICE_SETTINGS_FILE } from "@korvane/settings"
 import { answerControlCall } from "./control/answerControlCall.ts";
 import { Controls } from "./control/Controls.ts";
 import { CallRecord } from "./http/CallRecord.ts";
-import { createRequestListener } from "./http/createRequestListener.ts";
+import { createRequestListener, createSiteListener } from "./http/createRequestListener.ts";
 import { Faults } from "./http/Faults.ts";
 import type { ServiceRequest } from "./http/ServiceRequest.ts";
 import { TlsPort } from "./http/TlsPort.ts";
+import { PointOfPresence } from "./marketplace/PointOfPresence.ts";
+import { siteKeyDigest } from "./marketplace/siteCertificate.ts";
 import { createSites } from "./pages/sites.ts";
 import { appStoreService } from "./routes/appStore.ts";
 import { boardService } from "./routes/boards.ts";
-import { browserKernelService } from "./routes/browserKernel.ts";
+import { browserKernelService, kernelVersion } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
 import { identityService } from "./routes/identity.ts";
 import { mcpService } from "./routes/mcp.ts";
@@ -26,6 +28,7 @@ import { objectStorageService } from "./routes/objectStorage.ts";
 import { releaseService } from "./routes/releases.ts";
 import { createRuntimeSessionService } from "./routes/runtimeSessions.ts";
 import { storeService } from "./routes/stores.ts";
+import { trafficRoutingService } from "./routes/trafficRouting.ts";
 import type { SeedName } from "./seed.ts";
 import { pluginPackageService } from "./stores/demoPlugin.ts";
 import { readStoredState, World } from "./World.ts";
@@ -50,6 +53,7 @@ const APIS = [
   businessService,
   appStoreService,
   notificationService,
+  trafficRoutingService,
   analyticsService,
   webAnalyticsService,
   errorReportService,
@@ -116,16 +120,10 @@ class LocalServices extends Controls {
     };
     const services = [...APIS, createRuntimeSessionService(() => this.tls.whenReady()), ...createSites(fontFile)];
     const allowedOrigins = options.allowedOrigins ?? [];
-    const answer = createRequestListener({
-      world,
-      services,
-      record,
-      faults,
-      allowedOrigins,
-      answerControlCall: answerControl,
-    });
+    const parts = { world, services, record, faults, allowedOrigins, answerControlCall: answerControl };
+    const answer = createRequestListener(parts);
     server.on("request", answer);
-    this.tls = new TlsPort(tlsListener, dir, answer);
+    this.tls = new TlsPort(tlsListener, dir, answer, new PointOfPresence(world, createSiteListener(parts)));
     const announcement = JSON.stringify({ pid: process.pid, port, tlsPort, token: this.token });
     replaceFileSync(join(dir, "services.json"), announcement, { mode: 0o600 });
   }
@@ -134,6 +132,15 @@ class LocalServices extends Controls {
   async rootCertificatePath(): Promise<string> {
     await this.tls.whenReady();
     return join(this.dir, "ca.pem");
+  }
+
+  /** What a client pins to trust the sites behind the point of presence: the SHA-256 of their key, in base64. */
+  siteKeyHash(): string {
+    return siteKeyDigest(this.dir).toString("base64");
+  }
+
+  kernelVersion(): string {
+    return kernelVersion(this.dir);
   }
 
   /** For an application that is started without `env`, as the watchdog does. */

@@ -1,3 +1,4 @@
+import type { TrafficRoutingRule } from "@korvane/protocol";
 import type { RuntimeSession, Store } from "./stores/storeRecords.ts";
 
 /** Everything the services remember. Records are kept by id, so that a test can patch a single one. */
@@ -27,6 +28,10 @@ export interface State {
   /** By the code that the authorization page has handed out. */
   mcpCodes: Record<string, Identity & { clientId: string; redirectUri: string; challenge: string; expiresAt: number }>;
   mcpTokens: Record<string, Identity & { expiresAt: number }>;
+  /** By company. What no rule names goes through the point of presence. */
+  routingRules: Record<string, Omit<TrafficRoutingRule, "id">[]>;
+  /** What each company's rules were last published as. */
+  routingPacks: Record<string, { version: number; generatedAt: string; sha256: string }>;
   notificationFeeds: Record<string, NotificationFeed>;
   /** The services' id of each piece of turn feedback, by the client's. */
   turnFeedbackIds: Record<string, string>;

@@ -14,6 +14,7 @@ export * from "./browser/pluginAutofillRules.ts";
 export * from "./browser/priceTracker.ts";
 export * from "./browser/runtimeTarget.ts";
 export * from "./browser/storeLoginRules.ts";
+export * from "./browser/trafficRoutingRules.ts";
 export * from "./chat/actionApprovals.ts";
 export * from "./chat/actionExecutions.ts";
 export * from "./chat/agentState.ts";

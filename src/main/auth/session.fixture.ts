@@ -61,6 +61,8 @@ export async function startTestSession({ signedIn = true, isPackaged = false } =
     withDraftSaveProtection: createDraftSaveProtection({ acquire: saveDrafts, choose: () => "cancel" }),
     browserMode: {
       ...unbuiltBrowserServices(),
+      trafficLog: { clear: () => {} },
+      trafficRoutingService: { setContext: () => true, dispose: () => {} },
       blockLaunches: () => () => {},
       closeAllBrowserRuntimes: vi.fn(async () => {}),
     },

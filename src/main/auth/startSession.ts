@@ -5,7 +5,11 @@ import type { BrowserMode } from "../browser-mode/browserMode.ts";
 import { type AuthRuntime, type AuthRuntimeParts, buildAuthRuntime } from "./buildAuthRuntime.ts";
 import { type AuthIpcParts, registerAuthIpc } from "./registerAuthIpc.ts";
 
-type Traffic = Pick<BrowserMode, "trafficLog" | "trafficRoutingService">;
+interface Traffic {
+  trafficLog: Pick<BrowserMode["trafficLog"], "clear">;
+  trafficRoutingService: Pick<BrowserMode["trafficRoutingService"], "setContext" | "dispose">;
+}
+
 export type SessionParts = AuthRuntimeParts & AuthIpcParts & { ipcRegistry: IpcRegistry; browserMode: Traffic };
 
 /** Builds the session, opens its channels and restores who was signed in. A failed restore starts signed out. */

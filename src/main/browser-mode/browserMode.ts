@@ -2,13 +2,15 @@ import { randomUUID } from "node:crypto";
 import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
-import type { Unsettled } from "#shared/channels/channelKinds.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { SessionCoordinator } from "../auth/session/sessionCoordinator.ts";
 import type { TelemetryService } from "../telemetry/analytics/createTelemetryClient.ts";
 import type { LogBrowserMode } from "../telemetry/log/BrowserConsoleLog.ts";
 import { MainNetworkLog } from "./network/request-log/MainNetworkLog.ts";
+import { createTrafficRouting } from "./network/routing/createTrafficRouting.ts";
+import type { TrafficRoutingService } from "./network/routing/TrafficRoutingService.ts";
+import { TrafficLog } from "./network/traffic-log/TrafficLog.ts";
 import { BrowserBridge } from "./runtime/agent-tools/BrowserBridge.ts";
 import { type AgentMode, BrowserModeManager } from "./runtime/BrowserModeManager.ts";
 import { unbuiltBrowserServices } from "./unbuiltBrowserServices.ts";
@@ -28,12 +30,6 @@ export interface OpenInAppCallbacks {
   registerOpenPlan(
     open: (plan: { sessionId: string; sourceMessageId: string; planTitle: string }) => Promise<boolean>,
   ): void;
-}
-
-/** A log that the traffic monitor shows. */
-interface MonitoredLog {
-  snapshot(): Unsettled[];
-  subscribe(listener: (entry: Unsettled) => void): () => void;
 }
 
 /** What start-up, the session, the agent host, the windows and the shutdown ask of the store browsers. */
@@ -58,7 +54,7 @@ export interface BrowserMode {
     clearChatConfig(): void;
     pushAgentMode(storeKey: string, mode: AgentMode): void;
   };
-  trafficLog: MonitoredLog & { clear(): void; subscribeReset(listener: () => void): () => void };
+  trafficLog: TrafficLog;
   /** The requests to the browser-management service. */
   mainNetworkLog: MainNetworkLog;
   /** The routing channels, which serve the traffic monitor's window only. */
@@ -66,7 +62,7 @@ export interface BrowserMode {
     registry: IpcRegistry,
     parts: { coordinator: SessionCoordinator; getTrafficMonitor(): AppWindow | null },
   ): void;
-  trafficRoutingService: { setContext(context: (AppContext & { revision: number }) | null): void; dispose(): void };
+  trafficRoutingService: TrafficRoutingService;
 }
 
 export interface BrowserModeParts {
@@ -84,6 +80,8 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   const { shell, logBrowserMode } = parts;
   const unbuilt = unbuiltBrowserServices();
   const mainNetworkLog = new MainNetworkLog();
+  const trafficLog = new TrafficLog();
+  const trafficRoutingService = createTrafficRouting(parts);
   const manager = new BrowserModeManager({
     ...parts,
     createNativeLayer: () => loadNativeLayer(parts),
@@ -95,6 +93,8 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   return {
     ...unbuilt,
     mainNetworkLog,
+    trafficLog,
+    trafficRoutingService,
     initBrowserMode(mainWindow, telemetry) {
       manager.setWindow(mainWindow);
       manager.setTelemetry(telemetry);

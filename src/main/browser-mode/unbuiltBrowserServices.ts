@@ -1,8 +1,7 @@
 import type { BrowserMode } from "./browserMode.ts";
 
-/** Stands in for what isn't built yet: the pages' channels, the extension with its server, and traffic routing. */
+/** Stands in for what isn't built yet: the pages' channels, and the extension with its server. */
 export function unbuiltBrowserServices(): Omit<BrowserMode, BuiltService> {
-  const emptyLog = { snapshot: () => [], subscribe: () => () => {} };
   return {
     // Pages announce their language at every start; there is no extension to pass it on to.
     registerBrowserModeIpc: (registry) => void registry.handle("browser-mode:ui-locale:set", () => {}),
@@ -15,13 +14,13 @@ export function unbuiltBrowserServices(): Omit<BrowserMode, BuiltService> {
       registerOpenFilePreview: () => {},
       registerOpenPlan: () => {},
     },
-    trafficLog: { ...emptyLog, clear: () => {}, subscribeReset: () => () => {} },
     registerTrafficRoutingIpc: () => {},
-    trafficRoutingService: { setContext: () => {}, dispose: () => {} },
   };
 }
 
 type BuiltService =
+  | "trafficLog"
+  | "trafficRoutingService"
   | "initBrowserMode"
   | "mainNetworkLog"
   | "closeAllBrowserRuntimes"

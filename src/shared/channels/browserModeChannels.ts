@@ -1,11 +1,12 @@
 import type { BrowserModeEvent } from "../browser-mode/BrowserModeEvent.ts";
 import type { MainNetworkLogEntry } from "../browser-mode/MainNetworkLogEntry.ts";
+import type { TrafficLogEntry } from "../browser-mode/trafficRecords.ts";
 import type { Event, Request, Unsettled } from "./channelKinds.ts";
 
 export interface BrowserModeChannels {
   "browser-traffic-monitor:open": Request<[], boolean>;
-  "browser-traffic-log:get": Request<[], Unsettled>;
-  "browser-traffic-log:entry": Event<Unsettled>;
+  "browser-traffic-log:get": Request<[], { entries: TrafficLogEntry[] }>;
+  "browser-traffic-log:entry": Event<TrafficLogEntry>;
   "browser-traffic-log:reset": Event;
   "browser-traffic-routing:get": Request<[], Unsettled>;
   "browser-traffic-routing:rules:get": Request<[request: Unsettled], Unsettled>;

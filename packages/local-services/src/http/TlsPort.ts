@@ -5,13 +5,14 @@ import { join } from "node:path";
 import { readJsonFile, replaceFileSync } from "@korvane/files";
 import { check, nonEmptyText, openRecord } from "@korvane/protocol";
 import type * as z from "zod";
+import type { PointOfPresence } from "../marketplace/PointOfPresence.ts";
 
 const VALID_MS = 10 * 365 * 24 * 3_600_000;
 
 const Certificates = openRecord({ root: nonEmptyText, key: nonEmptyText, cert: nonEmptyText });
 type Certificates = z.infer<typeof Certificates>;
 
-/** Serves https on a port that listens already. Its keys are made when first needed; a connection waits for them. */
+/** Serves https and tunnels on a port that listens already. Its keys are made when first needed; a connection waits for them. */
 export class TlsPort {
   #secure: Promise<SecureServer> | undefined;
   readonly #sockets = new Set<Socket>();
@@ -20,6 +21,7 @@ export class TlsPort {
     private readonly listener: Server,
     private readonly dir: string,
     private readonly answer: RequestListener,
+    private readonly pointOfPresence: PointOfPresence,
   ) {
     listener.on("connection", (socket) => {
       this.#sockets.add(socket);
@@ -33,7 +35,11 @@ export class TlsPort {
 
   /** From then on the folder holds ca.pem. */
   whenReady(): Promise<SecureServer> {
-    this.#secure ??= certificatesIn(this.dir).then(({ key, cert }) => createServer({ key, cert }, this.answer));
+    this.#secure ??= certificatesIn(this.dir).then(({ key, cert }) =>
+      createServer({ key, cert }, this.answer).on("connect", (request, socket, earlyBytes) => {
+        this.pointOfPresence.openTunnel(request, socket, earlyBytes).catch(() => socket.destroy());
+      }),
+    );
     return this.#secure;
   }
 

@@ -28,6 +28,15 @@ export function createRequestListener(parts: ServerParts): RequestListener {
   };
 }
 
+/** For what comes out of a tunnel. A marketplace has any name, and is called from any page. */
+export function createSiteListener(parts: ServerParts): RequestListener {
+  return (incoming, response) => {
+    ServiceRequest.read(incoming)
+      .then((request) => serveCall(parts, "site", request, response))
+      .catch((error) => send(response, answerForError(error)));
+  };
+}
+
 async function serve(parts: ServerParts, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
   const host = hostRoleOf(incoming, parts.world);
   const request = await ServiceRequest.read(incoming);

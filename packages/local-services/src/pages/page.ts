@@ -72,7 +72,7 @@ label em { padding: 2px 6px; border-radius: 4px; background: #fdf3dc; color: #85
 dt { flex: 0 0 64px }
 dd { overflow-wrap: anywhere }
 [type=radio] { width: 16px; height: 16px; accent-color: #374bab }
-button, .button, [readonly] { height: 36px; padding: 0 14px; border: 1px solid #c6ccc5; border-radius: 6px;
+button, .button, .field, [readonly] { height: 36px; padding: 0 14px; border: 1px solid #c6ccc5; border-radius: 6px;
   background: #fff; color: inherit; font: inherit }
 button, .button { display: grid; place-items: center; font-weight: 500; text-decoration: none; cursor: pointer }
 button:hover { background: #f5f7f4 }

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { bytes, NO_CONTENT } from "../http/answers.ts";
 import type { Service } from "../http/routing.ts";
+import { marketplaceSite } from "../marketplace/marketplaceSite.ts";
 import { authorizationSite } from "./authorizationPage.ts";
 import { showBoard } from "./board/showBoard.ts";
 import { followHandoff, forConsoleMember, showConsolePage } from "./handoff.ts";
@@ -14,7 +15,7 @@ export const HANDOFF_PATH = "/desktop/handoff";
 const WEBSITE_TITLES = { download: "Download", help: "Help", terms: "Terms of Service", privacy: "Privacy Policy" };
 
 /**
- * The web console, the authorization page, the website and the first pages of browsers.
+ * The web console, the authorization page, the website, the marketplace and the first pages of browsers.
  * Without the application's font file, pages use the system's.
  */
 export function createSites(fontFile: string | undefined): Service[] {
@@ -39,6 +40,7 @@ export function createSites(fontFile: string | undefined): Service[] {
       },
     },
     { ...authorizationSite, routes: { [`GET ${FONT_PATH}`]: font, ...authorizationSite.routes } },
+    { ...marketplaceSite, routes: { [`GET ${FONT_PATH}`]: font, ...marketplaceSite.routes } },
     { name: "website", host: "api", routes: { [`GET ${FONT_PATH}`]: font, ...Object.fromEntries(websitePages) } },
     { name: "shell", host: "shell", routes: { [`GET ${FONT_PATH}`]: font, "GET /welcome": showWelcome } },
   ];

@@ -1,42 +1,48 @@
 import { createHash } from "node:crypto";
 import { gzipSync } from "node:zlib";
-import { bytes, json } from "../http/answers.ts";
-import type { Service } from "../http/routing.ts";
+import { bytes, json, Refusal } from "../http/answers.ts";
+import type { Call, Service } from "../http/routing.ts";
+import { siteKeyDigest } from "../marketplace/siteCertificate.ts";
 
-/** An application keeps the kernel it has until this changes, so it must change with the script. */
-const VERSION = "local-1";
 const PLATFORM_KEY = `${process.platform}-${process.arch}`;
-const ARCHIVE_PATH = `/browser-kernel/${PLATFORM_KEY}/${VERSION}/korvane.tar.gz`;
+const ARCHIVE_PATH = `/browser-kernel/${PLATFORM_KEY}/*/korvane.tar.gz`;
 const TAR_BLOCK = 512;
-
-/** `exec`, so that the browser has the process id that its launcher knows. */
-const CHROME_SCRIPT = `#!/bin/sh
-[ "$(id -u)" = 0 ] && set -- --no-sandbox "$@"
-[ -z "$DISPLAY$WAYLAND_DISPLAY" ] && set -- --headless=new "$@"
-exec "\${KORVANE_TEST_CHROMIUM:-$(command -v chromium || command -v chromium-browser || echo /usr/bin/chromium)}" "$@"
-`;
 
 /** The kernel store. Its kernel is a script that starts the machine's own Chromium. */
 export const browserKernelService: Service = {
   name: "browser-kernel",
   host: "api",
   routes: {
-    "GET /browser-kernel/manifest.json": () => json({ [PLATFORM_KEY]: VERSION }),
-    [`GET ${ARCHIVE_PATH}`]: () => {
-      const archive = kernelArchive();
+    "GET /browser-kernel/manifest.json": ({ world }) => json({ [PLATFORM_KEY]: kernelVersion(world.dir) }),
+    [`GET ${ARCHIVE_PATH}`]: (call) => {
+      const archive = kernelArchive(call);
       const answer = bytes(archive, "application/gzip");
       return { ...answer, headers: { ...answer.headers, "content-length": String(archive.length) } };
     },
-    [`GET ${ARCHIVE_PATH}.sha256`]: () => {
-      const digest = createHash("sha256").update(kernelArchive()).digest("hex");
-      return bytes(Buffer.from(`${digest}  korvane.tar.gz\n`), "text/plain");
-    },
+    [`GET ${ARCHIVE_PATH}.sha256`]: (call) =>
+      bytes(Buffer.from(`${sha256(kernelArchive(call))}  korvane.tar.gz\n`), "text/plain"),
   },
 };
 
-function kernelArchive(): Buffer {
-  return gzipSync(tarOfOneProgram("chrome", Buffer.from(CHROME_SCRIPT)));
+/** An application keeps the kernel it has until this changes, so it follows the script and the sites' key in it. */
+export function kernelVersion(dir: string): string {
+  return `local-${sha256(chromeScript(dir)).slice(0, 8)}`;
 }
+
+/** `exec`, so that the browser has the process id that its launcher knows. */
+const chromeScript = (dir: string) => `#!/bin/sh
+set -- --ignore-certificate-errors-spki-list=${siteKeyDigest(dir).toString("base64")} "$@"
+[ "$(id -u)" = 0 ] && set -- --no-sandbox "$@"
+[ -z "$DISPLAY$WAYLAND_DISPLAY" ] && set -- --headless=new "$@"
+exec "\${KORVANE_TEST_CHROMIUM:-$(command -v chromium || command -v chromium-browser || echo /usr/bin/chromium)}" "$@"
+`;
+
+function kernelArchive({ world, wildcards: [version] }: Call): Buffer {
+  if (version !== kernelVersion(world.dir)) throw new Refusal(404, "NOT_FOUND", `There is no kernel ${version}.`);
+  return gzipSync(tarOfOneProgram("chrome", Buffer.from(chromeScript(world.dir))));
+}
+
+const sha256 = (content: string | Buffer) => createHash("sha256").update(content).digest("hex");
 
 /** A header block, the content in whole blocks, and the two empty blocks that end an archive. */
 function tarOfOneProgram(name: string, content: Buffer): Buffer {

@@ -1,8 +1,7 @@
 import { expect, test, vi } from "vitest";
-import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { OpenInAppCallbacks } from "../../browser-mode/browserMode.ts";
 import { MainNetworkLog } from "../../browser-mode/network/request-log/MainNetworkLog.ts";
-import { unbuiltBrowserServices } from "../../browser-mode/unbuiltBrowserServices.ts";
+import { TrafficLog } from "../../browser-mode/network/traffic-log/TrafficLog.ts";
 import { BrowserConsoleLog } from "../../telemetry/log/BrowserConsoleLog.ts";
 import { startDesktop } from "./desktop.fixture.ts";
 import { registerOpenInApp } from "./registerOpenInApp.ts";
@@ -10,9 +9,8 @@ import { registerTrafficMonitorIpc } from "./registerTrafficMonitorIpc.ts";
 
 async function startMonitor(isPackaged: boolean) {
   const desktop = await startDesktop({ isPackaged });
-  const traffic = new ListenerSet<[unknown]>();
-  const browserMode = { ...unbuiltBrowserServices(), mainNetworkLog: new MainNetworkLog() };
-  browserMode.trafficLog.subscribe = (listener) => traffic.add(listener);
+  const traffic = new TrafficLog();
+  const browserMode = { trafficLog: traffic, mainNetworkLog: new MainNetworkLog() };
   const browserLog = new BrowserConsoleLog(() => {});
   registerTrafficMonitorIpc(desktop.registry, desktop.windowManager, { browserMode, browserLog });
   return { ...desktop, traffic, browserLog };
@@ -25,16 +23,17 @@ test("there is one traffic monitor, and only it hears new entries", async () => 
   const [toMain, toMonitor, ...others] = shell.windows.all().map((each) => vi.spyOn(each, "send"));
   expect([others, windowManager.getTrafficMonitor()?.url()]).toEqual([[], `${window.url()}?browserTrafficMonitor=1`]);
 
-  traffic.emit({ host: "shop.example" });
+  const entry = traffic.start({ storeId: "s1", protocol: "HTTP", hostname: "shop.example", port: 80, route: "PROXY" });
   browserLog.logBrowserMode("warn", "after");
   await shell.test.page(1).close();
   browserLog.logBrowserMode("log", "closed");
 
   expect(toMain).not.toHaveBeenCalled();
   expect(toMonitor?.mock.calls).toMatchObject([
-    ["browser-traffic-log:entry", { host: "shop.example" }],
+    ["browser-traffic-log:entry", entry],
     ["browser-console-log:entry", { message: "after" }],
   ]);
+  expect(await ask("browser-traffic-log:get")).toEqual({ entries: [entry] });
   expect(await ask("browser-console-log:get")).toHaveLength(3);
 });
 

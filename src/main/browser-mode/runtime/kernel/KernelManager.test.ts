@@ -28,6 +28,7 @@ async function setUp(changes?: Partial<KernelManagerOptions>) {
   const bundledDir = join(resourcesPath, "bundled-chromium");
   return {
     ...made,
+    wanted: made.services.kernelVersion(),
     kernelDir,
     bundledDir,
     published: () => env[KERNEL_BINARY_PATH_VARIABLE] && relative(kernelDir, env[KERNEL_BINARY_PATH_VARIABLE]),
@@ -53,7 +54,7 @@ async function setUp(changes?: Partial<KernelManagerOptions>) {
 
 describe("a development build", () => {
   test("downloads the store's version once for all who ask, and removes the one before", async () => {
-    const { kernelManager, services, events, published, versions, preinstall, kernelDir } = await setUp();
+    const { kernelManager, wanted, services, events, published, versions, preinstall, kernelDir } = await setUp();
     preinstall("old", "bundled:old");
     await Promise.all([kernelManager.ensureReady(), kernelManager.ensureReady()]);
     await kernelManager.ensureReady();
@@ -62,10 +63,10 @@ describe("a development build", () => {
     expect(events.slice(0, 3)).toEqual([
       { type: "kernel:downloading", percent: 100, message: "Downloading 0/0 MB" },
       { type: "kernel:extracting" },
-      { type: "kernel:ready", version: "local-1", platform: process.platform },
+      { type: "kernel:ready", version: wanted, platform: process.platform },
     ]);
-    expect([published(), versions()]).toEqual([`${KEY}/local-1/chrome`, ["local-1"]]);
-    expect(readdirSync(join(kernelDir, KEY, "local-1"))).toEqual(["chrome"]);
+    expect([published(), versions()]).toEqual([`${KEY}/${wanted}/chrome`, [wanted]]);
+    expect(readdirSync(join(kernelDir, KEY, wanted))).toEqual(["chrome"]);
   });
 
   test.each([
@@ -75,7 +76,7 @@ describe("a development build", () => {
     ["half an archive", { path: "*.tar.gz", cut: true as const }, "terminated"],
     ["a redirect", { path: "*.tar.gz", status: 302 }, "Download failed: HTTP 302"],
   ])("unpacks nothing and keeps what it has after %s", async (_name, fault, message) => {
-    const { kernelManager, services, events, versions, preinstall, kernelDir } = await setUp();
+    const { kernelManager, wanted, services, events, versions, preinstall, kernelDir } = await setUp();
     preinstall("old", "bundled:old");
     services.addFault({ ...fault, times: 1 });
     await expect(kernelManager.ensureReady()).rejects.toThrow(message);
@@ -83,7 +84,7 @@ describe("a development build", () => {
     expect(events.filter(({ type }) => type !== "kernel:downloading")).toEqual([]);
     expect([versions(), readdirSync(join(kernelDir, ".tmp"))]).toEqual([["old"], []]);
     await kernelManager.ensureReady();
-    expect(versions()).toEqual(["local-1"]);
+    expect(versions()).toEqual([wanted]);
   });
 
   test.each([
@@ -100,20 +101,20 @@ describe("a development build", () => {
   });
 
   test.each([
-    ["bundled:local-1", 0],
-    ["downloaded:https://another.test:local-1", 1],
+    ["bundled", 0],
+    ["downloaded:https://another.test", 1],
   ])("with the wanted version from %s downloads %i times", async (source, downloads) => {
-    const { kernelManager, services, preinstall } = await setUp();
-    preinstall("local-1", source);
+    const { kernelManager, wanted, services, preinstall } = await setUp();
+    preinstall(wanted, `${source}:${wanted}`);
     await kernelManager.ensureReady();
     expect(services.calls({ path: "*.tar.gz" })).toHaveLength(downloads);
   });
 
   test("doesn't fall back on a kernel whose removal was cut short", async () => {
-    const { kernelManager, services, preinstall, kernelDir } = await setUp();
-    preinstall("local-1", "downloaded:elsewhere:local-1");
+    const { kernelManager, wanted, services, preinstall, kernelDir } = await setUp();
+    preinstall(wanted, `downloaded:elsewhere:${wanted}`);
     vi.mocked(rm).mockImplementation(async (path, options) => {
-      if (path === join(kernelDir, KEY, "local-1")) throw new Error("cut short");
+      if (path === join(kernelDir, KEY, wanted)) throw new Error("cut short");
       rmSync(path, options);
     });
     onTestFinished(() => void vi.mocked(rm).mockReset());
@@ -123,20 +124,20 @@ describe("a development build", () => {
   });
 
   test("doesn't exchange the folder that a browser runs from for the same version of another store", async () => {
-    const { kernelManager, preinstall, kernelDir } = await setUp();
-    preinstall("local-1", "downloaded:elsewhere:local-1");
+    const { kernelManager, wanted, preinstall, kernelDir } = await setUp();
+    preinstall(wanted, `downloaded:elsewhere:${wanted}`);
     kernelManager.retain();
     await kernelManager.ensureReady();
-    expect(readFileSync(join(kernelDir, KEY, "local-1/chrome"), "utf8")).toBe("earlier");
+    expect(readFileSync(join(kernelDir, KEY, wanted, "chrome"), "utf8")).toBe("earlier");
   });
 
   test("removes no kernel under a running browser", async () => {
-    const { kernelManager, published, versions, preinstall, kernelDir } = await setUp();
+    const { kernelManager, wanted, published, versions, preinstall, kernelDir } = await setUp();
     preinstall("old", "bundled:old");
     const release = kernelManager.retain();
     await kernelManager.ensureReady();
     await expect(kernelManager.clearKernel()).rejects.toThrow("KERNEL_IN_USE");
-    expect(versions()).toEqual(["local-1", "old"]);
+    expect(versions()).toEqual([wanted, "old"]);
     release();
     await kernelManager.clearKernel();
     expect([published(), existsSync(kernelDir)]).toEqual([undefined, false]);

@@ -1,0 +1,89 @@
+import { nonEmptyText, openRecord } from "@korvane/protocol";
+import type { Answer } from "../http/answers.ts";
+import type { Call, Service } from "../http/routing.ts";
+import type { ServiceRequest } from "../http/ServiceRequest.ts";
+import { html, ownScript, page } from "../pages/page.ts";
+import workPasskeyButtons from "./workPasskeyButtons.page.ts?script";
+
+const SIGNED_IN_SECONDS = 30 * 24 * 3600;
+
+/** What a store's browser finds behind the point of presence. It takes any password and code; the record shows which. */
+export const marketplaceSite: Service = {
+  name: "site",
+  host: "site",
+  routes: {
+    "GET /ap/signin": showSignIn,
+    "POST /ap/signin": takePassword,
+    "GET /ap/code": showCode,
+    "POST /ap/code": takeCode,
+    "GET /passkey": showPasskey,
+    "GET /download/*.csv": sendReport,
+    "* /*": showAnyPage,
+  },
+};
+
+function showSignIn(): Answer {
+  const form = html`<form method="post" action="/ap/signin">
+  <input class="field" id="account" name="account" aria-label="Account" placeholder="Account" autocomplete="username" required>
+  <input class="field" id="password" name="password" type="password" aria-label="Password" placeholder="Password" required>
+  <button class="primary" id="submit">Sign in</button>
+</form>`;
+  return page("Sign in", form);
+}
+
+function takePassword({ request }: Call): Answer {
+  const { account } = request.requireBody(openRecord({ account: nonEmptyText, password: nonEmptyText }));
+  return goOnTo("/ap/code", `signing-in=${encodeURIComponent(account)}`);
+}
+
+function showCode(): Answer {
+  const form = html`<form method="post" action="/ap/code">
+  <input class="field" id="code" name="code" aria-label="Code" placeholder="Code" autocomplete="one-time-code" required>
+  <button class="primary" id="submit">Confirm</button>
+</form>`;
+  return page("One-time code", form);
+}
+
+function takeCode({ request }: Call): Answer {
+  request.requireBody(openRecord({ code: nonEmptyText }));
+  const account = cookieOf(request, "signing-in");
+  if (!account) return { status: 303, headers: { location: "/ap/signin" } };
+  return goOnTo("/", `signed-in=${encodeURIComponent(account)}; Max-Age=${SIGNED_IN_SECONDS}`);
+}
+
+function showPasskey({ request }: Call): Answer {
+  const content = html`<p id="outcome" role="status"></p>
+<div class="buttons pairs">
+  <button id="create" value="${cookieOf(request, "signed-in") ?? "ann@example.com"}">Create a passkey</button>
+  <button id="use">Use a passkey</button>
+</div>
+${ownScript(`${workPasskeyButtons}()`)}`;
+  return page("Passkey", content);
+}
+
+function sendReport(): Answer {
+  const headers = { "content-type": "text/csv", "content-disposition": "attachment" };
+  return { status: 200, headers, body: "sku,units\nA-1,12\nB-2,7\n" };
+}
+
+function showAnyPage({ request }: Call): Answer {
+  const account = cookieOf(request, "signed-in");
+  const content = html`<p>This page stands in for ${request.url.hostname}${request.url.pathname}</p>
+<p id="who">${account ? `Signed in as ${account}` : "Signed out"}</p>
+<nav class="buttons">
+  <a class="button" href="/ap/signin">Sign in</a>
+  <a class="button" href="/passkey">Passkey</a>
+  <a class="button" href="/orders">Orders</a>
+  <a class="button" href="/download/orders.csv">Download the orders</a>
+  <a class="button" href="https://blocked.example/" target="_blank">A site that isn't allowed</a>
+</nav>`;
+  return page(request.url.hostname, content);
+}
+
+function goOnTo(location: string, cookie: string): Answer {
+  return { status: 303, headers: { location, "set-cookie": `${cookie}; Path=/; HttpOnly` } };
+}
+
+function cookieOf(request: ServiceRequest, name: string): string | null {
+  return new URLSearchParams(request.header("cookie")?.replaceAll("; ", "&")).get(name);
+}

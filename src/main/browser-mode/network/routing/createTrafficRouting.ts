@@ -1,0 +1,22 @@
+import type { ServiceSettings } from "@korvane/settings";
+import type { BrowserModeParts } from "../../browserMode.ts";
+import { browserManagementBaseUrl } from "../management/serviceHeaders.ts";
+import { createTrafficRoutingClient } from "./createTrafficRoutingClient.ts";
+import { TrafficRoutingService } from "./TrafficRoutingService.ts";
+
+export interface TrafficRoutingParts
+  extends Pick<BrowserModeParts, "getAppContext" | "getFreshAccessToken" | "logBrowserMode"> {
+  settings: Pick<ServiceSettings, "business">;
+}
+
+/** The routing packs of whoever is signed in, from the browser-management service. */
+export function createTrafficRouting(parts: TrafficRoutingParts): TrafficRoutingService {
+  const log = parts.logBrowserMode;
+  const client = createTrafficRoutingClient({
+    baseUrl: browserManagementBaseUrl(parts.settings.business.url),
+    // In this order: the company may change while the token is renewed.
+    getAuth: async () => ({ accessToken: await parts.getFreshAccessToken(), ...parts.getAppContext() }),
+    log,
+  });
+  return new TrafficRoutingService(client, { log });
+}
