@@ -22,7 +22,10 @@ export function useChatSnapshot(
     enabled: enabled && transport.getSnapshot !== undefined,
   });
   // The cache would compare the messages by position, which every older page shifts.
-  const query = useQuery({ ...options, staleTime: 0, structuralSharing: false });
+  const fresh = { ...options, staleTime: 0, structuralSharing: false };
+  // Asked while drawing, so that the agent reads the session while the page takes the last one down.
+  if (options.enabled && !queryClient.getQueryState(options.queryKey)) void queryClient.prefetchQuery(fresh);
+  const query = useQuery(fresh);
   const pageEnd = nextPageEnd(query.data);
   useOlderTurns(transport, sessionId ?? "", pageEnd && options.enabled && !query.isFetching ? pageEnd : "");
   return query;

@@ -1,5 +1,5 @@
 import type { ChatSnapshotResult } from "@korvane/protocol";
-import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { type ReactNode, useEffect, useMemo } from "react";
 import { ChatClient, type ChatClientState } from "../client/ChatClient.ts";
 import { snapshotToUiMessages } from "../messages/snapshotToUiMessages.ts";
 import type { ChatConnection } from "../stream/createChatConnection.ts";
@@ -13,21 +13,31 @@ export type Chat = ChatClientState &
 export type ConnectFrom = (snapshot: ChatSnapshotResult | null) => ChatConnection;
 
 interface ChatClientProviderProps {
-  /** Read when this mounts. Give it the session's `runtimeKey` as key, so that a recovery brings a new client. */
+  /** The session's `runtimeKey`. A recovery brings a new client; what the user is doing in the views goes on. */
+  clientKey: string;
+  /** Read when the client is made. */
   snapshot: ChatSnapshotResult | null;
   connection: ConnectFrom;
   live?: boolean;
   children(chat: Chat): ReactNode;
 }
 
-export function ChatClientProvider({ snapshot, connection, live = true, children }: ChatClientProviderProps) {
+export function ChatClientProvider({
+  clientKey,
+  snapshot,
+  connection,
+  live = true,
+  children,
+}: ChatClientProviderProps) {
   // Messages and cursor come from the very same snapshot, or text would be doubled or lost.
-  const [client] = useState(
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a later snapshot is joined with the client, and starts no other
+  const client = useMemo(
     () =>
       new ChatClient(connection(snapshot), {
         messages: snapshot ? snapshotToUiMessages(snapshot.messages, snapshot.turns).messages : [],
         sessionGenerating: snapshot?.detail.status === "in_progress",
       }),
+    [clientKey],
   );
   useEffect(() => (live ? client.follow() : undefined), [client, live]);
 

@@ -91,7 +91,7 @@ function Loader({ sessionId, visit }: { sessionId?: string; visit: Visit }) {
   if (session.isLoading || session.error) return null;
   const { runtimeKey, snapshot, connection, live } = session;
   return (
-    <ChatClientProvider key={runtimeKey} {...{ snapshot, connection, live }}>
+    <ChatClientProvider clientKey={runtimeKey} {...{ snapshot, connection, live }}>
       {(chat) => <Conversation {...{ chat, session, visit }} />}
     </ChatClientProvider>
   );

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Toast } from "../../../ui-kit/feedback/toast.ts";
@@ -33,10 +33,12 @@ interface ChatConversationProps {
   chat: Chat;
   context: ChatSessionContext;
   visit: Visit;
+  /** Takes the thread's place until the session is loaded. The composer is there from the start. */
+  standIn: ReactNode;
 }
 
 /** The thread, and below it whatever the user can do now: answer a card, decide on a plan, or write. */
-export function ChatConversation({ chat, context, visit }: ChatConversationProps) {
+export function ChatConversation({ chat, context, visit, standIn }: ChatConversationProps) {
   const { host, sessionId, title, composer } = visit;
   const { selectedModelRef: modelRef, selectedModelDisplayName: modelDisplayName } = composer.model;
   const { t } = useTranslation("chat");
@@ -47,23 +49,26 @@ export function ChatConversation({ chat, context, visit }: ChatConversationProps
   const { child, openChild, closeChild } = useOpenChild();
 
   const isChildSession = session.readonlyReason === "SUB_AGENT_SESSION";
+  const isLoaded = !standIn;
+  const takesDecisions = isLoaded && !isChildSession;
   const openWaiting = useOpenWaiting(session);
-  const waiting = isChildSession ? null : openWaiting;
+  const waiting = takesDecisions ? openWaiting : null;
   const plan = usePlanReviewResolution({
     sessionId,
-    planReview: isChildSession ? null : session.planReview,
+    planReview: session.planReview,
     chat,
     context,
-    resolutionRef: visit.planResolution,
     onPlanModeEnded: () => composer.setRequestedMode(undefined),
   });
   const showsWaiting = waiting?.kind === "open";
-  const showsPlan = plan.reviewKey !== null && !plan.isLocallyResolving && !showsWaiting;
+  const showsPlan = takesDecisions && plan.reviewKey !== null && !plan.isLocallyResolving && !showsWaiting;
   const showsCard = showsWaiting || showsPlan;
 
-  const editable = composer.isEditable && !session.readonly && sessionStatus !== "waiting" && !showsCard;
+  const editable =
+    composer.isEditable && !visit.hasFailed && !session.readonly && sessionStatus !== "waiting" && !showsCard;
   const canSend =
     editable &&
+    isLoaded &&
     !composer.isAuthorizationPending &&
     Boolean(modelRef?.trim()) &&
     (session.canSend || plan.isLocallyDismissed);
@@ -76,6 +81,7 @@ export function ChatConversation({ chat, context, visit }: ChatConversationProps
   useEffect(() => void (showsCard && scrollToBottom()), [showsCard, scrollToBottom]);
   useEffect(() => void (isStreaming && scrollToBottom()), [isStreaming, scrollToBottom]);
   const isWorking = isStreaming || (isRequestPending && sessionStatus === "in_progress");
+  const isEmpty = messages.length === 0 && !session.modelRetry && !session.runError;
   const childTitle = (child && session.subAgentStatuses.get(child.sessionId)?.title) || t("subagent.untitled");
 
   return (
@@ -97,7 +103,7 @@ export function ChatConversation({ chat, context, visit }: ChatConversationProps
             sessionTitle={title}
             isActive={host.visible}
             containerRef={containerRef}
-            emptyState={messages.length === 0 && !session.modelRetry && !session.runError && <ChatEmptyState />}
+            emptyState={standIn || (isEmpty && <ChatEmptyState />)}
             readOnly={isChildSession}
             isSubAgentSession={isChildSession}
             optimisticPlanReviewReadOnly={plan.isLocallyResolving}
@@ -137,9 +143,9 @@ export function ChatConversation({ chat, context, visit }: ChatConversationProps
               <PlanDecisionCard key={plan.reviewKey} topic={title} onAction={plan.decide} />
             </div>
           )}
-          <div hidden={showsCard || isChildSession}>
+          <div hidden={showsCard || isChildSession || visit.hasFailed}>
             <ConversationComposer
-              {...{ visit, context, composerRef, editable, canSend }}
+              {...{ visit, context, composerRef, isLoaded, editable, canSend }}
               send={actions.send}
               stop={actions.stop}
               canStop={session.canStop}

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Loading } from "../../../ui-kit/feedback/Loading.tsx";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
@@ -12,7 +12,6 @@ import { ChatPanelHeader } from "./ChatPanelHeader.tsx";
 import { ContextFiles } from "./ContextFiles.tsx";
 import { reportChatLoadFailure } from "./reportChatLoadFailure.ts";
 import { SessionLoadError } from "./SessionLoadError.tsx";
-import type { PlanReviewResolution } from "./usePlanReviewResolution.ts";
 import { useVisitComposer } from "./useVisitComposer.ts";
 import type { Visit } from "./Visit.ts";
 
@@ -48,13 +47,13 @@ export function ChatVisit({ host, seenSessionIds }: ChatVisitProps) {
   const { subscribe, getSnapshot } = context.runtime;
   const liveTitle = useSyncExternalStore(subscribe, () => getSnapshot().state.control.sessionTitle);
   const title = host.title || liveTitle || context.sessionDetail?.title;
-  const visit: Visit = {
-    host,
-    sessionId,
-    title,
-    composer: useVisitComposer({ visitKey, firstSessionId, sessionId }),
-    planResolution: useRef<PlanReviewResolution>(null),
-  };
+  const composer = useVisitComposer({ visitKey, firstSessionId, sessionId });
+  const visit: Visit = { host, sessionId, title, composer, hasFailed: error !== null };
+  const standIn = session.isLoading ? (
+    <Loading loading type="container" delay={LOADING_DELAY_MS} loadingText={t("session.loading")} className="h-full" />
+  ) : (
+    error && <SessionLoadError error={error} onReload={session.reloadSnapshot} />
+  );
 
   return (
     <div className="flex h-full flex-col">
@@ -74,26 +73,14 @@ export function ChatVisit({ host, seenSessionIds }: ChatVisitProps) {
         onToggleHistoryPanel={actions.toggleAssistantHistory}
         onClose={actions.toggleAssistant}
       />
-      {session.isLoading ? (
-        <Loading
-          loading
-          type="container"
-          delay={LOADING_DELAY_MS}
-          loadingText={t("session.loading")}
-          className="flex-1"
-        />
-      ) : error ? (
-        <SessionLoadError error={error} onReload={session.reloadSnapshot} />
-      ) : (
-        <ChatClientProvider
-          key={session.runtimeKey}
-          snapshot={session.snapshot}
-          connection={session.connection}
-          live={session.live}
-        >
-          {(chat) => <ChatConversation chat={chat} context={context} visit={visit} />}
-        </ChatClientProvider>
-      )}
+      <ChatClientProvider
+        clientKey={standIn ? "none" : session.runtimeKey}
+        snapshot={standIn ? null : session.snapshot}
+        connection={session.connection}
+        live={!standIn && session.live}
+      >
+        {(chat) => <ChatConversation chat={chat} context={context} visit={visit} standIn={standIn} />}
+      </ChatClientProvider>
     </div>
   );
 }

@@ -36,7 +36,7 @@ export function ChildTranscript(props: ChildTranscriptProps) {
     );
   }
   return (
-    <ChatClientProvider key={binding.runtimeKey} {...{ snapshot, connection, live }}>
+    <ChatClientProvider clientKey={binding.runtimeKey} {...{ snapshot, connection, live }}>
       {(chat) => <LoadedTranscript {...props} {...{ chat, binding }} />}
     </ChatClientProvider>
   );

@@ -1,4 +1,4 @@
-import { memo, type RefObject, useEffect, useMemo, useState } from "react";
+import { memo, type RefObject, useEffect, useMemo } from "react";
 import { translate } from "../../../i18n/i18n.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
@@ -22,6 +22,8 @@ interface ConversationComposerProps extends Pick<ChatSessionView, OfSession> {
   visit: Visit;
   context: ChatSessionContext;
   composerRef: RefObject<ChatComposerHandle | null>;
+  /** Of the session. */
+  isLoaded: boolean;
   editable: boolean;
   canSend: boolean;
 }
@@ -31,7 +33,6 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
   const { visit, context, composerRef, editable, sessionProject, contextStrip } = props;
   const { host, composer } = visit;
   const { model, authorization } = composer;
-  const [writtenBeforeMount] = useState(composer.getLastWritten);
   const sessionFiles = useMemo(() => buildFileReferenceItems(contextStrip), [contextStrip]);
   const extraData = model.pendingModelSwitch && { modelSwitch: model.pendingModelSwitch };
 
@@ -63,12 +64,12 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
   }
 
   // What the cache holds of a session may not say yet that it waits, or is archived.
-  const isUpToDate = visit.sessionId === null || context.snapshotHydrated;
+  const isUpToDate = props.isLoaded && (visit.sessionId === null || context.snapshotHydrated);
   useInjectedPromptDispatch({
     visitKey: host.newSessionKey,
     sessionId: visit.sessionId,
     composerRef,
-    isComposerReady: composer.isDraftLoaded,
+    isComposerReady: composer.isDraftLoaded && props.isLoaded,
     isComposerLocked: props.readonly,
     isFrozen: composer.isFrozen,
     sendAllowed: composer.isEditable && !composer.isAuthorizationPending && isUpToDate,
@@ -97,7 +98,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
       rightActions={(at) => <SelectionModelPicker {...at} selection={model} />}
       authorizationPreference={authorization.value}
       authorizationControl={!props.archived && <AuthorizationControl preference={authorization} />}
-      restoreDraft={composer.storedDraft ?? writtenBeforeMount}
+      restoreDraft={composer.storedDraft}
       onDraftChange={composer.onDraftChange}
       requestedMode={composer.requestedMode}
       onRequestedModeChange={composer.setRequestedMode}

@@ -10,7 +10,7 @@ export function SessionLoadError({ error, onReload }: { error: unknown; onReload
   return (
     <StatusPanel
       role="alert"
-      className="flex-1"
+      className="h-full"
       icon={<WarningCircleIcon className="text-destructive" />}
       title={t("chat.sessionLoadError.title")}
       description={

@@ -6,7 +6,7 @@ import {
   planReviewRequestId,
 } from "@korvane/protocol";
 import { useQueryClient } from "@tanstack/react-query";
-import { type RefObject, useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, useRef } from "react";
 import { translate } from "../../../i18n/i18n.ts";
 import { planDocumentClient } from "../../planDocumentClient.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
@@ -19,7 +19,7 @@ import type { PlanReviewDecision } from "../cards/PlanDecisionCard.tsx";
 import { isPlanDecisionPending } from "../thread/layout/ThreadState.ts";
 
 /** A decision, from the click until its review has gone. Trying it again sends the very same request. */
-export interface PlanReviewResolution {
+interface PlanReviewResolution {
   reviewKey: string;
   request: PlanReviewResolveRequest;
   endsPlanMode: boolean;
@@ -30,13 +30,13 @@ interface PlanReviewInputs {
   planReview: PlanReview | null;
   chat: Chat;
   context: ChatSessionContext;
-  resolutionRef: RefObject<PlanReviewResolution | null>;
   onPlanModeEnded(): void;
 }
 
 /** A decision shows as taken at once: its card goes and its message stands in the thread. A failure takes that back. */
 export function usePlanReviewResolution(inputs: PlanReviewInputs) {
-  const { sessionId, planReview, chat, context, resolutionRef } = inputs;
+  const { sessionId, planReview, chat, context } = inputs;
+  const resolutionRef = useRef<PlanReviewResolution>(null);
   const transport = useChatTransport();
   const queryClient = useQueryClient();
   const [anySurface, setSurface] = usePlanReviewSurfaceState();
@@ -51,7 +51,7 @@ export function usePlanReviewResolution(inputs: PlanReviewInputs) {
     if (!resolution || resolution.reviewKey === reviewKey) return;
     resolutionRef.current = null;
     if (resolution.endsPlanMode) onPlanModeEnded();
-  }, [reviewKey, resolutionRef]);
+  }, [reviewKey]);
 
   async function decide(decision: PlanReviewDecision): Promise<void> {
     if (!sessionId || !review || !reviewKey) throw new Error("Cannot resolve a plan review without its identity");

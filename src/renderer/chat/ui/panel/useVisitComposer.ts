@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { translate } from "../../../i18n/i18n.ts";
 import { useReadyScope } from "../../../shell/state/sessionScope.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
@@ -19,13 +19,12 @@ interface Visit {
   sessionId: string | null;
 }
 
-/** What a visit's next message is made with: draft, model, mode and authorization. It outlives a recovery. */
+/** What a visit's next message is made with: draft, model, mode and authorization. */
 export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit) {
   const transport = useChatTransport();
   const scope = useReadyScope();
   const scopeKey = sessionId ?? `new-session:${visitKey}`;
   const draft = useVisitDraft(firstSessionId, scope);
-  const lastWritten = useRef<ChatSendPayload | null>(null);
 
   /** The id shows the same words once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
@@ -52,12 +51,7 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
     isFrozen: draft.isFrozen,
     isDraftLoaded: scope !== null && !draft.isLoading,
     storedDraft: draft.draft,
-    /** For a composer that is mounted anew in the middle of the visit. */
-    getLastWritten: () => lastWritten.current,
-    onDraftChange(written: ChatSendPayload | null) {
-      lastWritten.current = written;
-      draft.onDraftChange(written);
-    },
+    onDraftChange: draft.onDraftChange,
     onMessageSubmitted(_payload: ChatSendPayload, requestId?: string) {
       if (!sessionId) {
         useAssistantPanelStore.getState().markNewSessionSubmitted(visitKey);
