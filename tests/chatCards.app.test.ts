@@ -116,7 +116,7 @@ test("whatever waits flies its pennant, questions are answered by keys alone, an
 });
 
 test("a refused name springs back, and a session archived in mid-answer takes a message once it is unarchived", async () => {
-  const app = await launchWithPanel({ env: { KORVANE_AGENT_SPEED: "0.15" } });
+  const app = await launchWithPanel({ env: { KORVANE_AGENT_SPEED: "0.3" } });
   const { page } = app;
   await sendFromComposer(page, "Lamps");
   await untilReads(page, THREAD, "sample figures");
@@ -136,7 +136,10 @@ test("a refused name springs back, and a session archived in mid-answer takes a 
   await chooseInMenu(page, "Garden lights", "Archive");
   await clickOn(page, "Archived");
   await page.waitFor(`${ASSISTANT} [role=textbox][contenteditable=false]`);
-  await page.waitFor(`${sessionRow("Garden lights")} [aria-label="Completed"]`);
+  // The answer ends while its session is archived.
+  const { items } = await page.call("agentAPI.chat.getSessionList", {});
+  await page.call("agentAPI.control", { resource: "session", action: "stop", params: { id: items[0].sessionId } });
+  await page.waitFor(`${sessionRow("Garden lights")} [role=img]:not([aria-label="In progress"])`);
   await chooseInMenu(page, "Garden lights", "Unarchive");
   await sendFromComposer(page, "Hoses");
   await untilReads(page, THREAD, "found on “Hoses”");

@@ -1,6 +1,7 @@
 import { makeBoardReference } from "@korvane/protocol/testing";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import * as sessionScope from "../../shell/state/sessionScope.ts";
+import { toast } from "../../ui-kit/feedback/toast.ts";
 import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import { useWorkbenchLayoutBoundStore } from "../../workbench/layout/useWorkbenchLayoutBoundStore.ts";
 import { openBiCardInCurrentChat } from "./openBiCardInCurrentChat.ts";
@@ -15,6 +16,8 @@ const workAt = (companyId: string) =>
 const payload = { text: "Restock", data: {} };
 
 beforeEach(() => {
+  // A real one would be drawn after the test has ended.
+  vi.spyOn(toast, "warning").mockReturnValue(() => {});
   useAssistantPanelStore.setState(useAssistantPanelStore.getInitialState());
   useWorkbenchLayoutBoundStore.getState().setAssistantVisible(false);
   workAt("c1");

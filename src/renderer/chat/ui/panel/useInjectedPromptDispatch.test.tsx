@@ -2,6 +2,7 @@ import { act, renderHook } from "@testing-library/react";
 import { type ReactNode, StrictMode } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import * as sessionScope from "../../../shell/state/sessionScope.ts";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import { openChat } from "../../openers/openChat.ts";
 import { takeUnsentMessages } from "../../openers/unsentMessages.ts";
@@ -14,6 +15,8 @@ const fileNamed = (name: string) => ({ name, path: `/files/${name}` });
 const payload = { text: "Restock", data: { context: { files: [fileNamed("stock.csv")] } } };
 
 beforeEach(() => {
+  // A real one would be drawn after the test has ended.
+  vi.spyOn(toast, "warning").mockReturnValue(() => {});
   useAssistantPanelStore.setState(useAssistantPanelStore.getInitialState());
   vi.spyOn(sessionScope, "getSessionScope").mockReturnValue({ accountId: "a1", companyId: "c1" });
   takeUnsentMessages();
