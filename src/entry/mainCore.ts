@@ -48,6 +48,7 @@ export function createMainCore(parts: MainCoreParts) {
   const browserMode = createBrowserMode({
     ...parts,
     env: process.env,
+    log,
     logBrowserMode: parts.diagnostics.browserLog.logBrowserMode,
   });
   const updates = createUpdates();

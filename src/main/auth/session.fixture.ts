@@ -64,6 +64,7 @@ export async function startTestSession({ signedIn = true, isPackaged = false } =
       trafficLog: { clear: () => {} },
       trafficRoutingService: { setContext: () => true, dispose: () => {} },
       blockLaunches: () => () => {},
+      syncBrowserErrorReportIdentity: () => {},
       closeAllBrowserRuntimes: vi.fn(async () => {}),
     },
     getAgent: () => agent,

@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
+import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
+import type { Logger } from "#shared/logging/Logger.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { SessionCoordinator } from "../auth/session/sessionCoordinator.ts";
@@ -13,6 +15,8 @@ import type { TrafficRoutingService } from "./network/routing/TrafficRoutingServ
 import { TrafficLog } from "./network/traffic-log/TrafficLog.ts";
 import { BrowserBridge } from "./runtime/agent-tools/BrowserBridge.ts";
 import { type AgentMode, BrowserModeManager } from "./runtime/BrowserModeManager.ts";
+import type { NativeLayerOptions } from "./runtime/createNativeLayer.ts";
+import { createExtensionErrorReportIdentitySync } from "./runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { unbuiltBrowserServices } from "./unbuiltBrowserServices.ts";
 
 export interface OpenInKorvaneRequest {
@@ -44,7 +48,7 @@ export interface BrowserMode {
   forceCloseAllBrowserRuntimes(): void;
   /** Refuses launches until the returned function is called. */
   blockLaunches(): () => void;
-  syncBrowserErrorReportIdentity(update: { generation: number }): void;
+  syncBrowserErrorReportIdentity(update: ErrorReportIdentityUpdate): void;
   getBrowserHealthWatchdogProcesses(): { pid: number; role: string }[];
   /** Answers the helper's requests for a port to the browser tools. */
   attachBrowserBridgeListener(helper: HelperProcess): void;
@@ -73,6 +77,7 @@ export interface BrowserModeParts {
   getAppContext(): AppContext | null;
   /** Renewed first if it is about to expire. Null while nobody is signed in. */
   getFreshAccessToken(): Promise<string | null>;
+  log: Logger;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -82,9 +87,12 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   const mainNetworkLog = new MainNetworkLog();
   const trafficLog = new TrafficLog();
   const trafficRoutingService = createTrafficRouting(parts);
+  const identitySync = createExtensionErrorReportIdentitySync();
+  // There is no browser server yet.
+  const getBrowserServerPort = () => undefined;
   const manager = new BrowserModeManager({
     ...parts,
-    createNativeLayer: () => loadNativeLayer(parts),
+    createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }),
     pushAgentMode: unbuilt.browserServer.pushAgentMode,
     now: Date.now,
     newId: randomUUID,
@@ -108,16 +116,21 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     closeAllBrowserRuntimes: () => manager.closeAll(),
     forceCloseAllBrowserRuntimes: () => manager.forceCloseAll(),
     blockLaunches: () => manager.blockLaunches(),
+    syncBrowserErrorReportIdentity: (update) => void identitySync.sync(update),
     getBrowserHealthWatchdogProcesses: () => manager.native.loaded?.launcher.getHealthWatchdogProcesses() ?? [],
     attachBrowserBridgeListener: (helper) => bridge.attachBrowserBridgeListener(helper),
   };
 }
 
-async function loadNativeLayer({ shell, settings, env, logBrowserMode }: BrowserModeParts) {
+async function loadNativeLayer(
+  { shell, settings, env, log, logBrowserMode }: BrowserModeParts,
+  neighbours: Pick<NativeLayerOptions, "identitySync" | "getBrowserServerPort">,
+) {
   const { createNativeLayer } = await import("./runtime/createNativeLayer.ts");
   const { app, power, platform } = shell;
   const layer = await createNativeLayer({
     ...settings,
+    ...neighbours,
     userDataDir: app.path("userData"),
     resourcesPath: app.path("resources"),
     appDir: app.path("app"),
@@ -128,6 +141,7 @@ async function loadNativeLayer({ shell, settings, env, logBrowserMode }: Browser
     env: { ...env },
     fetch,
     now: Date.now,
+    log,
     logBrowserMode,
   });
   power.on("suspend", () => {

@@ -5,7 +5,6 @@ export function unbuiltBrowserServices(): Omit<BrowserMode, BuiltService> {
   return {
     // Pages announce their language at every start; there is no extension to pass it on to.
     registerBrowserModeIpc: (registry) => void registry.handle("browser-mode:ui-locale:set", () => {}),
-    syncBrowserErrorReportIdentity: () => {},
     browserServer: {
       setChatConfig: () => {},
       clearChatConfig: () => {},
@@ -26,5 +25,6 @@ type BuiltService =
   | "closeAllBrowserRuntimes"
   | "forceCloseAllBrowserRuntimes"
   | "blockLaunches"
+  | "syncBrowserErrorReportIdentity"
   | "getBrowserHealthWatchdogProcesses"
   | "attachBrowserBridgeListener";

@@ -7,6 +7,7 @@ import { showBoard } from "./board/showBoard.ts";
 import { followHandoff, forConsoleMember, showConsolePage } from "./handoff.ts";
 import { followLink, showLinks } from "./linksPage.ts";
 import { FONT_PATH, html, page } from "./page.ts";
+import { shellPages } from "./shellPages.ts";
 import { continueSignIn, showSignIn } from "./signInPage.ts";
 
 export const SIGN_IN_PATH = "/auth/login";
@@ -42,11 +43,6 @@ export function createSites(fontFile: string | undefined): Service[] {
     { ...authorizationSite, routes: { [`GET ${FONT_PATH}`]: font, ...authorizationSite.routes } },
     { ...marketplaceSite, routes: { [`GET ${FONT_PATH}`]: font, ...marketplaceSite.routes } },
     { name: "website", host: "api", routes: { [`GET ${FONT_PATH}`]: font, ...Object.fromEntries(websitePages) } },
-    { name: "shell", host: "shell", routes: { [`GET ${FONT_PATH}`]: font, "GET /welcome": showWelcome } },
+    { name: "shell", host: "shell", routes: { [`GET ${FONT_PATH}`]: font, ...shellPages } },
   ];
-}
-
-/** Stands in until the application has a welcome page of its own. */
-function showWelcome() {
-  return page("Standard browser", html`<p>This browser belongs to no store.<br>Enter an address to begin.</p>`);
 }

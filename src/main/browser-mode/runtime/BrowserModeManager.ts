@@ -99,6 +99,7 @@ export class BrowserModeManager {
     } catch (error) {
       throw new AggregateError([error], "Could not confirm that all browser profiles stopped");
     } finally {
+      this.native.loaded?.launcher.forgetDownloads();
       allowLaunches();
     }
   }

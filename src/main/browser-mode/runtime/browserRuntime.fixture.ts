@@ -61,6 +61,7 @@ function playLauncher(browser: NativeCdpBrowser | null) {
     getCdpBrowser: vi.fn(async () => (onClosed ? browser : null)),
     activateSession: vi.fn(),
     markDownloadFromAgentAction: vi.fn(),
+    forgetDownloads: vi.fn(),
     getDownloads: () => [],
     getDownloadDir: () => "/downloads",
     getActiveSessionId: () => "s1",

@@ -12,5 +12,19 @@ export interface NativeLayer {
 export async function createNativeLayer(options: NativeLayerOptions): Promise<NativeLayer> {
   const kernelManager = new KernelManager(options);
   await kernelManager.setupEnv();
-  return { kernelManager, launcher: new ContextRuntimeManager({ ...options, kernelManager }) };
+  const createCrashGuard = options.platform === "win32" ? await loadCrashGuard() : undefined;
+  return { kernelManager, launcher: new ContextRuntimeManager({ ...options, kernelManager, createCrashGuard }) };
+}
+
+/** When Windows' functions can't be loaded, each launch logs why and goes on without a guard. */
+async function loadCrashGuard() {
+  try {
+    const { createWin32KillOnCloseJob, loadJobBindings } = await import("./win32/win32-process-job.ts");
+    const bindings = await loadJobBindings();
+    return () => createWin32KillOnCloseJob(bindings);
+  } catch (error) {
+    return () => {
+      throw error;
+    };
+  }
 }

@@ -120,6 +120,14 @@ export class NativeCdpBrowser {
     if (typeof errorText === "string" && errorText) throw new CdpError("NAVIGATE_FAILED", errorText);
   }
 
+  /** The address of the document that the page shows. The list of pages may already name one that it is still loading. */
+  async getCommittedUrl(pageId: string): Promise<string> {
+    const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>
+      this.connection.send("Page.getNavigationHistory", {}, sessionId),
+    );
+    return requiredString(readRecords(anyFields, entries)[Number(currentIndex)]?.url, "Page.getNavigationHistory url");
+  }
+
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
   evaluate(pageId: string, expression: string, isCurrent?: () => boolean): Promise<unknown> {
     return withPageSession(this.connection, pageId, async (sessionId) => {

@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import { BROWSER_TOOLS, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { DownloadBeginEvent, DownloadProgressEvent } from "../devtools/pages/installDownloadObserver.ts";
 
@@ -9,7 +10,30 @@ export interface DownloadEntry {
   failureReason?: string;
 }
 
+/** What our extension reports through the browser server. */
+export interface ExtensionDownloadEvent {
+  storeId: string;
+  id: number;
+  /** Best the final one, after redirects: DevTools names that. */
+  url: string;
+  /** The whole path; empty while the browser hasn't chosen one. */
+  filename: string;
+  state: "in_progress" | "complete" | "interrupted";
+  error?: string;
+}
+
+interface FiledDownload {
+  key: string;
+  sessionId?: string;
+  /** Its name with DevTools, and with the extension. Either may tell of it first, or not at all. */
+  guid?: string;
+  reportId?: string;
+  isBrowserGone?: boolean;
+  entry: DownloadEntry;
+}
+
 const CLAIM_MS = 30_000;
+const CANCELED = "Download canceled";
 const DEFAULT_SESSION = "__default__";
 const DOWNLOADING_TOOLS: string[] = [
   BROWSER_TOOLS.CLICK,
@@ -19,13 +43,13 @@ const DOWNLOADING_TOOLS: string[] = [
 ];
 
 /**
- * Files each download under the agent session whose action caused it, for as long as the application runs.
- * Keys are runtime store keys.
+ * Files each download under the agent session whose action caused it. DevTools tells of them, and the extension's
+ * reports supply what it misses: why one broke, and what happened while nobody was connected. Keys are runtime store keys.
  */
 export class AgentDownloads {
   private readonly activeSessions = new Map<string, string>();
   private readonly claims = new Map<string, { sessionId: string; expiresAt: number }>();
-  private readonly filed: { key: string; sessionId?: string; guid: string; entry: DownloadEntry }[] = [];
+  private filed: FiledDownload[] = [];
 
   constructor(private readonly now: () => number) {}
 
@@ -46,19 +70,34 @@ export class AgentDownloads {
   }
 
   handleDownloadBegin(key: string, { guid, url, suggestedFilename }: DownloadBeginEvent): void {
-    const claim = this.claims.get(key);
-    this.claims.delete(key);
-    const sessionId = claim && claim.expiresAt >= this.now() ? claim.sessionId : undefined;
-    const entry: DownloadEntry = { url, suggestedFilename, state: "in_progress" };
-    this.filed.push({ key, sessionId, guid, entry });
+    const reported = this.filed.find(
+      (download) => download.key === key && !download.guid && isRunning(download) && download.entry.url === url,
+    );
+    const download = reported ?? this.file(key, url, this.takeClaim(key));
+    download.guid = guid;
+    download.entry.suggestedFilename = suggestedFilename;
   }
 
   handleDownloadProgress({ guid, state, filePath }: DownloadProgressEvent): void {
     if (state === "inProgress") return;
-    const entry = this.filed.findLast((download) => download.guid === guid)?.entry;
-    if (entry?.state !== "in_progress") return;
-    if (state === "completed" && filePath) Object.assign(entry, { state, savePath: filePath });
-    else Object.assign(entry, { state: "failed", failureReason: "Download canceled" });
+    const download = this.filed.findLast((filed) => filed.guid === guid);
+    if (!download) return;
+    if (state === "completed" && filePath) complete(download, filePath);
+    else if (isRunning(download)) fail(download, CANCELED);
+  }
+
+  handleExtensionDownloadEvent(event: ExtensionDownloadEvent): void {
+    const { storeId: key, id, url, filename, state, error } = event;
+    // The browser's numbers alone may come again in a later run.
+    const reportId = `${id} ${url}`;
+    const download =
+      this.filed.findLast((filed) => filed.key === key && filed.reportId === reportId) ??
+      this.findUnreported(event) ??
+      this.file(key, url, state === "in_progress" ? this.takeClaim(key) : undefined);
+    download.reportId = reportId;
+    download.entry.suggestedFilename ||= basename(filename);
+    if (state === "complete") complete(download, filename);
+    if (state === "interrupted" && !download.entry.savePath) fail(download, error || "Download interrupted");
   }
 
   /** Those of the session that used the runtime last; all of the runtime's when that session has none. */
@@ -72,10 +111,55 @@ export class AgentDownloads {
   /** What was still being downloaded has ended with the browser. */
   handleRuntimeGone(key: string): void {
     this.activeSessions.delete(key);
-    for (const download of this.filed) {
-      if (download.key === key) this.handleDownloadProgress({ guid: download.guid, state: "canceled" });
+    for (const download of this.filed.filter((filed) => filed.key === key)) {
+      download.isBrowserGone = true;
+      if (isRunning(download)) fail(download, CANCELED);
     }
   }
+
+  clear(): void {
+    this.filed = [];
+    this.claims.clear();
+    this.activeSessions.clear();
+  }
+
+  private takeClaim(key: string): string | undefined {
+    const claim = this.claims.get(key);
+    this.claims.delete(key);
+    return claim && claim.expiresAt >= this.now() ? claim.sessionId : undefined;
+  }
+
+  private file(key: string, url: string, sessionId: string | undefined): FiledDownload {
+    const download: FiledDownload = { key, sessionId, entry: { url, suggestedFilename: "", state: "in_progress" } };
+    this.filed.push(download);
+    return download;
+  }
+
+  /** The download that DevTools has told of and that a first report is about. The two share no id. */
+  private findUnreported({ storeId, url, filename }: ExtensionDownloadEvent): FiledDownload | undefined {
+    const unreported = this.filed.filter((filed) => filed.key === storeId && !filed.reportId && !filed.isBrowserGone);
+    const atUrl = unreported.filter(({ entry }) => entry.url === url);
+    return (
+      unreported.findLast(({ entry }) => entry.savePath === filename) ??
+      atUrl.find(isRunning) ??
+      atUrl.at(-1) ??
+      unreported.findLast(({ entry }) => entry.suggestedFilename === basename(filename))
+    );
+  }
+}
+
+function isRunning({ entry }: FiledDownload): boolean {
+  return entry.state === "in_progress";
+}
+
+/** Also one that had failed: the person can resume it. */
+function complete(download: FiledDownload, savePath: string): void {
+  const { url, suggestedFilename } = download.entry;
+  download.entry = { url, suggestedFilename, state: "completed", savePath };
+}
+
+function fail(download: FiledDownload, failureReason: string): void {
+  download.entry = { ...download.entry, state: "failed", failureReason };
 }
 
 function sessionOf(target: RuntimeTarget): string | undefined {

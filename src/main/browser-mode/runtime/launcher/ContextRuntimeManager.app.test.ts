@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { DIRECT_RUNTIME_KEY, KORVANE_BROWSER_EXTENSION_ID, KORVANE_BROWSER_EXTENSION_KEY } from "@korvane/protocol";
 import { killAll, processFamily, startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { KERNEL_BINARY_PATH_VARIABLE } from "../kernel/kernelEnvironment.ts";
 import { createTestKernelManager } from "../kernel/kernelManager.fixture.ts";
 import { ContextRuntimeManager, type ContextRuntimeManagerOptions } from "./ContextRuntimeManager.ts";
@@ -19,7 +20,16 @@ async function setUp(changes: Partial<ContextRuntimeManagerOptions> = {}) {
   const shellWeb = { url: String(services.env.KORVANE_SHELL_WEB_ORIGIN), configured: true };
 
   function startRun() {
-    const launcher = new ContextRuntimeManager({ ...options, kernelManager, shellWeb, appDir: home, ...changes });
+    const launcher = new ContextRuntimeManager({
+      ...options,
+      kernelManager,
+      shellWeb,
+      appDir: home,
+      identitySync: createExtensionErrorReportIdentitySync(),
+      getBrowserServerPort: () => undefined,
+      log: console,
+      ...changes,
+    });
     const onClosed = vi.fn();
     const launch = () => launcher.launchDirect({ lifecycleId: randomUUID(), companyName: "Acme" }, onClosed);
     async function connect() {

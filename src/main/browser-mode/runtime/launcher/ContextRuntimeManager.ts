@@ -1,102 +1,131 @@
-import { existsSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
-import { DIRECT_RUNTIME_KEY, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
-import type { ServiceAddress } from "@korvane/settings";
-import { summarizeError } from "#shared/logging/summarizeError.ts";
+import { DIRECT_RUNTIME_KEY, type RuntimeTarget, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import type { Logger } from "#shared/logging/Logger.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
-import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
-import type { KernelManager } from "../kernel/KernelManager.ts";
 import {
-  defaultLaunchFlags,
-  KERNEL_BINARY_PATH_VARIABLE,
-  type KernelEnvironment,
-} from "../kernel/kernelEnvironment.ts";
-import {
-  type ApplicationFolders,
-  hasExtensionManifest,
-  resolveBrowserExtensionDir,
+  resolveCompanyProfilesDir,
   resolveDirectProfileDir,
-  resolveDownloadDir,
+  resolveStoreProfileDir,
 } from "../profile/browserFolders.ts";
-import { ensureProfilePreferences, patchBookmarkBar } from "../profile/profilePreferences.ts";
-import { AgentDownloads, type DownloadEntry } from "./AgentDownloads.ts";
-import { browserEnvironment } from "./browserEnvironment.ts";
-import { forgetCdpEndpoint } from "./cdpEndpoint.ts";
-import { directStartUrl } from "./directStartUrl.ts";
-import { directLaunchFlags, mergeChromiumFlags } from "./launchFlags.ts";
-import { NativeRuntime, type NativeRuntimeParts, type OnRuntimeClosed } from "./NativeRuntime.ts";
-import { type CrashGuard, KernelProcess } from "./processes/KernelProcess.ts";
-import { ProfileProcesses } from "./processes/ProfileProcesses.ts";
+import { listFolder } from "../profile/clearProfileDir.ts";
+import { AgentDownloads, type DownloadEntry, type ExtensionDownloadEvent } from "./AgentDownloads.ts";
+import type { Cookie } from "./cookies/cookieDomain.ts";
+import type { PageObserver } from "./hooks/PageHooks.ts";
+import type { LaunchAttempt, LaunchSurroundings } from "./LaunchAttempt.ts";
+import { launchDirectNative, type NativeDirectLaunchOptions } from "./launchDirectNative.ts";
+import { launchStoreNative, type NativeStoreLaunch, type NativeStoreLaunchOptions } from "./launchStoreNative.ts";
+import type { OnRuntimeClosed } from "./NativeRuntime.ts";
+import { NativeRuntimes } from "./NativeRuntimes.ts";
+import { focusNativeBrowserWindow } from "./processes/focusNativeBrowserWindow.ts";
 import { createSystemProcesses, type SystemProcesses } from "./processes/SystemProcesses.ts";
 import { logWith } from "./RuntimeLog.ts";
 import { retryLaunchOnce } from "./retryLaunchOnce.ts";
+import { directStartUrl } from "./startUrls.ts";
 
-export interface ContextRuntimeManagerOptions extends ApplicationFolders {
-  kernelManager: Pick<KernelManager, "ensureReady" | "retain">;
-  userDataDir: string;
-  shellWeb: ServiceAddress;
+export interface ContextRuntimeManagerOptions extends LaunchSurroundings {
   platform: string;
-  /** The one that the kernel manager has. Browsers start with it, less our own variables. */
-  env: KernelEnvironment;
-  /** For Windows' kill-on-close job, which isn't built yet. Other systems have no such thing. */
-  createCrashGuard?(): CrashGuard;
-  now(): number;
-  logBrowserMode: LogBrowserMode;
+  /** The main log. */
+  log: Logger;
 }
-
-export interface NativeDirectLaunchOptions {
-  lifecycleId: string;
-  url?: string;
-  accountId?: string;
-  companyId?: string;
-  companyName?: string;
-}
-
-type PreparedLaunch = Pick<NativeRuntimeParts, "kind" | "profile" | "downloadDir" | "onClosed" | "log">;
-
-const DIRECT_DOWNLOAD_NAME = "普通浏览器";
 
 /** Starts and ends the browsers' processes, and is their only owner. Keys are runtime store keys. */
 export class ContextRuntimeManager {
-  private readonly runtimes = new Map<string, NativeRuntime>();
+  private readonly runtimes: NativeRuntimes;
+  /** A launch that its caller has given up may still be under way when the next one comes. */
   private readonly launches = new SerialQueue();
+  private readonly cookiesBeforeClose = new Map<string, Cookie[]>();
   private readonly downloads: AgentDownloads;
   private readonly system: SystemProcesses;
 
   constructor(private readonly options: ContextRuntimeManagerOptions) {
     this.downloads = new AgentDownloads(options.now);
-    this.system = createSystemProcesses(options.platform);
+    this.system = createSystemProcesses(options.platform, options.env);
+    this.runtimes = new NativeRuntimes(options, this.system, this.downloads);
   }
 
-  /** Returns as soon as the process runs. While it does, a further launch does nothing and its `onClosed` is never called. */
-  launchDirect(launch: NativeDirectLaunchOptions, onClosed: OnRuntimeClosed): Promise<void> {
-    const { logBrowserMode, now, shellWeb } = this.options;
-    const log = logWith(logBrowserMode, { lifecycleId: launch.lifecycleId, runtimeKind: "direct" });
-    // A launch that its caller has given up may still be under way when the next one comes.
-    return this.launches.run(DIRECT_RUNTIME_KEY, async () => {
-      if (this.runtimes.has(DIRECT_RUNTIME_KEY)) {
-        return log("log", "[browser-lifecycle] duplicate native launch ignored", { hasExistingProcess: true });
-      }
-      const startUrl = directStartUrl(launch.url, shellWeb);
-      const attempt = (onAttemptClosed: OnRuntimeClosed) =>
-        this.launchDirectNative({ ...launch, url: startUrl }, { onClosed: onAttemptClosed, log });
-      await retryLaunchOnce(attempt, onClosed, { log, now });
+  /**
+   * Returns when the store shows the security check and has its cookies. `onClosed` is called once when its process
+   * has ended, which may be before this settles. While it runs, a further launch does nothing and hears nothing.
+   */
+  launchStore(
+    launch: NativeStoreLaunchOptions,
+    onClosed: OnRuntimeClosed,
+    onCookiesSnapshot?: (cookies: Cookie[]) => void,
+  ): Promise<NativeStoreLaunch> {
+    const { storeId, lifecycleId, isLaunchCurrent } = launch;
+    const keepSnapshot = (cookies: Cookie[]) => {
+      this.cookiesBeforeClose.set(storeId, cookies);
+      onCookiesSnapshot?.(cookies);
+    };
+    return this.launches.run(storeId, async () => {
+      const profileDir = resolveStoreProfileDir(this.options.userDataDir, launch);
+      if (!this.options.shellWeb.configured) throw new Error("No shell web host is configured for the security check");
+      this.runtimes.assertLaunchCurrent({ profileDir, isLaunchCurrent });
+      if (this.isRunning(storeId, profileDir)) return { exitIp: null, cookiesRestored: true };
+      this.cookiesBeforeClose.delete(storeId);
+      const tryOnce = (attempt: LaunchAttempt) => launchStoreNative(launch, keepSnapshot, attempt);
+      return this.launchWithRetry({ lifecycleId, runtimeKind: "store" }, tryOnce, onClosed);
     });
   }
 
-  /** Returns when the process has ended and the launch's `onClosed` was called. */
-  async closeDirect(): Promise<void> {
-    const runtime = this.runtimes.get(DIRECT_RUNTIME_KEY);
-    if (runtime) return runtime.close();
-    this.downloads.handleRuntimeGone(DIRECT_RUNTIME_KEY);
-    const message = "[browser-lifecycle] native close skipped because process is absent";
-    this.options.logBrowserMode("log", message, { runtimeKind: "direct" });
+  /** Returns as soon as the process runs. While it does, a further launch does nothing and hears nothing. */
+  launchDirect(launch: NativeDirectLaunchOptions, onClosed: OnRuntimeClosed): Promise<void> {
+    return this.launches.run(DIRECT_RUNTIME_KEY, async () => {
+      const profileDir = resolveDirectProfileDir(this.options.userDataDir);
+      this.runtimes.assertLaunchCurrent({ profileDir });
+      if (this.isRunning(DIRECT_RUNTIME_KEY, profileDir)) return;
+      const startUrl = directStartUrl(launch.url, this.options);
+      const tryOnce = (attempt: LaunchAttempt) => launchDirectNative(launch, startUrl, attempt);
+      await this.launchWithRetry({ lifecycleId: launch.lifecycleId, runtimeKind: "direct" }, tryOnce, onClosed);
+    });
+  }
+
+  /** Returns when the process has ended. A launch that is still under way tells its `onClosed` a moment later. */
+  closeStore(storeId: string): Promise<void> {
+    return this.close(storeId);
+  }
+
+  closeDirect(): Promise<void> {
+    return this.close(DIRECT_RUNTIME_KEY);
+  }
+
+  async closeAllStores(): Promise<void> {
+    const stores = this.runtimes.all().filter(({ parts }) => parts.kind === "store");
+    const outcomes = await Promise.allSettled(stores.map((store) => store.close()));
+    const failures = outcomes.flatMap((outcome) => (outcome.status === "rejected" ? [outcome.reason] : []));
+    if (failures.length > 0) throw new AggregateError(failures, "Some native store browsers did not exit");
   }
 
   /** At process exit: kills without waiting. */
   forceCloseAll(): void {
-    for (const runtime of this.runtimes.values()) runtime.forceKill();
+    for (const runtime of this.runtimes.all()) runtime.forceKill();
+  }
+
+  /** Closes the browser and signs it out of everything; its bookmarks stay. Without a key: all the company's stores. */
+  async clearProfile(key: string | undefined, companyId = ""): Promise<void> {
+    const { userDataDir } = this.options;
+    if (key === DIRECT_RUNTIME_KEY) return this.runtimes.clearStoppedProfile(resolveDirectProfileDir(userDataDir));
+    if (key !== undefined) {
+      const profileDir = resolveStoreProfileDir(userDataDir, { companyId, storeId: key });
+      this.cookiesBeforeClose.delete(key);
+      return this.runtimes.clearStoppedProfile(profileDir);
+    }
+    const entries = await listFolder(resolveCompanyProfilesDir(userDataDir, companyId));
+    const stores = entries.filter((entry) => entry.isDirectory() && entry.name !== DIRECT_RUNTIME_KEY);
+    await Promise.all(stores.map(({ name }) => this.clearProfile(name, companyId)));
+  }
+
+  /** The store's last snapshot, once. Nothing if it had none, which isn't the same as having no cookies. */
+  takeCookiesBeforeClose(storeId: string): Cookie[] | undefined {
+    const cookies = this.cookiesBeforeClose.get(storeId);
+    this.cookiesBeforeClose.delete(storeId);
+    return cookies;
+  }
+
+  /** Forgets the last snapshot, and the browser that runs now gives no further one. */
+  discardCookieSnapshots(storeId: string): void {
+    this.runtimes.get(storeId)?.stopCookieSnapshots();
+    this.cookiesBeforeClose.delete(storeId);
   }
 
   /** Null when the runtime has no process. Waits for a browser that is still starting. */
@@ -104,18 +133,37 @@ export class ContextRuntimeManager {
     return this.runtimes.get(runtimeStoreKey(target))?.connection.getBrowser() ?? null;
   }
 
+  /** It hears of the pages that are open, and of each that opens or changes while this browser runs. Never fails. */
+  async registerNativePageObserver(target: RuntimeTarget, observer: PageObserver): Promise<void> {
+    await this.runtimes.get(runtimeStoreKey(target))?.observePages(observer);
+  }
+
+  /** It gets the present DevTools connection, and each later one of this browser: every wake-up makes a new one. */
+  registerConnectionObserver(target: RuntimeTarget, observer: (browser: NativeCdpBrowser) => unknown): void {
+    this.runtimes.get(runtimeStoreKey(target))?.connection.observe(observer);
+  }
+
+  /** Brings the window to the front. Never fails. */
+  focusStore(storeId: string): Promise<void> {
+    return this.focus(storeId, { target: "store", storeId });
+  }
+
+  focusDirect(): Promise<void> {
+    return this.focus(DIRECT_RUNTIME_KEY, { target: "direct" });
+  }
+
   getHealthWatchdogProcesses(): { pid: number; role: string }[] {
-    return [...this.runtimes.values()].map(({ parts }) => ({ pid: parts.process.pid, role: `browser-${parts.kind}` }));
+    return this.runtimes.all().map(({ parts }) => ({ pid: parts.process.pid, role: `browser-${parts.kind}` }));
   }
 
   /** Before the machine sleeps, so that a browser which doesn't answer isn't taken for a closed one. */
   suspendNativeRuntimeMonitors(): void {
-    for (const { connection } of this.runtimes.values()) connection.stopMonitor();
+    for (const { connection } of this.runtimes.all()) connection.stopMonitor();
   }
 
   /** After it has woken. Never fails. */
   async reconnectNativeRuntimeMonitors(): Promise<void> {
-    const connections = [...this.runtimes.values()].map(({ connection }) => connection);
+    const connections = this.runtimes.all().map(({ connection }) => connection);
     for (const connection of connections) connection.disconnect();
     await Promise.all(connections.map((connection) => connection.startMonitor()));
   }
@@ -126,6 +174,18 @@ export class ContextRuntimeManager {
 
   markDownloadFromAgentAction(target: RuntimeTarget, tool: string, params: unknown): void {
     this.downloads.markDownloadFromAgentAction(target, tool, params);
+  }
+
+  handleExtensionDownloadEvent(event: ExtensionDownloadEvent): void {
+    const { storeId: key, id, state } = event;
+    this.options.logBrowserMode("log", "[browser-download] extension event received", { key, id, state });
+    // A report that outlives its browser could end up in the next account's list.
+    if (this.runtimes.get(key)) this.downloads.handleExtensionDownloadEvent(event);
+  }
+
+  /** When the account or the company changes: the addresses of downloads hold tokens. */
+  forgetDownloads(): void {
+    this.downloads.clear();
   }
 
   getActiveSessionId(key: string): string | null {
@@ -140,76 +200,35 @@ export class ContextRuntimeManager {
     return this.runtimes.get(key)?.parts.downloadDir ?? null;
   }
 
-  private async launchDirectNative(
-    { url, companyId, companyName }: NativeDirectLaunchOptions & { url: string },
-    { onClosed, log }: Pick<PreparedLaunch, "onClosed" | "log">,
-  ): Promise<void> {
-    const { kernelManager, userDataDir, now } = this.options;
-    await kernelManager.ensureReady();
-    const extensionDir = resolveBrowserExtensionDir(this.options);
-    const extension = {
-      extensionExists: existsSync(extensionDir),
-      extensionManifestExists: hasExtensionManifest(extensionDir),
-    };
-    log("log", "[korvane][native-lifecycle] preparing native direct browser", extension);
-
-    const company = { companyName, companyId: companyId || "dev-company" };
-    const store = { storeName: DIRECT_DOWNLOAD_NAME, storeId: DIRECT_RUNTIME_KEY };
-    const downloadDir = resolveDownloadDir(userDataDir, { ...company, ...store });
-    const profile = new ProfileProcesses(resolveDirectProfileDir(userDataDir), { system: this.system, log, now });
-    const launch: PreparedLaunch = { kind: "direct", profile, downloadDir, onClosed, log };
-    await prepareProfile(launch, this.options.logBrowserMode);
-
-    // Told to load an extension that isn't there, the browser greets the user with an error box.
-    const flags = directLaunchFlags(profile.profileDir, extension.extensionManifestExists ? extensionDir : undefined);
-    const runtime = this.spawnRuntime(DIRECT_RUNTIME_KEY, launch, flags, url);
-    void runtime.connection.startMonitor();
+  private isRunning(key: string, profileDir: string): boolean {
+    const running = this.runtimes.get(key)?.parts;
+    if (!running) return false;
+    if (running.profile.profileDir !== profileDir) throw new Error("Store browser belongs to a different company");
+    running.log("log", "[browser-lifecycle] duplicate native launch ignored", { hasExistingProcess: true });
+    return true;
   }
 
-  private spawnRuntime(key: string, launch: PreparedLaunch, flags: string[], startUrl: string): NativeRuntime {
-    const { env, kernelManager, createCrashGuard, shellWeb, logBrowserMode, now } = this.options;
-    const binaryPath = env[KERNEL_BINARY_PATH_VARIABLE];
-    if (!binaryPath) throw new Error("KERNEL_NOT_INSTALLED");
-    const args = [...mergeChromiumFlags(defaultLaunchFlags(env), flags), startUrl];
-    launch.log("log", `[korvane][native-lifecycle] spawning native ${launch.kind} browser`);
-    const browserEnv = browserEnvironment(env, this.system.platform);
-    const process = KernelProcess.spawn({ binaryPath, args, env: browserEnv, createCrashGuard, log: launch.log });
-    if (!process) throw new Error(`failed to spawn native ${launch.kind} browser process (no pid)`);
-    const log = logWith(launch.log, { processPid: process.pid });
-    log("log", `[korvane][native-lifecycle] native ${launch.kind} browser spawned`);
-
-    const releaseKernel = kernelManager.retain();
-    const runtime = new NativeRuntime({
-      ...launch,
-      process,
-      system: this.system,
-      browserOptions: { shellWebOrigin: shellWeb.url, logBrowserMode },
-      downloadObserver: {
-        onBegin: (event) => this.downloads.handleDownloadBegin(key, event),
-        onProgress: (event) => this.downloads.handleDownloadProgress(event),
-      },
-      onClosed: (closeCause) => {
-        this.runtimes.delete(key);
-        this.downloads.handleRuntimeGone(key);
-        releaseKernel();
-        launch.onClosed(closeCause);
-      },
-      log,
-      now,
-    });
-    this.runtimes.set(key, runtime);
-    return runtime;
+  private launchWithRetry<Result>(
+    logFields: { lifecycleId: string; runtimeKind: RuntimeTarget["kind"] },
+    tryOnce: (attempt: LaunchAttempt) => Promise<Result>,
+    onClosed: OnRuntimeClosed,
+  ): Promise<Result> {
+    const { options: surroundings, runtimes } = this;
+    const log = logWith(surroundings.logBrowserMode, logFields);
+    const attempt = (onClosed: OnRuntimeClosed) => tryOnce({ surroundings, runtimes, onClosed, log });
+    return retryLaunchOnce(attempt, onClosed, { log, now: surroundings.now });
   }
-}
 
-async function prepareProfile({ profile, downloadDir, log }: PreparedLaunch, logBrowserMode: LogBrowserMode) {
-  const { profileDir } = profile;
-  await mkdir(downloadDir, { recursive: true });
-  // First, since a browser writes its preferences as it ends.
-  await profile.terminateStaleNativeProfile();
-  await ensureProfilePreferences(profileDir, downloadDir, logBrowserMode);
-  await patchBookmarkBar(profileDir).catch((error) => {
-    log("warn", "[browser-mode] failed to configure bookmark bar", { profileDir, ...summarizeError(error) });
-  });
-  await forgetCdpEndpoint(profileDir);
+  private async close(key: string): Promise<void> {
+    const runtime = this.runtimes.get(key);
+    if (runtime) return runtime.close();
+    this.downloads.handleRuntimeGone(key);
+    const message = "[browser-lifecycle] native close skipped because process is absent";
+    this.options.logBrowserMode("log", message, { runtimeKind: targetFromStoreId(key).kind });
+  }
+
+  private async focus(key: string, logFields: object): Promise<void> {
+    const pid = this.runtimes.get(key)?.parts.process.pid;
+    if (pid) await focusNativeBrowserWindow(pid, logFields, { system: this.system, log: this.options.log });
+  }
 }

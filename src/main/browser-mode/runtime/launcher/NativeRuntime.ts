@@ -1,32 +1,40 @@
+import { isPriceTrackerWelcomeUrl, type RuntimeTarget } from "@korvane/protocol";
 import { errorName } from "#shared/errorName.ts";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
+import { summarizeError } from "#shared/logging/summarizeError.ts";
+import { isCdpConnectionClosed } from "../devtools/connection/CdpError.ts";
 import type { NativeCdpBrowser, NativeCdpBrowserOptions } from "../devtools/NativeCdpBrowser.ts";
 import type { DownloadObserver } from "../devtools/pages/installDownloadObserver.ts";
 import type { NativeRuntimeMonitorOptions } from "../devtools/targets/NativeRuntimeMonitor.ts";
+import { CookieSnapshots } from "./cookies/CookieSnapshots.ts";
+import type { Cookie } from "./cookies/cookieDomain.ts";
+import type { HookSurroundings } from "./hooks/HookSurroundings.ts";
+import { PageHooks, type PageObserver } from "./hooks/PageHooks.ts";
 import type { KernelProcess } from "./processes/KernelProcess.ts";
 import { forceKillNativeProcess, killNativeProcess } from "./processes/killNativeProcess.ts";
 import type { ProfileProcesses } from "./processes/ProfileProcesses.ts";
 import type { SystemProcesses } from "./processes/SystemProcesses.ts";
 import { RuntimeConnection } from "./RuntimeConnection.ts";
-import type { RuntimeLog } from "./RuntimeLog.ts";
 
 export type NativeCloseCause = "last_window_closed";
 export type OnRuntimeClosed = (closeCause?: NativeCloseCause) => void;
 
-export interface NativeRuntimeParts {
-  kind: "direct";
+export interface NativeRuntimeParts extends HookSurroundings {
+  kind: RuntimeTarget["kind"];
   process: KernelProcess;
   profile: ProfileProcesses;
   downloadDir: string;
+  hasExtension: boolean;
   system: SystemProcesses;
   browserOptions: NativeCdpBrowserOptions;
   downloadObserver: DownloadObserver;
   /** Called once, when the process has ended for whatever reason. */
   onClosed: OnRuntimeClosed;
-  log: RuntimeLog;
   now(): number;
 }
 
+const STARTUP_PAGE_SUPPRESSION_MS = 30_000;
+const LAST_SNAPSHOT_MS = 1000;
 const CLOSE_COMMAND_MS = 750;
 const GRACEFUL_EXIT_MS = 2500;
 const FINAL_EXIT_MS = 500;
@@ -34,6 +42,10 @@ const FINAL_EXIT_MS = 500;
 /** One browser, from the moment its process runs until that has ended. */
 export class NativeRuntime {
   readonly connection: RuntimeConnection;
+  readonly hooks: PageHooks;
+  private readonly spawnedAt: number;
+  private cookieSnapshots: CookieSnapshots | undefined;
+  private wasAskedToClose = false;
   private closing: Promise<void> | undefined;
   private closeCause: NativeCloseCause | undefined;
   private isLastPageGone = false;
@@ -41,13 +53,49 @@ export class NativeRuntime {
   constructor(readonly parts: NativeRuntimeParts) {
     const { process, profile } = parts;
     const { profileDir } = profile;
-    this.connection = new RuntimeConnection({ ...parts, profileDir, gone: process.gone, pageHooks: this.pageHooks() });
+    const pageHooks = (browser: NativeCdpBrowser) => this.pageHooks(browser);
+    this.spawnedAt = parts.now();
+    this.hooks = new PageHooks({ ...parts, closeRuntime: () => this.close() });
+    this.connection = new RuntimeConnection({ ...parts, profileDir, gone: process.gone, pageHooks });
     process.gone.addEventListener("abort", () => this.handleExit());
+  }
+
+  async observePages(observer: PageObserver): Promise<void> {
+    const { runtimeKey, log } = this.parts;
+    this.hooks.setObserver(observer);
+    try {
+      const pages = await (await this.connection.getBrowser()).listPages();
+      await Promise.all(pages.map(({ pageId, url }) => observer({ pageId, url })));
+    } catch (error) {
+      const details = { runtimeKey, ...summarizeError(error) };
+      log("warn", "[native-cdp] failed to enumerate pages for runtime observer", details);
+    }
+  }
+
+  startCookieSnapshots(domain: string, onSnapshot: (cookies: Cookie[]) => void): void {
+    this.cookieSnapshots = new CookieSnapshots({
+      domain,
+      onSnapshot,
+      readCookies: async () => (await this.connection.getBrowser()).getCookies(),
+      isEnding: () => this.wasAskedToClose || this.isLastPageGone,
+      log: this.parts.log,
+    });
+    void this.cookieSnapshots.capture();
+  }
+
+  stopCookieSnapshots(): void {
+    this.cookieSnapshots?.stop();
+  }
+
+  /** By us or by the person, as opposed to a crash. */
+  wasClosedOnPurpose(): boolean {
+    return this.wasAskedToClose || this.closeCause !== undefined;
   }
 
   /** Asks the browser to quit, then makes it. Fails when the process outlives that. */
   close(): Promise<void> {
     if (this.closing) this.parts.log("log", "[browser-lifecycle] duplicate native close joined existing operation");
+    this.wasAskedToClose = true;
     this.closing ??= this.endProcess().finally(() => {
       this.closing = undefined;
     });
@@ -60,32 +108,42 @@ export class NativeRuntime {
     forceKillNativeProcess(this.parts);
   }
 
-  private pageHooks(): NativeRuntimeMonitorOptions {
-    const { log } = this.parts;
+  private pageHooks(browser: NativeCdpBrowser): NativeRuntimeMonitorOptions {
+    const { kind, log, now } = this.parts;
     return {
-      onPageAvailable: () => {
+      shouldSuppressStartupPage: ({ url }) =>
+        kind === "store" && now() < this.spawnedAt + STARTUP_PAGE_SUPPRESSION_MS && isPriceTrackerWelcomeUrl(url),
+      onPageAvailable: ({ targetId: pageId, url }) => {
         this.isLastPageGone = false;
+        this.cookieSnapshots?.captureUnlessBusy();
+        return this.hooks.handlePage(browser, { pageId, url });
       },
+      onTargetDestroyed: (targetId) => this.hooks.forgetPage(targetId),
       onLastPageClosing: () => {
         this.isLastPageGone = true;
+        return this.cookieSnapshots?.capture();
       },
       onLastBrowserWindowClosed: () => {
         this.closeCause = "last_window_closed";
         log("log", "[native-cdp] final native browser window closed; closing runtime", { closeCause: this.closeCause });
         return this.close();
       },
-      onCallbackError: (error, callback) =>
-        log("warn", "[native-cdp] runtime monitor callback failed", { callback, errorName: errorName(error) }),
+      onCallbackError: (error, callback) => {
+        if (isCdpConnectionClosed(error)) return;
+        log("warn", "[native-cdp] runtime monitor callback failed", { callback, errorName: errorName(error) });
+      },
     };
   }
 
   private async endProcess(): Promise<void> {
     const { process, log, now } = this.parts;
     const startedAt = now();
-    const browser = this.connection.current();
-    log("log", "[browser-lifecycle] native close requested", { hasCdpConnection: Boolean(browser) });
+    log("log", "[browser-lifecycle] native close requested", { hasCdpConnection: Boolean(this.connection.current()) });
     try {
       this.connection.stopMonitor();
+      await raceWithTimeout(async () => this.cookieSnapshots?.capture(), LAST_SNAPSHOT_MS);
+      this.stopCookieSnapshots();
+      const browser = this.connection.current();
       if (browser) void this.requestClose(browser);
       const forcedTermination = !(await process.waitForExit(GRACEFUL_EXIT_MS));
       if (forcedTermination) await this.escalate();
@@ -134,6 +192,7 @@ export class NativeRuntime {
     log("log", "[browser-lifecycle] native runtime exit cleanup started", { expected });
     // On a desktop the browser ends by itself with its last window, sooner than the monitor can be sure of that.
     if (this.isLastPageGone && !expected && status.exitCode === 0) this.closeCause = "last_window_closed";
+    this.stopCookieSnapshots();
     this.connection.disconnect();
     process.closeCrashGuard();
     onClosed(this.closeCause);

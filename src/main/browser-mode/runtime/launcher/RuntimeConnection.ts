@@ -6,12 +6,14 @@ import type { NativeRuntimeMonitor, NativeRuntimeMonitorOptions } from "../devto
 import { CdpUnavailableError, waitForNativeCdpEndpoint } from "./cdpEndpoint.ts";
 import { failureFields, type RuntimeLog } from "./RuntimeLog.ts";
 
+type ConnectionObserver = (browser: NativeCdpBrowser) => unknown;
+
 export interface RuntimeConnectionParts {
   profileDir: string;
   /** Aborts when the browser's process has ended. */
   gone: AbortSignal;
   browserOptions: NativeCdpBrowserOptions;
-  pageHooks: NativeRuntimeMonitorOptions;
+  pageHooks(browser: NativeCdpBrowser): NativeRuntimeMonitorOptions;
   downloadObserver: DownloadObserver;
   log: RuntimeLog;
   now(): number;
@@ -29,6 +31,7 @@ export class RuntimeConnection {
   private monitor: NativeRuntimeMonitor | undefined;
   private monitorStart: Promise<void> | undefined;
   private wantsMonitor = false;
+  private readonly observers: ConnectionObserver[] = [];
 
   constructor(private readonly parts: RuntimeConnectionParts) {}
 
@@ -43,6 +46,12 @@ export class RuntimeConnection {
       this.connecting = undefined;
     });
     return this.connecting;
+  }
+
+  /** It gets the connection that there is, and every later one. */
+  observe(observer: ConnectionObserver): void {
+    this.observers.push(observer);
+    if (this.browser) void this.notify(observer, this.browser);
   }
 
   /** Never fails. Without a connection now, the monitor starts with the next one. */
@@ -65,21 +74,27 @@ export class RuntimeConnection {
     browser?.close();
   }
 
-  private async initializeMonitor(): Promise<void> {
+  private async initializeMonitor(isRetry = false): Promise<void> {
     const { log, now, gone, pageHooks } = this.parts;
     const startedAt = now();
     let monitor: NativeRuntimeMonitor | undefined;
     try {
       const browser = await this.getBrowser();
       if (!this.wantsMonitor || this.monitor) return;
-      monitor = this.monitor = browser.createNativeRuntimeMonitor(pageHooks);
+      monitor = this.monitor = browser.createNativeRuntimeMonitor(pageHooks(browser));
       await monitor.start();
       log("log", "[browser-lifecycle] native runtime monitor started", { durationMs: now() - startedAt });
     } catch (error) {
-      if (monitor === this.monitor) this.dropMonitor();
+      // Stopped or replaced meanwhile, or lost with its connection, which brings a new one.
+      if (monitor !== this.monitor) return;
+      this.dropMonitor();
       if (gone.aborted || !this.wantsMonitor) return;
       const details = { durationMs: now() - startedAt, ...failureFields(error) };
       log("warn", "[browser-lifecycle] native runtime monitor initialization failed", details);
+      // An endpoint that isn't there has had its tries.
+      if (isRetry || error instanceof CdpUnavailableError) return;
+      this.monitorStart = this.initializeMonitor(true);
+      await this.monitorStart;
     }
   }
 
@@ -121,7 +136,16 @@ export class RuntimeConnection {
     browser.onDisconnected(() => {
       if (this.browser === browser) void this.recoverFromLoss();
     });
+    for (const observer of this.observers) void this.notify(observer, browser);
     if (this.wantsMonitor) void this.startMonitor();
+  }
+
+  private async notify(observer: ConnectionObserver, browser: NativeCdpBrowser): Promise<void> {
+    try {
+      await observer(browser);
+    } catch (error) {
+      this.parts.log("warn", "[native-cdp] connection observer failed", failureFields(error));
+    }
   }
 
   private async recoverFromLoss(): Promise<void> {

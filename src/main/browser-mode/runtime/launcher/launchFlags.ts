@@ -1,18 +1,32 @@
+/** What the sites see of a store: the road that its requests take, and the computer that they seem to come from. */
+export interface StoreAppearance {
+  localProxyPort: number;
+  fingerprint: { seed: number; platform: string; timezone: string; locale: string };
+  exitIp?: string | null;
+}
+
 const COMMON_LAUNCH_FLAGS = ["--hide-crash-restore-bubble", "--no-default-browser-check", "--no-first-run"];
 const DISABLE_FEATURES = "--disable-features";
 
-/** The direct browser gets no proxy, fingerprint or language. */
-export function directLaunchFlags(profileDir: string, extensionDir: string | undefined): string[] {
+export function storeLaunchFlags(profileDir: string, store: StoreAppearance, extensionDirs: string[]): string[] {
+  const { seed, platform, timezone, locale } = store.fingerprint;
   return [
     `--user-data-dir=${profileDir}`,
-    "--disable-background-mode",
-    ...COMMON_LAUNCH_FLAGS,
-    "--remote-debugging-address=127.0.0.1",
-    "--remote-debugging-port=0",
-    "--ignore-gpu-blocklist",
-    `${DISABLE_FEATURES}=ExtensionDisableUnsupportedDeveloper`,
-    ...(extensionDir ? [`--load-extension=${extensionDir}`, `--disable-extensions-except=${extensionDir}`] : []),
+    `--proxy-server=http://127.0.0.1:${store.localProxyPort}`,
+    "--proxy-bypass-list=127.0.0.1;localhost",
+    `--fingerprint=${seed}`,
+    `--fingerprint-platform=${platform}`,
+    ...(timezone ? [`--fingerprint-timezone=${timezone}`] : []),
+    ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale},${locale.split("-")[0]}`] : []),
+    ...(store.exitIp ? [`--fingerprint-webrtc-ip=${store.exitIp}`] : []),
+    "--disable-quic",
+    ...sharedFlags(extensionDirs),
   ];
+}
+
+/** The direct browser gets no proxy, fingerprint or language. */
+export function directLaunchFlags(profileDir: string, extensionDirs: string[]): string[] {
+  return [`--user-data-dir=${profileDir}`, ...sharedFlags(extensionDirs)];
 }
 
 /** A launch flag replaces the default of its name in place, except that disabled features add up. */
@@ -24,6 +38,19 @@ export function mergeChromiumFlags(defaults: readonly string[], launchFlags: rea
   }
   flags.delete("--no-sandbox");
   return [...flags.values()];
+}
+
+function sharedFlags(extensionDirs: string[]): string[] {
+  const extensions = extensionDirs.join(",");
+  return [
+    "--disable-background-mode",
+    ...COMMON_LAUNCH_FLAGS,
+    "--remote-debugging-address=127.0.0.1",
+    "--remote-debugging-port=0",
+    "--ignore-gpu-blocklist",
+    `${DISABLE_FEATURES}=ExtensionDisableUnsupportedDeveloper`,
+    ...(extensions ? [`--load-extension=${extensions}`, `--disable-extensions-except=${extensions}`] : []),
+  ];
 }
 
 function nameOf(flag: string): string {

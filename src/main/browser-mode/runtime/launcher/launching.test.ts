@@ -6,12 +6,12 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
 import { waitForNativeCdpEndpoint } from "./cdpEndpoint.ts";
-import { directStartUrl } from "./directStartUrl.ts";
 import { mergeChromiumFlags } from "./launchFlags.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
 import { retryLaunchOnce } from "./retryLaunchOnce.ts";
+import { directStartUrl } from "./startUrls.ts";
 
-const shellWeb = { url: "https://shell.test", configured: true };
+const hosts = { shellWeb: { url: "https://shell.test", configured: true }, getBrowserServerPort: () => 7 };
 
 test("launch flags replace defaults in place, disabled features add up, and the sandbox stays on", () => {
   const defaults = ["--disable-features=A,,B", "--no-sandbox", "--lang=en", "--kept"];
@@ -20,18 +20,18 @@ test("launch flags replace defaults in place, disabled features add up, and the 
 });
 
 test.each([
-  [undefined, "https://shell.test/welcome?storeId=__direct__"],
-  ["https://a.test/?q=1&storeId=s1#top", "https://a.test/?q=1&storeId=__direct__#top"],
-  ["a.test?q=1", "a.test?q=1&storeId=__direct__"],
+  [undefined, "https://shell.test/welcome?storeId=__direct__&browserServerPort=7"],
+  ["https://a.test/?q=1&storeId=s1#top", "https://a.test/?q=1&storeId=__direct__&browserServerPort=7#top"],
+  ["a.test?q=1", "a.test?q=1&storeId=__direct__&browserServerPort=7"],
   ["chrome://password-manager/", "chrome://password-manager/"],
   ["chrome://settings/autofill/%50asswords", "chrome://settings/autofill/%50asswords"],
-  ["chrome://settings/autofill", "chrome://settings/autofill?storeId=__direct__"],
+  ["chrome://settings/autofill", "chrome://settings/autofill?storeId=__direct__&browserServerPort=7"],
 ])("asked for %s, the direct browser starts on %s", (url, expected) => {
-  expect(directStartUrl(url, shellWeb)).toBe(expected);
+  expect(directStartUrl(url, hosts)).toBe(expected);
 });
 
 test("a start address can't be a flag", () => {
-  expect(() => directStartUrl(" --renderer-cmd-prefix=touch x", shellWeb)).toThrow("Invalid browser start address");
+  expect(() => directStartUrl(" --renderer-cmd-prefix=touch x", hosts)).toThrow("Invalid browser start address");
 });
 
 test.each([

@@ -1,15 +1,14 @@
 import { errorMessage } from "#shared/errorMessage.ts";
+import { LaunchGivenUpError } from "./LaunchGivenUpError.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
 import { failureFields, type RuntimeLog } from "./RuntimeLog.ts";
 
-const FINAL_FAILURE = /KERNEL_NOT_INSTALLED|no longer current|being cleared/;
-
 /** The end of a first attempt's browser reaches `onClosed` only if no second attempt follows. */
-export async function retryLaunchOnce(
-  attempt: (onClosed: OnRuntimeClosed) => Promise<void>,
+export async function retryLaunchOnce<Result>(
+  attempt: (onClosed: OnRuntimeClosed) => Promise<Result>,
   onClosed: OnRuntimeClosed,
   { log, now }: { log: RuntimeLog; now(): number },
-): Promise<void> {
+): Promise<Result> {
   let heldNotice: Parameters<OnRuntimeClosed> | undefined;
   let onFirstClosed: OnRuntimeClosed = (...notice) => {
     heldNotice = notice;
@@ -24,11 +23,12 @@ export async function retryLaunchOnce(
   }
 
   let progress = begin(1);
+  let result: Result;
   try {
-    await attempt((...notice) => onFirstClosed(...notice));
+    result = await attempt((...notice) => onFirstClosed(...notice));
     passNoticesOn();
   } catch (error) {
-    const retryable = !FINAL_FAILURE.test(errorMessage(error));
+    const retryable = !(error instanceof LaunchGivenUpError || errorMessage(error).includes("KERNEL_NOT_INSTALLED"));
     const details = { ...progress(), retryable, ...failureFields(error) };
     log(retryable ? "warn" : "log", "[browser-lifecycle] native launch attempt failed", details);
     if (!retryable) {
@@ -37,10 +37,11 @@ export async function retryLaunchOnce(
     }
     log("warn", "[browser-lifecycle] retrying native browser launch", { attempt: 2 });
     progress = begin(2);
-    await attempt(onClosed).catch((secondError) => {
+    result = await attempt(onClosed).catch((secondError) => {
       log("error", "[browser-lifecycle] native launch retry failed", { ...progress(), ...failureFields(secondError) });
       throw secondError;
     });
   }
   log("log", "[browser-lifecycle] native launch attempt completed", progress());
+  return result;
 }

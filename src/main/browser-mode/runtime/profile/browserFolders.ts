@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import * as z from "zod";
 
 export interface DownloadOwner {
   companyName?: string;
@@ -12,6 +13,24 @@ export interface ApplicationFolders {
   isPackaged: boolean;
   appDir: string;
   resourcesPath: string;
+}
+
+/** Nothing else reaches a profile's path, so it can't lead into another's. */
+const ProfileId = z
+  .string()
+  .regex(/^[A-Za-z0-9][A-Za-z0-9._-]*$/)
+  .refine((id) => id !== "browser-workspace", "Authenticated company identity required");
+
+export function resolveStoreProfileDir(userDataDir: string, ids: { companyId: string; storeId: string }): string {
+  return join(resolveCompanyProfilesDir(userDataDir, ids.companyId), ProfileId.parse(ids.storeId));
+}
+
+export function resolveCompanyProfilesDir(userDataDir: string, companyId: string): string {
+  return join(userDataDir, "browser-mode", "profiles", ProfileId.parse(companyId));
+}
+
+export function resolveManagedPluginsDir(userDataDir: string): string {
+  return join(userDataDir, "browser-mode", "managed-plugins");
 }
 
 export function resolveDirectProfileDir(userDataDir: string): string {

@@ -10,8 +10,8 @@ function createProfile() {
   const profileDir = temporaryFolder();
   mkdirSync(join(profileDir, "Default"));
   const log = vi.fn();
-  async function prepare(downloadDir: string): Promise<void> {
-    await ensureProfilePreferences(profileDir, downloadDir, log);
+  async function prepare(downloadDir: string, kind: "store" | "direct" = "direct"): Promise<void> {
+    await ensureProfilePreferences(profileDir, downloadDir, kind, log);
     await patchBookmarkBar(profileDir);
   }
   return { file: join(profileDir, "Default/Preferences"), prepare, log };

@@ -11,10 +11,15 @@ type Preferences = Record<string, unknown>;
 const PASSWORD_DEFAULT_MARKER = ".korvane-direct-password-prompt-defaulted";
 
 /**
- * Makes the browser save downloads into the folder without asking, and offer to save passwords until the user says
- * otherwise. Never fails: the browser then starts with the file as it is.
+ * Makes the browser save downloads into the folder without asking. A store never offers to save passwords; the direct
+ * browser does until the user says otherwise. Never fails: the browser then starts with the file as it is.
  */
-export async function ensureProfilePreferences(profileDir: string, downloadDir: string, log: LogBrowserMode) {
+export async function ensureProfilePreferences(
+  profileDir: string,
+  downloadDir: string,
+  kind: "store" | "direct",
+  log: LogBrowserMode,
+) {
   const path = preferencesPath(profileDir);
   const marker = join(profileDir, PASSWORD_DEFAULT_MARKER);
   let warning = "failed to prepare the profile directory; skipping profile defaults";
@@ -26,15 +31,16 @@ export async function ensureProfilePreferences(profileDir: string, downloadDir: 
     warning = "existing Preferences is not valid JSON; skipping profile defaults";
     const preferences = asPreferences(JSON.parse(text));
 
-    const isFirstLaunch = !existsSync(marker);
-    if (isFirstLaunch) preferences.credentials_enable_service = true;
+    const isFirstDirectLaunch = kind === "direct" && !existsSync(marker);
+    if (kind === "store") preferences.credentials_enable_service = false;
+    if (isFirstDirectLaunch) preferences.credentials_enable_service = true;
     const download = { default_directory: downloadDir, prompt_for_download: false, directory_upgrade: true };
     preferences.download = { ...asPreferences(preferences.download), ...download };
     preferences.savefile = { ...asPreferences(preferences.savefile), default_directory: downloadDir };
 
     warning = "failed to write Preferences; launching with the existing file";
     await writePreferences(path, preferences);
-    if (isFirstLaunch) await writeFile(marker, "");
+    if (isFirstDirectLaunch) await writeFile(marker, "");
   } catch (error) {
     log("warn", `[download] ${warning}`, summarizeError(error));
   }

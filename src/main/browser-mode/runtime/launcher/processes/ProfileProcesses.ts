@@ -36,6 +36,12 @@ export class ProfileProcesses {
 
   /** Ends a browser that an earlier run left behind: a new one would only hand its address over to it, and exit. */
   async terminateStaleNativeProfile(): Promise<void> {
+    if (!(await this.terminateStaleProfileProcesses())) return;
+    await Promise.all(STALE_PROFILE_LOCK_FILES.map((name) => this.removeLock(join(this.profileDir, name))));
+  }
+
+  /** True when none is left, false when the system couldn't tell. Fails when one survives. */
+  async terminateStaleProfileProcesses(): Promise<boolean> {
     const { profileDir } = this;
     let pids = await this.resolveNativeBrowserPids();
     if (pids?.length) {
@@ -45,7 +51,7 @@ export class ProfileProcesses {
     }
     if (pids?.length) pids = await this.terminate(pids, "SIGKILL");
     if (pids?.length) throw new Error("Native browser profile process did not exit");
-    if (pids) await Promise.all(STALE_PROFILE_LOCK_FILES.map((name) => this.removeLock(join(profileDir, name))));
+    return pids !== undefined;
   }
 
   /** Signals each, waits, and gives the profile's processes that are left. */

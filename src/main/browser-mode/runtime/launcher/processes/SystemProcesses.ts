@@ -12,12 +12,12 @@ export interface SystemProcesses {
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
-export function createSystemProcesses(platform: string): SystemProcesses {
+export function createSystemProcesses(platform: string, environment: NodeJS.ProcessEnv): SystemProcesses {
   return {
     platform,
     async run(command, args, timeout) {
       // `ps` cuts its lines at COLUMNS, and garbles a path with Chinese in it unless the locale is a Unicode one.
-      const env = { ...process.env, COLUMNS: undefined, LC_ALL: platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8" };
+      const env = { ...environment, COLUMNS: undefined, LC_ALL: platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8" };
       const options = { env, timeout, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
       return (await promisify(execFile)(command, args, options)).stdout;
     },
