@@ -1,4 +1,5 @@
 import type { InboxOpenTarget } from "#shared/notifications/inboxNotifications.ts";
+import { sessionExists } from "../operations/sessionExists.ts";
 import { shellSlots } from "../slots/shellSlots.ts";
 import { openInboxSession } from "./inboxControl.ts";
 
@@ -10,11 +11,4 @@ export async function openInboxNotificationTarget({ sessionId, context }: InboxO
   const { accountId, companyId } = context;
   const contextLease = { accountId, companyId, contextLifecycleGeneration: null, isCurrent };
   if (isCurrent()) shellSlots().openChat?.({ sessionId, contextLease });
-}
-
-async function sessionExists(sessionId: string): Promise<boolean> {
-  const detail = await window.agentAPI.chat.getSessionDetail(sessionId);
-  if (!("error" in detail) || !detail.error) return true;
-  if (detail.error.message.startsWith("Unknown session:")) return false;
-  throw new Error("Session detail unavailable");
 }
