@@ -8,13 +8,14 @@ export interface ChatMarkdownProps {
   children: string;
   /** The text is still streaming. */
   isAnimating?: boolean;
-  /** "muted" for the agent's reasoning. */
+  /** "execution" for what the agent said on the way, "muted" for its reasoning. */
   tone?: keyof typeof TONES;
 }
 
 const PLUGINS = { cjk, code };
 const TONES = {
   default: "text-foreground",
+  execution: "text-gray-600",
   muted: "text-gray-500 **:text-gray-500!",
 };
 

@@ -55,7 +55,8 @@ export function MessageThread(props: MessageThreadProps) {
       <TurnRatingsContext value={readOnly ? null : ratings}>
         <div className="mx-auto w-full max-w-3xl p-4">
           {isActive && props.stream?.status === "disconnected" && <ReconnectingLine />}
-          <div ref={rowsRef} className="space-y-4">
+          {/* A screen reader is not to read out every piece of text. */}
+          <div ref={rowsRef} role="log" aria-live="off" className="space-y-4">
             {rows.map(({ key, body, resultsOfTurnId, offersRecommendations }) => (
               <div key={key} className="flex flex-col gap-2 empty:m-0">
                 <RowBody body={body} onRetry={onRetry} />

@@ -18,14 +18,15 @@ import type { MessageBlock } from "./toMessageBlocks.ts";
 
 interface AssistantMessageProps extends ShownMessage {
   blocks: MessageBlock[];
-  isWork: boolean;
+  /** Its turn has ended, and it isn't the answer. */
+  isPastWork: boolean;
 }
 
 export function AssistantMessage({
   message,
   turnId,
   blocks,
-  isWork,
+  isPastWork,
   streaming,
   sessionTerminal,
   plan,
@@ -38,9 +39,10 @@ export function AssistantMessage({
     const { key } = block;
     switch (block.kind) {
       case "text":
-        if (plan) return <PlanText key={key} text={block.content} messageId={message.id} isWork={isWork} {...plan} />;
+        if (plan)
+          return <PlanText key={key} text={block.content} messageId={message.id} isPastWork={isPastWork} {...plan} />;
         return (
-          <ChatMarkdown key={key} isAnimating={streaming}>
+          <ChatMarkdown key={key} isAnimating={streaming} tone={isPastWork ? "execution" : "default"}>
             {block.content}
           </ChatMarkdown>
         );
@@ -80,14 +82,14 @@ export function AssistantMessage({
 interface PlanTextProps extends PlanFacts {
   text: string;
   messageId: string;
-  isWork: boolean;
+  isPastWork: boolean;
 }
 
 /** In plan mode a text shows as its plan's card or, once it is sure to hold none, as itself. */
 function PlanText({
   text,
   messageId,
-  isWork,
+  isPastWork,
   turnFinalized,
   runFinished,
   editable,
@@ -97,7 +99,7 @@ function PlanText({
   const { onOpenPlan } = use(ThreadContext);
   const { body, plan, generating } = parseProposedPlan(text, runFinished);
   if (!plan) return turnFinalized && !generating && body ? <ChatMarkdown>{body}</ChatMarkdown> : null;
-  if (isWork && runFinished) return null;
+  if (isPastWork && runFinished) return null;
 
   const title = plan.title || t("planCard.untitled");
   const opened = { sourceMessageId: messageId, markdown: plan.markdown, title, editable, readSessionPlanDocument };

@@ -31,7 +31,7 @@ export function AssistantTurn({ header, work, answers, artifacts, pendingLine }:
           key={entry.message.id}
           {...entry}
           blocks={blocks[index] ?? []}
-          isWork={work.includes(entry)}
+          isPastWork={header?.finalized === true && work.includes(entry)}
         />
       ))}
       <ArtifactList artifacts={artifacts} onOpenFile={onOpenFile} />

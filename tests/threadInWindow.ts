@@ -1,0 +1,34 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: only what is rendered can be read and clicked
+import type { TestPage } from "@korvane/shell/testing";
+import { expect } from "vitest";
+
+/** The element that scrolls. */
+export const THREAD = "[data-slot=thread]";
+/** Each of the user's messages, and each turn of the agent. */
+export const THREAD_ROWS = `${THREAD} [role=log] > *`;
+
+/** What each row reads, on one line. */
+export function threadRows(page: TestPage): Promise<string[]> {
+  const read = (rows: string) =>
+    [...document.querySelectorAll<HTMLElement>(rows)].map(({ innerText }) => innerText.replace(/\s+/g, " ").trim());
+  return page.evaluate(read, THREAD_ROWS).catch(() => []);
+}
+
+export async function expectLastRow(page: TestPage, expected: RegExp): Promise<void> {
+  await expect.poll(async () => (await threadRows(page)).at(-1) ?? "").toMatch(expected);
+}
+
+/** Clicks, with the mouse, the last enabled control in `scope` that has this name or holds this text. */
+export async function pressControl(page: TestPage, name: string, scope = "body"): Promise<void> {
+  const mark = (wanted: string, within: string) => {
+    document.querySelector("[data-test-target]")?.removeAttribute("data-test-target");
+    const controls = [...document.querySelectorAll<HTMLElement>(`${within} :is(button:enabled, a, [role=menuitem])`)];
+    const control = controls.findLast(({ ariaLabel, innerText }) =>
+      ariaLabel ? ariaLabel === wanted : innerText.includes(wanted),
+    );
+    control?.scrollIntoView({ block: "nearest" });
+    return control?.toggleAttribute("data-test-target") ?? `No control is called "${wanted}"`;
+  };
+  await expect.poll(() => page.evaluate(mark, name, scope)).toBe(true);
+  await page.click("[data-test-target]");
+}
