@@ -1,6 +1,6 @@
 import type { TestPage } from "@korvane/shell/testing";
 
-export const ASSISTANT = '[aria-label="Assistant"]';
+export const ASSISTANT = ':is([aria-label="Assistant"], [aria-label="助手"])';
 export const MESSAGE_FIELD = `${ASSISTANT} [role=textbox][contenteditable=true]`;
 
 /** Waits until the assistant's composer takes keys, and puts the cursor behind what stands there. */
@@ -13,7 +13,7 @@ export async function focusComposer(page: TestPage): Promise<void> {
 export async function sendFromComposer(page: TestPage, text = ""): Promise<void> {
   await focusComposer(page);
   if (text) await page.type(text);
-  await page.waitFor(`${ASSISTANT} button[aria-label="Send"]:enabled`);
+  await page.waitFor(`${ASSISTANT} button:is([aria-label="Send"], [aria-label="发送"]):enabled`);
   await page.press("Enter");
 }
 

@@ -32,3 +32,9 @@ export async function pressControl(page: TestPage, name: string, scope = "body")
   await expect.poll(() => page.evaluate(mark, name, scope)).toBe(true);
   await page.click("[data-test-target]");
 }
+
+/** Loads the page anew and opens the newest session. The window must be wide enough to list the sessions. */
+export async function reloadAndOpen(page: TestPage): Promise<void> {
+  await page.reload();
+  await page.click("nav li button[title]");
+}
