@@ -1,4 +1,3 @@
-import { chatRequest } from "@korvane/agent-core/testing";
 import type { TestPage } from "@korvane/shell/testing";
 import { describe, expect, test } from "vitest";
 import chatEn from "#resources/i18n/en/chat.json";
@@ -6,11 +5,12 @@ import chatZhCN from "#resources/i18n/zh-CN/chat.json";
 import { textLookup } from "#shared/i18n/textLookup.ts";
 import type { UiLanguage } from "#shared/uiLanguage.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { connect, orderFault, run, snapshot } from "./chatInWindow.ts";
+import { connect, orderFault, snapshot } from "./chatInWindow.ts";
 import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { untilGone, untilShown } from "./onScreen.ts";
 import { expectLastRow, pressControl, reloadAndOpen, THREAD, THREAD_ROWS, threadRows } from "./threadInWindow.ts";
+import { writeLongSession } from "./writeLongSession.ts";
 
 const DIALOG = "[role=dialog]";
 const CARD = "[data-slot=decision-card]";
@@ -180,10 +180,8 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
 });
 
 test("a long session opens at its end, and older turns go in above without moving what is being read", async () => {
-  const app = await launchChat("en", "0");
-  const { page } = app;
-  const { sessionId } = await run(app, chatRequest("Wish 1"));
-  for (let turn = 2; turn <= 30; turn++) await run(app, chatRequest(`Wish ${turn}`, { sessionId }));
+  const { page } = await launchChat("en", "0");
+  await writeLongSession(page, "Wish", 30);
   await reloadAndOpen(page);
   await expectLastRow(page, /found on “Wish 30”/);
   expect((await threadRows(page)).length).toBeLessThan(60);

@@ -23,9 +23,9 @@ export async function pressControl(page: TestPage, name: string, scope = "body")
   const mark = (wanted: string, within: string) => {
     document.querySelector("[data-test-target]")?.removeAttribute("data-test-target");
     const controls = [...document.querySelectorAll<HTMLElement>(`${within} :is(button:enabled, a, [role=menuitem])`)];
-    const control = controls.findLast(({ ariaLabel, innerText }) =>
-      ariaLabel ? ariaLabel === wanted : innerText.includes(wanted),
-    );
+    const control = controls
+      .filter((candidate) => candidate.checkVisibility())
+      .findLast(({ ariaLabel, innerText }) => (ariaLabel ? ariaLabel === wanted : innerText.includes(wanted)));
     control?.scrollIntoView({ block: "nearest" });
     return control?.toggleAttribute("data-test-target") ?? `No control is called "${wanted}"`;
   };

@@ -1,5 +1,5 @@
 import { cjk } from "@streamdown/cjk";
-import { code } from "@streamdown/code";
+import { createCodePlugin } from "@streamdown/code";
 import { memo } from "react";
 import { chatMarkdownComponents } from "./chatMarkdownComponents.tsx";
 import { SafeMarkdown } from "./SafeMarkdown.tsx";
@@ -12,7 +12,8 @@ export interface ChatMarkdownProps {
   tone?: keyof typeof TONES;
 }
 
-const PLUGINS = { cjk, code };
+// The usual theme's orange is too pale to read at this size.
+const PLUGINS = { cjk, code: createCodePlugin({ themes: ["github-light-default", "github-light-default"] }) };
 const TONES = {
   default: "text-foreground",
   execution: "text-gray-600",

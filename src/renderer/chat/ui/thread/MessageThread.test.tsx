@@ -66,7 +66,7 @@ test("a turn plans, works with a running clock, then folds above its answer with
   change({ messages: answered });
   act(() => vi.advanceTimersByTime(12_000));
   expect(shownText()).toContain("Processing 12sReasoned 4sLet me look.Sales rose.");
-  expect([button("Execution").hasAttribute("disabled"), hasButton("Like"), screen.queryByRole("status")]).toEqual([
+  expect([button(/^Execution: /).hasAttribute("disabled"), hasButton("Like"), screen.queryByRole("status")]).toEqual([
     true,
     false,
     null,
@@ -78,7 +78,7 @@ test("a turn plans, works with a running clock, then folds above its answer with
   change({ ...ended, sessionStatus: "completed", execution: settled });
   expect(shownText()).toContain("Completed 14sSales rose.");
   expect(answer).toBeInTheDocument();
-  act(() => button("Execution").click());
+  act(() => button(/^Execution: /).click());
   expect(shownText()).toContain("Completed 14sReasoned 4sLet me look.Sales rose.");
 });
 
@@ -103,7 +103,7 @@ test("a step in the background has a line while it runs, and so have a lost stre
     ]),
   });
   expect(shownText()).toBe("Wish t11PricesIn progress");
-  act(() => button("Prices").click());
+  act(() => button(/^Prices/).click());
   expect(onOpenSubAgent).toHaveBeenCalledWith("child", 0);
 
   const troubles = {
@@ -189,9 +189,12 @@ test("six output files show, pictures first; the rest are found in the browser, 
     onOpenFile,
     artifactsMap: new Map([["t1:final", [artifact("late.png", "generating"), ...names.map((name) => artifact(name))]]]),
   });
-  const files = () => screen.getAllByRole("button", { name: /^\S+\.\w+$/ }).map(({ ariaLabel }) => ariaLabel);
-  expect(files()).toEqual(["a.png", "scan.tiff", "clip.mp4", "late.png", "report.pdf", "Q3-Report.xlsx"]);
-  expect(button("late.png")).toBeDisabled();
+  const files = () =>
+    screen
+      .getAllByRole("button", { name: /^Open containing folder/ })
+      .map(({ ariaLabel }) => ariaLabel?.split(" ").at(-1));
+  expect(files()).toEqual(["a.png", "scan.tiff", "clip.mp4", "report.pdf", "Q3-Report.xlsx"]);
+  expect(screen.getByTitle("late.png")).toBeDisabled();
   await userEvent.click(within(button("scan.tiff")).getByText("Image preview is not supported"));
   expect(onOpenFile).toHaveBeenCalledWith("/out/scan.tiff");
 
@@ -220,7 +223,7 @@ test("a plan is a line while it is written, then a card that is editable only wh
     messages: [asked("t1"), said("t1:final", text("Here.<proposed_plan># Sale</proposed_plan>"))],
     planReview,
   });
-  await userEvent.click(button("Open plan：Sale"));
+  await userEvent.click(button("Open plan：Sale Editable"));
   expect(onOpenPlan).toHaveBeenCalledWith({
     sourceMessageId: "t1:final",
     markdown: "# Sale",
@@ -261,7 +264,7 @@ test("operations: a decided approval is one row that opens, and the results foll
     "Operations partially succeeded1 succeeded · 2 failed",
   );
 
-  await userEvent.click(button("Execution"));
+  await userEvent.click(button(/^Execution: /));
   expect(screen.queryByText("Steel flasks")).toBeNull();
   await userEvent.click(button("Allowed Raise the budget?"));
   expect(screen.getByRole("region", { name: "Operation preview" })).toHaveTextContent("Steel flasks");
@@ -290,7 +293,7 @@ test("a stored message finds its chips again in its text, and reads as it did wh
     "Run /restock on stock.csvSales today",
   );
   expect(shownText()).toContain("Model switched from auto to Deep");
-  await userEvent.click(button("orders.pdf"));
+  await userEvent.click(screen.getByTitle("orders.pdf"));
   expect(onOpenFile).toHaveBeenCalledWith("/orders.pdf");
   await userEvent.click(button("Preview Sales"));
   expect(await screen.findByRole("region", { name: "Reference content" })).toHaveTextContent(

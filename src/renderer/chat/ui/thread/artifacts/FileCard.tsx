@@ -22,7 +22,6 @@ export function FileCard({ fileName, mimeType, path, description, onOpenFile, cl
     >
       <button
         type="button"
-        aria-label={fileName}
         title={fileName}
         disabled={!path || !onOpenFile}
         className="focus-ring flex min-w-0 flex-1 rounded-lg p-2"

@@ -5,10 +5,11 @@ import { Badge } from "../../../../ui-kit/display/Badge.tsx";
 
 export function PlanCard({ title, editable, onOpen }: { title: string; editable: boolean; onOpen: () => void }) {
   const { t } = useTranslation("chat");
+  const status = t(editable ? "planCard.editable" : "planCard.readonly");
   return (
     <button
       type="button"
-      aria-label={`${t("planCard.open")}：${title}`}
+      aria-label={`${t("planCard.open")}：${title} ${status}`}
       className="surface-sheet focus-ring flex w-full items-center gap-3 rounded-lg p-3 text-left text-sm shadow-xs hover:bg-gray-50"
       onClick={onOpen}
     >
@@ -17,7 +18,7 @@ export function PlanCard({ title, editable, onOpen }: { title: string; editable:
         <span className="block text-muted-foreground text-xs">{t("planCard.label")}</span>
         <span className="block truncate font-semibold">{title}</span>
       </span>
-      <Badge variant={editable ? "info" : "neutral"}>{t(editable ? "planCard.editable" : "planCard.readonly")}</Badge>
+      <Badge variant={editable ? "info" : "neutral"}>{status}</Badge>
       <ArrowRightIcon aria-hidden size={16} className="shrink-0 text-gray-500" />
     </button>
   );

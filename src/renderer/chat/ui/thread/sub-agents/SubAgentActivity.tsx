@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
 import { FoldCaret } from "../FoldCaret.tsx";
@@ -23,22 +23,19 @@ const TELLING_STATUSES = ["in_progress", "pending", "failed", "interrupted"] as 
 export function SubAgentActivity({ entries, onOpen }: { entries: SubAgentEntry[]; onOpen: OpenSubAgent }) {
   const { t } = useTranslation("chat");
   const [expanded, setExpanded] = useState(true);
-  const statusId = useId();
   const status = TELLING_STATUSES.find((candidate) => entries.some((entry) => entry.status === candidate));
   return (
     <div className="-mx-2">
       {entries.length > 1 && (
         <button
           type="button"
-          aria-label={t("subagent.activity")}
-          aria-describedby={statusId}
           aria-expanded={expanded}
           className="focus-ring flex h-6 w-full items-center gap-2 rounded-md px-2 text-gray-600 text-xs hover:text-foreground"
           onClick={() => setExpanded(!expanded)}
         >
           <span className="font-medium">{t("subagent.activity")}</span>
           <FoldCaret expanded={expanded} />
-          <span id={statusId} className={cn("ml-auto", status === "in_progress" && "shimmer")}>
+          <span className={cn("ml-auto", status === "in_progress" && "shimmer")}>
             {t(status ? STATUS_TEXTS[status] : "subagent.completedWork")}
           </span>
         </button>
@@ -50,15 +47,12 @@ export function SubAgentActivity({ entries, onOpen }: { entries: SubAgentEntry[]
 
 function SubAgentStatusChip({ entry, onOpen }: { entry: SubAgentEntry; onOpen: OpenSubAgent }) {
   const { t } = useTranslation("chat");
-  const statusId = useId();
   const { status, subSessionId, iconIndex } = entry;
   const title = entry.title || t("subagent.untitled");
   const isRunning = status === "in_progress";
   return (
     <button
       type="button"
-      aria-label={title}
-      aria-describedby={statusId}
       disabled={!onOpen || !subSessionId}
       className="focus-ring relative flex h-8 w-full items-center gap-2 rounded-md px-2 text-left text-sm enabled:hover:bg-gray-50"
       onClick={() => subSessionId && onOpen?.(subSessionId, iconIndex)}
@@ -66,7 +60,6 @@ function SubAgentStatusChip({ entry, onOpen }: { entry: SubAgentEntry; onOpen: O
       <SubAgentIcon iconIndex={iconIndex} />
       <span className={cn("flex-1 truncate", isRunning && "shimmer")}>{title}</span>
       <span
-        id={statusId}
         className={cn(
           "text-xs",
           status === "failed" ? "text-destructive" : "text-muted-foreground",

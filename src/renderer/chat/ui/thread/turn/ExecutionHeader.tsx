@@ -1,7 +1,6 @@
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { MinusIcon } from "@phosphor-icons/react/Minus";
 import { XIcon } from "@phosphor-icons/react/X";
-import { useId } from "react";
 import { chatControlTexts } from "../../../../i18n/chatControlTexts.ts";
 import { useTexts, useTranslation } from "../../../../i18n/useTranslation.ts";
 import { Pennant } from "../../../../ui-kit/brand/Pennant.tsx";
@@ -38,14 +37,13 @@ const ICONS = {
 export function ExecutionHeader({ execution, waiting, finalized, expanded, onToggle }: ExecutionHeaderProps) {
   const { t } = useTranslation("chat");
   const controlText = useTexts(chatControlTexts);
-  const textId = useId();
   const now = useNow(isTicking(execution) && !waiting);
   const kind = waiting && KINDS[execution.status] === "processing" ? "waiting" : KINDS[execution.status];
+  const text = statusText(t, kind, waiting ? undefined : getExecutionElapsedMs(execution, now));
   return (
     <button
       type="button"
-      aria-label={controlText("execution")}
-      aria-describedby={textId}
+      aria-label={`${controlText("execution")}: ${text}`}
       aria-expanded={expanded}
       disabled={!finalized}
       className="focus-ring flex w-full items-center gap-2 rounded-sm font-medium text-gray-600 text-sm enabled:hover:text-foreground"
@@ -53,10 +51,9 @@ export function ExecutionHeader({ execution, waiting, finalized, expanded, onTog
     >
       <span className="grid w-4 shrink-0 place-items-center">{ICONS[kind]}</span>
       <span
-        id={textId}
         className={cn("whitespace-nowrap", kind === "processing" && "shimmer", kind === "waiting" && "text-foreground")}
       >
-        {statusText(t, kind, waiting ? undefined : getExecutionElapsedMs(execution, now))}
+        {text}
       </span>
       {finalized && <FoldCaret expanded={expanded} />}
       <span className="h-px flex-1 bg-border" />
