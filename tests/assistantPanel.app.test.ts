@@ -17,6 +17,7 @@ import {
   untilReads,
 } from "./panelInWindow.ts";
 import { buildWithStandIns } from "./stand-ins/buildWithStandIns.ts";
+import { pressControl } from "./threadInWindow.ts";
 
 const APPROVE = `${CARD} [data-slot=option]:enabled`;
 const error = { code: "STORE_BUSY", message: "The store is busy" };
@@ -132,15 +133,15 @@ test("a child session opens over its parent, and a visit is left alone by what a
   const overlay = `${ASSISTANT} section[aria-label="${title}"]`;
   await sendFromComposer(page, "agents");
   await untilReads(page, THREAD, "1 of 2 sub-agents finished.");
-  await page.click(`${THREAD} button[aria-label="Execution"][aria-expanded=false]`);
-  await page.click(`${THREAD} button[aria-label="${title}"]`);
+  await page.click(`${THREAD} button[aria-label^="Execution"][aria-expanded=false]`);
+  await pressControl(page, title, THREAD);
   await untilReads(page, overlay, "sample figures");
   expect(await focusedName(page)).toBe("Close child session");
   expect(await accessibilityFaults(page, `${overlay} > header`)).toEqual([]);
   await page.press("Shift+Tab");
   expect(await focusedName(page)).toBe("Close chat");
   await page.click(`${overlay} button[aria-label="Close child session"]`);
-  expect([await textOf(page, overlay), await focusedName(page)]).toEqual([null, title]);
+  expect([await textOf(page, overlay), await focusedName(page)]).toEqual([null, expect.stringContaining(title)]);
 
   await sendInNewSession(page, "files");
   await untilReads(page, '[role=dialog][aria-label="Files"]', ".csv");

@@ -5,24 +5,19 @@ import chatZhCN from "#resources/i18n/zh-CN/chat.json";
 import { textLookup } from "#shared/i18n/textLookup.ts";
 import type { UiLanguage } from "#shared/uiLanguage.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { connect, orderFault, snapshot } from "./chatInWindow.ts";
-import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { orderFault, snapshot } from "./chatInWindow.ts";
+import { sendFromComposer } from "./composerInWindow.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { untilGone, untilShown } from "./onScreen.ts";
-import { expectLastRow, pressControl, reloadAndOpen, THREAD, THREAD_ROWS, threadRows } from "./threadInWindow.ts";
+import { CARD, launchWithPanel, THREAD } from "./panelInWindow.ts";
+import { expectLastRow, pressControl, reloadAndOpen, THREAD_ROWS, threadRows } from "./threadInWindow.ts";
 import { writeLongSession } from "./writeLongSession.ts";
 
 const DIALOG = "[role=dialog]";
-const CARD = "[data-slot=decision-card]";
 const refusal = { chat: "chat-feedback-submit", error: { code: "STORE_BUSY", message: "Not now" } };
 
-async function launchChat(locale: UiLanguage, speed: string): Promise<Korvane> {
-  const env = { KORVANE_AGENT_SPEED: speed, KORVANE_AGENT_FAULTS: "1" };
-  const app = await connect(await launchKorvane({ signIn: true, state: { locale }, env }));
-  await app.page.waitFor(MESSAGE_FIELD);
-  // Wide enough for the list of sessions.
-  await app.page.resize(1540, 900);
-  return app;
+function launchChat(locale: UiLanguage, speed: string): Promise<Korvane> {
+  return launchWithPanel({ state: { locale }, env: { KORVANE_AGENT_SPEED: speed } });
 }
 
 const count = (page: TestPage, selector: string) =>
@@ -82,6 +77,13 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
       document.querySelector<HTMLImageElement>('[aria-label="sales-chart.png"] img')?.naturalWidth;
     await expect.poll(() => page.evaluate(widthOfChart)).toBe(420);
 
+    // The tools of the agent's features have lines like any other.
+    for (const word of ["alert", "remember that I sell lamps"]) {
+      await sendFromComposer(page, word);
+      await expect.poll(async () => (await threadRows(page)).at(-2)).toContain(word);
+      await answered("");
+    }
+
     await pressControl(page, t("editor.addAttachment"));
     await pressControl(page, t("editor.planMode"));
     await sendFromComposer(page, "The autumn sale");
@@ -93,7 +95,7 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
     const withoutSuggestions = async () =>
       (await unfoldedRows(page)).map((row) => row.split(say(" Compare this", " 和上个月"))[0]);
     const live = await withoutSuggestions();
-    expect(live).toHaveLength(16);
+    expect(live).toHaveLength(20);
     expect(live[1]).toMatch(
       say(
         "Asked 3 questions Which period should the report cover? Last 30 days",

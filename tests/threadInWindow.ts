@@ -1,9 +1,8 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: only what is rendered can be read and clicked
 import type { TestPage } from "@korvane/shell/testing";
 import { expect } from "vitest";
+import { THREAD } from "./panelInWindow.ts";
 
-/** The element that scrolls. */
-export const THREAD = "[data-slot=thread]";
 /** Each of the user's messages, and each turn of the agent. */
 export const THREAD_ROWS = `${THREAD} [role=log] > *`;
 

@@ -8,8 +8,10 @@ interface WaitingCardPanelProps extends ApprovalCardProps {
 /** Another waiting or version starts afresh, and so does an approval whose operations have changed. */
 export function WaitingCardPanel({ version, renderDetailsAction, ...waiting }: WaitingCardPanelProps) {
   const key = `${waiting.waitingId}:${version}`;
+  // Not the whole cards: a snapshot spells out the fields that the stream leaves out, and would undo the choices made.
+  const operations = JSON.stringify(waiting.cards.map(({ id, title, content }) => [id, title, content]));
   return waiting.cards[0]?.kind === "approval" ? (
-    <ApprovalCard key={`${key}:${JSON.stringify(waiting.cards)}`} {...waiting} {...{ renderDetailsAction }} />
+    <ApprovalCard key={`${key}:${operations}`} {...waiting} {...{ renderDetailsAction }} />
   ) : (
     <ClarificationCard key={key} {...waiting} />
   );

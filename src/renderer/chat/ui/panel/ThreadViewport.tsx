@@ -44,7 +44,11 @@ export function ThreadViewport({
     : null;
 
   return (
-    <div ref={containerRef} data-slot="thread" className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden">
+    <div
+      ref={containerRef}
+      data-slot="thread"
+      className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden [scrollbar-gutter:stable]"
+    >
       {emptyState || (
         <MessageThread
           {...session}

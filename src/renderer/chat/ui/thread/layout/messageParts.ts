@@ -1,5 +1,6 @@
 import { turnIdOfMessageId } from "@korvane/protocol";
 import { isSilentTool } from "../../../../tools/display/catalog/silentTools.ts";
+import { toolCallIdOf } from "../../../runtime/messages/partIds.ts";
 import type { UiMessage, UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
 
 export const SPAWN_TOOL = "spawn_agent";
@@ -20,7 +21,7 @@ export function toolNameOf(part: UiMessagePart): string | undefined {
 
 /** Of a call or a result. */
 export function callIdOf(part: UiMessagePart): string | undefined {
-  if (part.type === "tool-call") return part.id ?? part.toolCallId;
+  if (part.type === "tool-call") return toolCallIdOf(part);
   return part.type === "tool-result" ? part.toolCallId : undefined;
 }
 

@@ -4,6 +4,7 @@ import { use, useEffect, useState } from "react";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { ChatMarkdown } from "../../../../markdown/ChatMarkdown.tsx";
 import { FoldingStep } from "../../../../tools/display/lines/FoldingStep.tsx";
+import { stepIdOf } from "../../../runtime/messages/partIds.ts";
 import type { UiThinkingPart } from "../../../runtime/messages/UiMessage.ts";
 import type { ReasoningStepTimer } from "../../../runtime/state/ChatRuntimeState.ts";
 import { ThreadContext } from "../ThreadContext.ts";
@@ -25,8 +26,8 @@ export function ReasoningBlock({ steps, streaming, isOver }: ReasoningBlockProps
   const { reasoningByStepId, completedThinkingStepIds } = use(ThreadContext);
   const [expanded, setExpanded] = useState(false);
 
-  const timers = steps.flatMap((step) => reasoningByStepId?.get(stepIdOf(step)) ?? storedTimerOf(step) ?? []);
-  const isComplete = isOver || steps.every((step) => completedThinkingStepIds?.has(stepIdOf(step)));
+  const timers = steps.flatMap((step) => reasoningByStepId?.get(stepIdOf(step) ?? "") ?? storedTimerOf(step) ?? []);
+  const isComplete = isOver || steps.every((step) => completedThinkingStepIds?.has(stepIdOf(step) ?? ""));
   const isDone = isComplete || (timers.length > 0 && timers.every(({ status }) => status === "completed"));
   const now = useNow(!isDone && timers.some(({ observedStartedAtMs }) => observedStartedAtMs !== undefined));
   const durationMs =
@@ -52,11 +53,6 @@ export function ReasoningBlock({ steps, streaming, isOver }: ReasoningBlockProps
       </ChatMarkdown>
     </FoldingStep>
   );
-}
-
-/** A stored step has its id as that of its part. */
-function stepIdOf({ stepId, partId }: UiThinkingPart): string {
-  return stepId ?? partId ?? "";
 }
 
 function storedTimerOf({ durationMs }: UiThinkingPart): StepTimer | undefined {
