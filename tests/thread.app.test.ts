@@ -1,11 +1,11 @@
 import type { TestPage } from "@korvane/shell/testing";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import chatEn from "#resources/i18n/en/chat.json";
 import chatZhCN from "#resources/i18n/zh-CN/chat.json";
 import { textLookup } from "#shared/i18n/textLookup.ts";
 import type { UiLanguage } from "#shared/uiLanguage.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { orderFault, snapshot } from "./chatInWindow.ts";
+import { answerAll, connect, envelopes, lastWordOf, orderFault, patiently, snapshot } from "./chatInWindow.ts";
 import { sendFromComposer } from "./composerInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { untilGone, untilShown } from "./onScreen.ts";
@@ -38,6 +38,9 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
   const duration = "\\d+s";
   const completed = t("message.completed", { duration });
   const suggestion = say("Turn this into a checklist", "整理成一份检查清单");
+  // Suggestions come in their own time.
+  const withoutSuggestions = async (page: TestPage) =>
+    (await unfoldedRows(page)).map((row) => row.split(say(" Compare this", " 和上个月"))[0]);
   const inOrder = (...pieces: string[]) => new RegExp(`^${pieces.join(".*")}`);
 
   test("every kind of turn folds its work above its answer, and reads the same after a reload", async () => {
@@ -77,13 +80,6 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
       document.querySelector<HTMLImageElement>('[aria-label="sales-chart.png"] img')?.naturalWidth;
     await expect.poll(() => page.evaluate(widthOfChart)).toBe(420);
 
-    // The tools of the agent's features have lines like any other.
-    for (const word of ["alert", "remember that I sell lamps"]) {
-      await sendFromComposer(page, word);
-      await expect.poll(async () => (await threadRows(page)).at(-2)).toContain(word);
-      await answered("");
-    }
-
     await pressControl(page, t("editor.addAttachment"));
     await pressControl(page, t("editor.planMode"));
     await sendFromComposer(page, "The autumn sale");
@@ -92,10 +88,8 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
     await pressControl(page, t("planDecision.close"), CARD);
     await expectLastRow(page, inOrder(...plan, t("planCard.readonly")));
 
-    const withoutSuggestions = async () =>
-      (await unfoldedRows(page)).map((row) => row.split(say(" Compare this", " 和上个月"))[0]);
-    const live = await withoutSuggestions();
-    expect(live).toHaveLength(20);
+    const live = await withoutSuggestions(page);
+    expect(live).toHaveLength(16);
     expect(live[1]).toMatch(
       say(
         "Asked 3 questions Which period should the report cover? Last 30 days",
@@ -107,10 +101,29 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
     expect(await accessibilityFaults(page, THREAD)).toEqual([]);
 
     await reloadAndOpen(page);
-    await expect.poll(withoutSuggestions).toEqual(live);
+    await expect.poll(() => withoutSuggestions(page)).toEqual(live);
     await pressControl(page, t("artifact.showMore", { count: 2 }), THREAD);
     await untilShown(page, t("artifact.groups.spreadsheet"));
     expect(await count(page, `${DIALOG} button[aria-label^="${t("artifact.openFolder")}"]`)).toBe(8);
+  });
+
+  test("so do the turns that use the agent's features", async () => {
+    const app = await connect(await launchChat(language, "0"));
+    const { page } = app;
+    for (const word of ["alert", "remember my lamps", "cron", "skill", "board", "mcp", "browse"]) {
+      const heard = (await envelopes(app)).length;
+      await sendFromComposer(page, word);
+      const begun = await vi.waitUntil(
+        async () => (await envelopes(app)).slice(heard).find(({ event }) => event.type === "RUN_STARTED"),
+        patiently,
+      );
+      await answerAll(app, await lastWordOf(app, begun.requestId));
+      await expect.poll(async () => (await threadRows(page)).at(-2)).toContain(word);
+      await expectLastRow(page, inOrder(`${completed} \\S`, suggestion));
+    }
+    const live = await withoutSuggestions(page);
+    await reloadAndOpen(page);
+    await expect.poll(() => withoutSuggestions(page)).toEqual(live);
   });
 
   test("a link asks, a failure is reported and retried, refused feedback is kept, and a stopped answer stays", async () => {
