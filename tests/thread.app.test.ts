@@ -9,7 +9,7 @@ import { answerAll, connect, envelopes, lastWordOf, orderFault, patiently, snaps
 import { sendFromComposer } from "./composerInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { untilGone, untilShown } from "./onScreen.ts";
-import { CARD, launchWithPanel, THREAD } from "./panelInWindow.ts";
+import { CARD, launchWithPanel, THREAD, untilReads } from "./panelInWindow.ts";
 import { expectLastRow, pressControl, reloadAndOpen, THREAD_ROWS, threadRows } from "./threadInWindow.ts";
 import { writeLongSession } from "./writeLongSession.ts";
 
@@ -52,12 +52,15 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
     await sendFromComposer(page, "ask");
     await expectLastRow(page, inOrder(t("message.waitingConfirmation")));
     await pressControl(page, say("Last 30 days", "近 30 天"), CARD);
-    await pressControl(page, t("clarification.skipAll"), CARD);
+    for (const current of [2, 3]) {
+      await untilReads(page, CARD, t("clarification.page", { current, total: 3 }));
+      await pressControl(page, t("clarification.skip"), CARD);
+    }
     await answered(say("Thank you", "好的"));
 
     await sendFromComposer(page, "approve");
     await pressControl(page, say("Allow once", "允许一次"), CARD);
-    await untilShown(page, say("Garden hoses”", "花园水管”"));
+    await untilReads(page, CARD, say("Garden hoses", "花园水管"));
     await pressControl(page, say("Reject", "拒绝"), CARD);
     await answered(say("I changed 1 of 2", "2 个预算中已修改 1 个"), t("actions.partial"));
 
