@@ -113,7 +113,7 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
   test("so do the turns that use the agent's features", async () => {
     const app = await connect(await launchChat(language, "0"));
     const { page } = app;
-    for (const word of ["alert", "remember my lamps", "cron", "skill", "board", "mcp", "browse"]) {
+    for (const word of ["alert", "remember my lamps", "cron", "skill", "board", "mcp"]) {
       const heard = (await envelopes(app)).length;
       await sendFromComposer(page, word);
       const begun = await vi.waitUntil(

@@ -223,7 +223,7 @@ test("a plan is a line while it is written, then a card that is editable only wh
     messages: [asked("t1"), said("t1:final", text("Here.<proposed_plan># Sale</proposed_plan>"))],
     planReview,
   });
-  await userEvent.click(button("Open plan：Sale Editable"));
+  await userEvent.click(button("Open plan： Sale Editable"));
   expect(onOpenPlan).toHaveBeenCalledWith({
     sourceMessageId: "t1:final",
     markdown: "# Sale",

@@ -9,7 +9,7 @@ export function PlanCard({ title, editable, onOpen }: { title: string; editable:
   return (
     <button
       type="button"
-      aria-label={`${t("planCard.open")}：${title} ${status}`}
+      aria-label={`${t("planCard.open")}： ${title} ${status}`}
       className="surface-sheet focus-ring flex w-full items-center gap-3 rounded-lg p-3 text-left text-sm shadow-xs hover:bg-gray-50"
       onClick={onOpen}
     >
