@@ -223,7 +223,7 @@ test("a plan is a line while it is written, then a card that is editable only wh
     messages: [asked("t1"), said("t1:final", text("Here.<proposed_plan># Sale</proposed_plan>"))],
     planReview,
   });
-  await userEvent.click(button("Open plan： Sale Editable"));
+  await userEvent.click(button("Open plan：Sale Editable"));
   expect(onOpenPlan).toHaveBeenCalledWith({
     sourceMessageId: "t1:final",
     markdown: "# Sale",
@@ -231,10 +231,10 @@ test("a plan is a line while it is written, then a card that is editable only wh
     editable: true,
     readSessionPlanDocument: true,
   });
-  expect(shownText()).toBe("Wish t1PlanSaleEditable");
+  expect(shownText()).toBe("Wish t1Plan Sale Editable");
 
   change({ planReview: null });
-  expect(shownText()).toBe("Wish t1PlanSaleRead-onlyRepeat this");
+  expect(shownText()).toBe("Wish t1Plan Sale Read-onlyRepeat this");
   await userEvent.click(button("Repeat this"));
   expect([onRecommendationSelect.mock.calls, hasButton("Repeat this")]).toEqual([[["Repeat this"]], false]);
 
