@@ -18,6 +18,7 @@ import { siteKeyDigest } from "./marketplace/siteCertificate.ts";
 import { createSites } from "./pages/sites.ts";
 import { appStoreService } from "./routes/appStore.ts";
 import { boardService } from "./routes/boards.ts";
+import { browserCheckService } from "./routes/browserChecks.ts";
 import { browserKernelService, kernelVersion } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
 import { identityService } from "./routes/identity.ts";
@@ -63,6 +64,7 @@ const APIS = [
   boardService,
   browserKernelService,
   storeService,
+  browserCheckService,
   pluginPackageService,
 ];
 

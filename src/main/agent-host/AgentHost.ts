@@ -37,7 +37,7 @@ export interface AgentHostOptions
     Pick<ListenerAnnouncerOptions, "sidecar"> {
   shell: Shell;
   entryPath: string;
-  browserMode: Pick<BrowserMode, "browserServer" | "attachBrowserBridgeListener">;
+  browserMode: Pick<BrowserMode, "attachBrowserBridgeListener"> & ListenerAnnouncerOptions["browserMode"];
   mainSupervisorIpcSurface: MainSupervisorIpcSurface;
   agentContext: AgentContextEvents;
   troubles: AgentTroubles;

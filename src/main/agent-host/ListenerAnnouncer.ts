@@ -2,14 +2,14 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import type { AgentHttpConfig } from "#shared/agent/agentStates.ts";
-import type { BrowserMode } from "../browser-mode/browserMode.ts";
+import type { BrowserServer } from "../browser-mode/network/server/BrowserServer.ts";
 import type { HostSurroundings } from "./HostSurroundings.ts";
 import type { LangGraphSidecar } from "./langGraphSidecar.ts";
 import { logFailureOf } from "./logFailureOf.ts";
 
 export interface ListenerAnnouncerOptions extends Pick<HostSurroundings, "getReadyContext" | "log"> {
   korvaneHome: string;
-  browserMode: Pick<BrowserMode, "browserServer">;
+  browserMode: { browserServer: Pick<BrowserServer, "setChatConfig" | "clearChatConfig"> };
   /** Null unless it is enabled. */
   sidecar: LangGraphSidecar | null;
 }

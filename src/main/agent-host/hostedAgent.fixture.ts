@@ -12,7 +12,6 @@ import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { resolveUserDataPaths } from "../app/userDataPaths.ts";
 import { AgentContextKeeper } from "../auth/session/AgentContextKeeper.ts";
 import { agentOperations } from "../auth/sessionAgent.ts";
-import { unbuiltBrowserServices } from "../browser-mode/unbuiltBrowserServices.ts";
 import { type AgentHostOptions, createAgentHost } from "./AgentHost.ts";
 import { AgentRef } from "./AgentRef.ts";
 import { AgentTroubles } from "./AgentTroubles.ts";
@@ -65,7 +64,7 @@ export async function hostAgent({ signedIn = ACME, bridge = "real", ...overrides
     companySwitchDiagnostics: { current: vi.fn().mockReturnValue(null), record: vi.fn() },
     browserMode: {
       attachBrowserBridgeListener: vi.fn(),
-      browserServer: { ...unbuiltBrowserServices().browserServer, setChatConfig: vi.fn(), clearChatConfig: vi.fn() },
+      browserServer: { setChatConfig: vi.fn(), clearChatConfig: vi.fn() },
     },
     telemetry: { track: vi.fn() },
     onRawAgentMessage: vi.fn(),

@@ -12,29 +12,13 @@ import type { LogBrowserMode } from "../telemetry/log/BrowserConsoleLog.ts";
 import { MainNetworkLog } from "./network/request-log/MainNetworkLog.ts";
 import { createTrafficRouting } from "./network/routing/createTrafficRouting.ts";
 import type { TrafficRoutingService } from "./network/routing/TrafficRoutingService.ts";
+import { BrowserServer } from "./network/server/BrowserServer.ts";
 import { TrafficLog } from "./network/traffic-log/TrafficLog.ts";
 import { BrowserBridge } from "./runtime/agent-tools/BrowserBridge.ts";
-import { type AgentMode, BrowserModeManager } from "./runtime/BrowserModeManager.ts";
+import { BrowserModeManager } from "./runtime/BrowserModeManager.ts";
 import type { NativeLayerOptions } from "./runtime/createNativeLayer.ts";
 import { createExtensionErrorReportIdentitySync } from "./runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { unbuiltBrowserServices } from "./unbuiltBrowserServices.ts";
-
-export interface OpenInKorvaneRequest {
-  sessionId?: string;
-  newSession?: boolean;
-  openToolReplay?: boolean;
-  toolCallId?: string;
-  sessionTitle?: string;
-}
-
-/** Whom the browser server calls when the extension wants something opened. Each answers whether it opened anything. */
-export interface OpenInAppCallbacks {
-  registerOpenInKorvane(open: (request: OpenInKorvaneRequest) => Promise<boolean>): void;
-  registerOpenFilePreview(open: (path: string) => Promise<boolean>): void;
-  registerOpenPlan(
-    open: (plan: { sessionId: string; sourceMessageId: string; planTitle: string }) => Promise<boolean>,
-  ): void;
-}
 
 /** What start-up, the session, the agent host, the windows and the shutdown ask of the store browsers. */
 export interface BrowserMode {
@@ -52,12 +36,7 @@ export interface BrowserMode {
   getBrowserHealthWatchdogProcesses(): { pid: number; role: string }[];
   /** Answers the helper's requests for a port to the browser tools. */
   attachBrowserBridgeListener(helper: HelperProcess): void;
-  browserServer: OpenInAppCallbacks & {
-    /** Where the browser extension reaches the agent. */
-    setChatConfig(config: { chatServerPort: number; chatToken: string }): void;
-    clearChatConfig(): void;
-    pushAgentMode(storeKey: string, mode: AgentMode): void;
-  };
+  browserServer: BrowserServer;
   trafficLog: TrafficLog;
   /** The requests to the browser-management service. */
   mainNetworkLog: MainNetworkLog;
@@ -88,12 +67,17 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   const trafficLog = new TrafficLog();
   const trafficRoutingService = createTrafficRouting(parts);
   const identitySync = createExtensionErrorReportIdentitySync();
-  // There is no browser server yet.
-  const getBrowserServerPort = () => undefined;
+  const loadManagement = async () => {
+    const { createBrowserManagement } = await import("./network/management/createBrowserManagement.ts");
+    return createBrowserManagement({ ...parts, mainNetworkLog });
+  };
+  const browserServer = new BrowserServer({ ...parts, loadManagement, now: Date.now });
+  const getBrowserServerPort = () => browserServer.actualPort;
   const manager = new BrowserModeManager({
     ...parts,
     createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }),
-    pushAgentMode: unbuilt.browserServer.pushAgentMode,
+    // Nothing keeps the state that the extension shows of the agent yet.
+    pushAgentMode: () => {},
     now: Date.now,
     newId: randomUUID,
   });
@@ -103,7 +87,14 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     mainNetworkLog,
     trafficLog,
     trafficRoutingService,
+    browserServer,
+    registerBrowserModeIpc(registry) {
+      registry.handle("browser-mode:ui-locale:set", (_sender, locale) => browserServer.setUiLocale(String(locale)));
+    },
     initBrowserMode(mainWindow, telemetry) {
+      browserServer
+        .start(shell.app.path("resources"))
+        .catch((error) => logBrowserMode("error", "[browser-server] failed to start", summarizeError(error)));
       manager.setWindow(mainWindow);
       manager.setTelemetry(telemetry);
       // Only a release has a kernel of its own to unpack ahead of the first launch.

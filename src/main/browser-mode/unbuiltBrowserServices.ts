@@ -1,23 +1,15 @@
 import type { BrowserMode } from "./browserMode.ts";
 
-/** Stands in for what isn't built yet: the pages' channels, and the extension with its server. */
+/** Stands in for what isn't built yet: the routing channels. */
 export function unbuiltBrowserServices(): Omit<BrowserMode, BuiltService> {
   return {
-    // Pages announce their language at every start; there is no extension to pass it on to.
-    registerBrowserModeIpc: (registry) => void registry.handle("browser-mode:ui-locale:set", () => {}),
-    browserServer: {
-      setChatConfig: () => {},
-      clearChatConfig: () => {},
-      pushAgentMode: () => {},
-      registerOpenInKorvane: () => {},
-      registerOpenFilePreview: () => {},
-      registerOpenPlan: () => {},
-    },
     registerTrafficRoutingIpc: () => {},
   };
 }
 
 type BuiltService =
+  | "browserServer"
+  | "registerBrowserModeIpc"
   | "trafficLog"
   | "trafficRoutingService"
   | "initBrowserMode"

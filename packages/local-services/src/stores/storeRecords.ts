@@ -25,6 +25,8 @@ export interface StoreEnv {
   colleagueSessions: number;
   cookies: { cookies: unknown[]; updatedAt: string } | null;
   passkeys: { passkey: ManagedPasskey; status: "managed" | "invalid" }[];
+  fingerprintBaseline?: Record<string, unknown>;
+  selfCheck?: { id: string; status: "passed" | "failed"; items: { key: string; ok: boolean; detail?: string }[] };
 }
 
 export interface RuntimeSession {

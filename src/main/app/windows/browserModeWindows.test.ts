@@ -1,10 +1,9 @@
 import { expect, test, vi } from "vitest";
-import type { OpenInAppCallbacks } from "../../browser-mode/browserMode.ts";
 import { MainNetworkLog } from "../../browser-mode/network/request-log/MainNetworkLog.ts";
 import { TrafficLog } from "../../browser-mode/network/traffic-log/TrafficLog.ts";
 import { BrowserConsoleLog } from "../../telemetry/log/BrowserConsoleLog.ts";
 import { startDesktop } from "./desktop.fixture.ts";
-import { registerOpenInApp } from "./registerOpenInApp.ts";
+import { type OpenInAppCallbacks, registerOpenInApp } from "./registerOpenInApp.ts";
 import { registerTrafficMonitorIpc } from "./registerTrafficMonitorIpc.ts";
 
 async function startMonitor(isPackaged: boolean) {

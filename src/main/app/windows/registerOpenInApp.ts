@@ -1,9 +1,14 @@
-import { buildDeepLink } from "@korvane/protocol";
+import { buildDeepLink, type OpenInKorvaneRequest } from "@korvane/protocol";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import { DEEP_LINK_SCHEME } from "#shared/release.ts";
-import type { OpenInAppCallbacks, OpenInKorvaneRequest } from "../../browser-mode/browserMode.ts";
+import type { BrowserServer } from "../../browser-mode/network/server/BrowserServer.ts";
 import { sendWhenLoaded } from "../pageEvents.ts";
 import type { WindowManager } from "./WindowManager.ts";
+
+export type OpenInAppCallbacks = Pick<
+  BrowserServer,
+  "registerOpenInKorvane" | "registerOpenFilePreview" | "registerOpenPlan"
+>;
 
 /** Lets the browser extension open a conversation, a file or a plan in the main window. */
 export function registerOpenInApp(
