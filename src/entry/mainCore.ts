@@ -49,6 +49,7 @@ export function createMainCore(parts: MainCoreParts) {
     ...parts,
     env: process.env,
     log,
+    pluginWorkerPath: builtFiles.processEntry("managed-plugin-extract-worker"),
     logBrowserMode: parts.diagnostics.browserLog.logBrowserMode,
   });
   const updates = createUpdates();

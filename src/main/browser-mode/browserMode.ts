@@ -53,6 +53,8 @@ export interface BrowserModeParts {
   settings: Pick<ServiceSettings, "kernelStore" | "shellWeb" | "business" | "extraCaPath">;
   /** The browsers start with it. */
   env: Record<string, string | undefined>;
+  /** The script that unpacks a managed plugin. */
+  pluginWorkerPath: string;
   getAppContext(): AppContext | null;
   /** Renewed first if it is about to expire. Null while nobody is signed in. */
   getFreshAccessToken(): Promise<string | null>;

@@ -96,8 +96,10 @@ function keepSession(call: MemberCall) {
   const session = findSession(call, call.wildcards[1]);
   if (!session) return json({ valid: false, reason: "SESSION_NOT_FOUND" });
   const env = requireEnv(store, session.env);
+  const { seenAt } = session;
   session.seenAt = world.now();
   const isOverLimit = activeSessionCount(world, storeId, session.env) > env.concurrencyLimit;
+  if (isOverLimit) session.seenAt = seenAt;
   const reason = isOverLimit ? "SESSION_LIMIT_EXCEEDED" : refusalReason(world, store, [env]);
   return json({ valid: !reason, reason });
 }
