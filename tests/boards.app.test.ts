@@ -3,6 +3,7 @@ import { BiHandoffMessage, type BoardTemplate, type BoardTreeNode, checked } fro
 import { expect, test, vi } from "vitest";
 import { connect, patiently, run } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { openCompanyList } from "./navigationInWindow.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import { reportedCodes } from "./processWatching.ts";
 
@@ -49,7 +50,7 @@ test("a board from the chat is served by the console, and a company switch durin
   const items = templates.map(({ templateCode, templateName: name }) => ({ templateCode, name, parentNodeId: null }));
   // Each upload takes two seconds until the question has been seen.
   services.addFault({ path: "/boards/*", delayMs: 2_000 });
-  await clickOn(page, "Switch company");
+  await openCompanyList(page);
   await untilShown(page, "Beta Trading");
   const { jobId } = await page.call("dashboardInstallAPI.startBatchInstall", { items });
   await clickOn(page, "Beta Trading");

@@ -5,14 +5,29 @@ import { clickOn } from "./onScreen.ts";
 // Finding one's way as the user does, with the mouse: in either language, and with the navigation expanded or not.
 
 type Place = "home" | "browser" | "inbox" | "analysis" | "schedule" | "skills" | "appstore" | "settings";
+type AccountItem =
+  | "switch-organization"
+  | "settings"
+  | "enterprise-management"
+  | "feedback"
+  | "help"
+  | "check-for-updates"
+  | "contact-us"
+  | "logout";
 
 /** Waits until the workbench can be used. The page's own content may still be loading afterwards. */
 export async function openPage(page: TestPage, place: Place): Promise<void> {
-  await page.click(`[data-nav-item=${place === "schedule" ? "scheduled-tasks" : place}]`);
+  if (place === "settings") await chooseFromAccountMenu(page, place);
+  else await page.click(`[data-nav-item=${place === "schedule" ? "scheduled-tasks" : place}]`);
+}
+
+export async function chooseFromAccountMenu(page: TestPage, item: AccountItem): Promise<void> {
+  await page.click("[data-slot=account-button]");
+  await page.click(`[data-account-item=${item}]`);
 }
 
 export async function openCompanyList(page: TestPage): Promise<void> {
-  await page.click("[data-account-item=switch-organization]");
+  await chooseFromAccountMenu(page, "switch-organization");
 }
 
 /** Only chooses the company: a question about running work, and the switch itself, are the test's to wait for. */
@@ -31,6 +46,7 @@ export async function switchCompany(page: TestPage, name: string): Promise<void>
 
 /** Until the session has ended. */
 export async function logOut(page: TestPage): Promise<void> {
-  await page.click("[data-account-item=logout]");
+  await chooseFromAccountMenu(page, "logout");
+  await page.click("[data-slot=confirm-logout]");
   await expect.poll(() => page.call("authAPI.getAppContext")).toBeNull();
 }

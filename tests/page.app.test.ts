@@ -85,8 +85,7 @@ test("losing the network keeps the workbench; a start without it says so, and go
   await openCompanyList(app.page);
   await untilShown(app.page, "Beta Trading");
   await setOnline(app, false);
-  await clickOn(app.page, "Beta Trading");
-  await untilShown(app.page, "You are offline. Reconnect and try again.");
+  await app.page.waitFor("[role=menuitem][title='Beta Trading'][aria-disabled=true]");
   expect(await screenText(app.page)).toMatch(/Acme.*Currently offline/s);
 
   const restarted = await app.restart();

@@ -21,6 +21,12 @@ fillShellSlots({
   chatQueryKeys,
   ChatProviders: lazy(async () => ({ default: (await import("./chat/ChatProviders.tsx")).ChatProviders })),
   Workbench: lazy(async () => ({ default: (await import("./workbench/frame/Workbench.tsx")).Workbench })),
+  NotificationsBootstrap: lazy(async () => ({
+    default: (await import("./workbench/notifications/NotificationsBootstrap.ts")).NotificationsBootstrap,
+  })),
+  FeedbackPanel: lazy(async () => ({
+    default: (await import("./workbench/feedback/FeedbackPanel.tsx")).FeedbackPanel,
+  })),
   useAssistantPanelStore,
   openChat,
   openBiCardInCurrentChat,
@@ -30,7 +36,7 @@ fillShellSlots({
 });
 fillRegionSlots({
   NavigationSidebar: lazy(async () => ({
-    default: (await import("./workbench/plain-navigation/PlainNavigation.tsx")).PlainNavigation,
+    default: (await import("./workbench/navigation/NavigationSidebar.tsx")).NavigationSidebar,
   })),
   ChatPanelHost: lazy(async () => ({ default: (await import("./chat/ui/panel/ChatPanelHost.tsx")).ChatPanelHost })),
   SessionHistoryPanel: lazy(async () => ({

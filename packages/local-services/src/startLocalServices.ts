@@ -21,6 +21,7 @@ import { boardService } from "./routes/boards.ts";
 import { browserCheckService } from "./routes/browserChecks.ts";
 import { browserKernelService, kernelVersion } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
+import { feedbackService } from "./routes/feedback.ts";
 import { identityService } from "./routes/identity.ts";
 import { mcpService } from "./routes/mcp.ts";
 import { analyticsService, errorReportService, webAnalyticsService } from "./routes/measurements.ts";
@@ -52,6 +53,7 @@ export interface LocalServicesOptions {
 const APIS = [
   identityService,
   businessService,
+  feedbackService,
   appStoreService,
   notificationService,
   trafficRoutingService,

@@ -59,6 +59,7 @@ export interface Company {
 export interface BusinessApp {
   code: string;
   name: string;
+  appIcon?: string;
   resourceTree: MenuNode[];
 }
 
@@ -66,6 +67,8 @@ export interface MenuNode {
   id: string;
   code: string;
   name: string;
+  icon?: string;
+  sort?: number;
   routingPath: string | null;
   children: MenuNode[];
 }

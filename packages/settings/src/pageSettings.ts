@@ -7,6 +7,14 @@ export type PageSettings = ReturnType<typeof toPageSettings>;
 export function toPageSettings(settings: ServiceSettings, homeDir = "") {
   const { business, gateway, webAdmin, objectStorage, releases, website, webAnalytics, errorReportDsn, feedbackKey } =
     settings;
-  const addresses = { business, gateway, webAdmin, objectStorage, releases, website };
+  const addresses = {
+    business,
+    gateway,
+    webAdmin,
+    objectStorage,
+    releases,
+    website,
+    contactQrImage: settings.contactQrImage,
+  };
   return { ...addresses, webAnalytics, errorReportDsn, feedbackKey, homeDir };
 }

@@ -29,6 +29,8 @@ export interface ServiceSettings {
   errorReportDsn: string;
   clientLogKey: string;
   feedbackKey: string;
+  /** The picture of the consultant's QR code in "Contact us". */
+  contactQrImage: ServiceAddress;
   /** Never set in a packaged build. */
   devLoginSession: string;
   /** A further root certificate, trusted for loopback hosts only. */
@@ -107,6 +109,7 @@ export function resolveServiceSettings({ env, stored, isPackaged, localServicesD
     errorReportDsn: errorReports.configured ? errorReports.url : "",
     clientLogKey: text("KORVANE_CLIENT_LOG_KEY"),
     feedbackKey: text("KORVANE_FEEDBACK_KEY"),
+    contactQrImage: address("KORVANE_CONTACT_QR_URL"),
     devLoginSession: isPackaged ? "" : text("KORVANE_DEV_LOGIN_SESSION"),
     extraCaPath: text("KORVANE_EXTRA_CA"),
     refused: [...refused],

@@ -20,7 +20,16 @@ export const ACME = { accountId: "a1", companyId: "c1" };
 export const BETA = { accountId: "a1", companyId: "c2" };
 export const CONSOLE = "http://console.localhost:18700";
 
-const BRIDGE_OBJECTS = ["authAPI", "agentAPI", "systemAPI", "desktopAPI", "dataTransferAPI", "browserModeAPI"];
+const BRIDGE_OBJECTS = [
+  "authAPI",
+  "agentAPI",
+  "systemAPI",
+  "desktopAPI",
+  "dataTransferAPI",
+  "browserModeAPI",
+  "favoritesAPI",
+  "updateAPI",
+];
 const BRIDGE_GROUPS = ["inboxNotifications", "chat", "shell"];
 
 /**

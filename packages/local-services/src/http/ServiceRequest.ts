@@ -9,21 +9,21 @@ export class ServiceRequest {
   readonly method: string;
   readonly url: URL;
   readonly headers: IncomingHttpHeaders;
-  /** Unzipped and parsed, as far as that is possible. */
-  readonly body: unknown;
 
   static async read(incoming: IncomingMessage): Promise<ServiceRequest> {
-    return new ServiceRequest(incoming, await buffer(incoming));
+    const bytes = await buffer(incoming);
+    return new ServiceRequest(incoming, bytes, await parseBody(bytes, incoming.headers));
   }
 
   private constructor(
     incoming: IncomingMessage,
     readonly bytes: Buffer,
+    /** Unzipped and parsed, as far as that is possible. */
+    readonly body: unknown,
   ) {
     this.method = incoming.method ?? "GET";
     this.url = new URL(`http://${incoming.headers.host}${incoming.url}`);
     this.headers = incoming.headers;
-    this.body = parseBody(bytes, incoming.headers);
   }
 
   header(name: string): string | undefined {
@@ -52,15 +52,28 @@ export function required<Value>(record: Check<Value>, given: unknown): Value {
 }
 
 /** A form, JSON or lines of JSON; of anything else only the size is told. */
-function parseBody(bytes: Buffer, headers: IncomingHttpHeaders): unknown {
+async function parseBody(bytes: Buffer, headers: IncomingHttpHeaders): Promise<unknown> {
   if (bytes.length === 0) return undefined;
   try {
+    const type = headers["content-type"];
+    if (type?.startsWith("multipart/form-data")) return await parseMultipart(bytes, type);
     const text = (headers["content-encoding"] === "gzip" ? gunzipSync(bytes) : bytes).toString();
-    const isForm = headers["content-type"] === "application/x-www-form-urlencoded" && !text.startsWith("{");
+    const isForm = type === "application/x-www-form-urlencoded" && !text.startsWith("{");
     return isForm ? Object.fromEntries(new URLSearchParams(text)) : parseJsonOrLines(text);
   } catch {
     return { bytes: bytes.length };
   }
+}
+
+/** A field's text, or the list of its files with name, type and size. */
+async function parseMultipart(bytes: Buffer, type: string): Promise<Record<string, unknown>> {
+  const form = await new Response(new Uint8Array(bytes), { headers: { "content-type": type } }).formData();
+  const fields = [...form.keys()].map((name) => {
+    const files = form.getAll(name).filter((part) => typeof part !== "string");
+    const described = files.map((file) => ({ name: file.name, type: file.type, bytes: file.size }));
+    return [name, files.length > 0 ? described : form.get(name)];
+  });
+  return Object.fromEntries(fields);
 }
 
 function parseJsonOrLines(text: string): unknown {

@@ -56,7 +56,12 @@ const FLAGS = [
 
 /** Leaves of the context menu only what edits and copies text, in foreign frames too, and drops the browser's keys. */
 const SCREEN_FLAGS = ["--force-app-mode"];
-const HEADLESS_FLAGS = ["--headless=new", "--screen-info={1600x1000}"];
+const HEADLESS_FLAGS = [
+  "--headless=new",
+  "--screen-info={1600x1000}",
+  // Without a screen there is no mouse either, and pages would show nothing that is meant for a hovering pointer.
+  "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
+];
 
 /** The running browser. It ends by itself when our end of the pipe closes, however this process dies. */
 export class ChromiumProcess {

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { Suspense, useEffect } from "react";
 import { startAdminChatRelay } from "../admin-relays/startAdminChatRelay.ts";
 import { startAdminMenuRelay } from "../admin-relays/startAdminMenuRelay.ts";
 import { useIdentityReporting } from "../analytics/useIdentityReporting.ts";
@@ -16,7 +16,7 @@ import { stopAll } from "../stopAll.ts";
 
 /** The part of the runtime that the first screen doesn't wait for. */
 export function BackgroundServices() {
-  const { PendingNavigationReplay, NotificationsBootstrap } = useShellSlots();
+  const { PendingNavigationReplay, NotificationsBootstrap, FeedbackPanel } = useShellSlots();
   const readyScope = useReadyScope();
   useUiLanguageSync();
   useBrowserModeUiLocaleSync();
@@ -28,7 +28,10 @@ export function BackgroundServices() {
   return (
     <>
       {PendingNavigationReplay && <PendingNavigationReplay />}
-      {NotificationsBootstrap && <NotificationsBootstrap />}
+      <Suspense>
+        {NotificationsBootstrap && <NotificationsBootstrap />}
+        {FeedbackPanel && <FeedbackPanel />}
+      </Suspense>
       <CompanySwitchAcknowledger />
       <CompanySwitchConfirmation />
       <PendingSwitchConfirmation />

@@ -13,7 +13,8 @@ export function useLogout() {
     try {
       await window.authAPI.logout();
     } catch (error) {
-      toast.error({ title: translate("logOutFailed"), description: getErrorMessageText(error) });
+      const description = getErrorMessageText(error) || translate("unknownLogoutError");
+      toast.error({ title: translate("logOutFailed"), description });
     } finally {
       setLoggingOut(false);
     }

@@ -1,5 +1,6 @@
-import { Children, type ComponentProps, cloneElement, isValidElement, type ReactNode, useState } from "react";
+import { Children, type ComponentProps, cloneElement, isValidElement, type ReactNode } from "react";
 import { cn } from "../cn.ts";
+import { ImageWithFallback } from "./ImageWithFallback.tsx";
 
 export type AvatarSize = "xs" | "sm" | "md" | "lg" | "xl";
 
@@ -49,16 +50,8 @@ export function Avatar({
       style={{ width, height, ...style }}
       {...props}
     >
-      {src ? <AvatarImage key={src} src={src} alt={alt} fallback={fallback} /> : fallback}
+      <ImageWithFallback src={src} alt={alt} fallback={fallback} className="size-full object-cover" />
     </span>
-  );
-}
-
-function AvatarImage({ src, alt, fallback }: { src: string; alt: string; fallback: ReactNode }) {
-  const [failed, setFailed] = useState(false);
-  if (failed) return fallback;
-  return (
-    <img src={src} alt={alt} draggable={false} className="size-full object-cover" onError={() => setFailed(true)} />
   );
 }
 

@@ -7,7 +7,7 @@ import { ACME, BETA, beSignedIn, scriptPage } from "../../shell/scriptedPage.fix
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
 import { useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
 import { useWorkbenchLayoutBoundStore } from "../layout/useWorkbenchLayoutBoundStore.ts";
-import { PlainNavigation } from "../plain-navigation/PlainNavigation.tsx";
+import { NavigationSidebar } from "../navigation/NavigationSidebar.tsx";
 import { useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 import { type ChatPanelHostProps, fillRegionSlots, type SessionHistoryPanelProps } from "./regionSlots.ts";
 import { Workbench } from "./Workbench.tsx";
@@ -39,7 +39,7 @@ async function showWorkbench({ width = 1920, platform = "linux" } = {}) {
 
   const Chat = vi.fn((_: ChatPanelHostProps) => <input aria-label="Draft" />);
   const List = vi.fn((_: SessionHistoryPanelProps) => null);
-  fillRegionSlots({ NavigationSidebar: PlainNavigation, ChatPanelHost: Chat, SessionHistoryPanel: List });
+  fillRegionSlots({ NavigationSidebar, ChatPanelHost: Chat, SessionHistoryPanel: List });
   beSignedIn(ACME);
   await setContextReady(true);
   const { rerender } = await act(async () => render(<Workbench />, { wrapper }));

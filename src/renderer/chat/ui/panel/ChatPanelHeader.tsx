@@ -1,10 +1,11 @@
 import { ArrowLineRightIcon } from "@phosphor-icons/react/ArrowLineRight";
 import { ListIcon } from "@phosphor-icons/react/List";
 import { NotePencilIcon } from "@phosphor-icons/react/NotePencil";
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useRef } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Tooltip } from "../../../ui-kit/overlays/Tooltip.tsx";
+import { useIsCut } from "../../../ui-kit/useIsCut.ts";
 import { ChatHeaderIconButton } from "./ChatHeaderIconButton.tsx";
 
 export interface ChatPanelHeaderProps {
@@ -56,18 +57,7 @@ export function ChatPanelHeader(props: ChatPanelHeaderProps) {
 /** A title that is cut shows whole under the pointer. */
 function HeaderTitle({ title }: { title: string }) {
   const heading = useRef<HTMLHeadingElement>(null);
-  const [isCut, setCut] = useState(false);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another title may be cut in a box of the same size
-  useLayoutEffect(() => {
-    const element = heading.current;
-    if (!element) return;
-    // It also reports once at the start.
-    const observer = new ResizeObserver(() => setCut(element.scrollWidth > element.clientWidth));
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [title]);
-
+  const isCut = useIsCut(heading, title);
   return (
     <Tooltip content={isCut && title} placement="bottom">
       <h2

@@ -1,0 +1,5 @@
+import { openWebAdminPage } from "../../shell/web-admin/openWebAdminPage.ts";
+
+export function openEnterpriseManagement(): void {
+  void openWebAdminPage("/app/enterprise/my-apps");
+}

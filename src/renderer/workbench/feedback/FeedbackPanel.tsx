@@ -1,0 +1,59 @@
+import { XIcon } from "@phosphor-icons/react/X";
+import { useEffect, useId } from "react";
+import { createPortal } from "react-dom";
+import { useTranslation } from "../../i18n/useTranslation.ts";
+import { onDidChangeAppState } from "../../shell/state/useAppStateStore.ts";
+import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
+import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
+import { isComposingKey } from "../../ui-kit/isComposingKey.ts";
+import { useTabBackToOpener } from "../../ui-kit/overlays/useTabBackToOpener.ts";
+import { FeedbackForm } from "./FeedbackForm.tsx";
+import { keepFocus } from "./keepFocus.ts";
+import { closeFeedback, useFeedbackStore } from "./useFeedbackStore.ts";
+
+/** Floats over the window, which stays usable. Closing it forgets what was written, and so does a change of account. */
+export function FeedbackPanel() {
+  useEffect(() => onDidChangeAppState(({ session }) => session.accountId, closeFeedback), []);
+  return useFeedbackStore(({ open }) => open) && createPortal(<OpenPanel />, document.body);
+}
+
+function OpenPanel() {
+  const { t } = useTranslation("common");
+  const headingId = useId();
+  useTabBackToOpener();
+  useEffect(cancelOnEscape, []);
+  return (
+    <div
+      role="dialog"
+      aria-labelledby={headingId}
+      data-slot="feedback-panel"
+      className="surface-sheet fixed bottom-19 left-4 z-feedback flex max-h-[calc(100vh-7.5rem)] w-md max-w-[calc(100vw-2rem)] animate-popup flex-col rounded-lg shadow-xl motion-reduce:animate-none"
+    >
+      <div className="flex shrink-0 items-center justify-between py-2.5 pr-2.5 pl-4">
+        <h2 id={headingId} className="font-semibold text-base">
+          {t("feedback")}
+        </h2>
+        <IconButton label={t("closeFeedbackPopup")} onMouseDown={keepFocus} onClick={cancel}>
+          <XIcon size={16} />
+        </IconButton>
+      </div>
+      <FeedbackForm onSent={closeFeedback} />
+    </div>
+  );
+}
+
+/** Listens last of all: a popup that takes an Escape stops it on its way up, or marks it as handled. */
+function cancelOnEscape(): () => void {
+  function onKeyDown(event: KeyboardEvent): void {
+    // A key that is held down was pressed for something else.
+    if (event.key !== "Escape" || event.repeat || event.defaultPrevented) return;
+    if (!isComposingKey({ nativeEvent: event })) cancel();
+  }
+  addEventListener("keydown", onKeyDown);
+  return () => removeEventListener("keydown", onKeyDown);
+}
+
+function cancel(): void {
+  trackTelemetryEvent("feedback_cancel", {});
+  closeFeedback();
+}

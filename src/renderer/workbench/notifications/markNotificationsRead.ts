@@ -1,0 +1,56 @@
+import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
+import type { NotificationMessage } from "./notificationRecords.ts";
+import { notificationsClient } from "./notificationsClient.ts";
+import { loadedNotifications } from "./notificationsQuery.ts";
+import { notificationCenter, updateNotificationCenter } from "./useNotificationCenterStore.ts";
+
+export async function markNotificationRead(id: string): Promise<void> {
+  const ids = unreadIds((message) => message.id === id);
+  const undo = markAtOnce(ids, ids.length);
+  try {
+    await notificationsClient.markRead(id, notificationCenter().deviceId);
+    trackTelemetryEvent("notification_mark_read", { notification_id: id });
+  } catch (error) {
+    undo();
+    console.warn("Failed to mark notification as read", error);
+  }
+}
+
+/** What has arrived since the last poll stays unread. */
+export async function markAllNotificationsRead(): Promise<void> {
+  const { unreadCount, lastSeq, deviceId } = notificationCenter();
+  if (unreadCount === 0) return;
+  const untilSeq = lastSeq || Math.max(0, ...loadedNotifications().map(({ seq }) => seq));
+  const undo = markAtOnce(
+    unreadIds(({ seq }) => seq <= untilSeq),
+    unreadCount,
+  );
+  updateNotificationCenter({ newMessageCount: 0 });
+  try {
+    await notificationsClient.markAllRead(untilSeq, deviceId);
+    trackTelemetryEvent("notification_mark_all_read", {});
+  } catch (error) {
+    undo();
+    console.warn("Failed to mark all notifications as read", error);
+  }
+}
+
+function unreadIds(isMeant: (message: NotificationMessage) => boolean): string[] {
+  const { markedIds } = notificationCenter();
+  return loadedNotifications()
+    .filter((message) => !message.isRead && !markedIds.includes(message.id) && isMeant(message))
+    .map(({ id }) => id);
+}
+
+/** Gives the function that takes back just this change: others may have been made, and have succeeded, meanwhile. */
+function markAtOnce(ids: string[], count: number): () => void {
+  const { generation, markedIds, unreadCount } = notificationCenter();
+  const taken = Math.min(count, unreadCount);
+  updateNotificationCenter({ markedIds: [...markedIds, ...ids], unreadCount: unreadCount - taken });
+  return () => {
+    const now = notificationCenter();
+    if (now.generation !== generation) return;
+    const others = now.markedIds.filter((id) => !ids.includes(id));
+    updateNotificationCenter({ markedIds: others, unreadCount: now.unreadCount + taken });
+  };
+}
