@@ -43,8 +43,12 @@ fillRegionSlots({
     default: (await import("./chat/ui/sessions/SessionHistoryPanel.tsx")).SessionHistoryPanel,
   })),
 });
+const workhubPage = async () => (await import("./pages/workhub/WorkhubPlaceholderPage.tsx")).WorkhubPlaceholderPage;
 // What each kind of tab shows. A kind that is missing here shows its title.
 registerWorkspacePages({
+  inbox: async () => (await import("./pages/inbox/InboxPage.tsx")).InboxPage,
+  "workhub/product-management": workhubPage,
+  "workhub/finance-management": workhubPage,
   "error/403": async () => (await import("./workbench/workspace/errorPages.tsx")).AccessForbiddenPage,
   "error/404": async () => (await import("./workbench/workspace/errorPages.tsx")).PageNotFoundPage,
 });

@@ -5,7 +5,7 @@ import {
   isPlainObject,
   type ToolCallPart,
 } from "@korvane/protocol";
-import { startOf, textOf } from "../../ground/model/messageText.ts";
+import { plainStartOf, textOf } from "../../ground/model/messageText.ts";
 import type { Turn, TurnError } from "../../ground/store/Turn.ts";
 import { reviewAfterTurn } from "./planReviews.ts";
 import type { Run } from "./Run.ts";
@@ -62,7 +62,8 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
 
   services.log.info("turn ended", { sessionId: session.id, turnId: turn.id, status, errorCode: turn.error?.code });
   if (status === "interrupted") services.inbox.closeWaitings(session.id);
-  else if (!session.parent) services.inbox.raise(session, status, startOf(turn.error?.message ?? textOf(answer), 120));
+  else if (!session.parent)
+    services.inbox.raise(session, status, plainStartOf(turn.error?.message ?? textOf(answer), 120));
   return turn;
 }
 

@@ -20,11 +20,7 @@ const FOCUS_HOLDS_MS = 15_000;
 const SELECT_MESSAGES = `SELECT id, session_id AS sessionId, title, description, session_title AS sessionTitleSnapshot,
   event_type AS eventType, status AS inboxStatus, created_at AS createdAt, updated_at AS updatedAt FROM inbox_message`;
 
-const STATUSES_IN_SCOPE = {
-  unread: ["unread"],
-  needs_attention: ["unread", "pending"],
-  all: ["unread", "pending", "processed"],
-};
+const IN_SCOPE = { unread: "status = 'unread'", needs_attention: "status IN ('unread', 'pending')", all: "true" };
 
 const TITLES: Record<InboxEventType, [string, string]> = {
   waiting_for_authorization: ["Your approval is needed", "需要你授权"],
@@ -93,23 +89,31 @@ export class Inbox {
 
   /** Newest first. */
   list({ page, pageSize, ...filter }: CheckedControlParams<"inbox", "list">): ControlPage<InboxEventRecord> {
-    const where = `WHERE status IN (SELECT value FROM json_each(@statuses)) AND id = coalesce(@id, id)
-      AND (@types = '[]' OR event_type IN (SELECT value FROM json_each(@types)))
-      AND created_at BETWEEN coalesce(@after, created_at) AND coalesce(@before, created_at)
-      AND (title GLOB @keyword OR description GLOB @keyword OR session_title GLOB @keyword)`;
     const values = {
-      statuses: JSON.stringify(STATUSES_IN_SCOPE[filter.scope]),
       id: filter.id ?? null,
-      types: JSON.stringify(filter.eventTypes ?? []),
+      types: filter.eventTypes ? JSON.stringify(filter.eventTypes) : null,
       after: storedTimeOf(filter.createdAfter),
       before: storedTimeOf(filter.createdBefore),
-      keyword: globContaining(filter.keyword),
+      keyword: filter.keyword ? globContaining(filter.keyword) : null,
     };
-    const items = this.#all(`${where} ORDER BY created_at DESC, rowid DESC LIMIT @pageSize OFFSET @skipped`, {
-      ...values,
-      pageSize,
-      skipped: (page - 1) * pageSize,
-    });
+    // Only what is asked for, so that counting needs no more than an index.
+    const conditions = [
+      IN_SCOPE[filter.scope],
+      values.id && "id = @id",
+      values.types && "event_type IN (SELECT value FROM json_each(@types))",
+      values.after && "created_at >= @after",
+      values.before && "created_at <= @before",
+      values.keyword && "(title GLOB @keyword OR description GLOB @keyword OR session_title GLOB @keyword)",
+    ];
+    const where = `WHERE ${conditions.filter(Boolean).join(" AND ")}`;
+    const items = this.#all(
+      `INDEXED BY inbox_by_time ${where} ORDER BY created_at DESC, rowid DESC LIMIT @pageSize OFFSET @skipped`,
+      {
+        ...values,
+        pageSize,
+        skipped: (page - 1) * pageSize,
+      },
+    );
     return {
       items,
       page,

@@ -2,7 +2,7 @@ import type { ChatRequestMessage, CronTriggerSource } from "@korvane/protocol";
 import { ChatRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import { admitRequest } from "../../conversation/requests/admitRequest.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import { startOf, textOf } from "../../ground/model/messageText.ts";
+import { plainStartOf, textOf } from "../../ground/model/messageText.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
@@ -147,7 +147,7 @@ export class TaskRunner {
     if (status === "failed") return { status, error: error?.message ?? null };
     if (status === "completed") {
       const answer = this.services.store.messages.find(finalAssistantMessageId ?? "");
-      return { status: "success", summary: startOf(textOf(answer), SUMMARY_LENGTH) || null };
+      return { status: "success", summary: plainStartOf(textOf(answer), SUMMARY_LENGTH) || null };
     }
     const summary = STOPS_BY_THE_APPLICATION.includes(interruptReason ?? "")
       ? this.#say("Stopped by quitting, logging out or switching organization.", "因退出应用、登出或切换组织而停止。")

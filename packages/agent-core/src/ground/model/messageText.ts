@@ -15,4 +15,17 @@ export function startOf(text: string, length: number): string {
   return characters.length > length ? `${characters.slice(0, length).join("").trimEnd()}…` : characters.join("");
 }
 
+/** The start of a Markdown text without its marks, for a place that shows plain text. */
+export function plainStartOf(markdown: string, length: number): string {
+  const plain = markdown
+    .slice(0, length * 20)
+    .replace(/^ *(```.*|[-|:* ]{3,}$|#{1,6} |(> ?)+|([-*+]|\d+\.) (\[[ x]\] )?)/gm, "")
+    .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, "$1")
+    .replace(/(?<!\\)(\*{1,3}|~~|`)(?=\S)(.+?)\1/g, "$2")
+    .replace(/(?<![\w\\])(_{1,2})(?=\S)(.+?)\1(?!\w)/g, "$2")
+    .replace(/<\/?proposed_plan>|(?<!\\)\|/g, " ")
+    .replace(/\\([^\w\s])/g, "$1");
+  return startOf(plain, length);
+}
+
 export const firstWordOf = (text: string) => /^\s*([a-z]+)\b/i.exec(text)?.[1]?.toLowerCase() ?? "";

@@ -44,6 +44,7 @@ export const STORE_STEPS = [
    CREATE INDEX inbox_by_status ON inbox_message (status);
    CREATE TABLE setting (key TEXT PRIMARY KEY, value TEXT NOT NULL);`,
   FEATURE_TABLES,
+  "CREATE INDEX inbox_by_time ON inbox_message (created_at);",
 ];
 
 const CHECKPOINT_STEPS = [

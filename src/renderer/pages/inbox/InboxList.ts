@@ -1,0 +1,114 @@
+import { uniqBy } from "es-toolkit";
+import { createStore } from "zustand";
+import { getInboxUnreadCount, listInbox } from "../../shell/inbox/inboxControl.ts";
+import { useInboxBadgeStore } from "../../shell/inbox/useInboxBadgeStore.ts";
+import { FIRST_FILTER, type InboxFilter, requestFor } from "./InboxFilter.ts";
+import { type InboxListItem, toInboxListItem } from "./InboxListItem.ts";
+
+const PAGE_SIZE = 20;
+const LARGEST_PAGE = 100;
+
+export interface InboxListState {
+  filter: InboxFilter;
+  /** Until the agent has answered for this filter, `items` are those of the one before. */
+  status: "loading" | "loadingMore" | "loaded" | "failed";
+  items: InboxListItem[];
+  lastPage: number;
+  total: number;
+}
+
+export const hasMorePages = ({ status, lastPage, total }: InboxListState) =>
+  (status === "loaded" || status === "loadingMore") && lastPage * PAGE_SIZE < total;
+
+/** The messages that are loaded for a filter. The newest reload outdates every answer asked for before it. */
+export class InboxList {
+  readonly store = createStore<InboxListState>(() => ({
+    ...{ filter: FIRST_FILTER, status: "loading" as const },
+    ...{ items: [], lastPage: 1, total: 0 },
+  }));
+  #generation = 0;
+
+  /** Also for the first load and for Retry. */
+  show(changes: Partial<InboxFilter> = {}): Promise<void> {
+    this.store.setState(({ filter }) => ({ filter: { ...filter, ...changes }, status: "loading" }));
+    return this.reload();
+  }
+
+  async reload(): Promise<void> {
+    this.#generation++;
+    const isCurrent = this.#lease();
+    // Page 1 brings them.
+    useInboxBadgeStore.getState().clearPending();
+    try {
+      const [page, { count }] = await Promise.all([this.#read(1, PAGE_SIZE), getInboxUnreadCount()]);
+      if (!isCurrent()) return;
+      this.store.setState({ ...page, lastPage: 1, status: "loaded" });
+      useInboxBadgeStore.getState().setUnreadCount(count);
+    } catch (error) {
+      console.error("Failed to load inbox data", error);
+      if (!isCurrent()) return;
+      // Rows that were right a moment ago stay. Another filter's rows, or none, would pass for the answer.
+      const { status, items } = this.store.getState();
+      const hasRows = status !== "loading" && items.length > 0;
+      this.store.setState({ status: hasRows && status !== "failed" ? "loaded" : "failed" });
+    }
+  }
+
+  async loadMore(): Promise<void> {
+    const before = this.store.getState();
+    if (before.status !== "loaded" || !hasMorePages(before)) return;
+    const isCurrent = this.#lease();
+    const lastPage = before.lastPage + 1;
+    this.store.setState({ status: "loadingMore" });
+    try {
+      const { items, total } = await this.#read(lastPage, PAGE_SIZE);
+      // New messages have pushed the older ones onto later pages.
+      if (isCurrent() && this.store.getState().lastPage === before.lastPage) {
+        this.store.setState((state) => ({ items: distinct([...state.items, ...items]), lastPage, total }));
+      }
+    } catch (error) {
+      console.error("Failed to load more inbox", error);
+    }
+    if (isCurrent()) this.store.setState({ status: "loaded" });
+  }
+
+  /** Puts the messages that have arrived meanwhile in front. */
+  async takeNewMessages(): Promise<void> {
+    const { pendingCount, clearPending, setUnreadCount } = useInboxBadgeStore.getState();
+    if (pendingCount === 0) return;
+    if (pendingCount > LARGEST_PAGE || this.store.getState().status === "failed") return this.reload();
+    const isCurrent = this.#lease();
+    clearPending();
+    try {
+      const [{ items, total }, { count }] = await Promise.all([this.#read(1, pendingCount), getInboxUnreadCount()]);
+      if (!isCurrent()) return;
+      this.store.setState((state) => ({ items: distinct([...items, ...state.items]), total }));
+      setUnreadCount(count);
+    } catch (error) {
+      console.error("Failed to flush pending inbox messages", error);
+      // The button comes back: they are still unseen.
+      if (isCurrent()) useInboxBadgeStore.setState((badge) => ({ pendingCount: badge.pendingCount + pendingCount }));
+    }
+  }
+
+  /** What is still under way no longer counts: the badge may be another company's by then. */
+  close(): void {
+    this.#generation++;
+  }
+
+  async #read(page: number, pageSize: number) {
+    const { items, total } = await listInbox({
+      ...requestFor(this.store.getState().filter, Date.now()),
+      page,
+      pageSize,
+    });
+    return { items: items.map(toInboxListItem), total };
+  }
+
+  #lease(): () => boolean {
+    const generation = this.#generation;
+    return () => generation === this.#generation;
+  }
+}
+
+const distinct = (items: InboxListItem[]) => uniqBy(items, ({ id }) => id);

@@ -1,0 +1,66 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { startLocalServices } from "@korvane/local-services";
+import { launchApp, type TestPage } from "@korvane/shell/testing";
+import Database from "better-sqlite3";
+import { median } from "es-toolkit";
+
+const OPENINGS = 21;
+
+export default async function measure() {
+  const home = mkdtempSync(join(tmpdir(), "korvane-bench-"));
+  const services = await startLocalServices();
+  const app = await launchApp(join(import.meta.dirname, "../dist/main/main.js"), { env: services.env, home });
+  try {
+    const page = app.test.page();
+    services.patchState({ visitor: { account: "a1", company: "c1" } });
+    await page.call("authAPI.openLoginBrowser", { attemptId: "bench", url: `${services.consoleUrl}/auth/login` });
+    await page.pointOf("[data-nav-item=inbox]");
+    const store = readdirSync(home, { recursive: true, encoding: "utf8" }).find((it) => it.endsWith("store.sqlite"));
+    const few = await openingMs(page, join(home, store ?? ""), 100);
+    const many = await openingMs(page, join(home, store ?? ""), 10_000);
+    const yardstick = { what: "of 100", value: few };
+    return [
+      {
+        what: "inbox: from the click to the first page of 10,000 messages",
+        value: many,
+        unit: "ms",
+        yardstick,
+        goal: 2,
+      },
+    ];
+  } finally {
+    await app.stop();
+    await services.close();
+    rmSync(home, { recursive: true });
+  }
+}
+
+async function openingMs(page: TestPage, storePath: string, count: number): Promise<number> {
+  const store = new Database(storePath);
+  store.exec(`WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count}),
+    timed AS (SELECT n, strftime('%Y-%m-%dT%H:%M:%fZ', 'now', -n || ' minutes') AS at FROM numbers)
+    INSERT OR IGNORE INTO inbox_message
+    SELECT 'm' || n, 's', 'completed', 'unread', 'A task is done', 'Report ' || n, 'Sales', at, at FROM timed`);
+  store.close();
+  return median(await page.evaluate(timeOpenings, OPENINGS));
+}
+
+/** Runs in the page. Home takes the inbox down, so each opening loads anew. */
+async function timeOpenings(count: number): Promise<number[]> {
+  async function goTo(place: string, hasRows: boolean) {
+    document.querySelector<HTMLElement>(`[data-nav-item=${place}]`)?.click();
+    const rowHeight = () => document.querySelector<HTMLElement>("[data-slot=inbox-list] li")?.offsetHeight;
+    while (Boolean(rowHeight()) !== hasRows) await new Promise((resolve) => setTimeout(resolve));
+  }
+  const times: number[] = [];
+  for (let opening = 0; opening < count; opening++) {
+    await goTo("home", false);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    const began = performance.now();
+    await goTo("inbox", true);
+    times.push(performance.now() - began);
+  }
+  return times;
+}
