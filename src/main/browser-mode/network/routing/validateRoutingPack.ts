@@ -1,12 +1,5 @@
 import { createHash } from "node:crypto";
-import {
-  CheckError,
-  canonicalRoutingText,
-  checked,
-  routingRuleId,
-  strictRecord,
-  TrafficRoutingRule,
-} from "@korvane/protocol";
+import { canonicalRoutingText, checked, routingRuleId, strictRecord, TrafficRoutingRule } from "@korvane/protocol";
 import * as z from "zod";
 import { normalizeRoutingDomain } from "./normalizeRoutingDomain.ts";
 import { RoutingError } from "./RoutingError.ts";
@@ -14,41 +7,54 @@ import { keepRuleMaps, type RoutingConfig, type RuleMaps } from "./resolveTraffi
 
 export const PackVersion = z.int().positive();
 
-const TrafficRoutingPack = strictRecord({
+const PackForm = strictRecord({
   version: PackVersion,
   generatedAt: z.iso.datetime(),
   defaultAction: z.literal("PROXY"),
-  // Counted before they are looked at.
-  rules: z.array(z.unknown()).max(50_000).pipe(z.array(TrafficRoutingRule)),
+  rules: z.array(z.unknown()).max(50_000),
   sha256: z.string().regex(/^[0-9a-f]{64}$/),
 });
-export type TrafficRoutingPack = z.infer<typeof TrafficRoutingPack>;
+export type TrafficRoutingPack = Omit<z.infer<typeof PackForm>, "rules"> & Pick<RoutingConfig, "rules">;
 
-const UNPAIRED_SURROGATE = /\p{Surrogate}/u;
+const RuleForm = TrafficRoutingRule.extend({
+  id: TrafficRoutingRule.shape.id.refine((id) => !/\p{Surrogate}/u.test(id), "Invalid Unicode"),
+  value: TrafficRoutingRule.shape.value.refine(normalizeRoutingDomain, "Invalid domain"),
+});
 
-/** The traffic of every store stands still while this runs, so each name is looked at once: for check and maps alike. */
+/** The traffic of every store stands still while this runs, so each rule is looked at once, and by hand. */
 export function validateRoutingPack(given: unknown): { pack: TrafficRoutingPack; config: RoutingConfig } {
-  const pack = checked(TrafficRoutingPack, given);
-  const { version, defaultAction, rules } = pack;
+  const form = checked(PackForm, given);
   const maps: RuleMaps = { DOMAIN: new Map(), DOMAIN_SUFFIX: new Map() };
-  for (const rule of rules) {
-    const domain = normalizeRoutingDomain(rule.value);
-    if (domain !== rule.value || rule.id !== routingRuleId(rule)) throw refusalOf(rule, domain);
-    maps[rule.type].set(domain, Object.freeze(rule));
-  }
+  const rules = form.rules.map((rule) => {
+    if (!isSoundRule(rule)) {
+      // Tells a rule of the wrong form from one that is only spelled wrongly.
+      checked(RuleForm, rule);
+      throw new RoutingError("INVALID_RULE");
+    }
+    maps[rule.type].set(rule.value, rule);
+    return Object.freeze(rule);
+  });
   const hasIdTwice = maps.DOMAIN.size + maps.DOMAIN_SUFFIX.size < rules.length;
   if (hasIdTwice) throw new RoutingError("INVALID_RULE");
-  if (computeRoutingPackDigest(pack) !== pack.sha256) throw new RoutingError("INVALID_DIGEST");
+  const { version, defaultAction } = form;
   const config = Object.freeze({ version, defaultAction, rules: Object.freeze(rules) });
+  if (computeRoutingPackDigest(config) !== form.sha256) throw new RoutingError("INVALID_DIGEST");
   keepRuleMaps(config, maps);
-  return { pack, config };
+  return { pack: { ...form, rules }, config };
 }
 
 export function computeRoutingPackDigest(pack: Pick<RoutingConfig, "defaultAction" | "rules">): string {
   return createHash("sha256").update(canonicalRoutingText(pack)).digest("hex");
 }
 
-function refusalOf(rule: TrafficRoutingRule, domain: string | undefined): Error {
-  if (UNPAIRED_SURROGATE.test(rule.id)) return new CheckError([{ path: ["rules"], message: "Invalid Unicode" }]);
-  return domain ? new RoutingError("INVALID_RULE") : new CheckError([{ path: ["rules"], message: "Invalid domain" }]);
+function isSoundRule(given: unknown): given is TrafficRoutingRule {
+  const rule = Object(given);
+  return (
+    Object.keys(rule).length === 4 &&
+    (rule.action === "DIRECT" || rule.action === "PROXY") &&
+    (rule.type === "DOMAIN" || rule.type === "DOMAIN_SUFFIX") &&
+    typeof rule.value === "string" &&
+    rule.value === normalizeRoutingDomain(rule.value) &&
+    rule.id === routingRuleId(rule)
+  );
 }

@@ -29,8 +29,8 @@ export interface UpstreamOptions {
 export class Upstreams {
   readonly #directResolver: HostResolver;
   readonly #popResolver: HostResolver;
-  /** By their roots. Making one takes longer than a handshake. */
-  readonly #secureContexts = new Map<string | undefined, SecureContext>();
+  /** The trusted roots, by the host of a point of presence. Reading them would be a good part of each tunnel's time. */
+  readonly #secureContexts = new Map<string, SecureContext>();
 
   constructor(private readonly options: UpstreamOptions) {
     this.#directResolver = options.directResolver ?? new HostResolver();
@@ -58,15 +58,19 @@ export class Upstreams {
     try {
       return await openPopTunnel({ ...pop, address, secureContext, idleTimeoutMs }, target.value, signal);
     } catch (error) {
-      if (error instanceof PopConnectionError) this.#popResolver.invalidate(pop.host);
+      if (error instanceof PopConnectionError) {
+        this.#popResolver.invalidate(pop.host);
+        this.#secureContexts.delete(pop.host);
+      }
       throw error;
     }
   }
 
   async #secureContextFor(host: string): Promise<SecureContext> {
-    const ca = await trustedRootsFor(host, this.options.extraCaPath);
-    const context = this.#secureContexts.get(ca?.join()) ?? createSecureContext({ ca });
-    this.#secureContexts.set(ca?.join(), context);
+    const context =
+      this.#secureContexts.get(host) ??
+      createSecureContext({ ca: await trustedRootsFor(host, this.options.extraCaPath) });
+    this.#secureContexts.set(host, context);
     return context;
   }
 }
