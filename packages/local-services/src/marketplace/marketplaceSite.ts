@@ -22,13 +22,13 @@ export const marketplaceSite: Service = {
   },
 };
 
-function showSignIn(): Answer {
+function showSignIn({ request }: Call): Answer {
   const form = html`<form method="post" action="/ap/signin">
   <input class="field" id="account" name="account" aria-label="Account" placeholder="Account" autocomplete="username" required>
   <input class="field" id="password" name="password" type="password" aria-label="Password" placeholder="Password" required>
   <button class="primary" id="submit">Sign in</button>
 </form>`;
-  return page("Sign in", form);
+  return page(`Sign in to ${request.url.hostname}`, form);
 }
 
 function takePassword({ request }: Call): Answer {

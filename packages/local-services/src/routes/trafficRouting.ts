@@ -25,7 +25,8 @@ function currentPack({ world, member: { company } }: MemberCall) {
   const { routingRules, routingPacks } = world.state;
   const rules = (routingRules[company] ?? []).map((rule) => ({ id: routingRuleId(rule), ...rule }));
   const content = { defaultAction: "PROXY", rules } as const;
-  const sha256 = createHash("sha256").update(canonicalRoutingText(content)).digest("hex");
+  const text = [...canonicalRoutingText(content)].join("");
+  const sha256 = createHash("sha256").update(text).digest("hex");
   const earlier = routingPacks[company];
   const edition =
     earlier?.sha256 === sha256

@@ -35,13 +35,14 @@ test("an exact rule decides before the longest suffix, and all else goes through
 });
 
 test("the digest is that of the rules sorted by id, with their keys in a fixed order", () => {
-  const text = `{"defaultAction":"PROXY","rules":[${[
-    '{"id":"s:a-b.com","type":"DOMAIN_SUFFIX","value":"a-b.com","action":"DIRECT"}',
-    '{"id":"s:a.com","type":"DOMAIN_SUFFIX","value":"a.com","action":"DIRECT"}',
-  ]}]}`;
-  const sha256 = createHash("sha256").update(text).digest("hex");
-  const { config } = validateRoutingPack({ ...makePack([makeRule("a.com"), makeRule("a-b.com")]), sha256 });
-  expect(config.rules.map(({ value }) => value)).toEqual(["a.com", "a-b.com"]);
+  const sorted = ["a-b.com", "a.com", ...Array.from({ length: 1200 }, (_, index) => `b${1000 + index}.com`)];
+  const written = sorted.map(
+    (value) => `{"id":"s:${value}","type":"DOMAIN_SUFFIX","value":"${value}","action":"DIRECT"}`,
+  );
+  const sha256 = createHash("sha256").update(`{"defaultAction":"PROXY","rules":[${written}]}`).digest("hex");
+  const rules = sorted.map((value) => makeRule(value)).reverse();
+  expect(validateRoutingPack({ ...makePack(), rules, sha256 }).config.rules).toEqual(rules);
+  expect(makePack().sha256).toBe("27fbe0dea09e80c9ee861b49e5658ace4199c992350ef0cd09128cd10958cf84");
 });
 
 test.each([

@@ -44,7 +44,9 @@ export function validateRoutingPack(given: unknown): { pack: TrafficRoutingPack;
 }
 
 export function computeRoutingPackDigest(pack: Pick<RoutingConfig, "defaultAction" | "rules">): string {
-  return createHash("sha256").update(canonicalRoutingText(pack)).digest("hex");
+  const hash = createHash("sha256");
+  for (const piece of canonicalRoutingText(pack)) hash.update(piece);
+  return hash.digest("hex");
 }
 
 function isSoundRule(given: unknown): given is TrafficRoutingRule {
