@@ -19,6 +19,7 @@ export const DESKTOP_TOOLS = {
   "libsecret-tools": "secret-tool",
 };
 export const TEST_DISPLAY = { xvfb: "Xvfb", openbox: "openbox", tint2: "tint2", openssl: "openssl" };
+export const TEST_CLIENTS = { curl: "curl" };
 const COMPILER = { python3: "python3", make: "make", "g++": "g++" };
 
 /** Brings node_modules in line with the lock. */

@@ -4,7 +4,14 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir } from "node:os";
 import { join } from "node:path";
 import { readJson, root } from "./project.mjs";
-import { BROWSER, DESKTOP_TOOLS, installPackages, installSystemPackages, TEST_DISPLAY } from "./setup.mjs";
+import {
+  BROWSER,
+  DESKTOP_TOOLS,
+  installPackages,
+  installSystemPackages,
+  TEST_CLIENTS,
+  TEST_DISPLAY,
+} from "./setup.mjs";
 
 /** @typedef {{ passed: number, failed: number }} Count */
 
@@ -19,7 +26,7 @@ const stages = {
     ]),
   unit: async () => [await runTests("--project=node", "--project=dom")],
   app: async () => {
-    installSystemPackages({ ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY }, { required: true });
+    installSystemPackages({ ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY, ...TEST_CLIENTS }, { required: true });
     // Each of these tests starts a browser and several processes.
     return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() / 2)}`)];
   },
