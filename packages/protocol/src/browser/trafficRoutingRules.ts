@@ -18,12 +18,16 @@ export function routingRuleId({ type, value }: Pick<TrafficRoutingRule, "type" |
   return `${type === "DOMAIN" ? "d" : "s"}:${value}`;
 }
 
+export function sortRoutingRules(rules: readonly TrafficRoutingRule[]): TrafficRoutingRule[] {
+  return [...rules].sort((one, other) => (one.id < other.id ? -1 : 1));
+}
+
 /** So few that their copies and their text are gone before the garbage collector has to move them. */
 const RULES_PER_PIECE = 500;
 
 /** What a pack's digest is taken of, in pieces: the same text whatever the order of its rules and of their keys. */
 export function* canonicalRoutingText(pack: { defaultAction: "PROXY"; rules: readonly TrafficRoutingRule[] }) {
-  const rules = [...pack.rules].sort((one, other) => (one.id < other.id ? -1 : 1));
+  const rules = sortRoutingRules(pack.rules);
   yield `{"defaultAction":"${pack.defaultAction}","rules":[`;
   for (let start = 0; start < rules.length; start += RULES_PER_PIECE) {
     const piece = rules.slice(start, start + RULES_PER_PIECE);

@@ -27,7 +27,7 @@ test("an exact rule decides before the longest suffix, and all else goes through
     "notexample.com": "PROXY null",
     "example.com.evil.test": "PROXY null",
   };
-  // The copy has no maps yet.
+  // The copy has no index yet.
   for (const given of [config, { ...config }]) {
     const decide = (host: string) => Object.values(resolveTrafficRoute(given, host)).map(String).join(" ");
     expect(Object.keys(expected).map(decide)).toEqual(Object.values(expected));

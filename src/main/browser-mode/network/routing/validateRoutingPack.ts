@@ -1,9 +1,16 @@
 import { createHash } from "node:crypto";
-import { canonicalRoutingText, checked, routingRuleId, strictRecord, TrafficRoutingRule } from "@korvane/protocol";
+import {
+  canonicalRoutingText,
+  checked,
+  routingRuleId,
+  sortRoutingRules,
+  strictRecord,
+  TrafficRoutingRule,
+} from "@korvane/protocol";
 import * as z from "zod";
 import { normalizeRoutingDomain } from "./normalizeRoutingDomain.ts";
 import { RoutingError } from "./RoutingError.ts";
-import { keepRuleMaps, type RoutingConfig, type RuleMaps } from "./resolveTrafficRoute.ts";
+import { keepRuleIndex, type RoutingConfig } from "./resolveTrafficRoute.ts";
 
 export const PackVersion = z.int().positive();
 
@@ -24,22 +31,22 @@ const RuleForm = TrafficRoutingRule.extend({
 /** The traffic of every store stands still while this runs, so each rule is looked at once, and by hand. */
 export function validateRoutingPack(given: unknown): { pack: TrafficRoutingPack; config: RoutingConfig } {
   const form = checked(PackForm, given);
-  const maps: RuleMaps = { DOMAIN: new Map(), DOMAIN_SUFFIX: new Map() };
   const rules = form.rules.map((rule) => {
     if (!isSoundRule(rule)) {
       // Tells a rule of the wrong form from one that is only spelled wrongly.
       checked(RuleForm, rule);
       throw new RoutingError("INVALID_RULE");
     }
-    maps[rule.type].set(rule.value, rule);
     return Object.freeze(rule);
   });
-  const hasIdTwice = maps.DOMAIN.size + maps.DOMAIN_SUFFIX.size < rules.length;
+  const sorted = sortRoutingRules(rules);
+  const hasIdTwice = sorted.some(({ id }, place) => id === sorted[place + 1]?.id);
   if (hasIdTwice) throw new RoutingError("INVALID_RULE");
   const { version, defaultAction } = form;
   const config = Object.freeze({ version, defaultAction, rules: Object.freeze(rules) });
-  if (computeRoutingPackDigest(config) !== form.sha256) throw new RoutingError("INVALID_DIGEST");
-  keepRuleMaps(config, maps);
+  if (computeRoutingPackDigest({ defaultAction, rules: sorted }) !== form.sha256)
+    throw new RoutingError("INVALID_DIGEST");
+  keepRuleIndex(config, sorted);
   return { pack: { ...form, rules }, config };
 }
 
