@@ -1,4 +1,4 @@
-import type { Unsettled } from "#shared/channels/channelKinds.ts";
+import type { RuntimeTarget } from "@korvane/protocol";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import type { MainChannels } from "./mainChannels.ts";
 
@@ -10,7 +10,7 @@ export function createBrowserModeApi({ request, listen }: MainChannels) {
     clearKernel: request("browser-mode:kernel:clear"),
     openRuntime: request("browser-mode:runtime:open"),
     closeRuntime: request("browser-mode:runtime:close"),
-    runTool: (target: Unsettled, tool: string, args: Record<string, unknown> = {}) =>
+    runTool: (target: RuntimeTarget, tool: string, args: Record<string, unknown> = {}) =>
       request("browser-mode:tool:run")(target, tool, args),
     listLivePages: request("browser-mode:pages:list"),
     openPath: request("browser-mode:open-path"),

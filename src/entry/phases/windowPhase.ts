@@ -19,7 +19,7 @@ export async function runWindowPhase(core: MainCore, services: InfrastructureSer
     writeGate,
     log,
   });
-  browserMode.registerBrowserModeIpc(ipcRegistry);
+  browserMode.registerBrowserModeIpc(ipcRegistry, core.language.selectShellLanguage);
   const { windowManager, trayManager } = startWindows(ipcRegistry, {
     shell,
     bridge: builtFiles.bridge("main"),

@@ -5,6 +5,8 @@ import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
+import type { UiLanguage } from "#shared/uiLanguage.ts";
+import { openFile } from "../app/files/openFile.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { SessionCoordinator } from "../auth/session/sessionCoordinator.ts";
 import type { TelemetryService } from "../telemetry/analytics/createTelemetryClient.ts";
@@ -14,6 +16,7 @@ import { createTrafficRouting } from "./network/routing/createTrafficRouting.ts"
 import type { TrafficRoutingService } from "./network/routing/TrafficRoutingService.ts";
 import { BrowserServer } from "./network/server/BrowserServer.ts";
 import { TrafficLog } from "./network/traffic-log/TrafficLog.ts";
+import { registerBrowserModeIpc } from "./registerBrowserModeIpc.ts";
 import { BrowserBridge } from "./runtime/agent-tools/BrowserBridge.ts";
 import { BrowserModeManager } from "./runtime/BrowserModeManager.ts";
 import type { NativeLayerOptions } from "./runtime/createNativeLayer.ts";
@@ -23,7 +26,7 @@ import { unbuiltBrowserServices } from "./unbuiltBrowserServices.ts";
 /** What start-up, the session, the agent host, the windows and the shutdown ask of the store browsers. */
 export interface BrowserMode {
   /** The channels whose names begin with "browser-mode:". */
-  registerBrowserModeIpc(registry: IpcRegistry): void;
+  registerBrowserModeIpc(registry: IpcRegistry, getLanguage: () => UiLanguage): void;
   /** For every new main window. */
   initBrowserMode(mainWindow: AppWindow, telemetry: TelemetryService): void;
   /** Rejects when it isn't certain that all have stopped. */
@@ -90,9 +93,13 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     trafficLog,
     trafficRoutingService,
     browserServer,
-    registerBrowserModeIpc(registry) {
-      registry.handle("browser-mode:ui-locale:set", (_sender, locale) => browserServer.setUiLocale(String(locale)));
-    },
+    registerBrowserModeIpc: (registry, getLanguage) =>
+      registerBrowserModeIpc(registry, {
+        manager,
+        browserServer,
+        loadManagement,
+        openFile: (path) => openFile(shell, path, getLanguage()),
+      }),
     initBrowserMode(mainWindow, telemetry) {
       browserServer
         .start(shell.app.path("resources"))

@@ -1,6 +1,7 @@
 import type { RuntimeTarget } from "@korvane/protocol";
 import type { BrowserLaunchErrorCode } from "./BrowserModeError.ts";
-import type { LaunchStage } from "./runtimeStates.ts";
+import type { PluginRun } from "./PluginRun.ts";
+import type { BackendCloseReason, LaunchStage } from "./runtimeStates.ts";
 
 export type KernelEvent =
   | { type: "kernel:need-download" }
@@ -13,8 +14,9 @@ type RuntimeEvent =
   | { type: "runtime:progress"; stage: LaunchStage }
   | { type: "runtime:running"; port?: number }
   | { type: "runtime:closing" }
-  /** Code and message tell of a launch that failed. */
-  | { type: "runtime:closed"; errorCode?: BrowserLaunchErrorCode; message?: string };
+  | { type: "runtime:plugins"; run: PluginRun }
+  /** A reason tells of a store that the service ended; code and message of a launch that failed. */
+  | { type: "runtime:closed"; closeReason?: BackendCloseReason; errorCode?: BrowserLaunchErrorCode; message?: string };
 
 /** What the main window hears of the browsers, one record for each change. */
 export type BrowserModeEvent = KernelEvent | (RuntimeEvent & { target: RuntimeTarget });

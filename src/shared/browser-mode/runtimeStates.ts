@@ -1,4 +1,5 @@
 import type { RuntimeTarget } from "@korvane/protocol";
+import type { PluginRun } from "./PluginRun.ts";
 
 /** A runtime without such a record is idle. */
 export interface BrowserRuntimeState {
@@ -7,6 +8,19 @@ export interface BrowserRuntimeState {
   /** Of a store's local proxy, from "running" on. */
   port?: number;
 }
+
+export interface BrowserModeSnapshot {
+  /** In the order of their launches. */
+  runtimes: BrowserRuntimeState[];
+  /** Of the current company; a store's last one stays after its close. */
+  pluginRuns: PluginRun[];
+}
+
+/** Why the service ended a running store. */
+export type BackendCloseReason = "SESSION_LIMIT_EXCEEDED" | "PERMISSION_REVOKED" | "PROXY_DEVICE_CHANGED";
+
+/** The answer when the cookies kept for a store can't be fetched: give the launch up, or go on without them. */
+export type CookieDecision = "cancel" | "continue";
 
 export type LaunchTriggerSource = "manual_click" | "agent_auto_open";
 

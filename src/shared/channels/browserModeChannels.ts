@@ -1,5 +1,9 @@
+import type { LivePage, RuntimeTarget } from "@korvane/protocol";
 import type { BrowserModeEvent } from "../browser-mode/BrowserModeEvent.ts";
+import type { BrowserStoreEntry } from "../browser-mode/BrowserStoreEntry.ts";
+import type { KernelInfo } from "../browser-mode/KernelInfo.ts";
 import type { MainNetworkLogEntry } from "../browser-mode/MainNetworkLogEntry.ts";
+import type { BrowserModeSnapshot, CookieDecision } from "../browser-mode/runtimeStates.ts";
 import type { TrafficLogEntry } from "../browser-mode/trafficRecords.ts";
 import type { Event, Request, Unsettled } from "./channelKinds.ts";
 
@@ -16,21 +20,26 @@ export interface BrowserModeChannels {
   "browser-console-log:entry": Event<Unsettled>;
   "browser-main-network-log:get": Request<[], MainNetworkLogEntry[]>;
   "browser-main-network-log:entry": Event<MainNetworkLogEntry>;
-  "browser-mode:kernel:info": Request<[], Unsettled>;
+  "browser-mode:kernel:info": Request<[], KernelInfo>;
   "browser-mode:kernel:clear": Request;
-  "browser-mode:snapshot": Request<[], Unsettled>;
-  "browser-mode:stores:list": Request<[], Unsettled>;
-  "browser-mode:runtime:open": Request<[target: Unsettled], Unsettled>;
-  "browser-mode:runtime:close": Request<[target: Unsettled], Unsettled>;
-  "browser-mode:tool:run": Request<[target: Unsettled, tool: string, args: Record<string, unknown>], Unsettled>;
-  "browser-mode:pages:list": Request<[target: Unsettled], Unsettled>;
-  "browser-mode:open-path": Request<[path: string], Unsettled>;
-  "browser-mode:env:clear-profile": Request<[target: Unsettled], Unsettled>;
-  "browser-mode:env:clear-all-profile": Request<[target: Unsettled, options: Unsettled], Unsettled>;
-  "browser-mode:runtime:focus": Request<[target: Unsettled], Unsettled>;
-  "browser-mode:ui-locale:set": Request<[locale: string], Unsettled>;
-  "browser-mode:cookie:decision": Request<[decisionId: string, decision: Unsettled], Unsettled>;
+  "browser-mode:snapshot": Request<[], BrowserModeSnapshot>;
+  "browser-mode:stores:list": Request<[], { stores: BrowserStoreEntry[] }>;
+  /** Answers when the launch is over, also when it was cancelled or the browser wasn't idle. */
+  "browser-mode:runtime:open": Request<[target: RuntimeTarget]>;
+  "browser-mode:runtime:close": Request<[target: RuntimeTarget]>;
+  "browser-mode:tool:run": Request<[target: RuntimeTarget, tool: string, params: Record<string, unknown>], unknown>;
+  "browser-mode:pages:list": Request<[target: RuntimeTarget], LivePage[]>;
+  /** Answers why it wasn't opened, else an empty text. */
+  "browser-mode:open-path": Request<[path: string], string>;
+  /** A store's id or "__direct__"; without either, all stores of the company. */
+  "browser-mode:env:clear-profile": Request<[storeKey?: string]>;
+  /** Also empties the cookies that the service keeps. */
+  "browser-mode:env:clear-all-profile": Request<[storeId: string, envId: string]>;
+  "browser-mode:runtime:focus": Request<[storeKey: string]>;
+  "browser-mode:ui-locale:set": Request<[locale: string]>;
+  "browser-mode:cookie:decision": Request<[storeId: string, decision: CookieDecision]>;
   "browser-mode:event": Event<BrowserModeEvent>;
   "browser-mode:usage-summary": Event<Unsettled>;
-  "browser-mode:cookie:fetch-failed": Event<Unsettled>;
+  /** The id of a store whose launch waits 30 s for a decision. */
+  "browser-mode:cookie:fetch-failed": Event<string>;
 }

@@ -1,17 +1,15 @@
 import { copyFile } from "node:fs/promises";
-import { basename, resolve } from "node:path";
-import { checked, nonEmptyText, oneOf } from "@korvane/protocol";
+import { resolve } from "node:path";
+import { checked, oneOf } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
 import * as z from "zod";
-import en from "#resources/i18n/more/en/files.json";
-import zh from "#resources/i18n/more/zh-CN/files.json";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
-import { textLookup } from "#shared/i18n/textLookup.ts";
 import type { UiLanguage } from "#shared/uiLanguage.ts";
 import type { IpcRegistry } from "../IpcRegistry.ts";
 import { listPreviewDirectory } from "./listPreviewDirectory.ts";
-import { runsWhenOpened } from "./programFiles.ts";
+import { openFile } from "./openFile.ts";
+import { pathOf } from "./pathOf.ts";
 import { readCsvPage } from "./readCsvPage.ts";
 import { readPreviewText } from "./readPreviewText.ts";
 import { revealInFolder } from "./revealInFolder.ts";
@@ -22,9 +20,6 @@ import { statPreviewFile } from "./statPreviewFile.ts";
 const anyText = z.string();
 const WebLink = z.url({ protocol: /^https?$/, error: "Only http and https links can be opened" });
 const ImageBytes = oneOf([z.instanceof(Uint8Array), z.instanceof(ArrayBuffer).transform((all) => new Uint8Array(all))]);
-
-/** Made absolute, which also keeps a name that begins with "-" from being read as an option by the system's tools. */
-const pathOf = (value: unknown) => resolve(checked(nonEmptyText, value));
 
 /** What pages may do with local files. None of it needs a start-up phase or a signed-in person. */
 export function registerFileIpc(registry: IpcRegistry, shell: Shell, getLanguage: () => UiLanguage): void {
@@ -41,14 +36,10 @@ export function registerFileIpc(registry: IpcRegistry, shell: Shell, getLanguage
 }
 
 function registerShellIpc(registry: IpcRegistry, shell: Shell, getLanguage: () => UiLanguage): void {
-  /** A link in the agent's text ends up here, so a click must never start a program. */
-  async function openFile(path: string): Promise<string> {
-    if (!(await runsWhenOpened(path, shell.platform))) return shell.desktop.openPath(path);
-    await revealInFolder(shell, path);
-    return textLookup({ en, "zh-CN": zh }, getLanguage())("programRevealed", { name: basename(path) });
-  }
   registry
-    .handle(IpcChannels.SHELL_OPEN_FILE, (_sender, path) => openFile(pathOf(path)).catch(errorMessage))
+    .handle(IpcChannels.SHELL_OPEN_FILE, (_sender, path) =>
+      openFile(shell, pathOf(path), getLanguage()).catch(errorMessage),
+    )
     .handle(IpcChannels.SHELL_SHOW_ITEM, (_sender, path) => revealInFolder(shell, pathOf(path)))
     .handle(IpcChannels.SHELL_OPEN_EXTERNAL, (_sender, link) => shell.desktop.openExternal(checked(WebLink, link)));
 }

@@ -1,14 +1,25 @@
-import { type AppContext, type RuntimeTarget, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import {
+  type AppContext,
+  DIRECT_RUNTIME_KEY,
+  type RuntimeTarget,
+  runtimeStoreKey,
+  targetFromStoreId,
+} from "@korvane/protocol";
 import type { TelemetryEventName, TelemetryEventProperties } from "@korvane/protocol/telemetry";
 import type { AppWindow } from "@korvane/shell";
 import { BrowserModeError } from "#shared/browser-mode/BrowserModeError.ts";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
-import type { LaunchTriggerSource, RuntimeCloseSource } from "#shared/browser-mode/runtimeStates.ts";
+import type {
+  BrowserModeSnapshot,
+  LaunchTriggerSource,
+  RuntimeCloseSource,
+} from "#shared/browser-mode/runtimeStates.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { TelemetryService } from "../../telemetry/analytics/createTelemetryClient.ts";
 import type { NativeLayer } from "./createNativeLayer.ts";
 import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
 import { LazyNativeLayer } from "./LazyNativeLayer.ts";
+import { LivePages } from "./LivePages.ts";
 import { DirectRuntime } from "./lifecycle/DirectRuntime.ts";
 import type { LifecycleSurroundings } from "./lifecycle/RuntimeLifecycle.ts";
 import { RuntimeStates } from "./lifecycle/RuntimeStates.ts";
@@ -26,8 +37,8 @@ export interface BrowserModeManagerParts extends LifecycleSurroundings {
 /** Owns every browser that we run. Nobody else starts or ends one, and the main window hears of each change. */
 export class BrowserModeManager {
   readonly native: LazyNativeLayer;
-  /** By runtime store key, the page that the agent's tools act on. */
-  readonly activePageRegistry = new Map<string, string>();
+  readonly pages = new LivePages((target) => this.getCdpBrowser(target));
+  readonly activePageRegistry = this.pages.activePageRegistry;
   private readonly states: RuntimeStates;
   private readonly direct: DirectRuntime;
   private readonly closeListeners = new ListenerSet<[RuntimeTarget]>();
@@ -45,7 +56,7 @@ export class BrowserModeManager {
       ...parts,
       broadcast,
       onDidClose: (target) => {
-        this.activePageRegistry.delete(runtimeStoreKey(target));
+        this.pages.forget(runtimeStoreKey(target));
         this.closeListeners.emit(target);
       },
     });
@@ -68,6 +79,10 @@ export class BrowserModeManager {
 
   onDidCloseRuntime(listener: (target: RuntimeTarget) => void): () => void {
     return this.closeListeners.add(listener);
+  }
+
+  getSnapshot(): BrowserModeSnapshot {
+    return { runtimes: this.states.list(), pluginRuns: [] };
   }
 
   async openRuntime(target: RuntimeTarget, trigger: LaunchTriggerSource = "manual_click"): Promise<void> {
@@ -111,6 +126,12 @@ export class BrowserModeManager {
 
   async getCdpBrowser(target: RuntimeTarget): Promise<NativeCdpBrowser | null> {
     return this.native.loaded?.launcher.getCdpBrowser(target) ?? null;
+  }
+
+  /** Brings its window to the front, if it has one. */
+  async focusRuntime(key: string): Promise<void> {
+    const launcher = this.native.loaded?.launcher;
+    await (key === DIRECT_RUNTIME_KEY ? launcher?.focusDirect() : launcher?.focusStore(key));
   }
 
   setTargetBusy(target: RuntimeTarget): void {

@@ -14,7 +14,13 @@ export const DIRECT = { kind: "direct" } as const;
 /** Manager and bridge over a played launcher, whose one process shows the given browser. */
 export function startBrowserRuntime(browser: NativeCdpBrowser | null = null) {
   const { launcher, kernelProcess } = playLauncher(browser);
-  const kernelManager = { ensureReady: vi.fn(async () => {}), setEventCallback() {}, async prepareOnAppStart() {} };
+  const kernelManager = {
+    ensureReady: vi.fn(async () => {}),
+    setEventCallback() {},
+    async prepareOnAppStart() {},
+    getInfo: vi.fn(),
+    clearKernel: vi.fn(),
+  };
   const spies = { logBrowserMode: vi.fn(), pushAgentMode: vi.fn(), track: vi.fn() };
   const manager = new BrowserModeManager({
     ...spies,

@@ -5,7 +5,10 @@ export type NativeLayerOptions = KernelManagerOptions & Omit<ContextRuntimeManag
 
 /** What installs the kernel and owns its processes. */
 export interface NativeLayer {
-  kernelManager: Pick<KernelManager, "setEventCallback" | "prepareOnAppStart" | "ensureReady">;
+  kernelManager: Pick<
+    KernelManager,
+    "setEventCallback" | "prepareOnAppStart" | "ensureReady" | "getInfo" | "clearKernel"
+  >;
   launcher: Pick<ContextRuntimeManager, keyof ContextRuntimeManager>;
 }
 

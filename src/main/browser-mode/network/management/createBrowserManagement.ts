@@ -4,6 +4,7 @@ import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts
 import type { MainNetworkLog } from "../request-log/MainNetworkLog.ts";
 import { fetchRuntimeBindingSnapshot } from "./assignedStores.ts";
 import { type BrowserManagementClientOptions, createBrowserManagementClient } from "./BrowserManagementClient.ts";
+import { fetchStoresList } from "./fetchStoresList.ts";
 import { fetchTotpCode } from "./fetchTotpCode.ts";
 import { fetchLaunchConfig } from "./LaunchConfig.ts";
 import { prepareStoreRuntimeLaunch } from "./prepareStoreRuntimeLaunch.ts";
@@ -54,6 +55,7 @@ export function createBrowserManagement(parts: BrowserManagementParts) {
     /** For the endpoints that their users read themselves. */
     requestJson: client().requestJson,
 
+    fetchStoresList: () => fetchStoresList(client()),
     prepareStoreRuntimeLaunch: (storeId: string, envId?: string, options?: Options) =>
       prepareStoreRuntimeLaunch(client(options), storeId, envId),
     fetchLaunchConfig: (shopId: string, sessionId: string, envId: string, options?: Options) =>

@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { ServiceAddress } from "@korvane/settings";
 import type { KernelEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
+import type { KernelInfo } from "#shared/browser-mode/KernelInfo.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
 import { BundledKernel } from "./BundledKernel.ts";
 import { extractArchive } from "./extractArchive.ts";
@@ -28,15 +29,6 @@ export interface KernelManagerOptions {
   fetch: typeof globalThis.fetch;
   now(): number;
   logBrowserMode: LogBrowserMode;
-}
-
-export interface KernelInfo {
-  directory: string;
-  /** In a release also before the first unpacking. */
-  installed: boolean;
-  version?: string;
-  platform: string;
-  sizeBytes: number;
 }
 
 const BUNDLED = "bundled:";

@@ -38,6 +38,10 @@ export class RuntimeStates {
     return this.runtimes.has(runtimeStoreKey(target));
   }
 
+  list(): BrowserRuntimeState[] {
+    return [...this.runtimes.values()].map(({ status, lifecycle }) => ({ target: lifecycle.target, status }));
+  }
+
   blockLaunches(): () => void {
     const block = {};
     this.launchBlocks.add(block);
