@@ -86,6 +86,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     now: Date.now,
     newId: randomUUID,
   });
+  browserServer.registerDownloadEvent((report) => manager.native.loaded?.launcher.handleExtensionDownloadEvent(report));
   const bridge = new BrowserBridge(manager, () => shell.processes.createChannel());
   return {
     ...unbuilt,

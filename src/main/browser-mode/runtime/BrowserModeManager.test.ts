@@ -90,6 +90,7 @@ test("a browser that won't end fails closeAll and stays closing; launches are re
   await manager.openRuntime(DIRECT);
   launcher.closeDirect.mockRejectedValueOnce(new Error("stuck"));
   await expect(manager.closeAll()).rejects.toThrow("Could not confirm that all browser profiles stopped");
+  expect(launcher.forgetDownloads).toHaveBeenCalledOnce();
   await manager.openRuntime(DIRECT);
   expect(story()).toBe(`${LAUNCH} closing`);
   kernelProcess.exit();

@@ -1,4 +1,4 @@
-import { DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { DIRECT_RUNTIME_KEY, type DownloadReport } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import { AgentDownloads } from "./AgentDownloads.ts";
 
@@ -14,6 +14,17 @@ function setUp() {
     },
     begin: (guid: string) =>
       downloads.handleDownloadBegin(DIRECT_RUNTIME_KEY, { guid, url: "u", suggestedFilename: guid }),
+    report(id: number, state: DownloadReport["state"], changes?: Partial<DownloadReport>) {
+      const filename = state === "complete" ? `/saved/${id}` : "";
+      downloads.handleExtensionDownloadEvent({
+        storeId: DIRECT_RUNTIME_KEY,
+        id,
+        url: "u",
+        filename,
+        state,
+        ...changes,
+      });
+    },
     listed: () =>
       downloads.getDownloads(DIRECT_RUNTIME_KEY).map((entry) => `${entry.suggestedFilename} ${entry.state}`),
   };
@@ -51,4 +62,45 @@ test("each session keeps its own downloads beyond the browser's end, which fails
   expect(listed()).toEqual(["done completed"]);
   act("s2", "browser_get_downloads");
   expect(listed()).toEqual(["cut failed"]);
+});
+
+const WHOLE = { state: "completed", savePath: "/saved/1" };
+const BROKEN = { state: "failed", failureReason: "NETWORK_FAILED" };
+
+test.each([
+  ["begin in_progress completed complete", WHOLE],
+  ["in_progress begin complete completed", WHOLE],
+  ["begin completed in_progress complete", WHOLE],
+  ["begin in_progress canceled interrupted", BROKEN],
+  ["begin interrupted canceled", BROKEN],
+  ["begin in_progress interrupted canceled in_progress complete", WHOLE],
+  // DevTools says no more of a download once its connection was lost.
+  ["begin in_progress complete", WHOLE],
+  ["in_progress complete", WHOLE],
+])("told as %s, a download is listed once and stays its session's", (story, outcome) => {
+  const { downloads, act, begin, report } = setUp();
+  act("s1", "browser_click");
+  for (const step of story.split(" ")) {
+    if (step === "begin") begin("guid");
+    else if (step !== "completed" && step !== "canceled") report(1, step as "complete", { error: "NETWORK_FAILED" });
+    else downloads.handleDownloadProgress({ guid: "guid", state: step, filePath: "/saved/1" });
+  }
+  downloads.handleDownloadBegin(DIRECT_RUNTIME_KEY, { guid: "unclaimed", url: "other", suggestedFilename: "other" });
+  downloads.handleRuntimeGone(DIRECT_RUNTIME_KEY);
+  expect(downloads.getDownloads(DIRECT_RUNTIME_KEY)).toMatchObject([outcome, { url: "other" }]);
+  act("s1", "browser_get_downloads");
+  expect(downloads.getDownloads(DIRECT_RUNTIME_KEY)).toMatchObject([outcome]);
+});
+
+test("two downloads of one address stay two, and the next account sees neither", () => {
+  const { downloads, begin, report, listed } = setUp();
+  begin("first");
+  begin("second");
+  report(1, "in_progress");
+  report(2, "in_progress");
+  report(2, "interrupted");
+  report(1, "complete");
+  expect(listed()).toEqual(["first completed", "second failed"]);
+  downloads.clear();
+  expect(listed()).toEqual([]);
 });

@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import { BROWSER_TOOLS, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
+import { BROWSER_TOOLS, type DownloadReport, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { DownloadBeginEvent, DownloadProgressEvent } from "../devtools/pages/installDownloadObserver.ts";
 
 export interface DownloadEntry {
@@ -8,18 +8,6 @@ export interface DownloadEntry {
   state: "in_progress" | "completed" | "failed";
   savePath?: string;
   failureReason?: string;
-}
-
-/** What our extension reports through the browser server. */
-export interface ExtensionDownloadEvent {
-  storeId: string;
-  id: number;
-  /** Best the final one, after redirects: DevTools names that. */
-  url: string;
-  /** The whole path; empty while the browser hasn't chosen one. */
-  filename: string;
-  state: "in_progress" | "complete" | "interrupted";
-  error?: string;
 }
 
 interface FiledDownload {
@@ -86,7 +74,8 @@ export class AgentDownloads {
     else if (isRunning(download)) fail(download, CANCELED);
   }
 
-  handleExtensionDownloadEvent(event: ExtensionDownloadEvent): void {
+  /** A report best names the address after redirects, as DevTools does. */
+  handleExtensionDownloadEvent(event: DownloadReport): void {
     const { storeId: key, id, url, filename, state, error } = event;
     // The browser's numbers alone may come again in a later run.
     const reportId = `${id} ${url}`;
@@ -136,7 +125,7 @@ export class AgentDownloads {
   }
 
   /** The download that DevTools has told of and that a first report is about. The two share no id. */
-  private findUnreported({ storeId, url, filename }: ExtensionDownloadEvent): FiledDownload | undefined {
+  private findUnreported({ storeId, url, filename }: DownloadReport): FiledDownload | undefined {
     const unreported = this.filed.filter((filed) => filed.key === storeId && !filed.reportId && !filed.isBrowserGone);
     const atUrl = unreported.filter(({ entry }) => entry.url === url);
     return (

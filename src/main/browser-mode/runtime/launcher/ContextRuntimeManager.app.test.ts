@@ -2,34 +2,19 @@ import { randomUUID } from "node:crypto";
 import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DIRECT_RUNTIME_KEY, KORVANE_BROWSER_EXTENSION_ID, KORVANE_BROWSER_EXTENSION_KEY } from "@korvane/protocol";
-import { killAll, processFamily, startDisplay } from "@korvane/shell/testing";
+import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { KERNEL_BINARY_PATH_VARIABLE } from "../kernel/kernelEnvironment.ts";
-import { createTestKernelManager } from "../kernel/kernelManager.fixture.ts";
-import { ContextRuntimeManager, type ContextRuntimeManagerOptions } from "./ContextRuntimeManager.ts";
+import type { ContextRuntimeManagerOptions } from "./ContextRuntimeManager.ts";
+import { prepareTestLauncher } from "./testLauncher.fixture.ts";
 
 const DIRECT = { kind: "direct" } as const;
 
-/** The machine's Chromium, installed as a kernel from local services. */
 async function setUp(changes: Partial<ContextRuntimeManagerOptions> = {}) {
-  const { kernelManager, options, home, services, logged } = await createTestKernelManager();
-  const processes = () => processFamily(home);
-  onTestFinished(() => killAll(processes));
-  await kernelManager.setupEnv();
-  const shellWeb = { url: String(services.env.KORVANE_SHELL_WEB_ORIGIN), configured: true };
+  const made = await prepareTestLauncher();
 
   function startRun() {
-    const launcher = new ContextRuntimeManager({
-      ...options,
-      kernelManager,
-      shellWeb,
-      appDir: home,
-      identitySync: createExtensionErrorReportIdentitySync(),
-      getBrowserServerPort: () => undefined,
-      log: console,
-      ...changes,
-    });
+    const launcher = made.createLauncher({ getBrowserServerPort: () => undefined, ...changes });
     const onClosed = vi.fn();
     const launch = () => launcher.launchDirect({ lifecycleId: randomUUID(), companyName: "Acme" }, onClosed);
     async function connect() {
@@ -40,15 +25,14 @@ async function setUp(changes: Partial<ContextRuntimeManagerOptions> = {}) {
     async function open() {
       await launch();
       const browser = await connect();
-      const welcome = { url: `${shellWeb.url}/welcome?storeId=__direct__`, title: "Standard browser · Korvane" };
+      const welcome = { url: `${made.shellWeb.url}/welcome?storeId=__direct__`, title: "Standard browser · Korvane" };
       await expect.poll(() => browser.listPages()).toMatchObject([welcome]);
       const [page] = await browser.listPages();
       return { browser, pageId: String(page?.pageId), pid: Number(launcher.getHealthWatchdogProcesses()[0]?.pid) };
     }
     return { launcher, onClosed, launch, connect, open };
   }
-  const entries = (part: string) => logged.filter(({ message }) => message.includes(part));
-  return { ...startRun(), startRun, kernelManager, options, processes, entries };
+  return { ...made, ...startRun(), startRun };
 }
 
 test("launches asked for together start one browser, and closes leave no process", async () => {

@@ -1,4 +1,10 @@
-import { DIRECT_RUNTIME_KEY, type RuntimeTarget, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import {
+  DIRECT_RUNTIME_KEY,
+  type DownloadReport,
+  type RuntimeTarget,
+  runtimeStoreKey,
+  targetFromStoreId,
+} from "@korvane/protocol";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
@@ -8,7 +14,7 @@ import {
   resolveStoreProfileDir,
 } from "../profile/browserFolders.ts";
 import { listFolder } from "../profile/clearProfileDir.ts";
-import { AgentDownloads, type DownloadEntry, type ExtensionDownloadEvent } from "./AgentDownloads.ts";
+import { AgentDownloads, type DownloadEntry } from "./AgentDownloads.ts";
 import type { Cookie } from "./cookies/cookieDomain.ts";
 import type { PageObserver } from "./hooks/PageHooks.ts";
 import type { LaunchAttempt, LaunchSurroundings } from "./LaunchAttempt.ts";
@@ -176,7 +182,7 @@ export class ContextRuntimeManager {
     this.downloads.markDownloadFromAgentAction(target, tool, params);
   }
 
-  handleExtensionDownloadEvent(event: ExtensionDownloadEvent): void {
+  handleExtensionDownloadEvent(event: DownloadReport): void {
     const { storeId: key, id, state } = event;
     this.options.logBrowserMode("log", "[browser-download] extension event received", { key, id, state });
     // A report that outlives its browser could end up in the next account's list.

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
 import { waitForNativeCdpEndpoint } from "./cdpEndpoint.ts";
-import { mergeChromiumFlags } from "./launchFlags.ts";
+import { mergeChromiumFlags, storeLaunchFlags } from "./launchFlags.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
 import { retryLaunchOnce } from "./retryLaunchOnce.ts";
 import { directStartUrl } from "./startUrls.ts";
@@ -28,6 +28,22 @@ test.each([
   ["chrome://settings/autofill", "chrome://settings/autofill?storeId=__direct__&browserServerPort=7"],
 ])("asked for %s, the direct browser starts on %s", (url, expected) => {
   expect(directStartUrl(url, hosts)).toBe(expected);
+});
+
+test("a store's flags name its proxy and what is known of its computer, and nothing that is blank", () => {
+  const flagsFor = (timezone: string, locale: string, exitIp?: string) =>
+    storeLaunchFlags(
+      "/p",
+      { localProxyPort: 9, fingerprint: { seed: 5, platform: "macos", timezone, locale }, exitIp },
+      [],
+    ).filter((flag) => /proxy-server|lang|timezone|webrtc|load-extension/.test(flag));
+  expect(flagsFor("", "")).toEqual(["--proxy-server=http://127.0.0.1:9"]);
+  expect(flagsFor("UTC", "en-US", "203.0.113.7").slice(1)).toEqual([
+    "--fingerprint-timezone=UTC",
+    "--lang=en-US",
+    "--accept-lang=en-US,en",
+    "--fingerprint-webrtc-ip=203.0.113.7",
+  ]);
 });
 
 test("a start address can't be a flag", () => {

@@ -1,10 +1,11 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { readJsonFile } from "@korvane/files";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
 import { resolveDownloadDir } from "./browserFolders.ts";
 import { ensureProfilePreferences, patchBookmarkBar } from "./profilePreferences.ts";
+import { resolveManagedExtensionDirs } from "./resolveManagedExtensionDirs.ts";
 
 function createProfile() {
   const profileDir = temporaryFolder();
@@ -36,6 +37,30 @@ test("a new profile gets the defaults, and later launches keep what the user cho
     download: { ...download, default_directory: "/second", extensions_to_open: "pdf" },
     savefile: { default_directory: "/second" },
   });
+});
+
+test("a store's password saving is turned off again at every launch", async () => {
+  const { file, prepare } = createProfile();
+  writeFileSync(file, JSON.stringify({ credentials_enable_service: true }));
+  await prepare("/downloads", "store");
+  expect(readJsonFile(file)).toMatchObject({ credentials_enable_service: false });
+});
+
+test("a store loads our extension first, and plugins only from folders inside their cache", async () => {
+  const home = realpathSync(temporaryFolder());
+  const at = (path: string) => join(home, path);
+  for (const folder of ["ours", "cache/plugin", "cache/a,b", "cache-beside"])
+    mkdirSync(at(folder), { recursive: true });
+  symlinkSync(at("cache-beside"), at("cache/link"));
+  symlinkSync(at("cache/a,b"), at("cache/hidden-comma"));
+  writeFileSync(at("cache/file"), "");
+  const resolve = (...paths: string[]) => resolveManagedExtensionDirs(at("ours"), paths.map(at), at("cache"));
+
+  expect(await resolve("cache/plugin", "cache/plugin")).toEqual([at("ours"), at("cache/plugin")]);
+  for (const outside of ["cache/link", "cache-beside", "cache"])
+    await expect(resolve(outside)).rejects.toThrow("must belong");
+  await expect(resolve("cache/file")).rejects.toThrow("Browser extension directory required");
+  await expect(resolve("cache/hidden-comma")).rejects.toThrow("Invalid browser extension path");
 });
 
 test("preferences that aren't JSON are left as they are", async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { EXTENSION_ERROR_REPORT_IDENTITY_KEY } from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
@@ -10,6 +11,10 @@ import { scriptCall } from "../connection/scriptCall.ts";
 import { withWorkerSession } from "../targets/sessions.ts";
 import { isBrowserExtensionWorker, listTargets } from "../targets/targetInfo.ts";
 import storeSessionEntry from "./storeSessionEntry.page.ts?script";
+
+/** A worker is announced, and runs scripts, before the browser has given it the functions of an extension. */
+const WRITE_ATTEMPTS = 50;
+const PAUSE_MS = 200;
 
 /** Tells our extension in one browser under whose name it reports its errors. Failures are logged, never raised. */
 export class ExtensionIdentityWriter {
@@ -47,9 +52,13 @@ export class ExtensionIdentityWriter {
 
   private async write(workerId: string): Promise<void> {
     // The identity is read only once attached, so that a slow write can't put an older one over a newer.
-    const store = (sessionId: string) => {
-      const expression = scriptCall(storeSessionEntry, EXTENSION_ERROR_REPORT_IDENTITY_KEY, this.latest);
-      return evaluateInSession(this.connection, sessionId, { expression });
+    const store = async (sessionId: string) => {
+      for (let attempt = 0; attempt < WRITE_ATTEMPTS; attempt++) {
+        const expression = scriptCall(storeSessionEntry, EXTENSION_ERROR_REPORT_IDENTITY_KEY, this.latest);
+        if ((await evaluateInSession(this.connection, sessionId, { expression })) !== false) return;
+        await delay(PAUSE_MS, undefined, { ref: false });
+      }
+      throw new Error("the extension's worker has no session storage");
     };
     await withWorkerSession(this.connection, workerId, store).catch((error) => this.logFailure(error));
   }

@@ -6,7 +6,15 @@ const INPUTS_WITHOUT_TEXT = ["button", "checkbox", "color", "file", "image", "ra
 
 export default {
   setPageIdentity(pageId) {
-    document.documentElement.setAttribute(PAGE_ID_ATTRIBUTE, pageId);
+    const mark = () => {
+      if (!document.documentElement) return;
+      document.documentElement.setAttribute(PAGE_ID_ATTRIBUTE, pageId);
+      observer.disconnect();
+    };
+    // A document that has only just arrived has no root yet.
+    const observer = new MutationObserver(mark);
+    observer.observe(document, { childList: true });
+    mark();
   },
 
   elementPoint(index) {

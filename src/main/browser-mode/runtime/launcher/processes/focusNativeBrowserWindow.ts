@@ -19,8 +19,7 @@ export async function focusNativeBrowserWindow(pid: number, logFields: object, p
   try {
     if (system.platform === "win32") await focusOnWindows(pid, log);
     else if (system.platform === "darwin") await run("osascript", ["-e", raiseScript(pid)]);
-    // The browser also has helper windows that are never shown. They lack the role.
-    else await run("xdotool", ["search", "--all", "--pid", String(pid), "--role", "^browser$", "windowactivate"]);
+    else await run("xdotool", ["windowactivate", await findWindowOnLinux(pid, system)]);
   } catch (error) {
     log.warn("[focus] activate browser window failed", { ...fields, message: errorMessage(error) });
   }
@@ -29,6 +28,16 @@ export async function focusNativeBrowserWindow(pid: number, logFields: object, p
 async function focusOnWindows(pid: number, log: Logger): Promise<void> {
   const { focusWindowByPidWin32, loadFocusBindings } = await import("../../win32/win32-window-focus.ts");
   await focusWindowByPidWin32(pid, await loadFocusBindings(), log);
+}
+
+/** The topmost that lies on a desktop: the browser also has helper windows, which are never shown. */
+async function findWindowOnLinux(pid: number, system: FocusParts["system"]): Promise<string> {
+  const xdotool = (...args: string[]) => system.run("xdotool", args, COMMAND_MS);
+  const windows = (await xdotool("search", "--pid", String(pid))).trim().split("\n");
+  for (const window of windows.reverse()) {
+    if (/^\d/.test(await xdotool("get_desktop_for_window", window).catch(() => ""))) return window;
+  }
+  throw new Error("the browser has no window");
 }
 
 async function runFocusCommand(command: string, args: string[], fields: object, { system, log }: FocusParts) {

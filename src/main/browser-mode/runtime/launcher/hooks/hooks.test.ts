@@ -1,0 +1,103 @@
+import { PRICE_TRACKER_EXTENSION_ID } from "@korvane/protocol";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { CdpError } from "../../devtools/connection/CdpError.ts";
+import { NativeCdpBrowser } from "../../devtools/NativeCdpBrowser.ts";
+import {
+  connectToScriptedBrowser,
+  refuse,
+  type ScriptedAnswers,
+} from "../../devtools/testing/scriptedBrowser.fixture.ts";
+import { NativeRuntime, type NativeRuntimeParts } from "../NativeRuntime.ts";
+import { navigateStoreToSecurityCheck } from "./navigateStoreToSecurityCheck.ts";
+import { PageHooks } from "./PageHooks.ts";
+
+vi.mock("../cdpEndpoint.ts", async (original) => ({ ...(await original()), waitForNativeCdpEndpoint: vi.fn() }));
+
+const hosts = { shellWeb: { url: "https://shell.test", configured: true }, getBrowserServerPort: () => 7 };
+const surroundings = { runtimeKey: "s1", hosts, log: () => {} };
+
+async function scriptBrowser(answers?: ScriptedAnswers) {
+  const { connection, socket } = await connectToScriptedBrowser(answers);
+  onTestFinished(() => connection.close());
+  return {
+    socket,
+    browser: new NativeCdpBrowser(connection, { shellWebOrigin: hosts.shellWeb.url, logBrowserMode() {} }),
+  };
+}
+
+test.each([
+  { runtimeKey: "s1", closeTarget: () => ({}), pagesClosed: 1, runtimesClosed: 0 },
+  { runtimeKey: "s1", closeTarget: refuse("no"), pagesClosed: 1, runtimesClosed: 1 },
+  { runtimeKey: "s1", closeTarget: refuse("No target with given id found"), pagesClosed: 1, runtimesClosed: 0 },
+  { runtimeKey: "__direct__", closeTarget: () => ({}), pagesClosed: 0, runtimesClosed: 0 },
+])(
+  "a password manager that won't be left in $runtimeKey closes $pagesClosed page, $runtimesClosed browser",
+  async (row) => {
+    const { browser, socket } = await scriptBrowser({
+      "Page.navigate": refuse("no"),
+      "Target.closeTarget": row.closeTarget,
+    });
+    const closeRuntime = vi.fn();
+    const hooks = new PageHooks({ ...surroundings, runtimeKey: row.runtimeKey, hasExtension: false, closeRuntime });
+    await hooks.handlePage(browser, { pageId: "p", url: "chrome://settings/passwords" });
+    expect(socket.paramsOf("Target.closeTarget")).toHaveLength(row.pagesClosed);
+    expect(closeRuntime).toHaveBeenCalledTimes(row.runtimesClosed);
+  },
+);
+
+test.each([
+  ["about:blank", 2],
+  ["https://shell.test/security-check", 1],
+])("a security check that times out on %s is sent %i times", async (urlAfterwards, times) => {
+  const page = { targetId: "p", type: "page", url: "about:blank" };
+  const { browser } = await scriptBrowser({ "Target.getTargets": () => ({ targetInfos: [page] }) });
+  const navigate = vi.spyOn(browser, "navigate").mockResolvedValue();
+  navigate.mockImplementationOnce(async () => {
+    page.url = urlAfterwards;
+    throw new CdpError("CDP_COMMAND_TIMEOUT", "timed out");
+  });
+  await navigateStoreToSecurityCheck(browser, { prepareSecurityCheck: async () => {} }, surroundings);
+  expect(navigate).toHaveBeenCalledTimes(times);
+});
+
+/** A runtime whose process never ends, connected to a scripted browser. */
+async function scriptRuntime(answers: ScriptedAnswers, changes?: Partial<NativeRuntimeParts>) {
+  const connected = { "Browser.getVersion": () => ({}), "Browser.setDownloadBehavior": () => ({}) };
+  const { browser, socket } = await scriptBrowser({ ...connected, ...answers });
+  vi.spyOn(NativeCdpBrowser, "connect").mockResolvedValue(browser);
+  const process = { gone: new AbortController().signal };
+  const parts = { ...surroundings, kind: "store", process, profile: {}, now: Date.now, ...changes };
+  const { connection } = new NativeRuntime(parts as NativeRuntimeParts);
+  onTestFinished(() => connection.disconnect());
+  return { connection, socket };
+}
+
+test("a monitor that fails to start is tried once more, and no more than that", async () => {
+  const { connection, socket } = await scriptRuntime({ "Target.setDiscoverTargets": refuse("busy") });
+  await connection.startMonitor();
+  expect(socket.paramsOf("Target.setDiscoverTargets")).toHaveLength(2);
+});
+
+test.each([
+  ["store", 29_999, 1],
+  ["store", 30_000, 0],
+  ["direct", 0, 0],
+] as const)(
+  "in a %s browser, %i ms after its start, %i price tracker's welcome is closed",
+  async (kind, ms, closed) => {
+    const welcome = {
+      targetId: "w",
+      type: "page",
+      url: `chrome-extension://${PRICE_TRACKER_EXTENSION_ID}/welcome.html`,
+    };
+    const answers = {
+      "Target.getTargets": () => ({ targetInfos: [welcome] }),
+      "Target.getTargetInfo": () => ({ targetInfo: welcome }),
+    };
+    const now = vi.fn(() => ms).mockReturnValueOnce(0);
+    const { connection, socket } = await scriptRuntime(answers, { kind, now });
+    await connection.startMonitor();
+    await new Promise(setImmediate);
+    expect(socket.paramsOf("Target.closeTarget")).toHaveLength(closed);
+  },
+);

@@ -1,0 +1,254 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { readJsonFile } from "@korvane/files";
+import {
+  EXTENSION_ERROR_REPORT_IDENTITY_KEY,
+  KORVANE_BROWSER_EXTENSION_KEY,
+  KORVANE_BROWSER_EXTENSION_ORIGIN,
+  PAGE_ID_ATTRIBUTE,
+} from "@korvane/protocol";
+import { startDisplay } from "@korvane/shell/testing";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
+import { resolveStoreProfileDir } from "../profile/browserFolders.ts";
+import type { NativeStoreLaunchOptions } from "./launchStoreNative.ts";
+import { prepareTestLauncher } from "./testLauncher.fixture.ts";
+
+const SHOP = "http://seller.shop.test";
+
+async function setUp({ onScreen = false } = {}) {
+  const display = onScreen ? await startDisplay() : undefined;
+  onTestFinished(() => display?.stop());
+  const made = await prepareTestLauncher();
+  made.options.env.DISPLAY = display?.name;
+  const launcher = made.createLauncher();
+
+  async function openStore(storeId: string, changes?: Partial<NativeStoreLaunchOptions>) {
+    const [onClosed, onSnapshot] = [vi.fn(), vi.fn()];
+    const outcome = await launcher.launchStore(made.storeLaunch(storeId, changes), onClosed, onSnapshot);
+    const pid = Number(
+      made
+        .entries("store browser spawned")
+        .map(({ details }) => Object(details).processPid)
+        .at(-1),
+    );
+    const target = { kind: "store", storeId } as const;
+    const browser = async () => (await launcher.getCdpBrowser(target)) as NativeCdpBrowser;
+    const pages = async () => (await browser()).listPages();
+    const pageId = String((await pages())[0]?.pageId);
+    const evaluate = async (expression: string) => (await browser()).evaluate(pageId, expression);
+    /** Waits until one of its pages reads so. */
+    async function shows(content: string): Promise<void> {
+      const texts = async () =>
+        Promise.all((await pages()).map(async (page) => (await browser()).getText(page.pageId, 200)));
+      await expect.poll(texts).toContain(content);
+    }
+    async function visit(url: string, content?: string): Promise<void> {
+      await (await browser()).navigate(pageId, url);
+      if (content) await shows(content);
+    }
+    return { outcome, onClosed, onSnapshot, pid, target, browser, pages, pageId, evaluate, shows, visit };
+  }
+  const profileFile = (storeId: string, name: string) =>
+    join(resolveStoreProfileDir(made.options.userDataDir, { companyId: "c1", storeId }), name);
+  return { ...made, display, launcher, openStore, profileFile };
+}
+
+test("two stores beside the plain browser keep their own sign-ins through a crash, a clear and a close", async () => {
+  const { launcher, openStore, display, profileFile, processes } = await setUp({ onScreen: true });
+  await launcher.launchDirect({ lifecycleId: "direct" }, vi.fn());
+  const crashed = await openStore("s1");
+  await crashed.visit(`${SHOP}/sign-in`);
+  // No page changes after this, so only the regular snapshots can see the cookie.
+  await crashed.shows(`${SHOP}/sign-in knows nobody`);
+  await crashed.evaluate(`document.cookie = "late=1"`);
+  const other = await openStore("s2");
+  await other.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
+  await expect.poll(() => crashed.onSnapshot.mock.lastCall?.[0]).toHaveLength(2);
+  process.kill(crashed.pid, "SIGKILL");
+  await expect.poll(() => crashed.onClosed.mock.calls).toEqual([[undefined]]);
+
+  const broken = { name: "bad", value: "a;b", domain: "shop.test" };
+  const foreign = { name: "foreign", value: "1", domain: "else.test" };
+  const initialCookies = [broken, foreign, ...(launcher.takeCookiesBeforeClose("s1") ?? [])];
+  const store = await openStore("s1", { initialCookies });
+  expect(store.outcome).toEqual({ exitIp: null, cookiesRestored: false });
+  const restored = (await (await store.browser()).getCookies()).map(({ name }) => name);
+  expect(restored.sort()).toEqual(["late", "session"]);
+  expect(readJsonFile(profileFile("s1", "Default/Preferences"))).toMatchObject({ credentials_enable_service: false });
+
+  const activeWindow = (...command: string[]) => display?.run("xdotool", "getactivewindow", ...command);
+  await launcher.focusStore("s2");
+  await expect.poll(() => activeWindow("getwindowpid")).toBe(String(other.pid));
+  activeWindow("windowminimize", "--sync");
+  await expect.poll(() => activeWindow("getwindowpid")).not.toBe(String(other.pid));
+  await launcher.focusStore("s2");
+  await expect.poll(() => activeWindow("getwindowpid")).toBe(String(other.pid));
+
+  await other.visit(`${SHOP}/sign-in`);
+  await store.visit(`${SHOP}/orders`);
+  await store.evaluate(`document.cookie = "lasting=1; max-age=9999"; localStorage.token = "t"`);
+  writeFileSync(profileFile("s1", "Default/Bookmarks.bak"), "mine");
+  await launcher.clearProfile("s1", "c1");
+  expect([store.onClosed.mock.calls.length, launcher.takeCookiesBeforeClose("s1")]).toEqual([1, undefined]);
+  expect(readFileSync(profileFile("s1", "Default/Bookmarks.bak"), "utf8")).toBe("mine");
+  const cleared = await openStore("s1");
+  await cleared.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
+  expect(await cleared.evaluate("localStorage.length")).toBe(0);
+  await other.visit(`${SHOP}/orders`, `${SHOP}/orders knows session=secret`);
+
+  await other.evaluate(`document.cookie = "last=1"`);
+  await launcher.closeAllStores();
+  expect(launcher.takeCookiesBeforeClose("s2")).toHaveLength(2);
+  expect(launcher.getHealthWatchdogProcesses()).toMatchObject([{ role: "browser-direct" }]);
+  await launcher.closeDirect();
+  await expect.poll(processes).toEqual([]);
+}, 180_000);
+
+test("a refused host shows the blocked page: typed, from a link to a new tab, and after a wake-up", async () => {
+  const made = await setUp({ onScreen: true });
+  const { launcher, openStore, proxied, refusedHosts, shellWeb, launcherOptions } = made;
+  const store = await openStore("s1", { loginUrl: undefined });
+  const port = launcherOptions.getBrowserServerPort();
+  await expect
+    .poll(store.pages)
+    .toMatchObject([{ url: `${shellWeb.url}/security-check?storeId=s1&browserServerPort=${port}` }]);
+  const [observePage, observeConnection] = [vi.fn(), vi.fn()];
+  await launcher.registerNativePageObserver(store.target, observePage);
+  launcher.registerConnectionObserver(store.target, observeConnection);
+  const call = (path: string, init = {}) =>
+    store.evaluate(`fetch("${path}", ${JSON.stringify(init)}).then((r) => r.text())`);
+  expect(await call("/api/browser-runtime/context")).toBe("GET /api/browser-runtime/context?storeId=s1 ");
+
+  const browser = await store.browser();
+  const working = await browser.createPage();
+  await browser.navigate(working, "http://form.test/");
+  await store.shows("http://form.test/ knows nobody");
+  const link = { href: "http://refused.test/link", target: "_blank" };
+  await browser.evaluate(working, `Object.assign(document.createElement("a"), ${JSON.stringify(link)}).click()`);
+  await store.shows("Blocked: http://refused.test/link");
+  expect(observePage).toHaveBeenCalledWith({ pageId: working, url: "http://form.test/" });
+
+  launcher.suspendNativeRuntimeMonitors();
+  await browser.createPage("http://refused.test/asleep");
+  await store.shows("http://refused.test/asleep knows nobody");
+  // As when the cloud is still out of reach: what was open before must not be taken away.
+  refusedHosts.add("form.test");
+  await launcher.reconnectNativeRuntimeMonitors();
+  await store.shows("Blocked: http://refused.test/asleep");
+  const start = "/v1/browser-envs/s1/self-check/start";
+  const emptyJson = { method: "POST", headers: { "Content-Type": "application/json" } };
+  await expect.poll(() => call(start, emptyJson)).toBe(`POST ${start} {}`);
+  await store.visit("http://refused.test/typed", "Blocked: http://refused.test/typed");
+  await store.shows("http://form.test/ knows nobody");
+  expect(proxied).not.toContain("http://refused.test/typed");
+  expect(observeConnection).toHaveBeenCalledTimes(2);
+
+  await launcher.closeStore("s1");
+  expect([store.onSnapshot.mock.calls, launcher.takeCookiesBeforeClose("s1")]).toEqual([[], undefined]);
+});
+
+test("our extension gets its panel, page ids and identity, replaces forbidden pages, and reports downloads", async () => {
+  const { launcher, openStore, options, launcherOptions, entries, routes } = await setUp();
+  const server = `http://127.0.0.1:${launcherOptions.getBrowserServerPort()}`;
+  const extensionDir = join(options.resourcesPath, "chrome-mv3");
+  const files = {
+    "manifest.json": JSON.stringify({
+      manifest_version: 3,
+      name: "Test",
+      version: "1",
+      key: KORVANE_BROWSER_EXTENSION_KEY,
+      permissions: ["storage", "downloads"],
+      host_permissions: ["http://127.0.0.1/*"],
+      background: { service_worker: "worker.js" },
+      content_scripts: [{ matches: ["http://*/*"], js: ["trigger.js"] }],
+    }),
+    "trigger.js": `const trigger = document.body.appendChild(document.createElement("button"));
+      Object.assign(trigger, { id: "__kv_sp_trigger__", textContent: "Open" });
+      trigger.onclick = ({ isTrusted }) => isTrusted && (trigger.dataset.kvSidepanelStatus = "done");`,
+    "worker.js": `chrome.downloads.onChanged.addListener(async ({ id }) => {
+      const [{ finalUrl: url, filename, state }] = await chrome.downloads.search({ id });
+      const body = JSON.stringify({ storeId: "s1", id, url, filename, state });
+      await fetch("${server}/download-event", { method: "POST", body });
+    });`,
+    "blocked.html": "No passwords",
+    "plugin-manager.html": "Plugins",
+  };
+  mkdirSync(extensionDir, { recursive: true });
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(extensionDir, name), content);
+  await launcherOptions.identitySync.sync({ generation: 4, identity: null });
+
+  const store = await openStore("s1");
+  await expect.poll(() => entries("opened sidepanel")).toHaveLength(1);
+  await store.visit(`${SHOP}/`);
+  await expect
+    .poll(() => store.evaluate(`document.documentElement.getAttribute("${PAGE_ID_ATTRIBUTE}")`))
+    .toBe(store.pageId);
+
+  for (const [url, content] of Object.entries({
+    "chrome://password-manager": "No passwords",
+    "chrome://extensions": "Plugins",
+  })) {
+    // Our own navigation may overtake this one.
+    await store.visit(url).catch(() => {});
+    await store.shows(content);
+  }
+  const query = `storeId=s1&browserServerPort=${launcherOptions.getBrowserServerPort()}`;
+  expect(await store.pages()).toMatchObject([
+    { url: `${KORVANE_BROWSER_EXTENSION_ORIGIN}/plugin-manager.html?${query}` },
+  ]);
+  await expect
+    .poll(() => store.evaluate("chrome.storage.session.get()"))
+    .toMatchObject({ [EXTENSION_ERROR_REPORT_IDENTITY_KEY]: { generation: 4 } });
+
+  let finishDownload = () => {};
+  routes.set("/orders.csv", (_request, response) => {
+    response
+      .writeHead(200, { "content-type": "text/csv", "content-disposition": "attachment" })
+      .write("sku\n".repeat(999));
+    finishDownload = () => response.end();
+  });
+  routes.set("/download-event", async (request, response) => {
+    launcher.handleExtensionDownloadEvent(JSON.parse(await text(request)));
+    response.end();
+  });
+  await (await store.browser()).createPage(`${server}/orders.csv`);
+  await expect.poll(() => launcher.getDownloads("s1")).toMatchObject([{ state: "in_progress" }]);
+  await launcher.reconnectNativeRuntimeMonitors();
+  finishDownload();
+  const savePath = join(String(launcher.getDownloadDir("s1")), "orders.csv");
+  await expect.poll(() => launcher.getDownloads("s1")).toMatchObject([{ state: "completed", savePath }]);
+});
+
+test("a launch that fails is tried once more in silence, and one that is given up or closed isn't", async () => {
+  const { launcher, createLauncher, openStore, storeLaunch, options, entries, processes } = await setUp();
+  const spawns = () => entries("store browser spawned").length;
+  const failsOnce = join(String(options.env.HOME), "fails-once");
+  const script = '#!/bin/sh\n[ -e "$0.ran" ] && exec chromium "$@"\ntouch "$0.ran"\nexit 1\n';
+  writeFileSync(failsOnce, script, { mode: 0o700 });
+  options.env.KORVANE_TEST_CHROMIUM = failsOnce;
+  const store = await openStore("s1", { exitIp: " 203.0.113.7 " });
+  expect([spawns(), store.onClosed.mock.calls, store.outcome.exitIp]).toEqual([2, [], "203.0.113.7"]);
+  await launcher.launchStore(storeLaunch("s1"), vi.fn());
+  await expect(launcher.launchStore(storeLaunch("s1", { companyId: "c2" }), vi.fn())).rejects.toThrow(
+    "Store browser belongs to a different company",
+  );
+  await launcher.clearProfile(undefined, "c1");
+  expect(store.onClosed).toHaveBeenCalledOnce();
+
+  const onClosed = vi.fn();
+  const givenUp = storeLaunch("s2", { isLaunchCurrent: () => spawns() < 3 });
+  await expect(launcher.launchStore(givenUp, onClosed)).rejects.toMatchObject({ code: "LAUNCH_OVERTAKEN" });
+  const closedAtOnce = createLauncher({
+    logBrowserMode(level, message, details) {
+      options.logBrowserMode(level, message, details);
+      if (message.includes("CDP connection ready")) void closedAtOnce.closeStore("s3");
+    },
+  });
+  await expect(closedAtOnce.launchStore(storeLaunch("s3"), onClosed)).rejects.toMatchObject({
+    code: "LAUNCH_OVERTAKEN",
+  });
+  expect([spawns(), onClosed.mock.calls.length]).toEqual([4, 2]);
+  await expect.poll(processes).toEqual([]);
+});
