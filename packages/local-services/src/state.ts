@@ -59,7 +59,6 @@ export interface Company {
 export interface BusinessApp {
   code: string;
   name: string;
-  appIcon?: string;
   resourceTree: MenuNode[];
 }
 
@@ -67,8 +66,6 @@ export interface MenuNode {
   id: string;
   code: string;
   name: string;
-  icon?: string;
-  sort?: number;
   routingPath: string | null;
   children: MenuNode[];
 }

@@ -63,7 +63,7 @@ function Row({ node, depth, inheritedIcon, onChoose }: RowProps) {
         type="button"
         role="menuitem"
         aria-expanded={isLeaf ? undefined : expanded}
-        className={cn(NAV_ROW, "gap-1.5 focus-visible:-outline-offset-3!", isLeaf ? "min-h-8" : "min-h-9 font-medium")}
+        className={cn(NAV_ROW, "gap-1 focus-visible:-outline-offset-3!", isLeaf ? "min-h-8" : "min-h-9 font-medium")}
         style={{ paddingLeft: 12 + 16 * depth }}
         onClick={() => (isLeaf ? onChoose(node, icon) : setExpanded(!expanded))}
       >

@@ -58,61 +58,65 @@ export function FeedbackForm({ onSent }: { onSent(): void }) {
   }, [status, onSent]);
 
   return (
-    <form noValidate className="flex min-h-0 flex-col gap-4 overflow-y-auto p-4 pt-1" onSubmit={submit}>
-      <FormField label={t("feedbackNameLabel")} htmlFor={`${id}-name`} error={errorOf("name")}>
-        <Input
-          autoFocus
-          required
-          id={`${id}-name`}
-          value={name}
-          maxLength={MAX_NAME_LENGTH}
-          readOnly={isSending}
-          placeholder={t("feedbackNamePlaceholder")}
-          error={Boolean(errorOf("name"))}
-          inputClassName="text-xs"
-          onChange={({ target }) => change({ name: target.value })}
-          onBlur={() => touch("name")}
-          onKeyDown={(event) => event.key === "Enter" && submit(event)}
-        />
-      </FormField>
-      <FormField label={t("howAreYouFeeling")} error={errorOf("mood")}>
-        <MoodPicker value={mood} invalid={Boolean(errorOf("mood"))} onChange={(chosen) => change({ mood: chosen })} />
-      </FormField>
-      <FormField
-        label={t("description")}
-        htmlFor={`${id}-description`}
-        note={`(${description.trim().length}/${DESCRIPTION_LENGTH.max})`}
-        error={errorOf("description")}
-      >
-        <Textarea
-          required
-          id={`${id}-description`}
-          value={description}
-          rows={4}
-          resizable={false}
-          maxLength={DESCRIPTION_LENGTH.max}
-          readOnly={isSending}
-          placeholder={t("tellUsWhatsOnYourMind10500Characters")}
-          error={Boolean(errorOf("description"))}
-          className="min-h-24 text-xs"
-          onChange={({ target }) => change({ description: target.value })}
-          onBlur={() => touch("description")}
-        />
-      </FormField>
-      <FormField
-        optional
-        label={t("screenshotCount", { count: screenshots.length, max: MAX_SCREENSHOTS })}
-        note={t("optional")}
-      >
-        <p className="-mt-1 text-muted-foreground text-xs">{t("feedbackScreenshotLimit")}</p>
-        <ScreenshotPicker
-          screenshots={screenshots}
-          disabled={isSending}
-          onAdd={addScreenshots}
-          onRemove={(removed) => change({ screenshots: screenshots.filter((screenshot) => screenshot.id !== removed) })}
-        />
-      </FormField>
-      <Button type="submit" fullWidth className="h-8" disabled={!isValid} loading={isSending}>
+    <form noValidate className="flex min-h-0 flex-col" onSubmit={submit}>
+      <div className="flex flex-col gap-4 overflow-y-auto px-4 py-1">
+        <FormField label={t("feedbackNameLabel")} htmlFor={`${id}-name`} error={errorOf("name")}>
+          <Input
+            autoFocus
+            required
+            id={`${id}-name`}
+            value={name}
+            maxLength={MAX_NAME_LENGTH}
+            readOnly={isSending}
+            placeholder={t("feedbackNamePlaceholder")}
+            error={Boolean(errorOf("name"))}
+            inputClassName="text-xs"
+            onChange={({ target }) => change({ name: target.value })}
+            onBlur={() => touch("name")}
+            onKeyDown={(event) => event.key === "Enter" && submit(event)}
+          />
+        </FormField>
+        <FormField label={t("howAreYouFeeling")} error={errorOf("mood")}>
+          <MoodPicker value={mood} invalid={Boolean(errorOf("mood"))} onChange={(chosen) => change({ mood: chosen })} />
+        </FormField>
+        <FormField
+          label={t("description")}
+          htmlFor={`${id}-description`}
+          note={`(${description.trim().length}/${DESCRIPTION_LENGTH.max})`}
+          error={errorOf("description")}
+        >
+          <Textarea
+            required
+            id={`${id}-description`}
+            value={description}
+            rows={4}
+            resizable={false}
+            maxLength={DESCRIPTION_LENGTH.max}
+            readOnly={isSending}
+            placeholder={t("tellUsWhatsOnYourMind10500Characters")}
+            error={Boolean(errorOf("description"))}
+            className="min-h-24 text-xs"
+            onChange={({ target }) => change({ description: target.value })}
+            onBlur={() => touch("description")}
+          />
+        </FormField>
+        <FormField
+          optional
+          label={t("screenshotCount", { count: screenshots.length, max: MAX_SCREENSHOTS })}
+          note={t("optional")}
+        >
+          <p className="-mt-1 text-muted-foreground text-xs">{t("feedbackScreenshotLimit")}</p>
+          <ScreenshotPicker
+            screenshots={screenshots}
+            disabled={isSending}
+            onAdd={addScreenshots}
+            onRemove={(removed) =>
+              change({ screenshots: screenshots.filter((screenshot) => screenshot.id !== removed) })
+            }
+          />
+        </FormField>
+      </div>
+      <Button type="submit" className="mx-4 mt-3 mb-4 h-8" disabled={!isValid} loading={isSending}>
         {t("submitFeedback")}
       </Button>
     </form>

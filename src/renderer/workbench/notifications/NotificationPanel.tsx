@@ -1,11 +1,10 @@
 import { BellIcon } from "@phosphor-icons/react/Bell";
-import { WarningCircleIcon } from "@phosphor-icons/react/WarningCircle";
 import { useInfiniteQuery } from "@tanstack/react-query";
 import { useEffect, useMemo } from "react";
 import { sidebarTexts } from "../../i18n/sidebarTexts.ts";
 import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
-import { Spinner } from "../../ui-kit/brand/Spinner.tsx";
-import { cn } from "../../ui-kit/cn.ts";
+import { FailedState } from "../../shell/states/FailedState.tsx";
+import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { PopoverTitle } from "../../ui-kit/overlays/Popover.tsx";
@@ -20,26 +19,12 @@ export function NotificationPanel() {
   const failureText = useTexts(sidebarTexts)("notificationsNotLoaded");
   const { query, unread, hasMoreToShow, loadMore } = useUnreadNotifications();
   const hasFailed = query.isError && !query.isFetching;
-  const retry = (
-    <Button size="sm" variant="outline" onClick={() => (query.isFetchNextPageError ? loadMore() : query.refetch())}>
-      {t("retry")}
-    </Button>
-  );
+  const retry = () => (query.isFetchNextPageError ? loadMore() : query.refetch());
 
   function withoutRows() {
-    if (hasFailed) {
-      return (
-        <StatusPanel
-          role="alert"
-          className="min-h-40"
-          icon={<WarningCircleIcon className="text-destructive" />}
-          title={failureText}
-        >
-          {retry}
-        </StatusPanel>
-      );
-    }
-    if (query.isFetching || hasMoreToShow) return <Waiting text={t("loadingNotifications")} className="min-h-40" />;
+    if (hasFailed) return <FailedState className="min-h-40" title={failureText} onRetry={retry} />;
+    if (query.isFetching || hasMoreToShow)
+      return <LoadingState text={t("loadingNotifications")} className="min-h-40" />;
     return <StatusPanel className="min-h-40" icon={<BellIcon />} description={t("noNewNotifications")} />;
   }
 
@@ -61,7 +46,7 @@ export function NotificationPanel() {
         withoutRows()
       ) : (
         <NotificationList notifications={unread} hasMoreToShow={hasMoreToShow} onLoadMore={loadMore}>
-          {query.isFetchingNextPage && <Waiting text={t("loadingMore")} className="py-3" />}
+          {query.isFetchingNextPage && <LoadingState text={t("loadingMore")} className="py-3" />}
         </NotificationList>
       )}
       {unread.length > 0 && hasFailed && (
@@ -70,7 +55,9 @@ export function NotificationPanel() {
           className="flex shrink-0 items-center justify-between border-t py-2 pr-2 pl-4 text-destructive"
         >
           {failureText}
-          {retry}
+          <Button size="sm" variant="outline" onClick={retry}>
+            {t("retry")}
+          </Button>
         </div>
       )}
     </>
@@ -101,13 +88,4 @@ function useUnreadNotifications() {
     hasMoreToShow,
     loadMore: () => void (canLoadMore && fetchNextPage({ cancelRefetch: false })),
   };
-}
-
-function Waiting({ text, className }: { text: string; className: string }) {
-  return (
-    <div role="status" className={cn("flex items-center justify-center gap-2 text-muted-foreground", className)}>
-      <Spinner size={14} />
-      {text}
-    </div>
-  );
 }
