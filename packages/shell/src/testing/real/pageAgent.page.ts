@@ -20,6 +20,7 @@ function heard(member: string): unknown[] {
 function aim(selector: string): { x: number; y: number } | string {
   const element = [...document.querySelectorAll(selector)].find((match) => match.getClientRects().length > 0);
   if (!element) return "nothing visible matches";
+  if (isArriving(element)) return "it is still coming into view";
   element.scrollIntoView({ block: "nearest", inline: "nearest", behavior: "instant" });
   const { left, top, right, bottom } = element.getBoundingClientRect();
   const x = (Math.max(left, 0) + Math.min(right, innerWidth)) / 2;
@@ -28,6 +29,16 @@ function aim(selector: string): { x: number; y: number } | string {
   // What lets the pointer through, like an icon in a button, is hit by way of its parent.
   if (hit && (element.contains(hit) || (hit.contains(element) && hit !== document.documentElement))) return { x, y };
   return `it is covered by ${hit?.outerHTML.slice(0, 200)}`;
+}
+
+/** On a busy machine no frame may lie between two looks, and a popup that has yet to zoom in would seem at rest. */
+function isArriving(element: Element): boolean {
+  const carriesIt = ({ effect, playState }: Animation) =>
+    playState === "running" &&
+    effect instanceof KeyframeEffect &&
+    effect.target?.contains(element) &&
+    effect.getComputedTiming().endTime !== Infinity;
+  return element.closest("[data-starting-style]") !== null || document.getAnimations().some(carriesIt);
 }
 
 /** Runs a test's step in the page. Arguments, results and errors are copied as messages are. */
