@@ -7,7 +7,8 @@ import { range } from "es-toolkit";
 import { waitUntil } from "../packages/shell/src/testing/real/waitUntil.ts";
 import { buildWithStandIns } from "./stand-ins/buildWithStandIns.ts";
 
-const SESSIONS = 12;
+/** With more, one title would be part of another. */
+const SESSIONS = 10;
 const TURNS = 20;
 const SETTLE_MS = 700;
 
@@ -75,6 +76,7 @@ async function timeShowing(lastWords: string, row: string, snapshot: ChatSnapsho
   const watched = snapshot ? box : (document.querySelector('[aria-label="Assistant"]') as HTMLElement);
   const shown = Promise.withResolvers<void>();
   const observer = new MutationObserver(() => watched.textContent.includes(lastWords) && shown.resolve());
+  setTimeout(() => shown.reject(new Error(`${lastWords} never showed`)), 20_000);
   observer.observe(watched, { childList: true, subtree: true });
 
   // As the press before a click does.
