@@ -1,4 +1,4 @@
-// Builds dist/ unless it is up to date. Every NAME.entry.ts of src/entry and src/bridge becomes NAME.js.
+// Builds dist/ and the extension unless up to date. Every NAME.entry.ts of src/entry and src/bridge becomes NAME.js.
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
@@ -21,12 +21,14 @@ if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== sources) {
 async function buildEverything() {
   const { build } = await import("vite");
   const { bundleForNode, bundlePageScript } = await import("@korvane/shell/build");
+  const { buildExtension } = await import("./buildExtension.mjs");
   const define = buildConstants;
   mkdirSync(join(dist, "bridge"), { recursive: true });
   await Promise.all([
     // In a process of its own: it would switch this one's NODE_ENV to "development".
     promisify(execFile)(process.execPath, [join(root, "scripts/checkTaskTemplates.mjs")]),
     build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" }),
+    buildExtension(),
     bundleForNode({ input: entriesIn("src/entry"), outDir: join(dist, "main"), define }),
     bundleForNode({
       input: { start: join(root, "packages/local-services/bin/start.ts") },

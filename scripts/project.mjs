@@ -9,7 +9,7 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const readJson = (path) => JSON.parse(readFileSync(join(root, path), "utf8"));
 
 /**
- * Every file below the given folders of the project, in a fixed order.
+ * Every file below the given folders of the project, in a fixed order. What is installed or built is left out.
  * @param {...string} folders
  * @returns {string[]} paths from the project's root
  */
@@ -20,7 +20,7 @@ export function filesIn(...folders) {
       readdirSync(join(root, folder), { withFileTypes: true })
         .sort((a, b) => a.name.localeCompare(b.name))
         .flatMap((entry) => {
-          if (entry.name === "node_modules") return [];
+          if (["node_modules", ".output"].includes(entry.name)) return [];
           return entry.isDirectory() ? filesIn(`${folder}/${entry.name}`) : [`${folder}/${entry.name}`];
         }),
     );

@@ -21,6 +21,7 @@ import { BrowserBridge } from "./runtime/agent-tools/BrowserBridge.ts";
 import { BrowserModeManager } from "./runtime/BrowserModeManager.ts";
 import type { NativeLayerOptions } from "./runtime/createNativeLayer.ts";
 import { createExtensionErrorReportIdentitySync } from "./runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
+import { registerBrowserServerHandlers } from "./runtime/registerBrowserServerHandlers.ts";
 import { unbuiltBrowserServices } from "./unbuiltBrowserServices.ts";
 
 /** What start-up, the session, the agent host, the windows and the shutdown ask of the store browsers. */
@@ -86,7 +87,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     now: Date.now,
     newId: randomUUID,
   });
-  browserServer.registerDownloadEvent((report) => manager.native.loaded?.launcher.handleExtensionDownloadEvent(report));
+  registerBrowserServerHandlers(browserServer, manager);
   const bridge = new BrowserBridge(manager, () => shell.processes.createChannel());
   return {
     ...unbuilt,

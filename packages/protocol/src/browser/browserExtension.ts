@@ -10,3 +10,14 @@ export const EXTENSION_ERROR_REPORT_IDENTITY_KEY = "korvane.errorReportIdentity"
 
 /** On a page's root element: the id under which the main process knows the page. */
 export const PAGE_ID_ATTRIBUTE = "data-kv-page-id";
+
+/** The entry of the extension's session storage that holds its `ExtensionRuntime`. */
+export const EXTENSION_RUNTIME_KEY = "korvane.runtime";
+
+/** Which browser the extension runs in. It is told over DevTools: an address could come from any page. */
+export interface ExtensionRuntime {
+  /** The runtime store key. */
+  storeId: string;
+  browserServerPort: number;
+  shellWebOrigin: string;
+}

@@ -1,4 +1,4 @@
-import type { PluginAutofillBootstrap } from "@korvane/protocol";
+import type { ExtensionRuntime, PluginAutofillBootstrap } from "@korvane/protocol";
 import { anyFields } from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
@@ -36,6 +36,8 @@ export interface PageInfo {
 export interface NativeCdpBrowserOptions {
   /** Where the security-check page and its API are served. */
   shellWebOrigin: string;
+  /** Absent while there is no browser server that the extension could talk to. */
+  extensionRuntime?: ExtensionRuntime;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -64,7 +66,7 @@ export class NativeCdpBrowser {
     private readonly options: NativeCdpBrowserOptions,
     readonly debuggingPort?: string,
   ) {
-    this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode);
+    this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode, options.extensionRuntime);
     connection.onClose(() => this.identityWriter.dispose());
   }
 

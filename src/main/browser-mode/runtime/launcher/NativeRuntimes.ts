@@ -120,6 +120,9 @@ export class NativeRuntimes {
   private spawn(profile: ProfileProcesses, plan: RuntimePlan): NativeRuntime {
     const { kernelManager, identitySync, shellWeb, getBrowserServerPort, logBrowserMode, now } = this.options;
     const { runtimeKey, downloadDir, hasExtension } = plan;
+    const browserServerPort = getBrowserServerPort();
+    const shellWebOrigin = shellWeb.url;
+    const extensionRuntime = browserServerPort ? { storeId: runtimeKey, browserServerPort, shellWebOrigin } : undefined;
     const process = this.spawnProcess(plan);
     const releaseKernel = kernelManager.retain();
     const runtime = new NativeRuntime({
@@ -131,7 +134,7 @@ export class NativeRuntimes {
       hasExtension,
       system: this.system,
       hosts: { shellWeb, getBrowserServerPort },
-      browserOptions: { shellWebOrigin: shellWeb.url, logBrowserMode },
+      browserOptions: { shellWebOrigin, extensionRuntime, logBrowserMode },
       downloadObserver: {
         onBegin: (event) => this.downloads.handleDownloadBegin(runtimeKey, event),
         onProgress: (event) => this.downloads.handleDownloadProgress(event),

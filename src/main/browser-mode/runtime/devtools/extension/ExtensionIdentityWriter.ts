@@ -1,5 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { EXTENSION_ERROR_REPORT_IDENTITY_KEY } from "@korvane/protocol";
+import { EXTENSION_ERROR_REPORT_IDENTITY_KEY, EXTENSION_RUNTIME_KEY, type ExtensionRuntime } from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
@@ -10,13 +10,16 @@ import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { scriptCall } from "../connection/scriptCall.ts";
 import { withWorkerSession } from "../targets/sessions.ts";
 import { isBrowserExtensionWorker, listTargets } from "../targets/targetInfo.ts";
-import storeSessionEntry from "./storeSessionEntry.page.ts?script";
+import storeSessionEntries from "./storeSessionEntries.page.ts?script";
 
 /** A worker is announced, and runs scripts, before the browser has given it the functions of an extension. */
 const WRITE_ATTEMPTS = 50;
 const PAUSE_MS = 200;
 
-/** Tells our extension in one browser under whose name it reports its errors. Failures are logged, never raised. */
+/**
+ * Tells our extension which browser it runs in, and under whose name it reports its errors.
+ * Failures are logged, never raised.
+ */
 export class ExtensionIdentityWriter {
   private latest: ErrorReportIdentityUpdate = { generation: 0, identity: null };
   private stopDiscovery: (() => void) | undefined;
@@ -24,6 +27,7 @@ export class ExtensionIdentityWriter {
   constructor(
     private readonly connection: CdpConnection,
     private readonly logBrowserMode: LogBrowserMode,
+    private readonly runtime?: ExtensionRuntime,
   ) {}
 
   async sync(update: ErrorReportIdentityUpdate): Promise<void> {
@@ -54,7 +58,10 @@ export class ExtensionIdentityWriter {
     // The identity is read only once attached, so that a slow write can't put an older one over a newer.
     const store = async (sessionId: string) => {
       for (let attempt = 0; attempt < WRITE_ATTEMPTS; attempt++) {
-        const expression = scriptCall(storeSessionEntry, EXTENSION_ERROR_REPORT_IDENTITY_KEY, this.latest);
+        const expression = scriptCall(storeSessionEntries, {
+          [EXTENSION_ERROR_REPORT_IDENTITY_KEY]: this.latest,
+          [EXTENSION_RUNTIME_KEY]: this.runtime,
+        });
         if ((await evaluateInSession(this.connection, sessionId, { expression })) !== false) return;
         await delay(PAUSE_MS, undefined, { ref: false });
       }

@@ -1,0 +1,29 @@
+import { PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
+import { sendMessage } from "../messages.ts";
+import { placeSidePanelTrigger } from "./placeSidePanelTrigger.ts";
+
+/** Our shell pages have both languages, and bear this on their root to be told which to show. */
+const LANGUAGE_ATTRIBUTE = "data-kv-language";
+
+/** Runs in a tab's top page, before any of the page's own scripts. */
+export default function startInPage(): void {
+  const root = document.documentElement;
+  followPageId(root);
+  if (root.hasAttribute(LANGUAGE_ATTRIBUTE)) void takeApplicationLanguage(root);
+  document.addEventListener("DOMContentLoaded", placeSidePanelTrigger, { once: true });
+}
+
+/** The application writes the id into the page a moment after it has appeared. */
+function followPageId(root: HTMLElement): void {
+  const tell = () => {
+    const pageId = root.getAttribute(PAGE_ID_ATTRIBUTE);
+    if (pageId) void sendMessage({ type: "page-id", pageId });
+  };
+  new MutationObserver(tell).observe(root, { attributeFilter: [PAGE_ID_ATTRIBUTE] });
+  tell();
+}
+
+async function takeApplicationLanguage(root: HTMLElement): Promise<void> {
+  const language = await sendMessage({ type: "ask-language" });
+  if (typeof language === "string") root.setAttribute(LANGUAGE_ATTRIBUTE, language);
+}

@@ -1,0 +1,34 @@
+import { DIRECT_RUNTIME_KEY, type RuntimeStateEvent, type StoreAgentUiState } from "@korvane/protocol";
+import { serverUrl } from "../browserServer.ts";
+import { element } from "../element.ts";
+import { getRuntime } from "../getRuntime.ts";
+import type { Texts } from "../texts.ts";
+
+/** Whose browser this is, and whether the agent is at work in it. */
+export function browserHeader(texts: Texts): HTMLElement {
+  const title = element("h1", { className: "line" }, "Korvane");
+  const details = element("small", {});
+  const agentLine = element("p", { className: "notice", role: "status" });
+
+  function show(state: StoreAgentUiState | null): void {
+    agentLine.textContent = state?.mode === "busy" ? texts.agentAtWork : "";
+    if (!state?.proxyDetails) return;
+    const { platform, location, ip } = state.proxyDetails;
+    title.textContent = state.title;
+    details.textContent = [platform, location, ip].filter(Boolean).join(" · ");
+  }
+
+  async function follow(): Promise<void> {
+    if ((await getRuntime()).storeId === DIRECT_RUNTIME_KEY) {
+      title.textContent = texts.standardBrowser;
+      details.textContent = texts.noStore;
+    }
+    const stream = new EventSource(await serverUrl("/state/stream"));
+    stream.onmessage = ({ data }) => show((JSON.parse(data) as RuntimeStateEvent).state);
+    stream.onerror = () => show(null);
+  }
+
+  // The list of pages says so when the application doesn't answer.
+  follow().catch(console.warn);
+  return element("header", { className: "stack" }, element("div", {}, title, details), agentLine);
+}

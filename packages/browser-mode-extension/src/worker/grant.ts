@@ -1,0 +1,11 @@
+import { check, PluginAutofillBootstrap } from "@korvane/protocol";
+import { chrome } from "../chrome.ts";
+
+const GRANT_KEY = "korvane.grant";
+
+/** Keeps the launch's grant for the credential routes, out of the content scripts' reach. Null takes it back. */
+export async function acceptGrant(bootstrap: unknown): Promise<boolean> {
+  const grant = check(PluginAutofillBootstrap.nullable(), bootstrap);
+  if (grant.ok) await chrome.storage.session.set({ [GRANT_KEY]: grant.value });
+  return grant.ok;
+}

@@ -1,0 +1,51 @@
+// The browser stops this worker when it is idle, and wakes it only for listeners that are added in its first run.
+import { askLanguage } from "../browserServer.ts";
+import { chrome, type MessageSender } from "../chrome.ts";
+import { getRuntime } from "../getRuntime.ts";
+import type { ExtensionMessage } from "../messages.ts";
+import { oneAtATime } from "../oneAtATime.ts";
+import { forgetPageId, rememberPageId } from "../pageIds.ts";
+import { acceptGrant } from "./grant.ts";
+import { reportActiveTime, scheduleActiveTimeReports } from "./reportActiveTime.ts";
+import { reportDownloads } from "./reportDownloads.ts";
+import { reportTabs } from "./reportTabs.ts";
+
+const { runtime, tabs, windows, alarms, sidePanel } = chrome;
+const tabsChanged = oneAtATime(reportTabs);
+const attentionChanged = oneAtATime(reportActiveTime);
+
+function browserChanged(): void {
+  tabsChanged();
+  attentionChanged();
+}
+
+const { onActivated, onAttached, onMoved, onUpdated, onRemoved } = tabs;
+for (const event of [runtime.onStartup, windows.onFocusChanged, onActivated, onAttached, onMoved, onUpdated]) {
+  event.addListener(browserChanged);
+}
+onRemoved.addListener((tabId) => forgetPageId(tabId).then(browserChanged));
+alarms.onAlarm.addListener(attentionChanged);
+runtime.onMessage.addListener((message, sender, respond) => {
+  answerMessage(message as ExtensionMessage, sender).then(respond, () => respond(undefined));
+  return true;
+});
+Object.assign(globalThis, { __korvanePluginAutofillBootstrap__: acceptGrant });
+reportDownloads();
+void scheduleActiveTimeReports();
+void sidePanel.setPanelBehavior({ openPanelOnActionClick: true });
+
+async function answerMessage(message: ExtensionMessage, { tab, origin }: MessageSender): Promise<unknown> {
+  if (!tab) return undefined;
+  switch (message.type) {
+    case "page-id":
+      return rememberPageId(tab.id, message.pageId).then(browserChanged);
+    case "open-side-panel":
+      // Nothing may be awaited before: the click that allows it would be used up.
+      return sidePanel.open({ windowId: tab.windowId }).then(() => true);
+    case "ask-language":
+      // A marketplace is to see the store's language only.
+      return origin === (await getRuntime()).shellWebOrigin ? askLanguage() : undefined;
+    case "tabs-reported":
+      return undefined;
+  }
+}

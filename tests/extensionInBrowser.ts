@@ -1,0 +1,69 @@
+import { writeFileSync } from "node:fs";
+import { KORVANE_BROWSER_EXTENSION_ORIGIN } from "@korvane/protocol";
+import { onTestFinished, vi } from "vitest";
+import { NativeCdpBrowser } from "../src/main/browser-mode/runtime/devtools/NativeCdpBrowser.ts";
+import { withPageSession } from "../src/main/browser-mode/runtime/devtools/targets/sessions.ts";
+import { CdpTargetInfo, listTargets } from "../src/main/browser-mode/runtime/devtools/targets/targetInfo.ts";
+import { waitForNativeCdpEndpoint } from "../src/main/browser-mode/runtime/launcher/cdpEndpoint.ts";
+
+const PATIENCE = { timeout: 30_000, interval: 100 };
+
+export type BrowserPage = ReturnType<typeof pageOf>;
+
+/** A DevTools connection of the test's own to the browser that runs on this profile. */
+export async function connectToProfile(profileDir: string): Promise<NativeCdpBrowser> {
+  const endpoint = await waitForNativeCdpEndpoint(profileDir, new AbortController().signal);
+  const browser = await NativeCdpBrowser.connect(endpoint, { shellWebOrigin: "", logBrowserMode: () => {} });
+  onTestFinished(() => browser.close());
+  return browser;
+}
+
+/** Waits for a page whose address holds the text. */
+export async function findPage(browser: NativeCdpBrowser, address: string): Promise<BrowserPage> {
+  const { targetId } = await vi.waitUntil(async () => {
+    const targets = CdpTargetInfo.array().parse(await listTargets(browser.connection));
+    return targets.find(({ type, url }) => type === "page" && url.includes(address));
+  }, PATIENCE);
+  return pageOf(browser, targetId);
+}
+
+/** Waits until the application has opened it. */
+export function findSidePanel(browser: NativeCdpBrowser): Promise<BrowserPage> {
+  return findPage(browser, `${KORVANE_BROWSER_EXTENSION_ORIGIN}/sidepanel.html`);
+}
+
+export function pageOf(browser: NativeCdpBrowser, pageId: string) {
+  const evaluate = <Args extends unknown[], Result>(step: (...args: Args) => Result, ...args: Args) =>
+    browser.evaluate(pageId, `(${step})(...${JSON.stringify(args)})`) as Promise<Awaited<Result>>;
+  return {
+    pageId,
+    evaluate,
+    // biome-ignore lint/performance/useDomNodeTextContent: only what can be seen counts
+    text: () => evaluate(() => document.body?.innerText ?? ""),
+    /** With the pointer, on the first button or link whose text holds this. */
+    async press(label: string) {
+      const { x, y } = await vi.waitUntil(() => evaluate(middleOfControl, label), PATIENCE);
+      await browser.clickByCoordinates(pageId, x, y);
+    },
+    /** As a PNG. */
+    async screenshot(file: string) {
+      const { connection } = browser;
+      const capture = (sessionId: string) => connection.send("Page.captureScreenshot", {}, sessionId);
+      writeFileSync(file, String((await withPageSession(connection, pageId, capture)).data), "base64");
+    },
+  };
+}
+
+async function middleOfControl(label: string) {
+  const middle = () => {
+    const controls = [...document.querySelectorAll<HTMLElement>("button, a")];
+    const control = controls.find((each) => each.checkVisibility() && each.textContent.includes(label));
+    control?.scrollIntoView({ block: "nearest" });
+    const box = control?.getBoundingClientRect();
+    return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  };
+  // The side panel slides open, and its lists fill.
+  const before = middle();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  return JSON.stringify(middle()) === JSON.stringify(before) ? before : undefined;
+}
