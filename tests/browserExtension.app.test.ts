@@ -17,16 +17,18 @@ import { launchKorvane } from "./launchKorvane.ts";
 async function openPlainBrowser(locale: string) {
   const app = await launchKorvane({ signIn: true, state: { locale }, env: { KORVANE_AGENT_SPEED: "0.02" } });
   await connect(app);
-  const request = chatRequest("browse");
-  await app.page.call("agentAPI.chat.request", request);
-  await lastWordOf(app, request.requestId);
   const profileDir = resolveDirectProfileDir(app.paths.userDataDir);
-  const browser = await connectToProfile(profileDir);
+  async function browse() {
+    const request = chatRequest("browse");
+    await app.page.call("agentAPI.chat.request", request);
+    await lastWordOf(app, request.requestId);
+    const browser = await connectToProfile(profileDir);
+    return { browser, panel: await findSidePanel(browser) };
+  }
   const heard = async (event: string) => app.page.heard(`desktopAPI.${event}`);
   await Promise.all(["onDeepLink", "onFilePreviewOpen"].map(heard));
-  const panel = await findSidePanel(browser);
   const dialogs = async () => (await app.test.recorded()).filter(({ kind }) => kind === "dialog");
-  return { app, browser, panel, heard, dialogs, processes: () => processFamily(profileDir) };
+  return { ...(await browse()), browse, app, heard, dialogs, processes: () => processFamily(profileDir) };
 }
 
 async function serveWebPage(): Promise<string> {
@@ -58,7 +60,7 @@ async function attack(server: string) {
 }
 
 test("the side panel hands chats, files and pages to the application, and a web page can do none of it", async () => {
-  const { app, browser, panel, heard, dialogs, processes } = await openPlainBrowser("en-US");
+  const { app, browser, panel, heard, dialogs } = await openPlainBrowser("en-US");
   await expect.poll(panel.text).toMatch(/^Standard browser.*Pages.*Standard browser · Korvane/s);
   const server = `http://127.0.0.1:${await panel.evaluate(serverPort)}`;
 
@@ -102,16 +104,18 @@ test("the side panel hands chats, files and pages to the application, and a web 
   // No answer was queued for this dialog, so it fails.
   await panel.press("Choose folder");
   await expect.poll(panel.text).toContain("Korvane couldn't do that.");
-
-  await panel.press("Close browser").catch(() => {});
-  await expect.poll(processes).toEqual([]);
 });
 
-test("the welcome page and the side panel speak the application's language, not the browser's", async () => {
-  const { browser, panel } = await openPlainBrowser("zh-CN");
+test("the welcome page and the side panel speak the application's language, and come back after a close", async () => {
+  const { browser, panel, browse, processes } = await openPlainBrowser("zh-CN");
   const welcome = await findPage(browser, "/welcome");
   await expect.poll(welcome.text).toMatch(/^普通浏览器\s+此浏览器不属于任何店铺/);
   await expect.poll(panel.text).toMatch(/在 Korvane 中新建对话.*普通浏览器 · Korvane/s);
+
+  // The browser may be gone before it has confirmed the click.
+  await panel.press("关闭浏览器").catch(() => {});
+  await expect.poll(processes).toEqual([]);
+  await expect.poll((await browse()).panel.text).toMatch(/^普通浏览器.*普通浏览器 · Korvane/s);
 });
 
 /** Runs in the side panel. */
