@@ -28,7 +28,7 @@ export function createAppShell(): { shell: Shell; getSettings(): ServiceSettings
       return contentPolicyFor(getSettings());
     },
     get pageData() {
-      return toPageSettings(getSettings(), shell.app.path("home"));
+      return toPageSettings(getSettings(), { homeDir: shell.app.path("home"), isDevelopment: !shell.app.isPackaged });
     },
     get apiOrigins() {
       return apiOriginsFor(getSettings());

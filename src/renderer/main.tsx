@@ -27,6 +27,9 @@ fillShellSlots({
   FeedbackPanel: lazy(async () => ({
     default: (await import("./workbench/feedback/FeedbackPanel.tsx")).FeedbackPanel,
   })),
+  CookieQuestions: lazy(async () => ({
+    default: (await import("./pages/browser/cookies/CookieQuestions.tsx")).CookieQuestions,
+  })),
   useAssistantPanelStore,
   openChat,
   openBiCardInCurrentChat,
@@ -46,6 +49,7 @@ fillRegionSlots({
 const workhubPage = async () => (await import("./pages/workhub/WorkhubPlaceholderPage.tsx")).WorkhubPlaceholderPage;
 // What each kind of tab shows. A kind that is missing here shows its title.
 registerWorkspacePages({
+  browser: async () => (await import("./pages/browser/BrowserPage.tsx")).BrowserPage,
   inbox: async () => (await import("./pages/inbox/InboxPage.tsx")).InboxPage,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,

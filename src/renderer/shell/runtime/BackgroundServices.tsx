@@ -16,7 +16,7 @@ import { stopAll } from "../stopAll.ts";
 
 /** The part of the runtime that the first screen doesn't wait for. */
 export function BackgroundServices() {
-  const { PendingNavigationReplay, NotificationsBootstrap, FeedbackPanel } = useShellSlots();
+  const { PendingNavigationReplay, NotificationsBootstrap, FeedbackPanel, CookieQuestions } = useShellSlots();
   const readyScope = useReadyScope();
   useUiLanguageSync();
   useBrowserModeUiLocaleSync();
@@ -31,6 +31,7 @@ export function BackgroundServices() {
       <Suspense>
         {NotificationsBootstrap && <NotificationsBootstrap />}
         {FeedbackPanel && <FeedbackPanel />}
+        {CookieQuestions && <CookieQuestions />}
       </Suspense>
       <CompanySwitchAcknowledger />
       <CompanySwitchConfirmation />

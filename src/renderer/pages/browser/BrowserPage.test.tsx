@@ -1,0 +1,207 @@
+import { act, fireEvent, render, screen, within } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
+import type { BrowserStoreEntry } from "#shared/browser-mode/BrowserStoreEntry.ts";
+import type { PluginRun } from "#shared/browser-mode/PluginRun.ts";
+import { ACME, BETA, beSignedIn, pass, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
+import { BrowserPage } from "./BrowserPage.tsx";
+import { CookieQuestions } from "./cookies/CookieQuestions.tsx";
+
+const S1 = { kind: "store", storeId: "s1" } as const;
+const DIRECT = { kind: "direct" } as const;
+
+function store(storeId: string, fields: Partial<BrowserStoreEntry> = {}): BrowserStoreEntry {
+  const device = { ip: "203.0.113.1", location: "Dallas", boundIpExpiresAt: null };
+  const account = { platform: "Amazon", site: " US ", maskedAccount: null };
+  const use = { launchable: true, activeSessionCount: 2, concurrencyLimit: null };
+  return { storeId, envId: "e1", storeName: `Store ${storeId}`, ...device, ...account, ...use, ...fields };
+}
+
+async function showPage(stores = [store("s1")], accessFields?: object) {
+  const page = scriptPage();
+  vi.useFakeTimers();
+  beSignedIn(ACME, accessFields);
+  page.bridge("getStoresList").mockResolvedValue({ stores });
+  render(
+    <>
+      <BrowserPage />
+      <CookieQuestions />
+    </>,
+  );
+  await pass();
+  async function tell(...events: BrowserModeEvent[]) {
+    for (const event of events) await page.emit("onEvent", event);
+  }
+  return { ...page, tell };
+}
+
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>("button", { name });
+const dialogText = () => document.querySelector("[role=dialog][data-open]")?.textContent;
+const steps = () => screen.getAllByRole("listitem").map((step) => step.getAttribute("aria-label"));
+async function press(name: string | RegExp) {
+  fireEvent.click(button(name));
+  await pass();
+}
+
+test("a store that can't be launched says why", async () => {
+  const closed = { launchable: false };
+  const expired = { ...closed, boundIpExpiresAt: "2020-01-01T00:00:00Z" };
+  await showPage([
+    store("s1", { ...expired, ip: null, platform: "" }),
+    store("s2", { ...expired, concurrencyLimit: 2, platform: "Amazon Advertising" }),
+    store("s3", { ...closed, concurrencyLimit: 2, platform: "Amazon Seller Central" }),
+    store("s4", { ...closed, platform: "Lowes" }),
+  ]);
+  const [, ...rows] = screen.getAllByRole("row");
+  const described = rows.map((row) => [
+    within(row).queryByRole("img")?.getAttribute("aria-label"),
+    within(row).getAllByRole("cell")[2]?.textContent,
+    within(row).getByRole("button").getAttribute("aria-description"),
+  ]);
+  expect(described).toEqual([
+    [undefined, "—", expect.stringContaining("No IP device")],
+    ["Amazon Advertising", "DallasExpired203.0.113.1", expect.stringContaining("has expired")],
+    ["Amazon SC", "Dallas203.0.113.1", expect.stringContaining("(2/2)")],
+    ["Lowe's", "Dallas203.0.113.1", expect.stringContaining("currently unavailable")],
+  ]);
+});
+
+test("rows follow launches that nobody clicked, and the dialog shows only for a slow one", async () => {
+  const { tell, bridge } = await showPage();
+  await tell({ type: "runtime:launching", target: S1 });
+  await pass(399);
+  expect([dialogText(), button("Launch").disabled]).toEqual([undefined, true]);
+  await tell({ type: "runtime:running", target: S1 });
+  await pass(1000);
+  await press("Switch");
+  expect([dialogText(), bridge("focusRuntime").mock.calls]).toEqual([undefined, [["s1"]]]);
+
+  await tell({ type: "runtime:launching", target: DIRECT }, { type: "kernel:downloading", percent: 40, message: "" });
+  await pass(400);
+  expect(dialogText()).toMatch(/Opening standard browser.*Step 2 of 3.*40% complete/);
+  await tell({ type: "kernel:extracting" }, { type: "runtime:progress", target: DIRECT, stage: "launching-browser" });
+  await press("View launch details");
+  expect(steps()).toEqual([
+    "Checking browser kernel — completed",
+    "Downloading browser kernel (40%) — completed",
+    "Unpacking browser kernel — completed",
+    "Launching browser — in progress",
+  ]);
+  await press("Cancel launch");
+  await tell({ type: "runtime:closed", target: DIRECT });
+  expect([dialogText(), bridge("closeRuntime").mock.calls]).toEqual([undefined, [[DIRECT]]]);
+});
+
+test.each([
+  ["listen EADDRINUSE", "Failed to start the local proxy."],
+  [" 代理启动失败 ", "代理启动失败"],
+])("a launch that fails with %j says where, under its own name, and can be retried", async (message, shown) => {
+  const { tell, bridge } = await showPage();
+  await tell(
+    { type: "runtime:launching", target: DIRECT },
+    { type: "runtime:launching", target: S1 },
+    { type: "runtime:progress", target: S1, stage: "starting-secure-tunnel" },
+    { type: "runtime:closed", target: S1, errorCode: "PROXY_START_FAILED", message },
+  );
+  expect(dialogText()).toMatch(new RegExp(`Couldn’t open Store s1.*${shown}.*Failed at: Establishing secure tunnel`));
+  await press("Retry");
+  expect([dialogText(), bridge("openRuntime").mock.calls]).toEqual([undefined, [[S1]]]);
+});
+
+test("only a launch that never started is told in a toast", async () => {
+  const { tell, bridge, toasts } = await showPage();
+  const launch = Promise.withResolvers();
+  bridge("openRuntime").mockReturnValueOnce(launch.promise).mockRejectedValueOnce(new Error("being cleared"));
+  await press("Launch");
+  await tell({ type: "runtime:launching", target: S1 });
+  await tell({ type: "runtime:closed", target: S1, errorCode: "KERNEL_NOT_READY" });
+  launch.reject(new Error("no kernel"));
+  await pass();
+  expect(toasts).toEqual([]);
+  await press("Retry");
+  expect(toasts).toEqual(["The browser can’t be opened right now"]);
+});
+
+test("the question about cookies isn't covered by the launch dialog, and goes with its launch", async () => {
+  const { tell, emit, bridge } = await showPage();
+  await tell({ type: "runtime:launching", target: S1 });
+  await emit("onCookieFetchFailed", "s1");
+  await pass(1000);
+  expect(screen.getAllByRole("dialog", { hidden: true })).toHaveLength(1);
+  expect(dialogText()).toContain("Open Store s1 without its saved sign-in?");
+  await press("Open without cookies");
+  expect(bridge("cookieDecision").mock.calls).toEqual([["s1", "continue"]]);
+  await tell({ type: "runtime:closed", target: S1 });
+  expect(dialogText()).toBeUndefined();
+});
+
+test("a plugin banner isn't brought back by a late event", async () => {
+  const { tell } = await showPage();
+  const tellRun = (launchId: string, startedAt: number, fields?: Partial<PluginRun>) => {
+    const results: PluginRun["results"] = [{ inputIndex: 0, displayName: `Plugin ${launchId}`, status: "failed" }];
+    const run = { target: S1, companyId: "c1", launchId, startedAt, completed: true, results, ...fields };
+    return tell({ type: "runtime:plugins", target: S1, run });
+  };
+  const banner = () => screen.queryByRole("alert")?.textContent;
+  await tellRun("b", 2);
+  await tellRun("b", 2, { completed: false });
+  await tellRun("x", 9, { companyId: "c2" });
+  expect(banner()).toMatch(/Plugin issues in Store s1.*Plugin b\./);
+  await press("Close");
+  await tellRun("b", 2);
+  await tellRun("a", 1);
+  expect(banner()).toBeUndefined();
+  await tellRun("c", 3);
+  expect(banner()).toContain("Plugin c");
+  await tell({ type: "runtime:launching", target: S1 });
+  await tellRun("c", 3);
+  expect(banner()).toBeUndefined();
+});
+
+test("answers for the last company aren't shown after a switch", async () => {
+  const { bridge } = await showPage();
+  const [list, snapshot] = [Promise.withResolvers(), Promise.withResolvers()];
+  bridge("getStoresList").mockReturnValueOnce(list.promise);
+  bridge("getSnapshot").mockReturnValueOnce(snapshot.promise);
+  act(() => beSignedIn(BETA));
+  expect(screen.queryByText("Store s1")).toBeNull();
+  act(() => beSignedIn(ACME));
+  list.resolve({ stores: [store("other")] });
+  snapshot.resolve({ runtimes: [{ target: S1, status: "running" }], pluginRuns: [] });
+  await pass();
+  expect([screen.queryByText("Store other"), button("Launch").disabled]).toEqual([null, false]);
+});
+
+test("a list that fails keeps its rows, and isn't taken for an empty one", async () => {
+  const { bridge, toasts } = await showPage();
+  bridge("getStoresList").mockRejectedValue(new Error("Down"));
+  await press("Refresh");
+  expect([toasts, screen.getAllByRole("row").length]).toEqual([["Failed to load account environments: Down"], 2]);
+  act(() => beSignedIn(BETA, { roles: ["admin"] }));
+  await pass();
+  expect(screen.queryByText("No browser environments")).toBeNull();
+  bridge("getStoresList").mockResolvedValue({ stores: [] });
+  await press("Retry");
+  await press("Korvane Admin");
+  expect(bridge("openExternal").mock.calls).toEqual([[expect.stringMatching(/\/app\/browser\/accounts$/)]]);
+});
+
+test("a clear that fails leaves its dialog open for another try", async () => {
+  const { bridge, toasts } = await showPage();
+  bridge("clearAllProfile").mockRejectedValueOnce(new Error("No")).mockResolvedValueOnce(undefined);
+  await press("Clear cache");
+  await press(/^Clear all cache/);
+  await press(/^Clear all cache/);
+  expect([dialogText(), bridge("clearAllProfile").mock.lastCall]).toEqual([undefined, ["s1", "e1"]]);
+  await pass(1000);
+
+  bridge("clearProfile").mockRejectedValue(new Error("EBUSY: resource busy"));
+  await press("Clear standard browser cache");
+  await press("Confirm clear");
+  expect(dialogText()).toContain("Clear the standard browser cache?");
+  expect(toasts).toEqual([
+    "Failed to clear the cache. Please try again later.",
+    "Local cache cleared",
+    expect.stringContaining("has not exited completely"),
+  ]);
+});
