@@ -79,9 +79,28 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   };
   const browserServer = new BrowserServer({ ...parts, loadManagement, now: Date.now });
   const getBrowserServerPort = () => browserServer.actualPort;
+  function catchUpAfterSleep(): void {
+    void trafficRoutingService.refresh();
+    void manager.stores.loaded?.refreshProxyTokens();
+  }
   const manager = new BrowserModeManager({
     ...parts,
-    createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }),
+    createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }, catchUpAfterSleep),
+    async createStoreRuntimes(owner) {
+      const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
+      return createStoreRuntimes(owner, {
+        management: await loadManagement(),
+        browserServer,
+        trafficRoutingService,
+        trafficLog,
+        userDataPath: shell.app.path("userData"),
+        pluginWorkerPath: parts.pluginWorkerPath,
+        extraCaPath: parts.settings.extraCaPath,
+        // Tests of the whole application can't wait half a minute for each round.
+        heartbeatIntervalMs: (!shell.app.isPackaged && Number(parts.env.KORVANE_STORE_HEARTBEAT_MS)) || undefined,
+      });
+    },
+    refreshRouting: () => void trafficRoutingService.refresh("browser-launch"),
     // Nothing keeps the state that the extension shows of the agent yet.
     pushAgentMode: () => {},
     now: Date.now,
@@ -127,6 +146,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
 async function loadNativeLayer(
   { shell, settings, env, log, logBrowserMode }: BrowserModeParts,
   neighbours: Pick<NativeLayerOptions, "identitySync" | "getBrowserServerPort">,
+  onResume: () => void,
 ) {
   const { createNativeLayer } = await import("./runtime/createNativeLayer.ts");
   const { app, power, platform } = shell;
@@ -153,6 +173,7 @@ async function loadNativeLayer(
   power.on("resume", () => {
     logBrowserMode("log", "[browser-mode] system resumed; reconnecting native runtime monitors");
     void layer.launcher.reconnectNativeRuntimeMonitors();
+    onResume();
   });
   return layer;
 }

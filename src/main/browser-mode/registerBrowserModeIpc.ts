@@ -34,5 +34,14 @@ export function registerBrowserModeIpc(registry: IpcRegistry, parts: BrowserMode
     )
     .handle("browser-mode:pages:list", (_sender, given) => manager.pages.listLivePages(runtimeStoreKey(target(given))))
     .handle("browser-mode:open-path", (_sender, path) => openFile(pathOf(path)).catch(errorMessage))
+    .handle("browser-mode:env:clear-profile", (_sender, key) =>
+      manager.profiles.clearProfile(key === undefined || key === null ? undefined : text(key)),
+    )
+    .handle("browser-mode:env:clear-all-profile", (_sender, storeId, envId) =>
+      manager.profiles.clearAllProfile(text(storeId), text(envId)),
+    )
+    .handle("browser-mode:cookie:decision", (_sender, storeId, decision) =>
+      manager.stores.loaded?.cookieDecisions.resolve(text(storeId), decision === "cancel" ? "cancel" : "continue"),
+    )
     .handle("browser-mode:ui-locale:set", (_sender, locale) => browserServer.setUiLocale(String(locale)));
 }

@@ -122,7 +122,7 @@ test("requests that can't be served say why", async () => {
   await expect(ask("browser_tabs", {}, null)).rejects.toThrow(
     "TOOL_RUNTIME_ERROR: tool 'browser_tabs' requires a target",
   );
-  await expect(ask("browser_tabs", {}, { kind: "store", storeId: "s" })).rejects.toThrow("Store browsers are not");
+  await expect(ask("browser_tabs", {}, { kind: "store", storeId: "s" })).rejects.toThrow("No store is played here");
   await expect(ask("runtime:open", { ...DIRECT, url: "file:///etc" })).rejects.toThrow("TOOL_PARAM_INVALID");
   kernelManager.ensureReady.mockRejectedValueOnce(new Error("offline"));
   await expect(ask("browser_tabs")).rejects.toThrow("TOOL_RUNTIME_ERROR: kernelManager.ensureReady failed: offline");

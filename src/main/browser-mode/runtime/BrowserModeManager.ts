@@ -3,11 +3,11 @@ import {
   DIRECT_RUNTIME_KEY,
   type RuntimeTarget,
   runtimeStoreKey,
+  type StoreTarget,
   targetFromStoreId,
 } from "@korvane/protocol";
 import type { TelemetryEventName, TelemetryEventProperties } from "@korvane/protocol/telemetry";
 import type { AppWindow } from "@korvane/shell";
-import { BrowserModeError } from "#shared/browser-mode/BrowserModeError.ts";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type {
   BrowserModeSnapshot,
@@ -18,17 +18,23 @@ import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { TelemetryService } from "../../telemetry/analytics/createTelemetryClient.ts";
 import type { NativeLayer } from "./createNativeLayer.ts";
 import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
-import { LazyNativeLayer } from "./LazyNativeLayer.ts";
+import { LazyLayer } from "./LazyLayer.ts";
 import { LivePages } from "./LivePages.ts";
 import { DirectRuntime } from "./lifecycle/DirectRuntime.ts";
 import type { LifecycleSurroundings } from "./lifecycle/RuntimeLifecycle.ts";
 import { RuntimeStates } from "./lifecycle/RuntimeStates.ts";
+import { ProfileClearing } from "./ProfileClearing.ts";
+import type { StoreOwner } from "./stores/StoreParts.ts";
+import type { StoreRuntimes } from "./stores/StoreRuntimes.ts";
 
 /** "busy" while the agent wants its overlay shown in a browser. */
 export type AgentMode = "idle" | "busy";
 
 export interface BrowserModeManagerParts extends LifecycleSurroundings {
   createNativeLayer(): Promise<NativeLayer>;
+  createStoreRuntimes(owner: StoreOwner): Promise<StoreRuntimes>;
+  /** At every launch, so that it runs under the company's latest rules. */
+  refreshRouting(): void;
   getAppContext(): AppContext | null;
   /** Tells the extension in that browser. */
   pushAgentMode(storeKey: string, mode: AgentMode): void;
@@ -36,7 +42,9 @@ export interface BrowserModeManagerParts extends LifecycleSurroundings {
 
 /** Owns every browser that we run. Nobody else starts or ends one, and the main window hears of each change. */
 export class BrowserModeManager {
-  readonly native: LazyNativeLayer;
+  readonly native: LazyLayer<NativeLayer>;
+  readonly stores: LazyLayer<StoreRuntimes>;
+  readonly profiles: ProfileClearing;
   readonly pages = new LivePages((target) => this.getCdpBrowser(target));
   readonly activePageRegistry = this.pages.activePageRegistry;
   private readonly states: RuntimeStates;
@@ -46,8 +54,8 @@ export class BrowserModeManager {
   private telemetry: TelemetryService | undefined;
 
   constructor(private readonly parts: BrowserModeManagerParts) {
-    const broadcast = (event: BrowserModeEvent) => this.broadcast(event);
-    this.native = new LazyNativeLayer(async () => {
+    const broadcast = (event: BrowserModeEvent) => this.send("browser-mode:event", event);
+    this.native = new LazyLayer(async () => {
       const layer = await parts.createNativeLayer();
       layer.kernelManager.setEventCallback(broadcast);
       return layer;
@@ -55,11 +63,26 @@ export class BrowserModeManager {
     this.states = new RuntimeStates({
       ...parts,
       broadcast,
-      onDidClose: (target) => {
+      onDidAcceptLaunch: parts.refreshRouting,
+      onWillEnd: (target, ending) => {
         this.pages.forget(runtimeStoreKey(target));
-        this.closeListeners.emit(target);
+        if (target.kind === "store") this.stores.loaded?.onWillEnd(target.storeId, ending);
       },
+      onDidClose: (target) => this.closeListeners.emit(target),
     });
+    this.stores = new LazyLayer(() =>
+      parts.createStoreRuntimes({
+        states: this.states,
+        native: this.native,
+        broadcast,
+        tellCookieFetchFailed: (storeId) => this.send("browser-mode:cookie:fetch-failed", storeId),
+        trackStoreStarted: (properties) => this.track("brower_store_started", properties),
+        getAppContext: parts.getAppContext,
+        logBrowserMode: parts.logBrowserMode,
+        now: parts.now,
+      }),
+    );
+    this.profiles = new ProfileClearing(this, parts.getAppContext);
     this.direct = new DirectRuntime({
       ...parts,
       states: this.states,
@@ -82,12 +105,14 @@ export class BrowserModeManager {
   }
 
   getSnapshot(): BrowserModeSnapshot {
-    return { runtimes: this.states.list(), pluginRuns: [] };
+    return { runtimes: this.states.list(), pluginRuns: this.stores.loaded?.pluginRuns.list() ?? [] };
   }
 
   async openRuntime(target: RuntimeTarget, trigger: LaunchTriggerSource = "manual_click"): Promise<void> {
     const opened = target.kind === "store" ? { ...target, ...targetFromStoreId(target.storeId) } : target;
-    return opened.kind === "direct" ? this.direct.launchDirectNative(opened, trigger) : launchStoreNative();
+    return opened.kind === "direct"
+      ? this.direct.launchDirectNative(opened, trigger)
+      : this.launchStoreNative(opened, trigger);
   }
 
   /** For the agent's tools. Tells whether the runtime was idle, and so had to be launched. */
@@ -98,7 +123,9 @@ export class BrowserModeManager {
   }
 
   async closeRuntime(target: RuntimeTarget, source: RuntimeCloseSource = "user_request"): Promise<void> {
-    if (targetFromStoreId(runtimeStoreKey(target)).kind === "direct") await this.direct.closeDirect(source);
+    const key = runtimeStoreKey(target);
+    if (key === DIRECT_RUNTIME_KEY) return this.direct.closeDirect(source);
+    await this.states.close(target, source, async () => this.stores.loaded?.closeProcess(key));
   }
 
   /** Refuses launches until the returned function is called. */
@@ -106,21 +133,29 @@ export class BrowserModeManager {
     return this.states.blockLaunches();
   }
 
-  /** At logout, company switch and shutdown. */
+  /** At logout, company switch and shutdown. Waits a few seconds for the stores' cookies and sessions to be given back. */
   async closeAll(): Promise<void> {
     const allowLaunches = this.blockLaunches();
-    try {
-      await this.direct.closeDirect("application_shutdown");
-    } catch (error) {
-      throw new AggregateError([error], "Could not confirm that all browser profiles stopped");
-    } finally {
-      this.native.loaded?.launcher.forgetDownloads();
-      allowLaunches();
-    }
+    this.stores.loaded?.outdateGrants();
+    const stores = this.states.list().flatMap(({ target }) => (target.kind === "store" ? target : []));
+    const closes = [...stores, { kind: "direct" } as const].map((target) =>
+      this.closeRuntime(target, "application_shutdown"),
+    );
+    const outcomes = await Promise.allSettled(closes);
+    const launcher = this.native.loaded?.launcher;
+    outcomes.push(...(await Promise.allSettled([launcher?.closeAllStores()])));
+    await this.stores.loaded?.finishHandBacks();
+    launcher?.forgetDownloads();
+    allowLaunches();
+
+    const failures = outcomes.flatMap((outcome) => (outcome.status === "rejected" ? [outcome.reason] : []));
+    if (failures.length > 0) throw new AggregateError(failures, "Could not confirm that all browser profiles stopped");
+    this.stores.loaded?.pluginRuns.clear();
   }
 
   /** At process exit: kills without waiting, and tells nobody. */
   forceCloseAll(): void {
+    this.stores.loaded?.outdateGrants();
     this.native.loaded?.launcher.forceCloseAll();
   }
 
@@ -151,17 +186,26 @@ export class BrowserModeManager {
     });
   }
 
+  /** Accepted before the stores' code is loaded, so that a close meanwhile finds the launch. */
+  private async launchStoreNative(target: StoreTarget, trigger: LaunchTriggerSource): Promise<void> {
+    const refusal = this.profiles.isUnderWay ? "Browser data is being cleared" : undefined;
+    const lifecycle = this.states.acceptLaunch(target, trigger, refusal);
+    if (!lifecycle) return;
+    this.states.reportLaunchProgress(lifecycle, "requesting-permission");
+    const stores = await this.stores.load().catch((error) => {
+      lifecycle.logLaunchFailure(error, true);
+      this.states.failLaunch(lifecycle, error);
+      throw error;
+    });
+    await stores.launch(lifecycle, target);
+  }
+
   private track<Name extends TelemetryEventName>(name: Name, properties: TelemetryEventProperties<Name>): void {
     this.telemetry?.track("main", { event_name: name, properties });
   }
 
   /** Without a window the event is dropped, not kept. */
-  private broadcast(event: BrowserModeEvent): void {
-    if (this.window && !this.window.isDestroyed()) this.window.send("browser-mode:event", event);
+  private send(channel: "browser-mode:event" | "browser-mode:cookie:fetch-failed", event: unknown): void {
+    if (this.window && !this.window.isDestroyed()) this.window.send(channel, event);
   }
-}
-
-/** Store browsers aren't built yet. They start here, and their closing joins `closeRuntime` and `closeAll`. */
-function launchStoreNative(): never {
-  throw new BrowserModeError("BROWSER_LAUNCH_FAILED", "Store browsers are not available in this version");
 }

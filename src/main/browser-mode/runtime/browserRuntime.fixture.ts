@@ -21,10 +21,11 @@ export function startBrowserRuntime(browser: NativeCdpBrowser | null = null) {
     getInfo: vi.fn(),
     clearKernel: vi.fn(),
   };
-  const spies = { logBrowserMode: vi.fn(), pushAgentMode: vi.fn(), track: vi.fn() };
+  const spies = { logBrowserMode: vi.fn(), pushAgentMode: vi.fn(), track: vi.fn(), refreshRouting: vi.fn() };
   const manager = new BrowserModeManager({
     ...spies,
     createNativeLayer: async () => ({ kernelManager, launcher }),
+    createStoreRuntimes: () => Promise.reject(new Error("No store is played here")),
     getAppContext: () => ({ accountId: "a1", companyId: "c1" }),
     now: Date.now,
     newId: () => crypto.randomUUID(),
@@ -67,6 +68,7 @@ function playLauncher(browser: NativeCdpBrowser | null) {
     getCdpBrowser: vi.fn(async () => (onClosed ? browser : null)),
     activateSession: vi.fn(),
     markDownloadFromAgentAction: vi.fn(),
+    closeAllStores: vi.fn(async () => {}),
     forgetDownloads: vi.fn(),
     getDownloads: () => [],
     getDownloadDir: () => "/downloads",

@@ -1,18 +1,18 @@
 import type { AppContext, DirectTarget } from "@korvane/protocol";
-import { type BrowserLaunchErrorCode, BrowserModeError } from "#shared/browser-mode/BrowserModeError.ts";
 import type { LaunchTriggerSource, RuntimeCloseSource } from "#shared/browser-mode/runtimeStates.ts";
-import { errorMessage } from "#shared/errorMessage.ts";
 import { errorName } from "#shared/errorName.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
-import type { LazyNativeLayer } from "../LazyNativeLayer.ts";
+import type { NativeLayer } from "../createNativeLayer.ts";
+import type { LazyLayer } from "../LazyLayer.ts";
 import type { NativeCloseCause } from "../launcher/NativeRuntime.ts";
+import { ensureKernel, failAs } from "./launchSteps.ts";
 import type { RuntimeLifecycle } from "./RuntimeLifecycle.ts";
 import type { RuntimeStates } from "./RuntimeStates.ts";
 
 export interface DirectRuntimeParts {
   states: RuntimeStates;
-  native: LazyNativeLayer;
+  native: LazyLayer<NativeLayer>;
   getAppContext(): AppContext | null;
   onDidOpen(lifecycle: RuntimeLifecycle): void;
   logBrowserMode: LogBrowserMode;
@@ -31,11 +31,12 @@ export class DirectRuntime {
 
   /** Resolves when the browser runs, when it wasn't idle, and when a close has overtaken the launch. */
   async launchDirectNative(target: DirectTarget, trigger: LaunchTriggerSource): Promise<void> {
-    const { states } = this.parts;
+    const { states, native } = this.parts;
     const lifecycle = states.acceptLaunch(DIRECT, trigger);
     if (!lifecycle) return;
     try {
-      await this.ensureKernel(lifecycle);
+      states.reportLaunchProgress(lifecycle, "checking-browser-kernel");
+      await ensureKernel(native);
       await this.processStarts.run(DIRECT.kind, () => this.startProcess(lifecycle, target));
     } catch (error) {
       if (!states.isLaunchActive(lifecycle)) return lifecycle.logOvertaken(error);
@@ -47,14 +48,6 @@ export class DirectRuntime {
 
   closeDirect(source: RuntimeCloseSource): Promise<void> {
     return this.parts.states.close(DIRECT, source, () => this.closeProcess());
-  }
-
-  private async ensureKernel(lifecycle: RuntimeLifecycle): Promise<void> {
-    this.parts.states.reportLaunchProgress(lifecycle, "checking-browser-kernel");
-    await this.parts.native
-      .load()
-      .then(({ kernelManager }) => kernelManager.ensureReady())
-      .catch(failAs("KERNEL_NOT_READY", "kernelManager.ensureReady"));
   }
 
   private async startProcess(lifecycle: RuntimeLifecycle, target: DirectTarget): Promise<void> {
@@ -103,10 +96,4 @@ export class DirectRuntime {
   private async closeProcess(): Promise<void> {
     await this.parts.native.loaded?.launcher.closeDirect();
   }
-}
-
-function failAs(code: BrowserLaunchErrorCode, step: string) {
-  return (cause: unknown): never => {
-    throw new BrowserModeError(code, `${step} failed: ${errorMessage(cause)}`, { cause });
-  };
 }

@@ -1,6 +1,11 @@
 import type { RuntimeTarget } from "@korvane/protocol";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
-import type { LaunchStage, LaunchTriggerSource, RuntimeCloseSource } from "#shared/browser-mode/runtimeStates.ts";
+import type {
+  BackendCloseReason,
+  LaunchStage,
+  LaunchTriggerSource,
+  RuntimeCloseSource,
+} from "#shared/browser-mode/runtimeStates.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { errorName } from "#shared/errorName.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
@@ -18,7 +23,9 @@ export class RuntimeLifecycle {
   readonly lifecycleId: string;
   /** Stays as it is when nobody asked for the end. */
   closeSource: RuntimeCloseSource = "process_exit";
-  private readonly requestedAt: number;
+  /** Only when the service ended the store. */
+  closeReason: BackendCloseReason | undefined;
+  readonly requestedAt: number;
   private stage: { name: LaunchStage; startedAt: number } | undefined;
 
   constructor(

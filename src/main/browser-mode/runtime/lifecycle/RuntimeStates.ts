@@ -8,17 +8,21 @@ import type {
   RuntimeCloseSource,
 } from "#shared/browser-mode/runtimeStates.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
-import { errorName } from "#shared/errorName.ts";
+import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { type LifecycleSurroundings, RuntimeLifecycle } from "./RuntimeLifecycle.ts";
+
+export type RuntimeEnding = "closed" | "launch-failed";
 
 export interface RuntimeStatesParts extends LifecycleSurroundings {
   broadcast(event: BrowserModeEvent): void;
+  onDidAcceptLaunch(): void;
+  /** The runtime is idle, and the pages are about to hear it. */
+  onWillEnd(target: RuntimeTarget, ending: RuntimeEnding): void;
   /** After the pages have been told. A launch that failed doesn't count. */
   onDidClose(target: RuntimeTarget): void;
 }
 
-interface Runtime {
-  status: BrowserRuntimeState["status"];
+interface Runtime extends Omit<BrowserRuntimeState, "target"> {
   lifecycle: RuntimeLifecycle;
   /** Until the launch completes or a close overtakes it. */
   isLaunchActive: boolean;
@@ -39,7 +43,11 @@ export class RuntimeStates {
   }
 
   list(): BrowserRuntimeState[] {
-    return [...this.runtimes.values()].map(({ status, lifecycle }) => ({ target: lifecycle.target, status }));
+    return [...this.runtimes.values()].map(({ status, lifecycle, port }) => ({
+      target: lifecycle.target,
+      status,
+      ...(port && { port }),
+    }));
   }
 
   blockLaunches(): () => void {
@@ -48,12 +56,21 @@ export class RuntimeStates {
     return () => void this.launchBlocks.delete(block);
   }
 
+  areLaunchesBlocked(): boolean {
+    return this.launchBlocks.size > 0;
+  }
+
   /** Nothing for a runtime that isn't idle: such a request is ignored, not queued. */
-  acceptLaunch(target: RuntimeTarget, triggerSource: LaunchTriggerSource): RuntimeLifecycle | undefined {
-    if (this.launchBlocks.size > 0) {
+  acceptLaunch(
+    target: RuntimeTarget,
+    triggerSource: LaunchTriggerSource,
+    ownRefusal?: string,
+  ): RuntimeLifecycle | undefined {
+    const refusal = this.areLaunchesBlocked() ? "Browser runtimes are being closed" : ownRefusal;
+    if (refusal) {
       const details = { runtimeKind: target.kind, triggerSource, rejectionCause: "launches_blocked" };
       this.parts.logBrowserMode("warn", "[browser-lifecycle] launch rejected", details);
-      throw new BrowserModeError("BROWSER_LAUNCH_FAILED", "Browser runtimes are being closed");
+      throw new BrowserModeError("BROWSER_LAUNCH_FAILED", refusal);
     }
     const key = runtimeStoreKey(target);
     const present = this.runtimes.get(key)?.lifecycle;
@@ -65,6 +82,7 @@ export class RuntimeStates {
     this.runtimes.set(key, { status: "launching", lifecycle, isLaunchActive: true });
     this.parts.broadcast({ type: "runtime:launching", target: lifecycle.target });
     lifecycle.log("log", "launch requested", { triggerSource });
+    this.parts.onDidAcceptLaunch();
     return lifecycle;
   }
 
@@ -77,9 +95,18 @@ export class RuntimeStates {
     this.parts.broadcast({ type: "runtime:progress", target: lifecycle.target, stage });
   }
 
-  completeLaunch(lifecycle: RuntimeLifecycle): void {
-    this.setRuntimeState(lifecycle, "running");
+  completeLaunch(lifecycle: RuntimeLifecycle, port?: number): void {
+    const { target } = lifecycle;
+    this.runtimes.set(runtimeStoreKey(target), { status: "running", lifecycle, isLaunchActive: false, port });
+    this.parts.broadcast({ type: "runtime:running", target, ...(port && { port }) });
     lifecycle.completeLaunchStages();
+  }
+
+  markClosing(lifecycle: RuntimeLifecycle, port?: number): void {
+    const { target } = lifecycle;
+    if (!this.runtimeOf(lifecycle)) return;
+    this.runtimes.set(runtimeStoreKey(target), { status: "closing", lifecycle, isLaunchActive: false, port });
+    this.parts.broadcast({ type: "runtime:closing", target });
   }
 
   failLaunch(lifecycle: RuntimeLifecycle, error: unknown): void {
@@ -88,6 +115,7 @@ export class RuntimeStates {
     if (this.has(target) && !this.runtimeOf(lifecycle)) return;
     const errorCode = error instanceof BrowserModeError ? error.errorCode : "BROWSER_LAUNCH_FAILED";
     this.runtimes.delete(runtimeStoreKey(target));
+    this.parts.onWillEnd(target, "launch-failed");
     this.parts.broadcast({ type: "runtime:closed", target, errorCode, message: errorMessage(error) });
   }
 
@@ -102,12 +130,12 @@ export class RuntimeStates {
     if (runtime) {
       runtime.lifecycle.closeSource = closeSource;
       runtime.isLaunchActive = false;
-      if (runtime.status !== "launching") this.setRuntimeState(runtime.lifecycle, "closing");
+      if (runtime.status !== "launching") this.markClosing(runtime.lifecycle, runtime.port);
     }
     try {
       await closeNative();
     } catch (error) {
-      const failure = { ...request, durationMs: now() - startedAt, errorName: errorName(error) };
+      const failure = { ...request, durationMs: now() - startedAt, ...summarizeError(error) };
       logBrowserMode("error", "[browser-lifecycle] close request failed", failure);
       throw error;
     }
@@ -118,17 +146,13 @@ export class RuntimeStates {
   /** Both the end of the process and the one who asked for it lead here; the first counts. */
   onClosed(lifecycle: RuntimeLifecycle): void {
     if (!this.runtimeOf(lifecycle)) return;
-    const { target, closeSource } = lifecycle;
-    lifecycle.log("log", "runtime closed", { closeSource });
+    const { target, closeSource, closeReason } = lifecycle;
+    const backendClose = target.kind === "store" && { backendCloseReason: closeReason ?? "none" };
+    lifecycle.log("log", "runtime closed", { closeSource, ...backendClose });
     this.runtimes.delete(runtimeStoreKey(target));
-    this.parts.broadcast({ type: "runtime:closed", target });
+    this.parts.onWillEnd(target, "closed");
+    this.parts.broadcast({ type: "runtime:closed", target, ...(closeReason && { closeReason }) });
     this.parts.onDidClose(target);
-  }
-
-  private setRuntimeState(lifecycle: RuntimeLifecycle, status: "running" | "closing"): void {
-    const { target } = lifecycle;
-    this.runtimes.set(runtimeStoreKey(target), { status, lifecycle, isLaunchActive: false });
-    this.parts.broadcast({ type: `runtime:${status}`, target });
   }
 
   private runtimeOf(lifecycle: RuntimeLifecycle): Runtime | undefined {
