@@ -20,7 +20,7 @@ export default async function measure() {
     const page = app.test.page();
     services.patchState({ visitor: { account: "a1", company: "c1" } });
     await page.call("authAPI.openLoginBrowser", { attemptId: "bench", url: `${services.consoleUrl}/auth/login` });
-    await page.waitFor("[role=textbox][contenteditable=true]");
+    await page.waitFor("[aria-label=Assistant] [role=textbox][contenteditable=true]");
     await page.resize(1525, 900);
     const sessionIds = await Promise.all(range(SESSIONS).map((index) => fillSession(page, `Topic ${index}`)));
     await page.reload();

@@ -50,6 +50,7 @@ const workhubPage = async () => (await import("./pages/workhub/WorkhubPlaceholde
 // What each kind of tab shows. A kind that is missing here shows its title.
 registerWorkspacePages({
   browser: async () => (await import("./pages/browser/BrowserPage.tsx")).BrowserPage,
+  home: async () => (await import("./pages/home/HomePage.tsx")).HomePage,
   inbox: async () => (await import("./pages/inbox/InboxPage.tsx")).InboxPage,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,

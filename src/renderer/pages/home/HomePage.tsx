@@ -1,0 +1,59 @@
+import { useEffect, useRef, useState } from "react";
+import type { ChatComposerHandle } from "../../chat/ui/composer/ChatComposerProps.ts";
+import { useComposerDraft } from "../../chat/ui/composer/drafts/useComposerDraft.ts";
+import { FileDropOverlay } from "../../chat/ui/composer/drop/FileDropOverlay.tsx";
+import { useTranslation } from "../../i18n/useTranslation.ts";
+import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
+import { Toast } from "../../ui-kit/feedback/toast.ts";
+import { useFileDropZone } from "../../ui-kit/useFileDropZone.ts";
+import { HomeComposer } from "./HomeComposer.tsx";
+
+/** Shown while no tab is in front. Nothing written for one account or company is there for the next. */
+export function HomePage() {
+  const scope = useSessionScope();
+  const scopeKey = scope && JSON.stringify([scope.accountId, scope.companyId]);
+  return <Home key={scopeKey} scope={scope} scopeKey={scopeKey} />;
+}
+
+function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: string | null }) {
+  const { t } = useTranslation("common");
+  const composerRef = useRef<ChatComposerHandle>(null);
+  const { draft, onDraftChange, isFrozen } = useComposerDraft("home", scope);
+  const editable = scope !== null && !isFrozen;
+  /** The id shows the same words once more. */
+  const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
+  const { isDragging, dropProps } = useFileDropZone({
+    enabled: editable,
+    onFiles: (files) => composerRef.current?.addDroppedFiles(files),
+  });
+
+  // Whoever has chosen Home can write at once. When the page only comes to light, the focus stays where it is.
+  useEffect(() => {
+    if (document.activeElement?.matches("[data-nav-item=home]")) composerRef.current?.focus();
+  }, []);
+
+  return (
+    <div {...dropProps} data-slot="home" className="relative h-full min-w-170">
+      {notice && (
+        <Toast
+          key={notice.id}
+          open
+          portal={false}
+          title={notice.message}
+          className="absolute inset-x-6 top-3 z-10 mx-auto"
+          onClose={() => setNotice(null)}
+        />
+      )}
+      <div className="h-full overflow-y-auto px-6 pt-16 pb-10 [scrollbar-gutter:stable]">
+        <section className="mx-auto max-w-3xl">
+          <h1 className="mb-6 text-center font-medium text-3xl tracking-[-0.01em]">{t("homeGreeting")}</h1>
+          <HomeComposer
+            {...{ composerRef, scope, scopeKey, editable, draft, onDraftChange }}
+            onNotice={(message) => setNotice({ id: Date.now(), message })}
+          />
+        </section>
+      </div>
+      {isDragging && <FileDropOverlay />}
+    </div>
+  );
+}
