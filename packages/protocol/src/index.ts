@@ -57,6 +57,7 @@ export type { ControlOperation } from "./control/operation.ts";
 export * from "./control/pluginOperations.ts";
 export * from "./control/sessionOperations.ts";
 export * from "./control/settingOperations.ts";
+export * from "./control/skillNames.ts";
 export * from "./control/skillOperations.ts";
 export * from "./deepLinks.ts";
 export * from "./filePreviewUrls.ts";

@@ -76,7 +76,7 @@ export function sceneOf(input: ModelInput): Omit<Scene, "addresses"> {
   return {
     input,
     request: textOf(input.messages[start]),
-    skillId: input.messages[start]?.parts.find((part) => part.type === "skill-ref")?.skillId,
+    skillId: input.skills[0]?.name,
     results: parts.filter((part) => part.type === "tool-result"),
     say: wordingFor(input.locale),
   };

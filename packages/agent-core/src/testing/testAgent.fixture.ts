@@ -7,6 +7,9 @@ import { answer, call } from "../scripted/Scene.ts";
 import { ScriptedModel } from "../scripted/ScriptedModel.ts";
 import { createTestAgent, type TestAgentOptions, type TurnModel } from "./index.ts";
 
+/** The `runtimeRoot` with the real built-in skills. */
+export const SHIPPED_RUNTIME = join(import.meta.dirname, "../../../../resources/workspace-runtime");
+
 export function freshHome(): string {
   const home = mkdtempSync(join(tmpdir(), "korvane-agent-"));
   onTestFinished(() => rmSync(home, { recursive: true, force: true }));

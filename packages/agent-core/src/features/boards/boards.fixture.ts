@@ -5,7 +5,7 @@ import { text } from "node:stream/consumers";
 import type { BoardTreeNode } from "@korvane/protocol";
 import { expect, onTestFinished, vi } from "vitest";
 import type { TestAgentOptions, TestWindow } from "../../testing/index.ts";
-import { signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { SHIPPED_RUNTIME, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 /** Takes and gives boards as the web console does, unless `intercept` answers with a status of its own. */
 export async function startConsole() {
@@ -28,7 +28,7 @@ export async function startConsole() {
 }
 
 export async function agentWithBoards(options: Partial<TestAgentOptions> = {}) {
-  const signedIn = await signedInAgent(options);
+  const signedIn = await signedInAgent({ runtimeRoot: SHIPPED_RUNTIME, ...options });
   signedIn.agent.giveToken = () => "token";
   return signedIn;
 }

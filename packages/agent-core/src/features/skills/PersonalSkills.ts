@@ -2,13 +2,13 @@ import { isUtf8 } from "node:buffer";
 import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
+import { PERSONAL_SOURCE, SKILL_NAME_MAX_LENGTH } from "@korvane/protocol";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { namesIn, readSkillFiles, type SkillFiles } from "./SkillFolders.ts";
 import type { Skill, SkillShelf } from "./SkillShelf.ts";
 import { SKILL_DOCUMENT, withName } from "./skillDocument.ts";
-import { SKILL_NAME_MAX_LENGTH, skillNameProblem } from "./skillName.ts";
-import { PERSONAL_SOURCE } from "./skillSources.ts";
+import { skillNameProblem } from "./skillNameProblem.ts";
 
 /** The skills that the user owns: the only ones that can be changed. The pages show a refusal's message as it is. */
 export class PersonalSkills {

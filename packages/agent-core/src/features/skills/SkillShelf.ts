@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { SkillRecord } from "@korvane/protocol";
+import { BUILT_IN_SOURCE, PERSONAL_SOURCE, type SkillRecord } from "@korvane/protocol";
 import { sortBy, unionBy } from "es-toolkit";
 import type { ModelSkills } from "../../ground/model/TurnModel.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
@@ -8,8 +8,8 @@ import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import { namesIn, type SkillFiles, SkillFolders } from "./SkillFolders.ts";
 import { SkillTable, WHOLE_SOURCE } from "./SkillTable.ts";
 import { descriptionOf, SKILL_DOCUMENT } from "./skillDocument.ts";
-import { skillNameProblem } from "./skillName.ts";
-import { BUILT_IN_SOURCE, isInScope, PERSONAL_SOURCE, sourceOfPlugin } from "./skillSources.ts";
+import { skillNameProblem } from "./skillNameProblem.ts";
+import { isInScope, sourceOfPlugin } from "./skillSources.ts";
 
 export interface Skill extends SkillRecord {
   enabled: boolean;

@@ -1,5 +1,5 @@
-export const PERSONAL_SOURCE = "personal";
-export const BUILT_IN_SOURCE = "Korvane";
+import { BUILT_IN_SOURCE, PERSONAL_SOURCE } from "@korvane/protocol";
+
 const PLUGIN_PREFIX = "plugin:";
 const SCOPES_OF_EVERYTHING = ["all", "frontend"];
 

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { systemErrorCode } from "@korvane/files";
-import { nonBlankText, openRecord } from "@korvane/protocol";
+import { nonBlankText, openRecord, PERSONAL_SOURCE } from "@korvane/protocol";
 import * as z from "zod";
 import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { resultsOf } from "../../conversation/turn/resultsOf.ts";
@@ -9,7 +9,7 @@ import { PersonalSkills } from "./PersonalSkills.ts";
 import type { Skill, SkillShelf } from "./SkillShelf.ts";
 import { descriptionOf } from "./skillDocument.ts";
 import { skillFileTree } from "./skillFileTree.ts";
-import { PERSONAL_SOURCE, pluginOf } from "./skillSources.ts";
+import { pluginOf } from "./skillSources.ts";
 
 const FILE_LIMIT_BYTES = 256 * 1024;
 

@@ -5,11 +5,15 @@ import { expect, test } from "vitest";
 import type { ModelInput } from "../../ground/model/TurnModel.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import type { TestWindow, TurnModel } from "../../testing/index.ts";
-import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import {
+  companyFolderIn,
+  freshHome,
+  modelCalling,
+  SHIPPED_RUNTIME,
+  signedInAgent,
+} from "../../testing/testAgent.fixture.ts";
 import { skillDocument } from "./skillDocument.ts";
 import { asking, freshRuntimeRoot, writeSkill } from "./skills.fixture.ts";
-
-const SHIPPED = join(import.meta.dirname, "../../../../../resources/workspace-runtime");
 
 async function agentWithSkills(options: { model?: TurnModel; runtimeRoot?: string } = {}) {
   const [home, runtimeRoot] = [freshHome(), options.runtimeRoot ?? freshRuntimeRoot()];
@@ -192,7 +196,7 @@ test("in plan mode a skill can be loaded but not made", async () => {
 });
 
 test("the scenario writes a skill each time, uses one by name, and edits one as the library asks", async () => {
-  const { window, skill } = await agentWithSkills({ runtimeRoot: SHIPPED });
+  const { window, skill } = await agentWithSkills({ runtimeRoot: SHIPPED_RUNTIME });
   const made = (...names: string[]) => names.map((name) => ({ ok: true, output: { data: { name } } }));
   expect((await play(window, "skill")).results).toMatchObject(made("skill-creator", "weekly-review"));
   const second = await play(window, "/skill-creator Help me create a new skill.", requesting("skill-creator"));
@@ -209,4 +213,13 @@ test("the scenario writes a skill each time, uses one by name, and edits one as 
   expect((await skill("get", { name: "weekly-review-2" })).content).toMatch(
     /# Weekly review.*By hand.*the returns too/s,
   );
+});
+
+test("the scripted model doesn't play a requested skill that is switched off", async () => {
+  const { window, skill } = await agentWithSkills({ runtimeRoot: SHIPPED_RUNTIME });
+  const toolsCalled = async () =>
+    (await play(window, "/create-cron Watch the prices", requesting("create-cron"))).results.map((r) => r.toolName);
+  expect(await toolsCalled()).toContain("cron");
+  await skill("setEnabled", { name: "create-cron", source: "Korvane", enabled: false });
+  expect(await toolsCalled()).not.toContain("cron");
 });

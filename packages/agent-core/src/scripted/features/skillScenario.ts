@@ -1,7 +1,6 @@
-import { check, checked, openRecord, type ToolResultPart, WaitingAnswer } from "@korvane/protocol";
+import { check, checked, openRecord, PERSONAL_SOURCE, type ToolResultPart, WaitingAnswer } from "@korvane/protocol";
 import * as z from "zod";
 import { skillDocument } from "../../features/skills/skillDocument.ts";
-import { PERSONAL_SOURCE } from "../../features/skills/skillSources.ts";
 import { answer, call, remark, type Scenario, type Scene } from "../Scene.ts";
 
 const CREATOR = "skill-creator";

@@ -1,9 +1,9 @@
 import { setImmediate } from "node:timers/promises";
-import type { EnterpriseSkillAccessResponse, SkillSyncStatus } from "@korvane/protocol";
+import { BUILT_IN_SOURCE, type EnterpriseSkillAccessResponse, type SkillSyncStatus } from "@korvane/protocol";
 import { difference, uniq } from "es-toolkit";
 import type { FeatureServices } from "../../FeatureServices.ts";
 import type { SyncedSkill } from "../SkillTable.ts";
-import { BUILT_IN_SOURCE, isApplicationSource } from "../skillSources.ts";
+import { isApplicationSource } from "../skillSources.ts";
 import { ApplicationDirectory, type ListedApplication } from "./ApplicationDirectory.ts";
 import type { OfferedSkill, SkillOffer } from "./SkillOffer.ts";
 import { endingWith, messageOf, SyncRun } from "./SyncRun.ts";

@@ -5,6 +5,9 @@ import type { FeatureServices } from "../../FeatureServices.ts";
 import { SKILL_DOCUMENT } from "../skillDocument.ts";
 import type { OfferedSkill } from "./SkillOffer.ts";
 
+/** Long enough to follow the progress. It also lets requests in between, a cancel among them. */
+const SKILL_PAUSE_MS = 500;
+
 type EventBody<Event = SkillSyncEvent> = Event extends unknown ? Omit<Event, "operationId" | "timestamp"> : never;
 
 export interface SourcePlan {
@@ -73,11 +76,11 @@ export class SyncRun {
     }
     let firstError: string | undefined;
     for (const skill of [...toAdd, ...toUpdate]) {
-      // Lets requests in between, a cancel among them.
-      await surroundings.pause(0, this.signal);
       this.signal.throwIfAborted();
       const which = { appType: source, skillCode: skill.code };
       this.announce({ type: "skill.sync.skill.started", ...which });
+      await surroundings.pause(SKILL_PAUSE_MS, this.signal);
+      this.signal.throwIfAborted();
       const error = this.#install(source, skill);
       this.announce({ type: "skill.sync.skill.completed", ...which, ...endingWith(error) });
       firstError ??= error;
