@@ -106,20 +106,18 @@ test("a refused decision says so, and Retry carries the plan out as it was edite
   await page.type("Add a newsletter");
   await page.press("Enter");
   await page.waitFor(APPROVE);
-  await page.click(`${THREAD} button[aria-label^="Open plan"]`);
+  await page.click(`${THREAD} button[aria-label^="Open plan"][aria-label$="Editable"]`);
   await untilReads(page, SHOWN_TAB, "Prepare the autumn sale");
 
-  const [sessionId] = await sessionIds(page);
-  await page.evaluate(
-    (id: string) => void window.besideTheChat.planDocumentClient.queueWrite(id, "# Winter sale\n"),
-    sessionId,
-  );
+  await page.click('[aria-label="Plan markdown"] h1');
+  await page.press("End");
+  await page.type(" early");
   await orderFault(app, { chat: "chat-plan-review-resolve", error });
   await page.click(APPROVE);
   await untilReads(page, CARD, "Could not submit the plan decision. Retry to continue.");
   await expect.poll(() => textOf(page, THREAD)).not.toContain("Yes, implement this plan");
   await clickOn(page, "Retry");
-  await untilReads(page, THREAD, "“Winter sale”");
+  await untilReads(page, THREAD, "“Prepare the autumn sale early”");
   expect(await storedWishes(page)).toEqual(["The autumn sale", "Add a newsletter", "Yes, implement this plan"]);
   expect((await textOf(page, THREAD))?.split("Yes, implement this plan")).toHaveLength(2);
   await page.waitFor(MESSAGE_FIELD);

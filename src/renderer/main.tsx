@@ -52,6 +52,7 @@ registerWorkspacePages({
   browser: async () => (await import("./pages/browser/BrowserPage.tsx")).BrowserPage,
   home: async () => (await import("./pages/home/HomePage.tsx")).HomePage,
   inbox: async () => (await import("./pages/inbox/InboxPage.tsx")).InboxPage,
+  plan: async () => (await import("./tools/plan/PlanTabHost.tsx")).PlanTabHost,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,
   "error/403": async () => (await import("./workbench/workspace/errorPages.tsx")).AccessForbiddenPage,

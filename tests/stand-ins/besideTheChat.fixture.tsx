@@ -3,12 +3,11 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { openBiCardInCurrentChat } from "../../src/renderer/chat/openers/openBiCardInCurrentChat.ts";
 import { openChat } from "../../src/renderer/chat/openers/openChat.ts";
-import { planDocumentClient } from "../../src/renderer/chat/planDocumentClient.ts";
 import { snapshotToUiMessages } from "../../src/renderer/chat/runtime/messages/snapshotToUiMessages.ts";
 import { MessageThread } from "../../src/renderer/chat/ui/thread/MessageThread.tsx";
 
 /** What the pages beside the chat call. A test calls it in their place; the rest of the window is the real one. */
-const besideTheChat = { openChat, openBiCardInCurrentChat, planDocumentClient, drawThreadAlone };
+const besideTheChat = { openChat, openBiCardInCurrentChat, drawThreadAlone };
 
 declare global {
   interface Window {

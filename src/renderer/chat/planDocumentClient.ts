@@ -1,10 +1,16 @@
+/** A session has one plan document, which holds the plan of its newest proposal. */
+export interface PlanReference {
+  sessionId: string;
+  sourceMessageId: string;
+}
+
 export interface PlanDocumentClient {
   /** After a write that failed, this is the text that could not be saved. */
-  read(sessionId: string): Promise<{ markdown: string }>;
+  read(plan: PlanReference): Promise<{ markdown: string; isUnsaved?: true }>;
   /** Resolves once written. The writes of one session reach the file in the order of their calls. */
-  queueWrite(sessionId: string, markdown: string): Promise<void>;
+  queueWrite(plan: PlanReference, markdown: string): Promise<void>;
   /** Resolves when the file holds the last text given. Tries a failed write once more, and fails with it. */
-  waitForWrites(sessionId: string): Promise<void>;
+  waitForWrites(plan: PlanReference): Promise<void>;
 }
 
 type PlanBridge = Pick<Window["desktopAPI"]["plan"], "read" | "write">;
@@ -14,7 +20,10 @@ export const planDocumentClient = createPlanDocumentQueue(() => window.desktopAP
 
 export function createPlanDocumentQueue(getBridge: () => PlanBridge | undefined): PlanDocumentClient {
   /** Each session's last write, for as long as it is under way or has failed. */
-  const unsaved = new Map<string, { markdown: string; settled: Promise<void>; hasFailed: boolean }>();
+  const unsaved = new Map<
+    string,
+    { sourceMessageId: string; markdown: string; settled: Promise<void>; hasFailed: boolean }
+  >();
 
   function bridge(): PlanBridge {
     const found = getBridge();
@@ -22,7 +31,7 @@ export function createPlanDocumentQueue(getBridge: () => PlanBridge | undefined)
     return found;
   }
 
-  function queueWrite(sessionId: string, markdown: string): Promise<void> {
+  function queueWrite({ sessionId, sourceMessageId }: PlanReference, markdown: string): Promise<void> {
     const before = unsaved.get(sessionId)?.settled ?? Promise.resolve();
     const written = before.then(() => bridge().write(sessionId, markdown));
     const settled = written.then(
@@ -32,15 +41,16 @@ export function createPlanDocumentQueue(getBridge: () => PlanBridge | undefined)
         console.error("[plan-review] failed to write the plan document", { sessionId, error });
       },
     );
-    const write = { markdown, settled, hasFailed: false };
+    const write = { sourceMessageId, markdown, settled, hasFailed: false };
     unsaved.set(sessionId, write);
     return written;
   }
 
   /** Waits until nothing is under way, and gives the text that is then still not in the file. */
-  async function unsavedText(sessionId: string): Promise<string | undefined> {
+  async function unsavedText({ sessionId, sourceMessageId }: PlanReference): Promise<string | undefined> {
     for (let write = unsaved.get(sessionId); write; write = unsaved.get(sessionId)) {
-      if (write.hasFailed) return write.markdown;
+      // The edit of an earlier plan must not replace what the agent has proposed since.
+      if (write.hasFailed) return write.sourceMessageId === sourceMessageId ? write.markdown : undefined;
       await write.settled;
     }
     return undefined;
@@ -48,13 +58,13 @@ export function createPlanDocumentQueue(getBridge: () => PlanBridge | undefined)
 
   return {
     queueWrite,
-    async read(sessionId) {
-      const markdown = await unsavedText(sessionId);
-      return markdown === undefined ? bridge().read(sessionId) : { markdown };
+    async read(plan) {
+      const markdown = await unsavedText(plan);
+      return markdown === undefined ? bridge().read(plan.sessionId) : { markdown, isUnsaved: true };
     },
-    async waitForWrites(sessionId) {
-      const markdown = await unsavedText(sessionId);
-      if (markdown !== undefined) await queueWrite(sessionId, markdown);
+    async waitForWrites(plan) {
+      const markdown = await unsavedText(plan);
+      if (markdown !== undefined) await queueWrite(plan, markdown);
     },
   };
 }

@@ -72,7 +72,7 @@ export function usePlanReviewResolution(inputs: PlanReviewInputs) {
       if (request.action !== "dismiss") {
         takeBack = showRun(request, chat, context);
         // The agent reads the plan from its file.
-        await planDocumentClient.waitForWrites(sessionId);
+        await planDocumentClient.waitForWrites({ sessionId, sourceMessageId: review.sourceMessageId });
       }
       await transport.resolvePlanReview(request);
     } catch (error) {

@@ -1,0 +1,131 @@
+import type { ChatEventMessage, ChatSnapshotResult, PlanReview } from "@korvane/protocol";
+import { makePlanReview } from "@korvane/protocol/testing";
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import type { Editor } from "@tiptap/core";
+import { expect, test, vi } from "vitest";
+import { ChatProvider } from "../../chat/runtime/ChatProvider.tsx";
+import type { ChatTransport } from "../../chat/runtime/transport/ChatTransport.ts";
+import { PlanTabHost } from "./PlanTabHost.tsx";
+
+const ON_DISK = "Step \\# one\n\n* [x] done\n";
+const review = makePlanReview();
+const approved = makePlanReview({ state: "approved" });
+
+function openTab({ editable = true, isReadable = true } = {}) {
+  for (const level of ["info", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  const sessionId = crypto.randomUUID();
+  const read = vi.fn(async () => ({ markdown: ON_DISK }));
+  if (!isReadable) read.mockRejectedValueOnce(new Error("EIO"));
+  const write = vi.fn(async (_sessionId: string, _markdown: string) => {});
+  vi.stubGlobal("desktopAPI", { plan: { read, write } });
+
+  const snapshot = Promise.withResolvers<ChatSnapshotResult>();
+  let listener = (_envelope: ChatEventMessage) => {};
+  const transport = {
+    getSnapshot: vi.fn(() => snapshot.promise),
+    sendSubscribe: vi.fn(),
+    sendUnsubscribe: vi.fn(),
+    onChatEvent(given: typeof listener) {
+      listener = given;
+      return () => {};
+    },
+  };
+  const plan = { sessionId, sourceMessageId: review.sourceMessageId, title: "Sale", markdown: "", editable };
+  const page = (revision: number) => (
+    <ChatProvider transport={transport as unknown as ChatTransport} revealLocalFile={() => {}}>
+      <PlanTabHost {...plan} readSessionPlanDocument documentReadRevision={revision} />
+    </ChatProvider>
+  );
+  const { rerender, unmount } = render(page(1));
+  return {
+    sessionId,
+    transport,
+    read,
+    write,
+    written: () => write.mock.calls.map(([, markdown]) => markdown),
+    reopen: () => act(async () => rerender(page(2))),
+    close: () => act(async () => unmount()),
+    answerSnapshot: (planReview: PlanReview) =>
+      act(async () => snapshot.resolve({ detail: { planReview }, streamEpoch: "e", atSeq: 7 } as ChatSnapshotResult)),
+    announce(planReview: PlanReview) {
+      const event = { type: "CUSTOM", name: "plan-review-updated", value: { planReview } };
+      act(() => listener({ sessionId, event } as ChatEventMessage));
+    },
+  };
+}
+
+const field = () => screen.findByRole<HTMLElement & { editor: Editor }>("textbox", { name: "Plan markdown" });
+
+async function typeAtStart(text: string) {
+  const { editor } = await field();
+  editor.view.dispatch(editor.state.tr.insertText(text, 1));
+}
+
+async function blur() {
+  const element = await field();
+  await act(async () => void fireEvent.blur(element));
+}
+
+test("a look writes the plan as it was read, and closing writes the last words once", async () => {
+  const tab = openTab();
+  await blur();
+  await typeAtStart("New ");
+  await tab.close();
+  expect(tab.written()).toEqual([ON_DISK, "New Step # one\n\n* [x] done\n"]);
+});
+
+test("an event outweighs a late snapshot, and a plan that has been decided is never written", async () => {
+  const tab = openTab();
+  await typeAtStart("New ");
+  tab.announce(approved);
+  await tab.answerSnapshot(review);
+  expect(screen.getByText("Read-only")).toBeVisible();
+  await tab.close();
+  expect([tab.written(), tab.transport.sendSubscribe.mock.calls]).toEqual([[], []]);
+});
+
+test("the subscription lasts as long as the plan may be edited", async () => {
+  const tab = openTab();
+  await tab.answerSnapshot(review);
+  expect(tab.transport.getSnapshot.mock.calls).toEqual([[tab.sessionId, { turnLimit: 1 }]]);
+  expect(tab.transport.sendSubscribe.mock.calls).toEqual([[tab.sessionId, { streamEpoch: "e", afterSeq: 7 }]]);
+  tab.announce(approved);
+  expect(tab.transport.sendUnsubscribe).toHaveBeenCalledOnce();
+});
+
+test("another message's review makes it read-only, and its own editable again", async () => {
+  const tab = openTab();
+  await tab.answerSnapshot({ ...review, sourceMessageId: "other" });
+  expect(screen.queryByRole("textbox")).toBeNull();
+  tab.announce(review);
+  expect(await field()).toHaveTextContent("Step # one");
+});
+
+test("a tab that was opened read-only asks the agent nothing", async () => {
+  const tab = openTab({ editable: false });
+  await screen.findByText("Step # one");
+  expect(tab.transport.getSnapshot).not.toHaveBeenCalled();
+});
+
+test("a first read that fails offers Retry and no editor, and a new opening reads again", async () => {
+  const tab = openTab({ isReadable: false });
+  expect(await screen.findByRole("alert")).toHaveTextContent("Could not load the plan.");
+  expect(screen.queryByRole("textbox")).toBeNull();
+  fireEvent.click(screen.getByRole("button", { name: "Retry" }));
+  await field();
+  tab.read.mockResolvedValue({ markdown: "Revised" });
+  await tab.reopen();
+  expect(await field()).toHaveTextContent("Revised");
+  await tab.close();
+  expect(tab.written()).toEqual([]);
+});
+
+test("a text that couldn't be saved stays through a new opening, with its alert", async () => {
+  const tab = openTab();
+  tab.write.mockRejectedValueOnce(new Error("ENOSPC"));
+  await typeAtStart("New ");
+  await blur();
+  await tab.reopen();
+  expect(await field()).toHaveTextContent("New Step");
+  expect(screen.getByRole("alert")).toHaveTextContent("Could not save the plan.");
+});
