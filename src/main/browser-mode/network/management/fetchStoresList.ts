@@ -15,7 +15,7 @@ export async function fetchStoresList(client: BrowserManagementClient): Promise<
 }
 
 /** Nothing for a store without an id. */
-export function normalizeStoreListEntry(shop: LooseRecord): BrowserStoreEntry | undefined {
+function normalizeStoreListEntry(shop: LooseRecord): BrowserStoreEntry | undefined {
   const storeId = firstText(shop, "storeId", "shopId", "id");
   if (!storeId) return undefined;
   const env = defaultEnvOf(recordsIn(shop.envs));

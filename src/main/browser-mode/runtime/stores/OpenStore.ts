@@ -54,7 +54,8 @@ export class OpenStore {
 
   /** For what must stop at once, while the browser may take seconds to end: traffic, logins, timers. */
   onWillClose(step: () => void): void {
-    this.signal.addEventListener("abort", step);
+    if (this.signal.aborted) step();
+    else this.signal.addEventListener("abort", step);
   }
 
   /** For what the browser uses to its last moment. */
