@@ -3,7 +3,7 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig, type Plugin } from "vite";
+import { defaultClientConditions, defineConfig, type Plugin } from "vite";
 import { buildConstants } from "./scripts/buildConstants.mjs";
 
 const root = join(import.meta.dirname, "src/renderer");
@@ -14,6 +14,7 @@ export default defineConfig({
   base: "./",
   define: buildConstants,
   plugins: [react(), tailwindcss(), debugIds()],
+  worker: { format: "es", plugins: () => [workerExports(), debugIds()] },
   build: {
     target: "chrome140",
     outDir: "../../dist/renderer",
@@ -29,6 +30,14 @@ export default defineConfig({
     },
   },
 });
+
+/** A library's build for browsers may need `document`. Where it has one for workers, a worker gets that. */
+function workerExports(): Plugin {
+  return {
+    name: "worker-exports",
+    config: () => ({ resolve: { conditions: ["worker", ...defaultClientConditions] } }),
+  };
+}
 
 /** Gives each script an id that its source map carries too, so that a reported stack can be read in source terms. */
 function debugIds(): Plugin {

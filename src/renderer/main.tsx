@@ -55,6 +55,7 @@ registerWorkspacePages({
   plan: async () => (await import("./tools/plan/PlanTabHost.tsx")).PlanTabHost,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,
+  "file-preview": async () => (await import("./pages/file-preview/FilePreviewPage.tsx")).FilePreviewPage,
   "error/403": async () => (await import("./workbench/workspace/errorPages.tsx")).AccessForbiddenPage,
   "error/404": async () => (await import("./workbench/workspace/errorPages.tsx")).PageNotFoundPage,
 });

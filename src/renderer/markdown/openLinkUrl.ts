@@ -1,10 +1,10 @@
+import { openWithSystem } from "../files/openWithSystem.ts";
 import { openExternalLink } from "../shell/openExternalLink.ts";
 
 /** Hands an address to the system: a local file to its application, a web address to the browser. Rejects when it can't. */
 export async function openLinkUrl(url: string): Promise<void> {
   if (!/^file:/i.test(url)) return openExternalLink(url);
-  const refusal = await window.desktopAPI.shell.openFile(fileUrlToLocalPath(url));
-  if (refusal) throw new Error(refusal);
+  await openWithSystem(fileUrlToLocalPath(url));
 }
 
 export function fileUrlToLocalPath(address: string): string {

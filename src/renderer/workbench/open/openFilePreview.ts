@@ -1,4 +1,5 @@
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
+import { openWithSystem } from "../../files/openWithSystem.ts";
 import { translate } from "../../i18n/i18n.ts";
 import { getErrorMessageText } from "../../shell/getErrorMessageText.ts";
 import { getAppState } from "../../shell/state/useAppStateStore.ts";
@@ -53,9 +54,4 @@ function statOnce(path: string): Promise<FilePreviewStat> {
   const stat = statsInFlight.get(path) ?? window.filePreviewAPI.stat(path).finally(() => statsInFlight.delete(path));
   statsInFlight.set(path, stat);
   return stat;
-}
-
-async function openWithSystem(path: string): Promise<void> {
-  const refusal = await window.desktopAPI.shell.openFile(path);
-  if (refusal) throw Object.assign(new Error(refusal), { code: "FILE_OPEN_FAILED" });
 }

@@ -1,0 +1,65 @@
+import { Suspense } from "react";
+import type { FilePreviewStat } from "#shared/files/filePreview.ts";
+import { useTranslation } from "../../i18n/useTranslation.ts";
+import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
+import { FilePreviewFailure } from "./FilePreviewFailure.tsx";
+import { FilePreviewViewer } from "./FilePreviewViewer.tsx";
+import { HandOverToSystem } from "./HandOverToSystem.tsx";
+import { FilePreviewHeader } from "./header/FilePreviewHeader.tsx";
+import { OpeningPreview } from "./OpeningPreview.tsx";
+import { type PreviewPositionCache, PreviewPositionContext } from "./PreviewPositionCache.ts";
+import { useAnswer } from "./useAnswer.ts";
+
+interface FilePreviewViewProps {
+  path: string;
+  /** Shown until the file has been looked at again. */
+  startingStat: FilePreviewStat | undefined;
+  positionsIn(version: string): PreviewPositionCache;
+}
+
+const statFile = (path: string) => window.filePreviewAPI.stat(path);
+
+export function FilePreviewView({ path, startingStat, positionsIn }: FilePreviewViewProps) {
+  const answer = useAnswer(statFile, path);
+  if (answer.state === "failed")
+    return <FilePreviewFailure path={path} message={answer.message ?? "Failed to inspect this file"} />;
+  const stat = answer.state === "answered" ? answer.value : startingStat;
+  if (!stat) return <OpeningPreview />;
+
+  const version = versionOf(stat);
+  const positions = positionsIn(version);
+  if (stat.status === "not-found") return <FileNotFound />;
+  if (stat.openDisposition === "external" || stat.renderStrategy === "unsupported")
+    return <HandOverToSystem path={stat.resolvedPath} tabPath={path} />;
+  return (
+    <div className="flex h-full flex-col">
+      <FilePreviewHeader stat={stat} />
+      <div key={version} data-slot="file-viewer" className="min-h-0 flex-1">
+        <PreviewPositionContext value={positions}>
+          <Suspense fallback={<OpeningPreview />}>
+            <FilePreviewViewer stat={stat} />
+          </Suspense>
+        </PreviewPositionContext>
+      </div>
+    </div>
+  );
+}
+
+function versionOf(stat: FilePreviewStat): string {
+  if (stat.status === "not-found") return stat.status;
+  return [stat.resolvedPath, stat.modifiedAt, stat.size, stat.renderStrategy].join(":");
+}
+
+function FileNotFound() {
+  const { t } = useTranslation("common");
+  return (
+    <div className="flex h-full flex-col items-center justify-center">
+      <p className="font-semibold text-3xl text-gray-500">404</p>
+      <StatusPanel
+        className="pt-2"
+        title={t("fileNotFound")}
+        description={t("thisTabStillPointsToAFileResourceButTheCurrentPathIsNoLongerAvailable")}
+      />
+    </div>
+  );
+}

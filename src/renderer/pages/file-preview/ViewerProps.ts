@@ -1,0 +1,8 @@
+import type { FilePreviewStat } from "#shared/files/filePreview.ts";
+
+export type ReadyFileStat = Extract<FilePreviewStat, { status: "ready" }>;
+
+/** A viewer fills its parent, and is built anew when the file changes. */
+export interface ViewerProps {
+  stat: ReadyFileStat;
+}

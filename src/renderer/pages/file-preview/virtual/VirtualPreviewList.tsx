@@ -1,0 +1,92 @@
+import type { VirtualItem } from "@tanstack/react-virtual";
+import {
+  type ClipboardEventHandler,
+  type LiHTMLAttributes,
+  type OlHTMLAttributes,
+  type ReactNode,
+  type Ref,
+  useImperativeHandle,
+  useReducer,
+} from "react";
+import { cn } from "../../../ui-kit/cn.ts";
+import { type PreviewRowsOptions, usePreviewRows } from "./usePreviewRows.ts";
+
+export interface VirtualPreviewListHandle {
+  scrollToIndex(index: number): void;
+}
+
+/** What is visible of the list, seen from a row's top left corner. */
+export interface RowViewport {
+  top: number;
+  left: number;
+  width: number;
+  height: number;
+}
+
+export interface VirtualPreviewListProps extends PreviewRowsOptions {
+  ref?: Ref<VirtualPreviewListHandle>;
+  renderItem(row: VirtualItem, viewport: RowViewport): ReactNode;
+  /** For rows that draw only their visible part: they are drawn at every scroll, not only when the rows change. */
+  followsViewport?: boolean;
+  /** Of the box that scrolls. It needs a height, or a greatest one. */
+  className?: string;
+  contentClassName?: string;
+  contentTag?: "div" | "ol" | "ul";
+  contentProps?: OlHTMLAttributes<HTMLElement>;
+  getItemProps?(index: number): LiHTMLAttributes<HTMLElement>;
+  onCopy?: ClipboardEventHandler;
+}
+
+/** Long content, of which only the rows near the window are in the page. It remembers where its reader was. */
+export function VirtualPreviewList(props: VirtualPreviewListProps) {
+  const { ref, renderItem, followsViewport, className, contentClassName, contentProps, getItemProps, onCopy } = props;
+  const { virtualizer, boxRef, save, scrollToIndex, yieldToReader } = usePreviewRows(props);
+  const [, redraw] = useReducer((times: number) => times + 1, 0);
+  useImperativeHandle(ref, () => ({ scrollToIndex }));
+
+  const Content = props.contentTag ?? "div";
+  const Row = Content === "div" ? "div" : "li";
+  const { width = 0, height = 0 } = virtualizer.scrollRect ?? {};
+  const left = followsViewport ? (boxRef.current?.scrollLeft ?? 0) : 0;
+  const totalSize = virtualizer.getTotalSize();
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only notices that the reader scrolls
+    <div
+      ref={boxRef}
+      data-preview-scroll
+      tabIndex={totalSize > height ? 0 : undefined}
+      className={cn("focus-ring -outline-offset-2! overflow-auto [overflow-anchor:none]", className)}
+      onScroll={() => {
+        save();
+        if (followsViewport) redraw();
+      }}
+      onWheel={yieldToReader}
+      onPointerDown={yieldToReader}
+      onTouchStart={yieldToReader}
+      onKeyDown={yieldToReader}
+      onCopy={onCopy}
+    >
+      <Content
+        {...contentProps}
+        className={cn("relative", contentProps?.className, contentClassName)}
+        style={{ height: totalSize }}
+      >
+        {virtualizer.getVirtualItems().map((row) => {
+          const itemProps = getItemProps?.(row.index);
+          return (
+            <Row
+              key={row.key}
+              {...itemProps}
+              ref={virtualizer.measureElement}
+              data-index={row.index}
+              className={cn("absolute top-0 left-0 w-full", itemProps?.className)}
+              style={{ ...itemProps?.style, transform: `translateY(${row.start}px)` }}
+            >
+              {renderItem(row, { top: (virtualizer.scrollOffset ?? 0) - row.start, left, width, height })}
+            </Row>
+          );
+        })}
+      </Content>
+    </div>
+  );
+}
