@@ -1,3 +1,4 @@
+import { acmeAccounts } from "./accountSeed.ts";
 import { acmeApplications } from "./applicationSeed.ts";
 import type { BusinessApp, Member, MenuNode, Notification, State } from "./state.ts";
 import { acmeStores } from "./stores/storeSeed.ts";
@@ -35,6 +36,7 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string): S
       m5: member("a3", "c1", "Cy Stone", { status: "disabled" }),
     },
     applications: filled ? { c1: acmeApplications() } : {},
+    applicationAccounts: filled ? { c1: acmeAccounts() } : {},
     stores: filled ? acmeStores(now) : {},
     runtimeSessions: {},
     loginSessions: {},

@@ -22,6 +22,7 @@ import { browserCheckService } from "./routes/browserChecks.ts";
 import { browserKernelService, kernelVersion } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
 import { feedbackService } from "./routes/feedback.ts";
+import { formOptionsService } from "./routes/formOptions.ts";
 import { identityService } from "./routes/identity.ts";
 import { mcpService } from "./routes/mcp.ts";
 import { analyticsService, errorReportService, webAnalyticsService } from "./routes/measurements.ts";
@@ -55,6 +56,7 @@ const APIS = [
   businessService,
   feedbackService,
   appStoreService,
+  formOptionsService,
   notificationService,
   trafficRoutingService,
   analyticsService,

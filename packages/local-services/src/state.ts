@@ -18,6 +18,8 @@ export interface State {
   members: Record<string, Member>;
   /** What the App Store lists: by company, then by application code. */
   applications: Record<string, Record<string, Application>>;
+  /** What is connected to those applications, by company. */
+  applicationAccounts: Record<string, ApplicationAccount[]>;
   stores: Record<string, Store>;
   runtimeSessions: Record<string, RuntimeSession>;
   loginSessions: Record<string, Identity & { expiresAt: number }>;
@@ -86,6 +88,24 @@ export interface Application {
   tools: ApplicationTool[];
   skills: ApplicationSkill[];
   templates: ApplicationTemplate[];
+}
+
+export interface ApplicationAccount {
+  accountId: string;
+  appCode: string;
+  accountCode: string;
+  /** Of the seller, who may have several. */
+  name: string;
+  aliasName: string;
+  marketplaceCode: string | null;
+  authState: "authorized" | "unauthorized" | "expired";
+  campaigns?: Campaign[];
+}
+
+export interface Campaign {
+  id: string;
+  name: string;
+  adType: string;
 }
 
 export interface ApplicationTool {

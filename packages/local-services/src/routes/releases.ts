@@ -3,7 +3,8 @@ import { readFileSync } from "node:fs";
 import { basename } from "node:path";
 import { nonBlankText, openRecord } from "@korvane/protocol";
 import * as z from "zod";
-import { json } from "../http/answers.ts";
+import { drawCover } from "../drawCover.ts";
+import { bytes, json } from "../http/answers.ts";
 import type { Call, Service } from "../http/routing.ts";
 import type { Release } from "../state.ts";
 import type { World } from "../World.ts";
@@ -22,6 +23,7 @@ export const releaseService: Service = {
   name: "releases",
   host: "api",
   routes: {
+    "GET /static/home/scenario-covers/*/*.png": ({ wildcards: [, id = ""] }) => bytes(drawCover(id), "image/png"),
     "GET /prod/latest-*.json": describeLatest,
     "GET /prod/latest/*": ({ world }) => answerWithObject(world, `/prod/${world.state.release?.file.name}`),
     "GET /prod/*": ({ world, request }) => answerWithObject(world, request.url.pathname),
