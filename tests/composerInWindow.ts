@@ -17,13 +17,13 @@ export async function sendFromComposer(page: TestPage, text = ""): Promise<void>
   await page.press("Enter");
 }
 
-/** The sentence in the composer as it reads, and the names of its attachments. */
-export function composerContent(page: TestPage): Promise<{ text?: string; attachments: string[] }> {
-  return page.evaluate((assistant: string) => {
-    const removers = document.querySelectorAll(`${assistant} button[aria-label^="Remove "][aria-label*="."]`);
+/** The sentence in a region's composer as it reads, and the names of its attachments. */
+export function composerContent(page: TestPage, region = ASSISTANT): Promise<{ text?: string; attachments: string[] }> {
+  return page.evaluate((within: string) => {
+    const removers = document.querySelectorAll(`${within} button[aria-label^="Remove "][aria-label*="."]`);
     return {
-      text: document.querySelector(`${assistant} [role=textbox][contenteditable]`)?.textContent ?? undefined,
+      text: document.querySelector(`${within} [role=textbox][contenteditable]`)?.textContent ?? undefined,
       attachments: [...removers].map(({ ariaLabel }) => `${ariaLabel}`.replace("Remove ", "")),
     };
-  }, ASSISTANT);
+  }, region);
 }

@@ -1,4 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { lazy, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { useChatTransport } from "../../chat/runtime/ChatProvider.tsx";
+import { useSkillList } from "../../chat/runtime/queries/sessionQueries.ts";
+import type { ComposerAttachment } from "../../chat/ui/composer/attachments/AttachmentList.ts";
 import type { ChatComposerHandle } from "../../chat/ui/composer/ChatComposerProps.ts";
 import { useComposerDraft } from "../../chat/ui/composer/drafts/useComposerDraft.ts";
 import { FileDropOverlay } from "../../chat/ui/composer/drop/FileDropOverlay.tsx";
@@ -7,6 +11,12 @@ import { type SessionScope, useSessionScope } from "../../shell/state/sessionSco
 import { Toast } from "../../ui-kit/feedback/toast.ts";
 import { useFileDropZone } from "../../ui-kit/useFileDropZone.ts";
 import { HomeComposer } from "./HomeComposer.tsx";
+import { parseSkillMentions } from "./parseSkillMentions.ts";
+import type { Scenario } from "./templates/catalogRecords.ts";
+
+const TemplateGallery = lazy(async () => ({
+  default: (await import("./gallery/TemplateGallery.tsx")).TemplateGallery,
+}));
 
 /** Shown while no tab is in front. Nothing written for one account or company is there for the next. */
 export function HomePage() {
@@ -18,12 +28,18 @@ export function HomePage() {
 function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: string | null }) {
   const { t } = useTranslation("common");
   const composerRef = useRef<ChatComposerHandle>(null);
+  const scroller = useRef<HTMLDivElement>(null);
   const { draft, onDraftChange, isFrozen } = useComposerDraft("home", scope);
   const editable = scope !== null && !isFrozen;
   /** The id shows the same words once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
+  const [chosen, setChosen] = useState<Scenario | null>(null);
+  // Asked for while the form is open, so that the prompt needn't wait for it.
+  const skills = useSkillList(useChatTransport(), "", { enabled: chosen !== null });
+  // The composer takes keys before the cards are drawn.
+  const showsGallery = useDeferredValue(true, false);
   const { isDragging, dropProps } = useFileDropZone({
-    enabled: editable,
+    enabled: editable && !chosen,
     onFiles: (files) => composerRef.current?.addDroppedFiles(files),
   });
 
@@ -31,6 +47,13 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   useEffect(() => {
     if (document.activeElement?.matches("[data-nav-item=home]")) composerRef.current?.focus();
   }, []);
+
+  function fillComposer(text: string, files?: ComposerAttachment[]): void {
+    // The form would keep the focus from the composer.
+    flushSync(() => setChosen(null));
+    scroller.current?.scrollTo({ top: 0 });
+    composerRef.current?.applyContent(parseSkillMentions(text, skills.data ?? []), { files });
+  }
 
   return (
     <div {...dropProps} data-slot="home" className="relative h-full min-w-170">
@@ -44,7 +67,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
           onClose={() => setNotice(null)}
         />
       )}
-      <div className="h-full overflow-y-auto px-6 pt-16 pb-10 [scrollbar-gutter:stable]">
+      <div ref={scroller} className="h-full overflow-y-auto px-6 pt-16 pb-10 [scrollbar-gutter:stable]">
         <section className="mx-auto max-w-3xl">
           <h1 className="mb-6 text-center font-medium text-3xl tracking-[-0.01em]">{t("homeGreeting")}</h1>
           <HomeComposer
@@ -52,6 +75,9 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
             onNotice={(message) => setNotice({ id: Date.now(), message })}
           />
         </section>
+        <Suspense>
+          {showsGallery && <TemplateGallery chosen={chosen} onChoose={setChosen} onFillPrompt={fillComposer} />}
+        </Suspense>
       </div>
       {isDragging && <FileDropOverlay />}
     </div>

@@ -8,6 +8,9 @@ import type { SessionScope } from "../../shell/state/sessionScope.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 
+/** Shorter than the main process waits for the drafts. */
+const LONGEST_HOLD_MS = 5000;
+
 /** Starts a new session with what was written for `scope`. A failure is told and thrown, so the composer keeps it all. */
 export function sendFromHome(payload: ChatSendPayload, scope: SessionScope | null): void {
   let releaseDrafts: (() => void) | undefined;
@@ -23,16 +26,23 @@ export function sendFromHome(payload: ChatSendPayload, scope: SessionScope | nul
     toast.warning(translate("somethingWentWrong"));
     throw error;
   }
-  if (releaseDrafts) whenQueueMoves(releaseDrafts);
+  if (releaseDrafts) whenSessionBegins(releaseDrafts);
 }
 
-/** While the message waits in the panel's queue it is in no draft, and a quit must wait for it. */
-function whenQueueMoves(then: () => void): void {
-  const queued = useAssistantPanelStore.getState().pendingInput;
-  if (!queued) return void then();
-  const stop = useAssistantPanelStore.subscribe(({ pendingInput }) => {
-    if (pendingInput === queued) return;
+/**
+ * Until the agent has named the session the message is stored nowhere, and a quit must wait for it. One that doesn't go
+ * out has meanwhile been put into the panel's composer.
+ */
+function whenSessionBegins(then: () => void): void {
+  const visitKey = useAssistantPanelStore.getState().newSessionKey;
+  const timer = setTimeout(end, LONGEST_HOLD_MS);
+  const stop = useAssistantPanelStore.subscribe(({ newSessionKey, resolvedNewSessionId }) => {
+    if (newSessionKey === visitKey && resolvedNewSessionId) end();
+  });
+
+  function end(): void {
+    clearTimeout(timer);
     stop();
     then();
-  });
+  }
 }

@@ -1,12 +1,10 @@
 import { ListDashesIcon } from "@phosphor-icons/react/ListDashes";
 import { SquaresFourIcon } from "@phosphor-icons/react/SquaresFour";
 import { useTranslation } from "../../i18n/useTranslation.ts";
-import { useAppState } from "../../shell/state/useAppStateStore.ts";
+import { useIsAdministrator } from "../../shell/access/useIsAdministrator.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { openEnterpriseManagement } from "../account/openEnterpriseManagement.ts";
-
-const MANAGER_ROLES = ["owner", "admin"];
 
 const STATES = {
   apps: {
@@ -28,7 +26,7 @@ const STATES = {
 /** The collapsed navigation has no room for it, and tells only screen readers. */
 export function BusinessEmptyState({ kind, collapsed }: { kind: keyof typeof STATES; collapsed: boolean }) {
   const { t } = useTranslation("common");
-  const isManager = useAppState(({ access }) => access.context?.roles.some((role) => MANAGER_ROLES.includes(role)));
+  const isManager = useIsAdministrator();
   const { Icon, brief, title, forManager, forMember } = STATES[kind];
   if (collapsed) return <p className="sr-only">{t(brief)}</p>;
   const description = isManager ? forManager : forMember;

@@ -1,0 +1,61 @@
+import { useEffect, useState } from "react";
+import { getApiClient } from "../../../shell/http/getApiClient.ts";
+import { pageSettings } from "../../../shell/pageSettings.ts";
+import type { FieldDataSource, ScenarioField } from "../templates/catalogRecords.ts";
+import { listAccountOptionGroups } from "./listAccountOptionGroups.ts";
+import { listAdCampaignOptions } from "./listAdCampaignOptions.ts";
+import type { PickerOptionGroup } from "./PickerOption.ts";
+
+interface FieldOptions {
+  /** Of the last load that worked. */
+  optionGroups: PickerOptionGroup[];
+  status: "loading" | "loaded" | "failed";
+}
+
+const SEARCH_DELAY_MS = 300;
+
+/** A field's choices from the data service. Nothing is cached, and a newer load ends the one before it. */
+export function useFieldOptionGroups(field: ScenarioField, dependencyValue: string | undefined, search = "") {
+  const resolver = field.dataSource?.resolver;
+  const [options, setOptions] = useState<FieldOptions>({ optionGroups: [], status: "loading" });
+  const [keyword, setKeyword] = useState(search);
+  useEffect(() => {
+    const timer = setTimeout(() => setKeyword(search), SEARCH_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [search]);
+
+  useEffect(() => {
+    const load = new AbortController();
+    const update = (change: Partial<FieldOptions>) => {
+      if (!load.signal.aborted) setOptions((earlier) => ({ ...earlier, ...change }));
+    };
+    update({ status: "loading" });
+    loadFieldOptionGroups(resolver, dependencyValue, keyword, load.signal).then(
+      (optionGroups) => update({ optionGroups, status: "loaded" }),
+      () => update({ status: "failed" }),
+    );
+    return () => load.abort();
+  }, [resolver, dependencyValue, keyword]);
+
+  return options;
+}
+
+async function loadFieldOptionGroups(
+  resolver: FieldDataSource["resolver"] | undefined,
+  dependencyValue: string | undefined,
+  keyword: string,
+  signal: AbortSignal,
+): Promise<PickerOptionGroup[]> {
+  if (resolver === "adCampaigns") {
+    if (!dependencyValue) return [];
+    return listAdCampaignOptions(gatewayClient("dunmere-query-runtime"), { storeId: dependencyValue, keyword }, signal);
+  }
+  const filter = resolver === "adsAccounts" ? { appCodes: ["AMAZON_ADS"] } : { channel: dependencyValue };
+  return resolver ? listAccountOptionGroups(gatewayClient("dunmere-oauth"), filter, signal) : [];
+}
+
+function gatewayClient(service: string) {
+  const { gateway } = pageSettings();
+  if (!gateway.configured) throw Object.assign(new Error("No gateway is set"), { code: "SERVICE_NOT_CONFIGURED" });
+  return getApiClient(`${gateway.url.replace(/\/+$/, "")}/${service}`);
+}
