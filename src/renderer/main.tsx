@@ -30,6 +30,9 @@ fillShellSlots({
   CookieQuestions: lazy(async () => ({
     default: (await import("./pages/browser/cookies/CookieQuestions.tsx")).CookieQuestions,
   })),
+  TrafficMonitorWindow: lazy(async () => ({
+    default: (await import("./pages/traffic-monitor/TrafficMonitorWindow.tsx")).TrafficMonitorWindow,
+  })),
   useAssistantPanelStore,
   openChat,
   openBiCardInCurrentChat,

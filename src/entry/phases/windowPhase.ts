@@ -1,6 +1,7 @@
 import { registerOpenInApp } from "../../main/app/windows/registerOpenInApp.ts";
 import { registerTrafficMonitorIpc } from "../../main/app/windows/registerTrafficMonitorIpc.ts";
 import { startWindows } from "../../main/app/windows/startWindows.ts";
+import { registerTrafficRoutingIpc } from "../../main/browser-mode/network/routing/registerTrafficRoutingIpc.ts";
 import { registerLocalDataIpc } from "../../main/storage/localDataIpc.ts";
 import { builtFiles } from "../builtFiles.ts";
 import type { MainCore } from "../mainCore.ts";
@@ -34,7 +35,9 @@ export async function runWindowPhase(core: MainCore, services: InfrastructureSer
   });
 
   registerTrafficMonitorIpc(ipcRegistry, windowManager, { browserMode, browserLog: core.diagnostics.browserLog });
-  browserMode.registerTrafficRoutingIpc(ipcRegistry, {
+  registerTrafficRoutingIpc(ipcRegistry, {
+    routing: browserMode.trafficRoutingService,
+    trafficLog: browserMode.trafficLog,
     coordinator: services.auth.coordinator,
     getTrafficMonitor: () => windowManager.getTrafficMonitor(),
   });

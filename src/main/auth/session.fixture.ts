@@ -9,7 +9,6 @@ import { createBroadcast } from "../app/pageEvents.ts";
 import { createRegistryWithPage } from "../app/registryWithPage.fixture.ts";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { resolveUserDataPaths } from "../app/userDataPaths.ts";
-import { unbuiltBrowserServices } from "../browser-mode/unbuiltBrowserServices.ts";
 import { createAppContextStateStore } from "../storage/appContextStateStore.ts";
 import { openMainDatabase } from "../storage/mainDatabase.ts";
 import { createDiagnostics } from "../telemetry/createDiagnostics.ts";
@@ -60,7 +59,6 @@ export async function startTestSession({ signedIn = true, isPackaged = false } =
     writeGate: new WriteGate(),
     withDraftSaveProtection: createDraftSaveProtection({ acquire: saveDrafts, choose: () => "cancel" }),
     browserMode: {
-      ...unbuiltBrowserServices(),
       trafficLog: { clear: () => {} },
       trafficRoutingService: { setContext: () => true, dispose: () => {} },
       blockLaunches: () => () => {},

@@ -3,12 +3,12 @@ import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
+import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { UiLanguage } from "#shared/uiLanguage.ts";
 import { openFile } from "../app/files/openFile.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
-import type { SessionCoordinator } from "../auth/session/sessionCoordinator.ts";
 import type { TelemetryService } from "../telemetry/analytics/createTelemetryClient.ts";
 import type { LogBrowserMode } from "../telemetry/log/BrowserConsoleLog.ts";
 import { MainNetworkLog } from "./network/request-log/MainNetworkLog.ts";
@@ -22,7 +22,6 @@ import { BrowserModeManager } from "./runtime/BrowserModeManager.ts";
 import type { NativeLayerOptions } from "./runtime/createNativeLayer.ts";
 import { createExtensionErrorReportIdentitySync } from "./runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { registerBrowserServerHandlers } from "./runtime/registerBrowserServerHandlers.ts";
-import { unbuiltBrowserServices } from "./unbuiltBrowserServices.ts";
 
 /** What start-up, the session, the agent host, the windows and the shutdown ask of the store browsers. */
 export interface BrowserMode {
@@ -44,11 +43,8 @@ export interface BrowserMode {
   trafficLog: TrafficLog;
   /** The requests to the browser-management service. */
   mainNetworkLog: MainNetworkLog;
-  /** The routing channels, which serve the traffic monitor's window only. */
-  registerTrafficRoutingIpc(
-    registry: IpcRegistry,
-    parts: { coordinator: SessionCoordinator; getTrafficMonitor(): AppWindow | null },
-  ): void;
+  /** Hears what the main window hears of the browsers. */
+  subscribeEvents(listener: (event: BrowserModeEvent) => void): () => void;
   trafficRoutingService: TrafficRoutingService;
 }
 
@@ -68,7 +64,6 @@ export interface BrowserModeParts {
 
 export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   const { shell, logBrowserMode } = parts;
-  const unbuilt = unbuiltBrowserServices();
   const mainNetworkLog = new MainNetworkLog();
   const trafficLog = new TrafficLog();
   const trafficRoutingService = createTrafficRouting(parts);
@@ -109,7 +104,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   registerBrowserServerHandlers(browserServer, manager);
   const bridge = new BrowserBridge(manager, () => shell.processes.createChannel());
   return {
-    ...unbuilt,
+    subscribeEvents: (listener) => manager.eventListeners.add(listener),
     mainNetworkLog,
     trafficLog,
     trafficRoutingService,

@@ -1,8 +1,14 @@
 import type { LivePage, RuntimeTarget } from "@korvane/protocol";
+import type { BrowserConsoleLogEntry } from "../browser-mode/BrowserConsoleLogEntry.ts";
 import type { BrowserModeEvent } from "../browser-mode/BrowserModeEvent.ts";
 import type { BrowserStoreEntry } from "../browser-mode/BrowserStoreEntry.ts";
 import type { KernelInfo } from "../browser-mode/KernelInfo.ts";
 import type { MainNetworkLogEntry } from "../browser-mode/MainNetworkLogEntry.ts";
+import type {
+  MonitoredRoutingStatus,
+  RoutingRulesPage,
+  RoutingRulesQuery,
+} from "../browser-mode/routingMonitorRecords.ts";
 import type { BrowserModeSnapshot, CookieDecision } from "../browser-mode/runtimeStates.ts";
 import type { TrafficLogEntry } from "../browser-mode/trafficRecords.ts";
 import type { Event, Request, Unsettled } from "./channelKinds.ts";
@@ -12,12 +18,12 @@ export interface BrowserModeChannels {
   "browser-traffic-log:get": Request<[], { entries: TrafficLogEntry[] }>;
   "browser-traffic-log:entry": Event<TrafficLogEntry>;
   "browser-traffic-log:reset": Event;
-  "browser-traffic-routing:get": Request<[], Unsettled>;
-  "browser-traffic-routing:rules:get": Request<[request: Unsettled], Unsettled>;
-  "browser-traffic-routing:refresh": Request<[], Unsettled>;
-  "browser-traffic-routing:changed": Event<Unsettled>;
-  "browser-console-log:get": Request<[], Unsettled>;
-  "browser-console-log:entry": Event<Unsettled>;
+  "browser-traffic-routing:get": Request<[], MonitoredRoutingStatus>;
+  "browser-traffic-routing:rules:get": Request<[query: RoutingRulesQuery], RoutingRulesPage>;
+  "browser-traffic-routing:refresh": Request<[], MonitoredRoutingStatus>;
+  "browser-traffic-routing:changed": Event<MonitoredRoutingStatus>;
+  "browser-console-log:get": Request<[], BrowserConsoleLogEntry[]>;
+  "browser-console-log:entry": Event<BrowserConsoleLogEntry>;
   "browser-main-network-log:get": Request<[], MainNetworkLogEntry[]>;
   "browser-main-network-log:entry": Event<MainNetworkLogEntry>;
   "browser-mode:kernel:info": Request<[], KernelInfo>;

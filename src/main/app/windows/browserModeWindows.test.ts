@@ -9,7 +9,7 @@ import { registerTrafficMonitorIpc } from "./registerTrafficMonitorIpc.ts";
 async function startMonitor(isPackaged: boolean) {
   const desktop = await startDesktop({ isPackaged });
   const traffic = new TrafficLog();
-  const browserMode = { trafficLog: traffic, mainNetworkLog: new MainNetworkLog() };
+  const browserMode = { trafficLog: traffic, mainNetworkLog: new MainNetworkLog(), subscribeEvents: () => () => {} };
   const browserLog = new BrowserConsoleLog(() => {});
   registerTrafficMonitorIpc(desktop.registry, desktop.windowManager, { browserMode, browserLog });
   return { ...desktop, traffic, browserLog };

@@ -49,12 +49,16 @@ export class BrowserModeManager {
   readonly activePageRegistry = this.pages.activePageRegistry;
   private readonly states: RuntimeStates;
   private readonly direct: DirectRuntime;
+  readonly eventListeners = new ListenerSet<[BrowserModeEvent]>();
   private readonly closeListeners = new ListenerSet<[RuntimeTarget]>();
   private window: Pick<AppWindow, "send" | "isDestroyed"> | undefined;
   private telemetry: TelemetryService | undefined;
 
   constructor(private readonly parts: BrowserModeManagerParts) {
-    const broadcast = (event: BrowserModeEvent) => this.send("browser-mode:event", event);
+    const broadcast = (event: BrowserModeEvent) => {
+      this.send("browser-mode:event", event);
+      this.eventListeners.emit(event);
+    };
     this.native = new LazyLayer(async () => {
       const layer = await parts.createNativeLayer();
       layer.kernelManager.setEventCallback(broadcast);

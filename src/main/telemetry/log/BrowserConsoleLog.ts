@@ -1,17 +1,10 @@
 import { randomBytes } from "node:crypto";
+import type { BrowserConsoleLogEntry } from "#shared/browser-mode/BrowserConsoleLogEntry.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { serializeLogDetails } from "#shared/logging/serializeLogDetails.ts";
 import { normalizeBrowserLogMessage } from "./normalizeBrowserLogMessage.ts";
 import { sanitizeBrowserLogDetails } from "./sanitizeBrowserLogDetails.ts";
-
-export interface BrowserConsoleLogEntry {
-  id: string;
-  timestamp: number;
-  level: "log" | "warn" | "error";
-  message: string;
-  details: unknown;
-}
 
 export type LogBrowserMode = (level: BrowserConsoleLogEntry["level"], message: string, details?: unknown) => void;
 

@@ -1,5 +1,5 @@
 import { useCallback, useSyncExternalStore } from "react";
-import { onceAFrame } from "./onceAFrame.ts";
+import { onceAFrame } from "../../ui-kit/onceAFrame.ts";
 
 /** For a store that changes with every piece of text: React hears of it at most once a frame. */
 export function useStoreOnceAFrame<Value>(subscribe: (listener: () => void) => () => void, read: () => Value): Value {

@@ -1,6 +1,7 @@
+import type { BrowserConsoleLogEntry } from "#shared/browser-mode/BrowserConsoleLogEntry.ts";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import { errorName } from "#shared/errorName.ts";
-import type { BrowserConsoleLogEntry, LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
+import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
 
 /** The browser log of one launch: every entry says which launch it is about. */
 export type RuntimeLog = (level: BrowserConsoleLogEntry["level"], message: string, details?: object) => void;

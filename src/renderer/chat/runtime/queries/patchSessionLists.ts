@@ -1,5 +1,5 @@
 import type { InfiniteData, QueryClient } from "@tanstack/react-query";
-import { onceAFrame } from "../onceAFrame.ts";
+import { onceAFrame } from "../../../ui-kit/onceAFrame.ts";
 import type { SessionListPage } from "../transport/ChatTransport.ts";
 import type { SessionListItem } from "../transport/normalizeListings.ts";
 import { chatQueryKeys, type SessionListFilters } from "./chatQueryKeys.ts";
