@@ -12,6 +12,8 @@ const CLOSE_REASON_TEXTS = {
   PROXY_DEVICE_CHANGED: "browser:browserDeviceChangedClosed",
   PROXY_DEVICE_EXPIRED: "browser:browserDeviceExpiredClosed",
 } as const;
+/** The user was looking at the store's window, and has to find this one first. */
+const CLOSE_REASON_SHOWN_MS = 15_000;
 
 /** Follows the browsers, whoever opens or closes them. When the service closes a store, its row is stale too. */
 export function useRuntimesView(scope: SessionScope, reloadStores: () => void) {
@@ -24,7 +26,7 @@ export function useRuntimesView(scope: SessionScope, reloadStores: () => void) {
       setView((held) => withEvent(held, event, scope.companyId));
       if (event.type !== "runtime:closed" || !event.closeReason) return;
       reloadStores();
-      toast.error(translate(CLOSE_REASON_TEXTS[event.closeReason]));
+      toast.error({ title: translate(CLOSE_REASON_TEXTS[event.closeReason]), duration: CLOSE_REASON_SHOWN_MS });
     });
     window.browserModeAPI.getSnapshot().then(
       (snapshot) => isCurrent() && setView((held) => withSnapshot(held, snapshot, scope.companyId)),

@@ -22,7 +22,7 @@ const COLUMNS: LogColumn<MainNetworkLogEntry>[] = [
       </span>
     ),
   },
-  { title: "Status", className: "w-20", show: ({ error, status }) => error || (status ?? "pending") },
+  { title: "Status", className: "w-24", show: ({ error, status }) => error || (status ?? "pending") },
   { title: "Domain", className: "w-28", show: ({ hostname }) => hostname },
   { title: "Method", className: "w-20", show: ({ method }) => method },
   { title: "Initiator", className: "w-36", show: ({ initiator }) => initiator },
