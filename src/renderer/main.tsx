@@ -56,6 +56,7 @@ registerWorkspacePages({
   home: async () => (await import("./pages/home/HomePage.tsx")).HomePage,
   inbox: async () => (await import("./pages/inbox/InboxPage.tsx")).InboxPage,
   plan: async () => (await import("./tools/plan/PlanTabHost.tsx")).PlanTabHost,
+  "tool-panel": async () => (await import("./tools/panel/ToolPanelHost.tsx")).ToolPanelHost,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,
   "file-preview": async () => (await import("./pages/file-preview/FilePreviewPage.tsx")).FilePreviewPage,

@@ -1,5 +1,6 @@
 import { startOf } from "../ground/model/messageText.ts";
 import { ModelError } from "../ground/model/TurnModel.ts";
+import { data } from "./dataService/dataScenario.ts";
 import { approve, ask, carryOutPlan, proposePlan } from "./decisionScenarios.ts";
 import { board } from "./features/boardScenario.ts";
 import { browse } from "./features/browseScenario.ts";
@@ -127,6 +128,7 @@ const BY_WORD = new Map(
     approve,
     plan: proposePlan,
     files,
+    data,
     agents,
     todo,
     fail,

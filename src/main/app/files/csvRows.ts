@@ -1,6 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 
 const CHUNK_BYTES = 256 * 1024;
+const BYTE_ORDER_MARK = "\xEF\xBB\xBF";
 
 /**
  * Calls back with the byte offset at which each row ends, leaving out rows whose cells are all empty.
@@ -10,14 +11,17 @@ const CHUNK_BYTES = 256 * 1024;
  */
 export async function scanCsvRows(file: FileHandle, onRowEnd: (offset: number) => void): Promise<void> {
   const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
-  const row: RowState = { inQuotes: false, hasContent: false, afterClosingQuote: false };
+  const row: RowState = { inQuotes: false, hasContent: false, closedAt: Number.NaN, lastCharacter: "\n" };
   for (let offset = 0; ; ) {
     const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES, offset);
     if (bytesRead === 0) {
       if (row.hasContent) onRowEnd(offset);
       return;
     }
-    scanChunk(buffer.toString("latin1", 0, bytesRead), offset, row, onRowEnd);
+    const chunk = buffer.toString("latin1", 0, bytesRead);
+    const skipped = offset === 0 && chunk.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK.length : 0;
+    scanChunk(chunk.slice(skipped), offset + skipped, row, onRowEnd);
+    row.lastCharacter = chunk.slice(-1);
     offset += bytesRead;
   }
 }
@@ -25,8 +29,10 @@ export async function scanCsvRows(file: FileHandle, onRowEnd: (offset: number) =
 interface RowState {
   inQuotes: boolean;
   hasContent: boolean;
-  /** A quote that follows a closing one at once is a literal quote. */
-  afterClosingQuote: boolean;
+  /** The offset of the last closing quote. One that follows it at once is a literal quote, and quoting goes on. */
+  closedAt: number;
+  /** Of the chunk before. */
+  lastCharacter: string;
 }
 
 function scanChunk(chunk: string, offset: number, row: RowState, onRowEnd: (offset: number) => void): void {
@@ -39,7 +45,7 @@ function scanChunk(chunk: string, offset: number, row: RowState, onRowEnd: (offs
   let nextReturn = -1;
   for (let index = 0; index < chunk.length; index++) {
     if (!row.hasContent) {
-      stepThroughEmptyRow(row, chunk.charAt(index));
+      stepThroughEmptyRow(row, chunk.charAt(index), offset + index);
       continue;
     }
     if (nextQuote < index) nextQuote = find('"', index);
@@ -48,7 +54,7 @@ function scanChunk(chunk: string, offset: number, row: RowState, onRowEnd: (offs
     index = row.inQuotes ? nextQuote : Math.min(nextQuote, nextLineFeed, nextReturn);
     if (index === chunk.length) return;
     if (index === nextQuote) {
-      row.inQuotes = !row.inQuotes;
+      passQuote(row, offset + index, isSeparator(chunk[index - 1] ?? row.lastCharacter));
     } else {
       row.hasContent = false;
       onRowEnd(offset + index);
@@ -56,29 +62,18 @@ function scanChunk(chunk: string, offset: number, row: RowState, onRowEnd: (offs
   }
 }
 
-function stepThroughEmptyRow(row: RowState, character: string): void {
+function stepThroughEmptyRow(row: RowState, character: string, offset: number): void {
   const isQuote = character === '"';
-  const isSeparator = character === "," || character === "\n" || character === "\r";
-  row.hasContent = isQuote ? row.afterClosingQuote : row.inQuotes || !isSeparator;
-  row.afterClosingQuote = isQuote && row.inQuotes;
-  if (isQuote) row.inQuotes = !row.inQuotes;
+  row.hasContent = isQuote ? row.closedAt === offset - 1 : row.inQuotes || !isSeparator(character);
+  if (isQuote) passQuote(row, offset, true);
 }
 
-/** The cells of whole rows. A quote switches in and out of quoting wherever it stands; doubled inside, it is itself. */
-export function parseCsvRows(text: string): string[][] {
-  const rows: string[][] = [];
-  let cells: string[] = [];
-  let cell = "";
-  for (const [token, quoted] of `${text}\n`.matchAll(/"([^"]*(?:""[^"]*)*)(?:"|(?=\n$))|[^",\r\n]+|[,\r\n]/g)) {
-    if (token !== "," && token !== "\n" && token !== "\r") {
-      cell += quoted?.replaceAll('""', '"') ?? token;
-      continue;
-    }
-    cells.push(cell);
-    cell = "";
-    if (token === ",") continue;
-    if (cells.some(Boolean)) rows.push(cells);
-    cells = [];
-  }
-  return rows;
+/** In the middle of a cell a quote is only a character, as in: Cable 6" black. */
+function passQuote(row: RowState, offset: number, startsCell: boolean): void {
+  if (row.inQuotes) row.closedAt = offset;
+  row.inQuotes = !row.inQuotes && (startsCell || row.closedAt === offset - 1);
+}
+
+function isSeparator(character: string): boolean {
+  return character === "," || character === "\n" || character === "\r";
 }

@@ -11,11 +11,11 @@ function csvFile(content: string): string {
 }
 
 test("reads quotes, all three line ends, blank rows and ragged rows", async () => {
-  const path = csvFile('\uFEFF"name",,n\r\n"a,""b""\nc",x"y,"z,1\r\r\n,"",\n""""\r茶,2,3,4\n"open');
+  const path = csvFile('\uFEFF"name",,n\r\n"a,""b""\nc","x,"y"z,1\r\r\n,"",\n""""\r茶,2,3,4\n"open');
   expect(await readCsvPage(path)).toEqual({
     fields: ["name", "column_2", "n"],
     rows: [
-      { name: 'a,"b"\nc', column_2: "xy,z", n: 1 },
+      { name: 'a,"b"\nc', column_2: 'x,y"z', n: 1 },
       { name: '"', column_2: null, n: null },
       { name: "茶", column_2: 2, n: 3 },
       { name: "open", column_2: null, n: null },
@@ -27,12 +27,19 @@ test("reads quotes, all three line ends, blank rows and ragged rows", async () =
   });
 });
 
+test("an inch mark is only a character, and a quote that never closes is refused", async () => {
+  const path = csvFile(`name,n\nCable 6" black,0\n${"Hose,1\n".repeat(249)}`);
+  const { rows, totalRows } = await readCsvPage(path);
+  expect([rows[0], totalRows]).toEqual([{ name: 'Cable 6" black', n: 0 }, 250]);
+  await expect(readCsvPage(csvFile(`name\n"${"Hose\n".repeat(2_000_000)}`))).rejects.toThrow("too large");
+});
+
 test("a chunk border may fall anywhere in a row", async () => {
-  const rows = '"茶""\r\n,",1\r\n"",\n"""",2\n';
+  const rows = '"茶""\r\n,",1\r\n"",\n"""",2"\nx,"\n"';
   for (let cut = 0; cut <= Buffer.byteLength(rows); cut++) {
     const path = csvFile(`a,b\n${"x".repeat(256 * 1024 - 5 - cut)}\n${rows}`);
     const pages = await Promise.all([2, 3].map((page) => readCsvPage(path, { page, pageSize: 1 })));
-    expect(pages).toMatchObject([{ totalRows: 3, rows: [{ a: '茶"\r\n,', b: 1 }] }, { rows: [{ a: '"', b: 2 }] }]);
+    expect(pages).toMatchObject([{ totalRows: 4, rows: [{ a: '茶"\r\n,', b: 1 }] }, { rows: [{ a: '"', b: '2"' }] }]);
   }
 });
 

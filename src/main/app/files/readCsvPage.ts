@@ -1,11 +1,14 @@
 import { type FileHandle, open } from "node:fs/promises";
 import { extname } from "node:path";
 import type { CsvCell, CsvPage } from "#shared/files/filePreview.ts";
-import { parseCsvRows, scanCsvRows } from "./csvRows.ts";
+import { csvFieldsOf, parseCsvText } from "#shared/files/parseCsvText.ts";
+import { scanCsvRows } from "./csvRows.ts";
 import { readBytes } from "./readBytes.ts";
 
 const DEFAULT_PAGE_SIZE = 100;
 const MAX_PAGE_SIZE = 500;
+/** A quote that is never closed makes one cell of all the rest of the file. */
+const MAX_PAGE_BYTES = 8 * 1024 * 1024;
 
 /** One page of a CSV file of any size; the last page when the asked one lies beyond it. */
 export async function readCsvPage(path: string, asked: { page?: unknown; pageSize?: unknown } = {}): Promise<CsvPage> {
@@ -16,8 +19,8 @@ export async function readCsvPage(path: string, asked: { page?: unknown; pageSiz
   const file = await open(path);
   try {
     const { headerEnd, pageStart, pageEnd, totalRows } = await locatePage(file, askedPage, pageSize);
-    const [header = []] = await readRows(file, 0, headerEnd);
-    const fields = header.map((cell, index) => (index ? cell : cell.replace(/^\uFEFF/, "")) || `column_${index + 1}`);
+    const [header] = await readRows(file, 0, headerEnd);
+    const fields = csvFieldsOf(header);
     const rows = (await readRows(file, pageStart, pageEnd)).map((cells) =>
       Object.fromEntries(fields.map((field, index) => [field, parseCsvCell(cells[index])])),
     );
@@ -54,7 +57,8 @@ async function locatePage(file: FileHandle, page: number, pageSize: number) {
 }
 
 async function readRows(file: FileHandle, start: number, end: number): Promise<string[][]> {
-  return parseCsvRows((await readBytes(file, start, end - start)).toString("utf8"));
+  if (end - start > MAX_PAGE_BYTES) throw new Error("This page of the CSV file is too large to be shown");
+  return parseCsvText((await readBytes(file, start, end - start)).toString("utf8"));
 }
 
 function wholeNumber(value: unknown): number {

@@ -20,7 +20,6 @@ import { errorFormOf, errorFormOfUnreadable } from "./errorFormOf.ts";
 import { SessionViews, snapshotTurnOf } from "./SessionViews.ts";
 
 const SESSIONS_A_PAGE = 30;
-const MESSAGES_A_PAGE = 200;
 
 /** Takes the pages' chat messages. Each is dealt with, and answered, before the next is read. */
 export class ChatDesk {
@@ -97,7 +96,7 @@ export class ChatDesk {
       case "chat-snapshot-get":
         return this.#snapshot(session, message);
       case "chat-history-get": {
-        const page = store.messages.page(sessionId, message.limit ?? MESSAGES_A_PAGE, message.cursor);
+        const page = store.messages.page(sessionId, message.limit, message.cursor);
         return { type: "chat-history-result", sessionId, messages: page.messages, ...paging(page.nextCursor) };
       }
       case "chat-session-detail-get":

@@ -1,4 +1,4 @@
-import { isPlainObject } from "@korvane/protocol";
+import { isPlainObject, type ToolResultPresentation } from "@korvane/protocol";
 
 /** What a call gives back, to the model and to the pages alike. */
 export interface ToolOutput {
@@ -22,4 +22,10 @@ export function displayContentOf(toolName: string, output: ToolOutput): string {
   if (toolName === "tool_action" || data === undefined || data === null) return JSON.stringify(output, null, 2);
   if (typeof data === "string") return data;
   return isPlainObject(data) && typeof data.content === "string" ? data.content : JSON.stringify(data, null, 2);
+}
+
+/** Without one, a live page would take the whole output for the data. Unless the tool says, the data's form decides. */
+export function presentationOf({ data }: ToolOutput, kind?: ToolResultPresentation["kind"]): ToolResultPresentation {
+  const form = Array.isArray(data) ? "list" : isPlainObject(data) ? "key-value" : "receipt";
+  return { version: 1, kind: kind ?? form, data: data ?? null };
 }

@@ -12,11 +12,11 @@ import {
   type ThinkingPart,
   type ToolCallOutcome,
   type ToolCallPart,
-  type ToolResultPart,
+  type ToolResultPresentation,
 } from "@korvane/protocol";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
-import { displayContentOf, type ToolOutput } from "../tools/ToolOutput.ts";
+import { displayContentOf, presentationOf, type ToolOutput } from "../tools/ToolOutput.ts";
 
 export interface TranscriptOutlets {
   save(message: ChatMessage, fromPart: number): void;
@@ -103,10 +103,16 @@ export class Transcript {
   endCall(
     call: ToolCallPart,
     status: ToolCallOutcome,
-    output: ToolOutput,
-    extras: Pick<ToolResultPart, "artifacts" | "presentation"> = {},
+    given: ToolOutput,
+    { artifacts = [], shownAs }: { artifacts?: ChatArtifact[]; shownAs?: ToolResultPresentation["kind"] } = {},
   ): void {
     const { toolCallId, toolName } = call;
+    // An event has no field for a failure's text, so a live page looks for it in the output.
+    const output = given.errorText ? { ...given, error: { message: given.errorText } } : given;
+    const extras = {
+      ...(artifacts.length > 0 && { artifacts }),
+      ...(output.ok && { presentation: presentationOf(output, shownAs) }),
+    };
     const ending = this.#endingOf(call);
     const shown = { toolCallId, ok: output.ok, displayContent: displayContentOf(toolName, output), ...extras };
     const message = this.#change(call, { state: "output-available", status, ...ending });

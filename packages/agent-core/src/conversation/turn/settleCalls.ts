@@ -84,10 +84,7 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
     const { files = [], shownAs, ...output }: WorkResult = await work().catch(failedOutput);
     note(output.ok ? "completed" : "failed", output.errorText);
     const artifacts = recordArtifacts(run, files);
-    run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, {
-      ...(artifacts.length > 0 && { artifacts }),
-      ...(shownAs && { presentation: { version: 1, kind: shownAs, data: output.data } }),
-    });
+    run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, { artifacts, shownAs });
   }
   if (approval) {
     const detailRef = { sessionId: run.turn.sessionId, turnId: run.turn.id, executionId };

@@ -20,7 +20,7 @@ export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
     outsideText: "firsthand",
-    description: `Reads a text file, at most ${READ_BYTES} bytes from the offset on.`,
+    description: `Reads a text file, at most ${READ_BYTES} bytes from the offset on. Of other files it tells only kind and size.`,
     args: openRecord({ path: nonEmptyText, offset: nonNegativeInteger.default(0) }),
     prepare({ path: given, offset }, scope) {
       const path = resolve(scope.workspace, given);
@@ -64,13 +64,21 @@ async function read(path: string, offset: number): Promise<WorkResult> {
   const file = await open(path);
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(READ_BYTES + 1), 0, READ_BYTES + 1, offset);
+    const kind = kindOf(path, buffer.subarray(0, bytesRead));
+    if (kind !== "text") return { ok: true, data: { path, kind, sizeBytes: stats.size }, shownAs: "key-value" };
     const truncated = bytesRead > READ_BYTES;
     const end = truncated ? startOfCharacterAt(buffer, READ_BYTES) : bytesRead;
-    const data = { path, content: buffer.toString("utf8", 0, end), truncated };
+    const data = { path, kind, content: buffer.toString("utf8", 0, end), truncated };
     return { ok: true, data: truncated ? { ...data, nextOffset: offset + end } : data, shownAs: "key-value" };
   } finally {
     await file.close();
   }
+}
+
+function kindOf(path: string, bytes: Buffer): "image" | "pdf" | "binary" | "text" {
+  if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return "image";
+  if (/\.pdf$/i.test(path)) return "pdf";
+  return bytes.includes(0) ? "binary" : "text";
 }
 
 /** In UTF-8 a character has at most three more bytes, which all begin with the bits 10. */

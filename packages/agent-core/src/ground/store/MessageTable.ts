@@ -80,15 +80,15 @@ export class MessageTable {
     return this.#all("WHERE turn_id IN (SELECT value FROM json_each(?)) ORDER BY position, rowid", ids);
   }
 
-  /** Newest first; the cursor is the id of the last message of the page before. */
-  page(sessionId: string, limit: number, cursor: string | undefined) {
+  /** Newest first; the cursor is the id of the last message of the page before. Without a limit, all of them. */
+  page(sessionId: string, limit: number | undefined, cursor: string | undefined) {
     const found = this.#all(
       `WHERE session_id = @sessionId AND (@cursor IS NULL OR
          (coalesce(position, 0), rowid) < (SELECT coalesce(position, 0), rowid FROM message WHERE id = @cursor))
        ORDER BY position DESC, rowid DESC LIMIT @limit`,
-      { sessionId, cursor: cursor ?? null, limit: limit + 1 },
+      { sessionId, cursor: cursor ?? null, limit: limit === undefined ? -1 : limit + 1 },
     );
-    const nextCursor = found.length > limit ? found[limit - 1]?.messageId : undefined;
+    const nextCursor = limit !== undefined && found.length > limit ? found[limit - 1]?.messageId : undefined;
     return { messages: found.slice(0, limit), nextCursor };
   }
 

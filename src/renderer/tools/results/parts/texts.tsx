@@ -1,0 +1,55 @@
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { ChatMarkdown } from "../../../markdown/ChatMarkdown.tsx";
+import { Spinner } from "../../../ui-kit/brand/Spinner.tsx";
+import { cn } from "../../../ui-kit/cn.ts";
+
+/** Each of these draws nothing without a text. */
+interface TextProps {
+  children: string | null | undefined;
+  className?: string;
+}
+
+/** Laying out more than this as Markdown would hold the window for seconds. */
+const MAX_MARKDOWN_LENGTH = 200_000;
+
+export function CodeText({ children, className }: TextProps) {
+  return <PlainText className={cn("font-mono text-xs/5", className)}>{children}</PlainText>;
+}
+
+export function PlainText({ children, className }: TextProps) {
+  if (!children) return null;
+  return <pre className={cn("wrap-break-word whitespace-pre-wrap font-sans", className)}>{children}</pre>;
+}
+
+export function MarkdownText({ children }: TextProps) {
+  if (!children) return null;
+  return children.length > MAX_MARKDOWN_LENGTH ? (
+    <PlainText>{children}</PlainText>
+  ) : (
+    <ChatMarkdown>{children}</ChatMarkdown>
+  );
+}
+
+export function Caption({ children, className }: TextProps) {
+  if (!children) return null;
+  return <p className={cn("wrap-anywhere text-muted-foreground text-xs", className)}>{children}</p>;
+}
+
+export function EmptyNote({ children }: { children: string }) {
+  return (
+    <p className="rounded-lg border border-border border-dashed px-4 py-6 text-center text-muted-foreground">
+      {children}
+    </p>
+  );
+}
+
+/** Stands where the result of a running call will be. */
+export function Waiting({ text }: { text: "running" | "searching" | "fetching" | "waitingForAnswers" }) {
+  const { t } = useTranslation("chat");
+  return (
+    <p role="status" className="flex flex-1 items-center justify-center gap-2 text-muted-foreground">
+      <Spinner />
+      {t(`tool.${text}`)}
+    </p>
+  );
+}
