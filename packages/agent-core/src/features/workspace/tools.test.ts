@@ -107,6 +107,19 @@ test("a long file is read in pieces that join to the whole", async () => {
   expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
 });
 
+test("what isn't text is read as its kind, and a failure's text is in its output", async () => {
+  const project = freshHome();
+  const names = ["a.PNG", "b.pdf", "c.dat"];
+  for (const name of names) writeFileSync(join(project, name), "x\0");
+  const model = modelCalling(...[...names, "gone"].map((path): [string, { path: string }] => ["read", { path }]));
+  const { window } = await signedInAgent({ model });
+  await window.run("go", inProject(project));
+  expect(outputsIn(window).map(({ data, error }) => error?.message ?? data.content ?? data.kind)).toEqual([
+    ...["image", "pdf", "binary"],
+    expect.stringContaining("ENOENT"),
+  ]);
+});
+
 test("a sub-agent loses the right to act unasked when its parent's session does", async () => {
   const path = join(freshHome(), "a");
   const user = new EventEmitter();
