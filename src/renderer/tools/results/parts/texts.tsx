@@ -11,6 +11,7 @@ interface TextProps {
 
 /** Laying out more than this as Markdown would hold the window for seconds. */
 const MAX_MARKDOWN_LENGTH = 200_000;
+const BLOCK_OF_LINES = /.{1,10000}[^\n]*\n?/gs;
 
 export function CodeText({ children, className }: TextProps) {
   return <PlainText className={cn("font-mono text-xs/5", className)}>{children}</PlainText>;
@@ -18,7 +19,22 @@ export function CodeText({ children, className }: TextProps) {
 
 export function PlainText({ children, className }: TextProps) {
   if (!children) return null;
-  return <pre className={cn("wrap-break-word whitespace-pre-wrap font-sans", className)}>{children}</pre>;
+  return <pre className={cn("wrap-break-word whitespace-pre-wrap font-sans", className)}>{inBlocks(children)}</pre>;
+}
+
+/** Of a long text, the browser then lays out only the blocks in view. All of it can still be selected. */
+function inBlocks(text: string) {
+  const blocks = [...text.matchAll(BLOCK_OF_LINES)];
+  if (blocks.length === 1) return text;
+  return blocks.map(({ 0: block, index }) => (
+    <span
+      key={index}
+      className="block [content-visibility:auto]"
+      style={{ containIntrinsicHeight: `auto ${block.split("\n").length}lh` }}
+    >
+      {block}
+    </span>
+  ));
 }
 
 export function MarkdownText({ children }: TextProps) {
