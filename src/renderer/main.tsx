@@ -55,6 +55,8 @@ registerWorkspacePages({
   browser: async () => (await import("./pages/browser/BrowserPage.tsx")).BrowserPage,
   home: async () => (await import("./pages/home/HomePage.tsx")).HomePage,
   inbox: async () => (await import("./pages/inbox/InboxPage.tsx")).InboxPage,
+  "action-approval": async () => (await import("./tools/tabs/ActionApprovalTabHost.tsx")).ActionApprovalTabHost,
+  "action-results": async () => (await import("./tools/tabs/ActionResultsTabHost.tsx")).ActionResultsTabHost,
   plan: async () => (await import("./tools/plan/PlanTabHost.tsx")).PlanTabHost,
   "tool-panel": async () => (await import("./tools/panel/ToolPanelHost.tsx")).ToolPanelHost,
   "workhub/product-management": workhubPage,

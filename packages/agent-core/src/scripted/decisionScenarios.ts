@@ -2,6 +2,7 @@ import { check, openRecord, WaitingAnswer, WaitingCard } from "@korvane/protocol
 import * as z from "zod";
 import { startOf } from "../ground/model/messageText.ts";
 import type { Wording } from "../ground/model/wording.ts";
+import { samplePriceChanges, UPDATE_LISTING_PRICES } from "./listingPrices.ts";
 import { UPDATE_CAMPAIGN } from "./playedServiceTools.ts";
 import { answer, call, remark, type Scenario, think } from "./Scene.ts";
 
@@ -52,7 +53,29 @@ function questions(say: Wording) {
   ];
 }
 
-export const approve: Scenario = ({ results, say }) => {
+export const approve: Scenario = (scene) =>
+  (/^\S+\s+listings\b/i.test(scene.request) ? changePrices : changeBudgets)(scene);
+
+const PricesChanged = openRecord({ data: openRecord({ changed: z.number() }) });
+
+const changePrices: Scenario = ({ results: [result], say }) => {
+  const listings = samplePriceChanges(say);
+  if (!result) {
+    return [
+      remark(say("I would lower these prices by 10%.", "建议将这些商品降价 10%。")),
+      call("tool_action", { toolName: UPDATE_LISTING_PRICES, arguments: { listings } }),
+    ];
+  }
+  const output = check(PricesChanged, result.output);
+  const changed = output.ok ? output.value.data.changed : 0;
+  return [
+    answer(
+      say(`I changed ${changed} of ${listings.length} prices.`, `${listings.length} 个价格中已修改 ${changed} 个。`),
+    ),
+  ];
+};
+
+const changeBudgets: Scenario = ({ results, say }) => {
   const changeBudget = (campaignName: string, oldBudget: string, newBudget: string) =>
     call("tool_action", { toolName: UPDATE_CAMPAIGN, arguments: { campaignName, oldBudget, newBudget } });
   if (results.length === 0) {
@@ -84,5 +107,7 @@ export const proposePlan: Scenario = ({ input, request, say }) => {
 
 export const carryOutPlan: Scenario = ({ input, say }) => {
   const title = startOf(input.plan?.trim().split("\n")[0]?.replace(/^#+/, "") ?? "", 80);
-  return [answer(say(`I have worked through the plan “${title}”.`, `我已按计划“${title}”执行完毕。`))];
+  const steps = input.plan?.match(/^\s*(\d+[.)]|[-*+]) .+/gm) ?? [];
+  const done = say(`I have worked through the plan “${title}”.`, `我已按计划“${title}”执行完毕。`);
+  return [answer(`${done}\n\n${steps.join("\n")}`.trim())];
 };

@@ -1,6 +1,7 @@
 import { nonBlankText, openRecord } from "@korvane/protocol";
 import { defineTool, operationOn, type Tool } from "../conversation/tools/Tool.ts";
 import { dataServiceTools } from "./dataService/dataServiceTools.ts";
+import { listingPricesTool } from "./listingPrices.ts";
 
 /** A remote tool's key is SERVICE:PROVIDER#TOOL. The pages have a label for this one. */
 export const UPDATE_CAMPAIGN = "dunmere:amazon-ads#amazonAdsSpCampaignsUpdate";
@@ -55,4 +56,5 @@ export const playedRemoteTools = (): Tool[] => [
       },
     }),
   }),
+  listingPricesTool(SERVICE_PAUSE_MS),
 ];

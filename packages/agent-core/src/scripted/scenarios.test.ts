@@ -111,6 +111,21 @@ test("each approval goes from pending to its outcome, and auto-execute asks for 
   });
 });
 
+test("an operation on forty listings succeeds in part, and each that fails has its reason", async () => {
+  const { window } = await signedInAgent();
+  const { sessionId, turnId } = await window.answer(await window.run("approve listings"));
+  const asked = { type: "chat-turn-action-executions-get", requestId: "q", sessionId, turnId } as const;
+  const failed = { executionStatus: "failed", failureReason: expect.any(String) };
+  const contentList = Array.from({ length: 40 }, (_, place) =>
+    [3, 17, 32].includes(place) ? failed : { executionStatus: "completed" },
+  );
+  expect(await window.query(asked, "chat-turn-action-executions-result")).toMatchObject({
+    summary: { totalCount: 1, partiallySucceededCount: 1 },
+    data: [{ executionStatus: "partial_completed", contentList }],
+  });
+  expect(answerIn(liveThread(window.envelopes), turnId)).toBe("I changed 37 of 40 prices.");
+});
+
 test("a plan is revised, edited, approved once, superseded and dismissed", async () => {
   const { window } = await signedInAgent();
   const { sessionId } = await window.run("prepare the sale", { requestedMode: "plan" });

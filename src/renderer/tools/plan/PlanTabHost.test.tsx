@@ -129,3 +129,15 @@ test("a text that couldn't be saved stays through a new opening, with its alert"
   expect(await field()).toHaveTextContent("New Step");
   expect(screen.getByRole("alert")).toHaveTextContent("Could not save the plan.");
 });
+
+test("what is typed while a new opening reads is not replaced by the answer", async () => {
+  const tab = openTab();
+  await field();
+  const slow = Promise.withResolvers<{ markdown: string }>();
+  tab.read.mockReturnValueOnce(slow.promise);
+  await tab.reopen();
+  await typeAtStart("New ");
+  await blur();
+  await act(async () => slow.resolve({ markdown: ON_DISK }));
+  expect(await field()).toHaveTextContent("New Step");
+});

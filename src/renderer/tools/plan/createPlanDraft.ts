@@ -28,10 +28,13 @@ export function createPlanDraft(
 
     async read(): Promise<void> {
       const thisRead = ++latestRead;
+      const textBefore = getState().text;
       if (getState().document === "unreadable") setState({ document: "unread" });
       try {
         const { markdown, isUnsaved = false } = await client.read(plan);
-        if (thisRead !== latestRead) return;
+        // What has been typed meanwhile is newer than the answer.
+        const isTypedOver = getState().document === "read" && getState().text !== textBefore;
+        if (thisRead !== latestRead || isTypedOver) return;
         savedText = isUnsaved ? undefined : markdown;
         setState({ text: markdown, document: "read", hasSaveFailed: isUnsaved });
       } catch (error) {

@@ -112,7 +112,14 @@ export class SessionViews {
     const executions = this.store.turns.logicalTurnOf(turn).flatMap(({ id }) => this.store.executions.ofTurn(id));
     const data = executions.map(({ targets, ...execution }) => {
       const { executionId, executionStatus } = execution;
-      return { ...execution, contentList: targets.map((target) => ({ ...target, executionId, executionStatus })) };
+      return {
+        ...execution,
+        contentList: targets.map((target) => ({
+          ...target,
+          executionId,
+          executionStatus: target.executionStatus ?? executionStatus,
+        })),
+      };
     });
     return { sessionId: turn.sessionId, turnId: turn.id, summary: outcomesOf(executions), data };
   }
@@ -190,7 +197,7 @@ function outcomesOf(executions: ActionExecution[]): ActionOutcomeSummary {
     totalCount: executions.length,
     fullySucceededCount: count("completed"),
     fullyFailedCount: count("failed"),
-    partiallySucceededCount: 0,
+    partiallySucceededCount: count("partial_completed"),
     processingCount: count("processing"),
     notExecutedCount: count(null),
     stoppedCount: count("stopped"),

@@ -1,4 +1,5 @@
 import {
+  type ApprovalPreviewItem,
   type ApprovalPreviewTarget,
   type ChatRunEventBody,
   type Check,
@@ -9,6 +10,7 @@ import {
 import * as z from "zod";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import type { Wording } from "../../ground/model/wording.ts";
+import type { TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
@@ -87,6 +89,8 @@ export interface WorkResult extends ToolOutput {
   files?: string[];
   /** The structured view in which the pages draw `data`. */
   shownAs?: ToolResultPresentation["kind"];
+  /** How each of the operation's targets fared, in their order. The model reads only `data`. */
+  targetOutcomes?: TargetOutcome[];
 }
 
 /** What the user is shown before allowing a call. */
@@ -119,18 +123,14 @@ export function toolsFor(tools: Tool[], session: Session, turn: Turn): Tool[] {
 }
 
 /** An operation on one thing, described by named values. */
-export function operationOn(
-  title: string,
-  name: string,
-  items: [key: string, name: string, value: string][],
-): Operation {
-  const targetItemList = items.map(([itemKey, itemName, itemValue], itemSort) => ({
-    itemKey,
-    itemName,
-    itemValue,
-    itemSort,
-  }));
-  return { title, targets: [{ targetObj: { targetObjName: name }, targetItemList }] };
+export function operationOn(title: string, name: string, items: NamedValue[]): Operation {
+  return { title, targets: [{ targetObj: { targetObjName: name }, targetItemList: previewItems(items) }] };
+}
+
+type NamedValue = [key: string, name: string, value: string];
+
+export function previewItems(items: NamedValue[]): ApprovalPreviewItem[] {
+  return items.map(([itemKey, itemName, itemValue], itemSort) => ({ itemKey, itemName, itemValue, itemSort }));
 }
 
 /** A change that the user has to allow only once outside text may have asked for it. The card shows all its details. */

@@ -1,5 +1,5 @@
 import type { ActionApprovalPart, ToolCallPart } from "@korvane/protocol";
-import type { ActionExecution } from "../../ground/store/ActionExecution.ts";
+import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
 import { failedOutput } from "../tools/ToolOutput.ts";
@@ -63,7 +63,11 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
 
 async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolWork, approval?: ActionApprovalPart) {
   const executionId = `execution_${call.toolCallId}`;
-  const note = (executionStatus: ActionExecution["executionStatus"], failureReason: string | null = null) => {
+  const note = (
+    executionStatus: ActionExecution["executionStatus"],
+    failureReason: string | null = null,
+    outcomes: TargetOutcome[] = [],
+  ) => {
     if (!operation) return;
     run.store.executions.save(run.turn, executionId, {
       executionId,
@@ -71,7 +75,7 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
       authorizationStatus: executionStatus ? "allowed" : "rejected",
       executionStatus,
       failureReason,
-      targets: operation.targets,
+      targets: operation.targets.map((target, place) => ({ ...target, ...outcomes[place] })),
     });
   };
 
@@ -81,8 +85,8 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
     run.transcript.endCall(call, "cancelled", { ok: false, data });
   } else {
     note("processing");
-    const { files = [], shownAs, ...output }: WorkResult = await work().catch(failedOutput);
-    note(output.ok ? "completed" : "failed", output.errorText);
+    const { files = [], shownAs, targetOutcomes, ...output }: WorkResult = await work().catch(failedOutput);
+    note(statusOf(output.ok, targetOutcomes), output.errorText, targetOutcomes);
     const artifacts = recordArtifacts(run, files);
     run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, { artifacts, shownAs });
   }
@@ -90,6 +94,12 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
     const detailRef = { sessionId: run.turn.sessionId, turnId: run.turn.id, executionId };
     run.transcript.changeApproval(approval, { executionId, detailRef, toolExecutionStatus: call.status });
   }
+}
+
+function statusOf(ok: boolean, outcomes: TargetOutcome[] = []): ActionExecution["executionStatus"] {
+  const statuses = new Set(outcomes.map(({ executionStatus }) => executionStatus));
+  if (statuses.size > 1) return "partial_completed";
+  return ok && !statuses.has("failed") ? "completed" : "failed";
 }
 
 function fail(run: Run, call: ToolCallPart, reason: string): void {

@@ -6,7 +6,13 @@ export interface ActionExecution {
   actionName: string;
   authorizationStatus: "allowed" | "rejected";
   /** Null: it was never started. */
-  executionStatus: "processing" | "completed" | "failed" | "stopped" | null;
+  executionStatus: "processing" | "completed" | "partial_completed" | "failed" | "stopped" | null;
   failureReason: string | null;
-  targets: ApprovalPreviewTarget[];
+  /** A target without an outcome of its own shares the operation's. */
+  targets: (ApprovalPreviewTarget & Partial<TargetOutcome>)[];
+}
+
+export interface TargetOutcome {
+  executionStatus: "completed" | "failed";
+  failureReason?: string;
 }

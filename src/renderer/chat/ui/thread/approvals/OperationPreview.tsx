@@ -3,7 +3,7 @@ import type { ApprovalPreviewTarget } from "@korvane/protocol";
 import type { ReactNode } from "react";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
-import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "../../../../ui-kit/display/Table.tsx";
+import { DetailsTable } from "./DetailsTable.tsx";
 import { displayValue, orderBySortKey, type PreviewField, previewFields, saysSomething } from "./previewFields.ts";
 
 export interface OperationPreviewProps {
@@ -85,7 +85,7 @@ function Target({ target }: { target: ApprovalPreviewTarget }) {
 }
 
 function Field({ field }: { field: PreviewField }) {
-  if (field.kind === "table") return <DetailsTable {...field} />;
+  if (field.kind === "table") return <Details {...field} />;
   if (field.kind === "value") return <Row name={field.name}>{field.value}</Row>;
   return (
     <Row name={field.name}>
@@ -104,33 +104,12 @@ function Row({ name, className, children }: { name: string; className?: string; 
   );
 }
 
-function DetailsTable({ name, isNamedAbove, columns, rows }: PreviewField & { kind: "table" }) {
+function Details({ name, isNamedAbove, columns, rows }: PreviewField & { kind: "table" }) {
   return (
     <div>
       <dt className={isNamedAbove ? "sr-only" : "px-3 pt-1.5 text-muted-foreground"}>{displayValue(name)}</dt>
       <dd>
-        <Table aria-label={name || undefined}>
-          <TableHeader>
-            <TableRow>
-              {columns.map((column, index) => (
-                <TableHead key={index} className="h-8 text-xs">
-                  {column}
-                </TableHead>
-              ))}
-            </TableRow>
-          </TableHeader>
-          <TableBody>
-            {rows.map((cells, rowIndex) => (
-              <TableRow key={rowIndex}>
-                {cells.map((cell, index) => (
-                  <TableCell key={index} className="h-8">
-                    {cell}
-                  </TableCell>
-                ))}
-              </TableRow>
-            ))}
-          </TableBody>
-        </Table>
+        <DetailsTable name={name} columns={columns} rows={rows} />
       </dd>
     </div>
   );

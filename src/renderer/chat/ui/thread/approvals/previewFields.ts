@@ -1,6 +1,6 @@
 import type { ApprovalPreviewItem, ApprovalPreviewTarget } from "@korvane/protocol";
 
-type PreviewItem = NonNullable<ApprovalPreviewTarget["targetItemList"]>[number];
+export type PreviewItem = NonNullable<ApprovalPreviewTarget["targetItemList"]>[number];
 
 /** One thing that a preview says about an object. */
 export type PreviewField =
@@ -64,7 +64,7 @@ function hasDetails({ itemValueDetails }: PreviewItem): boolean {
 }
 
 /** Rows may differ in their cells: the table has every column that any of them has. */
-function tabulate(details: ApprovalPreviewItem[][]): { columns: string[]; rows: string[][] } {
+export function tabulate(details: ApprovalPreviewItem[][]): { columns: string[]; rows: string[][] } {
   const rows = details.map(cellsByColumn);
   const definitions = new Map<string, ApprovalPreviewItem>();
   for (const [column, cell] of rows.flatMap((row) => [...row])) {
