@@ -65,8 +65,8 @@ test("the side panel hands chats, files and pages to the application, and a web 
   const server = `http://127.0.0.1:${await panel.evaluate(serverPort)}`;
 
   const webPageId = await browser.createPage(await serveWebPage());
-  await expect.poll(panel.text).toContain("Tea shop");
   const webPage = await findPage(browser, "http://127.0.0.1");
+  await expect.poll(webPage.text).toContain("Green tea is back");
   const statuses: number[] = [];
   await withPageSession(browser.connection, webPageId, async (sessionId) => {
     // Told by the network itself, also of the answers that the page may not read.

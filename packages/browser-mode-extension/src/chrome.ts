@@ -4,6 +4,7 @@ interface ExtensionApi {
     sendMessage(message: unknown): Promise<unknown>;
     /** A listener that returns true responds later. */
     onMessage: Event<[message: unknown, sender: MessageSender, respond: (answer: unknown) => void]>;
+    getPlatformInfo(): Promise<unknown>;
     onStartup: Event<[]>;
   };
   storage: {
@@ -18,11 +19,12 @@ interface ExtensionApi {
   tabs: {
     query(filter: { active?: boolean; currentWindow?: boolean; lastFocusedWindow?: boolean }): Promise<Tab[]>;
     update(tabId: number, changes: { active: boolean }): Promise<unknown>;
+    sendMessage(tabId: number, message: unknown): Promise<unknown>;
     onActivated: Event<[]>;
     onAttached: Event<[]>;
     onMoved: Event<[]>;
     onRemoved: Event<[tabId: number]>;
-    onUpdated: Event<[]>;
+    onUpdated: Event<[tabId: number, changes: { url?: string }]>;
   };
   windows: {
     getLastFocused(): Promise<{ focused: boolean }>;

@@ -5,6 +5,8 @@ export type ExtensionMessage =
   | { type: "page-id"; pageId: string }
   | { type: "open-side-panel" }
   | { type: "ask-language" }
+  | { type: "ask-overlay" }
+  | { type: "overlay"; label: string | null }
   | { type: "tabs-reported" };
 
 /** Gives the answer, or nothing when nobody listens. */

@@ -75,5 +75,9 @@ export type Texts = typeof en;
 export async function loadTexts(): Promise<Texts> {
   const language = await askLanguage();
   document.documentElement.lang = language;
+  return textsIn(language);
+}
+
+export function textsIn(language: "en" | "zh-CN"): Texts {
   return language === "zh-CN" ? zh : en;
 }

@@ -21,6 +21,7 @@ import { BrowserBridge } from "./runtime/agent-tools/BrowserBridge.ts";
 import { BrowserModeManager } from "./runtime/BrowserModeManager.ts";
 import type { NativeLayerOptions } from "./runtime/createNativeLayer.ts";
 import { createExtensionErrorReportIdentitySync } from "./runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
+import { agentUiStateOf } from "./runtime/extension/agentUiStateOf.ts";
 import { registerBrowserServerHandlers } from "./runtime/registerBrowserServerHandlers.ts";
 
 /** What start-up, the session, the agent host, the windows and the shutdown ask of the store browsers. */
@@ -96,8 +97,11 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
       });
     },
     refreshRouting: () => void trafficRoutingService.refresh("browser-launch"),
-    // Nothing keeps the state that the extension shows of the agent yet.
-    pushAgentMode: () => {},
+    getBrowserServerPort,
+    pushAgentMode(key, mode): void {
+      const state = agentUiStateOf(key, manager.stores.loaded?.get(key), getBrowserServerPort());
+      browserServer.pushState(key, { ...state, mode });
+    },
     now: Date.now,
     newId: randomUUID,
   });

@@ -2,6 +2,7 @@ import type { LivePage, RuntimeTarget } from "@korvane/protocol";
 import type { BrowserConsoleLogEntry } from "../browser-mode/BrowserConsoleLogEntry.ts";
 import type { BrowserModeEvent } from "../browser-mode/BrowserModeEvent.ts";
 import type { BrowserStoreEntry } from "../browser-mode/BrowserStoreEntry.ts";
+import type { BrowserUsageSummary } from "../browser-mode/BrowserUsageSummary.ts";
 import type { KernelInfo } from "../browser-mode/KernelInfo.ts";
 import type { MainNetworkLogEntry } from "../browser-mode/MainNetworkLogEntry.ts";
 import type {
@@ -11,7 +12,7 @@ import type {
 } from "../browser-mode/routingMonitorRecords.ts";
 import type { BrowserModeSnapshot, CookieDecision } from "../browser-mode/runtimeStates.ts";
 import type { TrafficLogEntry } from "../browser-mode/trafficRecords.ts";
-import type { Event, Request, Unsettled } from "./channelKinds.ts";
+import type { Event, Request } from "./channelKinds.ts";
 
 export interface BrowserModeChannels {
   "browser-traffic-monitor:open": Request<[], boolean>;
@@ -45,7 +46,7 @@ export interface BrowserModeChannels {
   "browser-mode:ui-locale:set": Request<[locale: string]>;
   "browser-mode:cookie:decision": Request<[storeId: string, decision: CookieDecision]>;
   "browser-mode:event": Event<BrowserModeEvent>;
-  "browser-mode:usage-summary": Event<Unsettled>;
+  "browser-mode:usage-summary": Event<BrowserUsageSummary>;
   /** The id of a store whose launch waits 30 s for a decision. */
   "browser-mode:cookie:fetch-failed": Event<string>;
 }

@@ -1,5 +1,6 @@
 import { PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { sendMessage } from "../messages.ts";
+import { followAgentOverlay } from "./followAgentOverlay.ts";
 import { placeSidePanelTrigger } from "./placeSidePanelTrigger.ts";
 
 /** Our shell pages have both languages, and bear this on their root to be told which to show. */
@@ -9,6 +10,7 @@ const LANGUAGE_ATTRIBUTE = "data-kv-language";
 export default function startInPage(): void {
   const root = document.documentElement;
   followPageId(root);
+  followAgentOverlay();
   if (root.hasAttribute(LANGUAGE_ATTRIBUTE)) void takeApplicationLanguage(root);
   document.addEventListener("DOMContentLoaded", placeSidePanelTrigger, { once: true });
 }

@@ -5,12 +5,15 @@ import { getRuntime } from "../getRuntime.ts";
 import type { ExtensionMessage } from "../messages.ts";
 import { oneAtATime } from "../oneAtATime.ts";
 import { forgetPageId, rememberPageId } from "../pageIds.ts";
+import { AgentOverlay } from "./AgentOverlay.ts";
 import { acceptGrant } from "./grant.ts";
 import { reportActiveTime, scheduleActiveTimeReports } from "./reportActiveTime.ts";
 import { reportDownloads } from "./reportDownloads.ts";
 import { reportTabs } from "./reportTabs.ts";
+import { reportVisitedSites } from "./reportVisitedSites.ts";
 
 const { runtime, tabs, windows, alarms, sidePanel } = chrome;
+const overlay = new AgentOverlay();
 const tabsChanged = oneAtATime(reportTabs);
 const attentionChanged = oneAtATime(reportActiveTime);
 
@@ -31,6 +34,8 @@ runtime.onMessage.addListener((message, sender, respond) => {
 });
 Object.assign(globalThis, { __korvanePluginAutofillBootstrap__: acceptGrant });
 reportDownloads();
+reportVisitedSites();
+overlay.start();
 void scheduleActiveTimeReports();
 void sidePanel.setPanelBehavior({ openPanelOnActionClick: true });
 
@@ -45,6 +50,9 @@ async function answerMessage(message: ExtensionMessage, { tab, origin }: Message
     case "ask-language":
       // A marketplace is to see the store's language only.
       return origin === (await getRuntime()).shellWebOrigin ? askLanguage() : undefined;
+    case "ask-overlay":
+      return overlay.label;
+    case "overlay":
     case "tabs-reported":
       return undefined;
   }

@@ -21,3 +21,6 @@ export interface ExtensionRuntime {
   browserServerPort: number;
   shellWebOrigin: string;
 }
+
+/** On a page's root element while a picture is taken of it. The agent's overlay hides meanwhile. */
+export const CAPTURING_ATTRIBUTE = "data-kv-capturing";

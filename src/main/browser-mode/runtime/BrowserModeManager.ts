@@ -11,6 +11,7 @@ import type { AppWindow } from "@korvane/shell";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type {
   BrowserModeSnapshot,
+  BrowserRuntimeState,
   LaunchTriggerSource,
   RuntimeCloseSource,
 } from "#shared/browser-mode/runtimeStates.ts";
@@ -18,6 +19,7 @@ import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { TelemetryService } from "../../telemetry/analytics/createTelemetryClient.ts";
 import type { NativeLayer } from "./createNativeLayer.ts";
 import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
+import { UsageReports } from "./extension/UsageReports.ts";
 import { LazyLayer } from "./LazyLayer.ts";
 import { LivePages } from "./LivePages.ts";
 import { DirectRuntime } from "./lifecycle/DirectRuntime.ts";
@@ -36,6 +38,7 @@ export interface BrowserModeManagerParts extends LifecycleSurroundings {
   /** At every launch, so that it runs under the company's latest rules. */
   refreshRouting(): void;
   getAppContext(): AppContext | null;
+  getBrowserServerPort(): number;
   /** Tells the extension in that browser. */
   pushAgentMode(storeKey: string, mode: AgentMode): void;
 }
@@ -46,7 +49,7 @@ export class BrowserModeManager {
   readonly stores: LazyLayer<StoreRuntimes>;
   readonly profiles: ProfileClearing;
   readonly pages = new LivePages((target) => this.getCdpBrowser(target));
-  readonly activePageRegistry = this.pages.activePageRegistry;
+  readonly usage: UsageReports;
   private readonly states: RuntimeStates;
   private readonly direct: DirectRuntime;
   readonly eventListeners = new ListenerSet<[BrowserModeEvent]>();
@@ -91,8 +94,17 @@ export class BrowserModeManager {
       ...parts,
       states: this.states,
       native: this.native,
-      onDidOpen: ({ elapsedMs, triggerSource }) =>
-        this.track("browser_normal_opened", { launch_duration_ms: elapsedMs, trigger_source: triggerSource }),
+      onDidOpen: ({ elapsedMs, triggerSource }) => {
+        this.track("browser_normal_opened", { launch_duration_ms: elapsedMs, trigger_source: triggerSource });
+        parts.pushAgentMode(DIRECT_RUNTIME_KEY, "idle");
+      },
+    });
+    this.usage = new UsageReports({
+      hasRuntime: (target) => this.states.has(target),
+      getStore: (storeId) => this.stores.loaded?.get(storeId),
+      track: (name, properties) => this.track(name, properties),
+      sendSummary: (summary) => this.send("browser-mode:usage-summary", summary),
+      logBrowserMode: parts.logBrowserMode,
     });
   }
 
@@ -110,6 +122,15 @@ export class BrowserModeManager {
 
   getSnapshot(): BrowserModeSnapshot {
     return { runtimes: this.states.list(), pluginRuns: this.stores.loaded?.pluginRuns.list() ?? [] };
+  }
+
+  /** Nothing while the runtime is idle. */
+  getStatus(target: RuntimeTarget): BrowserRuntimeState["status"] | undefined {
+    return this.states.list().find((state) => runtimeStoreKey(state.target) === runtimeStoreKey(target))?.status;
+  }
+
+  getBrowserServerPort(): number {
+    return this.parts.getBrowserServerPort();
   }
 
   async openRuntime(target: RuntimeTarget, trigger: LaunchTriggerSource = "manual_click"): Promise<void> {
@@ -178,16 +199,7 @@ export class BrowserModeManager {
   }
 
   setTargetIdle(target: RuntimeTarget): void {
-    this.parts.pushAgentMode(runtimeStoreKey(target), "idle");
-  }
-
-  reportAiActionTriggered(target: RuntimeTarget, tool: string, durationMs: number): void {
-    this.track("browser_ai_action_triggered", {
-      tool_name: tool,
-      browser_variant: target.kind,
-      ...(target.kind === "store" && { store_id: target.storeId }),
-      duration_ms: durationMs,
-    });
+    if (this.states.has(target)) this.parts.pushAgentMode(runtimeStoreKey(target), "idle");
   }
 
   /** Accepted before the stores' code is loaded, so that a close meanwhile finds the launch. */
@@ -209,7 +221,9 @@ export class BrowserModeManager {
   }
 
   /** Without a window the event is dropped, not kept. */
-  private send(channel: "browser-mode:event" | "browser-mode:cookie:fetch-failed", event: unknown): void {
-    if (this.window && !this.window.isDestroyed()) this.window.send(channel, event);
+  private send(channel: `browser-mode:${"event" | "cookie:fetch-failed" | "usage-summary"}`, event: unknown): boolean {
+    if (!this.window || this.window.isDestroyed()) return false;
+    this.window.send(channel, event);
+    return true;
   }
 }

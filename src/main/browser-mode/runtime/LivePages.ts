@@ -10,6 +10,8 @@ import { BrowserToolError } from "./agent-tools/BrowserToolError.ts";
 import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
 
 const MAX_PAGE_TEXT_LENGTH = 5000;
+/** How long a report of the extension may have been on its way. */
+const REPORT_DELAY_MS = 3000;
 
 /** The pages of the running browsers, by runtime store key. */
 export class LivePages {
@@ -17,8 +19,27 @@ export class LivePages {
   readonly activePageRegistry = new Map<string, string>();
   /** Only the extension knows the tabs' order and icons. */
   private readonly nativeTabRegistry = new Map<string, NativeTabsSnapshot["tabs"]>();
+  /** By page id, when the agent turned from that page to another. */
+  private readonly leftByAgent = new Map<string, number>();
 
   constructor(private readonly getBrowser: (target: RuntimeTarget) => Promise<NativeCdpBrowser | null>) {}
+
+  /** For the agent's tools. */
+  choosePage(key: string, pageId: string): void {
+    const now = performance.now();
+    for (const [left, at] of this.leftByAgent) if (now - at >= REPORT_DELAY_MS) this.leftByAgent.delete(left);
+    const previous = this.activePageRegistry.get(key);
+    if (previous) this.leftByAgent.set(previous, now);
+    this.leftByAgent.delete(pageId);
+    this.activePageRegistry.set(key, pageId);
+  }
+
+  /** The tab in front, as the extension reports it. A late report must not put the agent back in the tab it left. */
+  setActivePage({ storeId, pageId }: RuntimePage): void {
+    const leftAt = this.leftByAgent.get(pageId);
+    if (leftAt === undefined || performance.now() - leftAt >= REPORT_DELAY_MS)
+      this.activePageRegistry.set(storeId, pageId);
+  }
 
   setNativeTabsSnapshot({ storeId, tabs }: NativeTabsSnapshot): void {
     this.nativeTabRegistry.set(
@@ -26,7 +47,7 @@ export class LivePages {
       tabs.toSorted((a, b) => a.index - b.index),
     );
     const active = tabs.find((tab) => tab.active);
-    if (active) this.activePageRegistry.set(storeId, active.pageId);
+    if (active) this.setActivePage({ storeId, pageId: active.pageId });
   }
 
   forget(key: string): void {

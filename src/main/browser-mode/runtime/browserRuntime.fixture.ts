@@ -10,6 +10,7 @@ import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
 import type { NativeCloseCause, OnRuntimeClosed } from "./launcher/NativeRuntime.ts";
 
 export const DIRECT = { kind: "direct" } as const;
+export const BROWSER_SERVER_PORT = 1234;
 
 /** Manager and bridge over a played launcher, whose one process shows the given browser. */
 export function startBrowserRuntime(browser: NativeCdpBrowser | null = null) {
@@ -26,6 +27,7 @@ export function startBrowserRuntime(browser: NativeCdpBrowser | null = null) {
     ...spies,
     createNativeLayer: async () => ({ kernelManager, launcher }),
     createStoreRuntimes: () => Promise.reject(new Error("No store is played here")),
+    getBrowserServerPort: () => BROWSER_SERVER_PORT,
     getAppContext: () => ({ accountId: "a1", companyId: "c1" }),
     now: Date.now,
     newId: () => crypto.randomUUID(),
@@ -70,6 +72,7 @@ function playLauncher(browser: NativeCdpBrowser | null) {
     markDownloadFromAgentAction: vi.fn(),
     closeAllStores: vi.fn(async () => {}),
     forgetDownloads: vi.fn(),
+    getDebuggingPorts: vi.fn(async (): Promise<(string | undefined)[]> => []),
     getDownloads: () => [],
     getDownloadDir: () => "/downloads",
     getActiveSessionId: () => "s1",

@@ -1,12 +1,26 @@
-import { targetFromStoreId } from "@korvane/protocol";
+import { runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { BrowserServer } from "../network/server/BrowserServer.ts";
 import type { BrowserModeManager } from "./BrowserModeManager.ts";
 
-/** Answers the extension's side panel. Its other reports and passkey requests have no handlers yet, and get 503. */
+/** Answers the extension's side panel and takes its reports. Its passkey requests have no handlers yet, and get 503. */
 export function registerBrowserServerHandlers(server: BrowserServer, manager: BrowserModeManager): void {
   server.registerCloseStore((storeId) => manager.closeRuntime(targetFromStoreId(storeId), "extension_last_tab"));
   server.registerFocusRuntime((storeId) => manager.focusRuntime(storeId));
   server.registerPages((storeId) => manager.pages.listLivePages(storeId));
   server.registerPageContent((page) => manager.pages.readPageContent(page));
   server.registerDownloadEvent((report) => manager.native.loaded?.launcher.handleExtensionDownloadEvent(report));
+
+  const { pages, usage } = manager;
+  server.registerActivePage((page) => pages.setActivePage(page));
+  server.registerNativeTabsSnapshot((snapshot) => pages.setNativeTabsSnapshot(snapshot));
+  server.registerUsageSummary((report) => usage.forwardUsageSummary(report));
+  server.registerMessageSent((report) => usage.forwardMessageSent(report));
+  server.registerTabsShared((report) => usage.forwardTabsShared(report));
+  server.registerAskKorvaneSubmitted((report) => usage.forwardAskKorvaneSubmitted(report));
+  server.registerTranslationStarted((report) => usage.forwardTranslationStarted(report));
+  server.registerChannelConsoleEntered((storeId, url) => usage.reportChannelConsoleEnteredIfMatched(storeId, url));
+  manager.onDidCloseRuntime((target) => {
+    // A store takes its own state back, also when its launch fails.
+    if (target.kind === "direct") server.clearState(runtimeStoreKey(target));
+  });
 }

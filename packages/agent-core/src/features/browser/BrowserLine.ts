@@ -1,5 +1,6 @@
 import {
   type BrowserBridgeConnect,
+  BrowserBridgeEvent,
   type BrowserBridgeFailure,
   BrowserBridgePortAnswer,
   BrowserToolAnswer,
@@ -39,6 +40,8 @@ interface Waiter<Value> {
 
 /** The port to the main process's browsers. It is asked for at the first call, and anew once refused or lost. */
 export class BrowserLine {
+  /** Hears of a browser that has closed. Without a target the port is lost, and with it what we had set in any. */
+  onLoss: (target?: RuntimeTarget) => void = () => {};
   #port: Port | undefined;
   readonly #awaitingPort = new Map<string, Waiter<Port>>();
   readonly #awaitingAnswer = new Map<string, Waiter<unknown>>();
@@ -51,6 +54,7 @@ export class BrowserLine {
 
   /** The signal cancels the request, which then rejects with the signal's reason. */
   async call(call: BrowserCall, signal: AbortSignal): Promise<unknown> {
+    signal.throwIfAborted();
     const requestId = this.services.surroundings.newId();
     const port = this.#port ?? (await this.#connect(requestId, signal));
     signal.throwIfAborted();
@@ -82,6 +86,7 @@ export class BrowserLine {
     this.#port = port;
     port.on("close", () => {
       this.#port = undefined;
+      this.onLoss();
       const message = "The connection to the browser was lost; the action may or may not have happened.";
       rejectAll(this.#awaitingAnswer, { code: "BRIDGE_CLOSED", message });
     });
@@ -90,8 +95,9 @@ export class BrowserLine {
     for (const waiter of this.#awaitingPort.values()) waiter.resolve(port);
   }
 
-  /** News of a browser that closed needs nothing from us: the next call opens it again. */
   #receiveAnswer(message: unknown): void {
+    const event = check(BrowserBridgeEvent, message);
+    if (event.ok) this.onLoss(event.value.data.target);
     const answer = check(BrowserToolAnswer, message);
     if (!answer.ok) return;
     const waiter = this.#awaitingAnswer.get(answer.value.requestId);

@@ -1,7 +1,8 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { DIRECT_RUNTIME_KEY, targetFromStoreId } from "@korvane/protocol";
+import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { type AskBrowser, type BrowserCall, BrowserCallError, type BrowserLine } from "./BrowserLine.ts";
+import { RunOverlay } from "./RunOverlay.ts";
 import { SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
@@ -10,17 +11,26 @@ const RETRY_PAUSE_MS = 250;
 
 /** The stores' browsers and the direct one, as the tools use them. */
 export class Browsers {
-  readonly #byStoreKey = new Map<string, SharedBrowser>();
+  readonly #byStoreKey = new Map<string, { browser: SharedBrowser; overlay: RunOverlay }>();
 
-  constructor(private readonly line: BrowserLine) {}
+  /** `life` aborts when the company's context is unloaded. */
+  constructor(
+    private readonly line: BrowserLine,
+    private readonly life: AbortSignal,
+  ) {
+    line.onLoss = (target) => {
+      for (const [storeKey, { overlay }] of this.#byStoreKey) {
+        if (!target || runtimeStoreKey(target) === storeKey) overlay.forget();
+      }
+    };
+  }
 
   /** Does one tool call's work in the named store's browser, else in the session's, until the run ends or time is up. */
   use<Result>(run: ToolRun, storeId: string | undefined, work: (ask: AskBrowser) => Promise<Result>): Promise<Result> {
     const { session, say } = run;
     const storeKey = storeId ?? session.storeId ?? DIRECT_RUNTIME_KEY;
     const target = { ...targetFromStoreId(storeKey), sessionId: session.id };
-    const browser = this.#byStoreKey.get(storeKey) ?? new SharedBrowser();
-    this.#byStoreKey.set(storeKey, browser);
+    const { browser, overlay } = this.#byStoreKey.get(storeKey) ?? this.#add(storeKey);
 
     return browser.inTurn(async () => {
       run.signal.throwIfAborted();
@@ -29,6 +39,7 @@ export class Browsers {
       const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
       const ask: AskBrowser = (tool, params = {}) => callWhenUp(this.line, { target, tool, params }, signal);
       try {
+        await overlay.showFor(run.signal, ask);
         await browser.enterOwnTab(run, ask);
         return await work(ask);
       } catch (cause) {
@@ -38,6 +49,15 @@ export class Browsers {
         clearTimeout(timer);
       }
     });
+  }
+
+  #add(storeKey: string) {
+    const hiding = { target: targetFromStoreId(storeKey), tool: BROWSER_TOOLS.HIDE_OVERLAY, params: {} };
+    // It fails only with the port, and the main process takes a closed port's overlays away itself.
+    const overlay = new RunOverlay(() => void this.line.call(hiding, this.life).catch(() => {}));
+    const added = { browser: new SharedBrowser(), overlay };
+    this.#byStoreKey.set(storeKey, added);
+    return added;
   }
 }
 

@@ -20,8 +20,8 @@ interface TabUser {
 export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
   #current: TabUser | undefined;
-  /** By page id, who was in a tab when another session came. */
-  readonly #left = new Map<string, TabUser>();
+  /** By page id, whose tab it is. Kept only once sessions have met. */
+  readonly #users = new Map<string, TabUser>();
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -32,27 +32,47 @@ export class SharedBrowser {
 
   /** Only in the call's turn. */
   async enterOwnTab({ turn: { sessionId }, signal }: ToolRun, ask: AskBrowser): Promise<void> {
+    const user = { sessionId, signal };
     const previous = this.#current;
-    const isShared = this.#left.size > 0 || (previous && !previous.signal.aborted);
-    if (isShared && previous?.sessionId !== sessionId) await this.#changeTab(sessionId, ask);
-    this.#current = { sessionId, signal };
+    // Also between two calls of one session: the person may have chosen the tab of another meanwhile.
+    const hasCompany = [previous, ...this.#users.values()].some((other) => isAtWorkBeside(other, sessionId));
+    if (hasCompany || (this.#users.size > 0 && previous?.sessionId !== sessionId)) await this.#changeTab(user, ask);
+    for (const [pageId, owner] of this.#users) if (owner.sessionId === sessionId) this.#users.set(pageId, user);
+    this.#current = user;
   }
 
-  async #changeTab(sessionId: string, ask: AskBrowser): Promise<void> {
-    const tabs = checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS));
-    const current = tabs.find(({ active }) => active) ?? tabs[0];
-    if (current && this.#current) this.#left.set(current.pageId, this.#current);
+  async #changeTab(user: TabUser, ask: AskBrowser): Promise<void> {
+    const previous = this.#current;
+    const { tabs, current } = await listTabs(ask);
+    if (current && previous && !isAtWorkBeside(this.#users.get(current.pageId), previous.sessionId)) {
+      this.#assign(current.pageId, previous);
+    }
     this.#current = undefined;
-    for (const pageId of this.#left.keys()) {
-      if (!tabs.some((tab) => tab.pageId === pageId)) this.#left.delete(pageId);
+    for (const pageId of this.#users.keys()) {
+      if (!tabs.some((tab) => tab.pageId === pageId)) this.#users.delete(pageId);
     }
 
     // Tabs that no session was in are the user's, and stay as they are.
     const tab =
-      tabs.find(({ pageId }) => this.#left.get(pageId)?.sessionId === sessionId) ??
-      tabs.find(({ pageId }) => this.#left.get(pageId)?.signal.aborted);
-    if (!tab) return void (await ask(BROWSER_TOOLS.NEW_TAB));
-    if (tab !== current) await ask(BROWSER_TOOLS.SWITCH_TAB, { index: tab.index });
-    this.#left.delete(tab.pageId);
+      tabs.find(({ pageId }) => this.#users.get(pageId)?.sessionId === user.sessionId) ??
+      tabs.find(({ pageId }) => this.#users.get(pageId)?.signal.aborted);
+    if (!tab) await ask(BROWSER_TOOLS.NEW_TAB);
+    else if (tab !== current) await ask(BROWSER_TOOLS.SWITCH_TAB, { index: tab.index });
+    const entered = tab ?? (await listTabs(ask)).current;
+    if (entered) this.#assign(entered.pageId, user);
   }
+
+  #assign(pageId: string, user: TabUser): void {
+    for (const [earlier, { sessionId }] of this.#users) if (sessionId === user.sessionId) this.#users.delete(earlier);
+    this.#users.set(pageId, user);
+  }
+}
+
+function isAtWorkBeside(other: TabUser | undefined, sessionId: string): boolean {
+  return other !== undefined && other.sessionId !== sessionId && !other.signal.aborted;
+}
+
+async function listTabs(ask: AskBrowser) {
+  const tabs = checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS));
+  return { tabs, current: tabs.find(({ active }) => active) ?? tabs[0] };
 }

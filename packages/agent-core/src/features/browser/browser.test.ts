@@ -24,9 +24,14 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
   const started = await signedInAgent(options);
   const heard = new Mailbox<BrowserToolRequest | BrowserToolCancel>();
   const ports: Port[] = [];
+  const overlay: string[] = [];
   started.agent.serveBrowser = (port) => {
     ports.push(port);
     port.on("message", (message) => {
+      if (message.tool?.endsWith("_overlay")) {
+        overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}`);
+        return port.postMessage({ requestId: message.requestId, ok: true });
+      }
       heard.add(message);
       if (message.type) return;
       const answer = answers.length > 0 ? answers.shift() : { ok: true, result: RESULTS[message.tool] };
@@ -39,7 +44,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     );
   const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
   const request = (index: number) => heard.find((message) => "tool" in message && message, index);
-  return { ...started, heard, ports, outputs, answerOf, request };
+  return { ...started, heard, ports, overlay, outputs, answerOf, request };
 }
 
 test("browse opens the page, waits for it, quotes it and keeps its picture, all over one port", async () => {
@@ -102,7 +107,7 @@ test("results have the shapes that their views read, and go to the store that is
     ["bm_click", { elementIndex: 2 }],
     ["bm_new_tab", { url: PAGE.url }],
   );
-  const { window, outputs, heard } = await agentWithBrowser({ model });
+  const { window, outputs, heard, overlay } = await agentWithBrowser({ model });
   await window.answer(await window.run("go", { data: { storeId: "own" } }));
   expect(outputs().map(({ data }) => data)).toEqual([
     { snapshot: RESULTS.browser_snapshot },
@@ -112,6 +117,8 @@ test("results have the shapes that their views read, and go to the store that is
     PAGE,
   ]);
   expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "other" } }]);
+  // The wait for the approval ends a run, too.
+  await expect.poll(() => overlay.join()).toBe("show own,show other,hide own,hide other,show own,hide own");
 });
 
 test("a new tab is waited for until its page has come, and fails when an error came instead", async () => {
@@ -191,13 +198,14 @@ test("a refusal and a port that dies each fail one call, and the next connects a
 });
 
 test("a stop cancels the request, so do two silent minutes, and unloading closes the port", async () => {
-  const { agent, window, heard, ports, request, answerOf } = await agentWithBrowser({}, [null, null]);
+  const { agent, window, heard, ports, overlay, request, answerOf } = await agentWithBrowser({}, [null, null]);
   const cancelOf = ({ requestId }: BrowserToolRequest) =>
     heard.find((message) => "type" in message && message.requestId === requestId);
   const { sessionId } = await window.send("browse");
   const stopped = await request(0);
   await window.control("session", "stop", { id: sessionId });
   await cancelOf(stopped);
+  await expect.poll(() => overlay).toEqual(["show direct", "hide direct"]);
 
   const timers = vi.spyOn(globalThis, "setTimeout");
   onTestFinished(() => timers.mockRestore());

@@ -5,5 +5,5 @@ import { Browsers } from "./Browsers.ts";
 import { browserTools } from "./browserTools.ts";
 
 export function browserFeature(services: TurnServices): Feature {
-  return { tools: browserTools(new Browsers(new BrowserLine(services))) };
+  return { tools: browserTools(new Browsers(new BrowserLine(services), services.life)) };
 }

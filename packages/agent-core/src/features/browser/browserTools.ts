@@ -5,6 +5,7 @@ import {
   type BrowserToolName,
   checked,
   isAgentBrowsableUrl,
+  isPlainObject,
   nonBlankText,
   nonEmptyText,
   nonNegativeInteger,
@@ -13,6 +14,7 @@ import {
 } from "@korvane/protocol";
 import * as z from "zod";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
+import { awaitedDownloads } from "./awaitedDownloads.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { approvalOf, requireOpenable } from "./browserApprovals.ts";
@@ -38,6 +40,10 @@ const KEPT_LENGTH = 100_000;
 const url = nonBlankText.refine(isAgentBrowsableUrl, "Only http and https addresses can be opened");
 const elementIndex = nonNegativeInteger.describe("From the latest bm_snapshot of this page.");
 const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
+const knownPaths = z
+  .array(z.string())
+  .optional()
+  .describe("Given, it waits up to 20 seconds for a file that isn't among these. For just after a click.");
 const storeId = nonBlankText.optional().describe("Acts in this store's browser instead of the session's own.");
 
 const TOOLS: BrowserTool[] = [
@@ -88,7 +94,8 @@ const TOOLS: BrowserTool[] = [
   },
   {
     tool: BROWSER_TOOLS.TYPE,
-    description: "Replaces what a field holds. With `submit` it presses Enter afterwards.",
+    description:
+      "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
     args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional() },
     writes: true,
   },
@@ -115,7 +122,8 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.GET_DOWNLOADS,
     description: "Lists the files that this session downloaded in the browser.",
-    present: (data) => ({ data }),
+    args: { knownPaths },
+    present: listedDownloads,
   },
 ];
 
@@ -142,8 +150,10 @@ export function browserTools(browsers: Browsers): Tool[] {
   });
 }
 
-async function openedPage(_answer: unknown, call: CallInProgress): Promise<Presented> {
+async function openedPage(answer: unknown, call: CallInProgress): Promise<Presented> {
   const { ask, params, run } = call;
+  // The tab still shows what it showed.
+  if (isPlainObject(answer) && answer.isDownload) return { data: { url: params.url, isDownload: true } };
   const page = await loadedPage(ask, run.say, checked(url.optional(), params.url));
   // It may have sent the tab on. What it reached is then taken away before any tool can read it.
   await requireOpenable(page.url, params, call).catch(async (refusal) => {
@@ -160,6 +170,11 @@ async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInPro
   const screenshotPath = join(outputFolder, `screenshot-${time}-${newId().slice(-4)}.jpg`);
   await replaceFile(screenshotPath, Buffer.from(screenshotData, "base64"));
   return { data: { screenshotPath }, files: [screenshotPath] };
+}
+
+async function listedDownloads(answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
+  const known = checked(knownPaths, params.knownPaths);
+  return { data: known ? await awaitedDownloads(answer, known, ask, run.signal) : answer };
 }
 
 /** Without the pages' ids: whoever knows one can frame the browser's debugger for that tab, and open files with it. */

@@ -1,33 +1,79 @@
-import { isPlainObject, type ToolResultPart } from "@korvane/protocol";
+import { isPlainObject, openRecord, type ToolResultPart } from "@korvane/protocol";
+import * as z from "zod";
+import { DownloadList } from "../../features/browser/awaitedDownloads.ts";
 import { startOf } from "../../ground/model/messageText.ts";
+import type { ModelChunk } from "../../ground/model/TurnModel.ts";
 import { answer, call, remark, type Scenario, type Scene } from "../Scene.ts";
 
-const QUOTED_LENGTH = 400;
+type Call = (name: string, args?: Record<string, unknown>) => ModelChunk;
 
+const Snapshot = openRecord({
+  url: z.string(),
+  title: z.string(),
+  elements: z.array(openRecord({ index: z.number(), role: z.string(), name: z.string() })),
+});
+
+const QUOTED_LENGTH = 400;
+const REPORT_LINK = /download|report|下载|报表|报告/i;
+
+/** "browse [address]", or "browse s1 [address]" in that store, where it also fetches a report that the page links. */
 export const browse: Scenario = (scene) => {
-  const {
-    say,
-    results: [opened, read, pictured],
-  } = scene;
+  const { say, request, results } = scene;
+  const [opened, read, pictured, ...later] = results;
+  const storeId = /^\s*\S+\s+(s\d+)(?!\S)/.exec(request)?.[1];
+  const inBrowser: Call = (name, args = {}) => call(name, { ...args, ...(storeId && { storeId }) });
   if (!opened) {
+    const url = addressIn(request) ?? (storeId ? undefined : welcomePageOf(scene));
     return [
       remark(say("I'll open the page in the browser.", "我在浏览器里打开这个页面。")),
-      call("bm_navigate", { url: addressFor(scene) }),
+      url ? inBrowser("bm_navigate", { url }) : inBrowser("bm_snapshot"),
     ];
   }
   if (!opened.ok) {
     return [answer(say(`I couldn't open the page: ${opened.errorText}`, `页面没能打开：${opened.errorText}`))];
   }
-  if (!read || !pictured) return [call("bm_get_text", {}), call("bm_screenshot", {})];
+  if (dataOf(opened).isDownload) {
+    return [
+      answer(say("That address is a file. The browser is downloading it.", "该地址是一个文件，浏览器正在下载。")),
+    ];
+  }
+  if (!read || !pictured) return [inBrowser("bm_get_text"), inBrowser("bm_screenshot")];
 
+  const report = storeId ? fetchReport(scene, later, inBrowser) : "";
+  if (typeof report !== "string") return report;
   const picture = pictured.ok
     ? say("I saved a picture of it as well.", "页面截图也已保存。")
     : say(`I couldn't take a picture: ${pictured.errorText}`, `截图没能完成：${pictured.errorText}`);
-  return [answer(`${opening(scene, opened)}${reading(scene, read)}\n\n${picture}`)];
+  return [answer(`${opening(scene, opened)}${reading(scene, read)}\n\n${picture}${report && `\n\n${report}`}`)];
 };
 
+/** The next calls, or in the end what there is to say of the report. */
+function fetchReport({ say }: Scene, results: ToolResultPart[], inBrowser: Call): ModelChunk[] | string {
+  const [looked, before, clicked, after] = results;
+  if (!looked) return [inBrowser("bm_snapshot")];
+  const link = Snapshot.safeParse(dataOf(looked).snapshot).data?.elements.find(
+    ({ role, name }) => role === "link" && REPORT_LINK.test(name),
+  );
+  if (!link) return "";
+  if (!before) return [inBrowser("bm_get_downloads")];
+  if (!clicked) return [inBrowser("bm_click", { elementIndex: link.index })];
+  if (!clicked.ok) return say(`I didn't fetch the report: ${clicked.errorText}`, `报表没有下载：${clicked.errorText}`);
+  const knownPaths = savedPathsIn(before);
+  if (!after) return [inBrowser("bm_get_downloads", { knownPaths })];
+  const files = savedPathsIn(after).filter((path) => !knownPaths.includes(path));
+  if (files.length === 0)
+    return say("I clicked the report's link, but no file has arrived.", "已点击报表链接，但没有收到文件。");
+  const list = files.map((path) => `- ${plainly(path, path.length)}`).join("\n");
+  return `${say("I downloaded the report:", "报表已下载：")}\n\n${list}`;
+}
+
+function savedPathsIn(listed: ToolResultPart): string[] {
+  return DownloadList.safeParse(dataOf(listed)).data?.downloads.flatMap(({ savePath }) => savePath ?? []) ?? [];
+}
+
 function opening({ say }: Scene, opened: ToolResultPart): string {
-  const name = plainly(textIn(opened, "title") || textIn(opened, "url"), 80);
+  const shown = Snapshot.safeParse(dataOf(opened).snapshot).data;
+  const name = plainly(shown?.title || shown?.url || textIn(opened, "title") || textIn(opened, "url"), 80);
   const { errorStatus, stillLoading } = dataOf(opened);
   if (errorStatus) {
     return say(
@@ -45,10 +91,14 @@ function reading({ say }: Scene, read: ToolResultPart): string {
   return text ? `${say("It reads:", "页面上写着：")}\n\n> ${text}` : say("It has no text.", "页面上没有文字。");
 }
 
+function welcomePageOf({ addresses: { shellWebOrigin } }: Scene): string {
+  return shellWebOrigin ? `${shellWebOrigin}/welcome` : "about:blank";
+}
+
 /** The first thing in the request that looks like an address; a bare host gets its scheme as in an address bar. */
-function addressFor({ request, addresses: { shellWebOrigin } }: Scene): string {
+function addressIn(request: string): string | undefined {
   const given = /[a-z][\w+.-]*:\/\/[^\s，。]+|(localhost|[\w-]+(\.[\w-]+)+)(:\d+)?(\/[^\s，。]*)?/i.exec(request)?.[0];
-  if (!given) return shellWebOrigin ? `${shellWebOrigin}/welcome` : "about:blank";
+  if (!given) return undefined;
   const address = given.replace(/[.,;!?]+$/, "");
   if (address.includes("://")) return address;
   return `${/^(([\w-]+\.)*localhost|[\d.]+)([:/]|$)/i.test(address) ? "http" : "https"}://${address}`;

@@ -11,6 +11,8 @@ import {
   checked,
   isPlainObject,
   RuntimeTarget,
+  runtimeStoreKey,
+  targetFromStoreId,
 } from "@korvane/protocol";
 import type { HelperProcess, Port } from "@korvane/shell";
 import { errorMessage } from "#shared/errorMessage.ts";
@@ -22,6 +24,8 @@ import { browsableUrl } from "./ToolParams.ts";
 export class BrowserBridge {
   /** For each attached port, the requests that can still be cancelled. */
   private readonly inFlightByPort = new Map<Port, Map<string, AbortController>>();
+  /** By runtime store key, the port whose agent shows its overlay there. */
+  private readonly busyBy = new Map<string, Port>();
 
   constructor(
     private readonly manager: BrowserModeManager,
@@ -49,6 +53,11 @@ export class BrowserBridge {
   private detachAgentPort(port: Port): void {
     for (const controller of this.inFlightByPort.get(port)?.values() ?? []) controller.abort();
     this.inFlightByPort.delete(port);
+    for (const [key, owner] of this.busyBy) {
+      if (owner !== port) continue;
+      this.busyBy.delete(key);
+      this.manager.setTargetIdle(targetFromStoreId(key));
+    }
   }
 
   private pushEvent(name: BrowserBridgeEvent["name"], data: BrowserBridgeEvent["data"]): void {
@@ -88,9 +97,11 @@ export class BrowserBridge {
     const { signal } = controller;
     const startedAt = performance.now();
     inFlight?.set(requestId, controller);
+    if (tool === BROWSER_TOOLS.SHOW_OVERLAY) this.busyBy.set(runtimeStoreKey(target), port);
+    if (tool === BROWSER_TOOLS.HIDE_OVERLAY) this.busyBy.delete(runtimeStoreKey(target));
     try {
       const result = await runBrowserTool(this.manager, { target, tool, params, signal });
-      this.manager.reportAiActionTriggered(target, tool, Math.round(performance.now() - startedAt));
+      this.manager.usage.reportAiActionTriggered(target, tool, Math.round(performance.now() - startedAt));
       if (!signal.aborted) post(port, { requestId, ok: true, ...(result !== undefined && { result }) });
     } catch (error) {
       if (!signal.aborted) throw error;

@@ -1,7 +1,8 @@
 import { isAgentBrowsableUrl } from "@korvane/protocol";
 import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
+import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
-import { refuse } from "./ToolParams.ts";
+import { browsableUrl, refuse } from "./ToolParams.ts";
 
 const NO_WEB_PAGE = "this tab shows no web page; open an http or https address first";
 
@@ -9,12 +10,17 @@ const NO_WEB_PAGE = "this tab shows no web page; open an http or https address f
 export class ToolPages {
   constructor(
     private readonly browser: NativeCdpBrowser,
-    private readonly activePageRegistry: Map<string, string>,
+    private readonly livePages: LivePages,
     private readonly storeKey: string,
+    /**
+     * The browser server's, and every browser's debugging port. A browser obeys a page of that port in everything,
+     * reading cookies and files included. Many hosts lead there, so the port alone decides.
+     */
+    private readonly offLimitsPorts: string[],
   ) {}
 
   list(): Promise<PageInfo[]> {
-    return this.browser.listPages(this.activePageRegistry.get(this.storeKey));
+    return this.browser.listPages(this.livePages.activePageRegistry.get(this.storeKey));
   }
 
   /** The remembered page, else the first, else a new one. */
@@ -22,7 +28,7 @@ export class ToolPages {
     const pages = await this.list();
     const page = pages.find(({ active }) => active) ?? pages[0];
     if (!page) return { pageId: await this.open("about:blank"), url: "about:blank" };
-    this.activePageRegistry.set(this.storeKey, page.pageId);
+    this.livePages.choosePage(this.storeKey, page.pageId);
     return page;
   }
 
@@ -40,16 +46,21 @@ export class ToolPages {
     return { url, title };
   }
 
+  /** Fails for an address that no tool may open. */
+  openable(url: string): string {
+    return this.isOffLimits(browsableUrl(url)) ? refuse("url leads to a port of the application itself") : url;
+  }
+
   async open(url: string): Promise<string> {
     const pageId = await this.browser.createPage(url);
-    this.activePageRegistry.set(this.storeKey, pageId);
+    this.livePages.choosePage(this.storeKey, pageId);
     return pageId;
   }
 
   async switchTo(index: number): Promise<void> {
     const { pageId } = (await this.list())[index] ?? refuse(`tab index ${index} out of range`);
     await this.browser.activatePage(pageId);
-    this.activePageRegistry.set(this.storeKey, pageId);
+    this.livePages.choosePage(this.storeKey, pageId);
   }
 
   async close(index: number | undefined): Promise<void> {
@@ -58,7 +69,7 @@ export class ToolPages {
     if (!page) return;
     if (pages.length === 1) refuse("cannot close the last tab");
     await this.browser.closePage(page.pageId);
-    this.activePageRegistry.delete(this.storeKey);
+    if (page.active) this.livePages.activePageRegistry.delete(this.storeKey);
   }
 
   /**
@@ -67,19 +78,18 @@ export class ToolPages {
    */
   private assertWebPage(url: string): void {
     const address = url.replace(/^blob:/, "");
-    if (url === "" || (isAgentBrowsableUrl(address) && !this.isDebuggingAddress(address))) return;
+    if (url === "" || (isAgentBrowsableUrl(address) && !this.isOffLimits(address))) return;
     throw new BrowserToolError("TOOL_RUNTIME_ERROR", NO_WEB_PAGE);
   }
 
   /** A tab can move on between our look at its address and the script's start, so the script looks again. */
   guarded(expression: string): string {
-    const port = JSON.stringify(this.browser.debuggingPort);
-    const isOffLimits = `!/^(https?|about|blob|chrome-error):$/.test(location.protocol) || location.port === ${port}`;
+    const isAtPort = `${JSON.stringify(this.offLimitsPorts)}.includes(location.origin.split(":").pop())`;
+    const isOffLimits = `!/^(https?|about|blob|chrome-error):$/.test(location.protocol) || ${isAtPort}`;
     return `if (${isOffLimits}) throw new Error("${NO_WEB_PAGE}");\n${expression}`;
   }
 
-  /** The browser obeys a page of its own debugging port in everything, reading files included. Many hosts lead there. */
-  private isDebuggingAddress(url: string): boolean {
-    return new URL(url).port === this.browser.debuggingPort;
+  private isOffLimits(url: string): boolean {
+    return this.offLimitsPorts.includes(new URL(url).port);
   }
 }

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
-import { DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
+import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
 import { type HeadlessBrowser, launchHeadlessBrowser } from "../devtools/testing/headlessBrowser.fixture.ts";
 import { type LocalSites, serveLocalSites } from "../devtools/testing/localSites.fixture.ts";
 
@@ -21,11 +21,11 @@ afterAll(async () => {
   sites.close();
 });
 
-async function onForm() {
+async function onForm(html = FORM) {
   const runtime = startBrowserRuntime(chromium.browser);
   const agent = runtime.connect();
   const evaluate = (expression: string) => agent.ask("browser_evaluate", { expression });
-  await agent.ask("browser_navigate", { url: sites.serve("https://shop.test/form", FORM) });
+  await agent.ask("browser_navigate", { url: sites.serve("https://shop.test/form", html) });
   await expect.poll(() => evaluate("document.readyState")).toBe("complete");
   return { ...runtime, ...agent, evaluate };
 }
@@ -46,7 +46,7 @@ test("the tools read a page, act in it, and are counted", async () => {
 
   await ask("browser_show_overlay");
   await ask("browser_hide_overlay");
-  expect(pushAgentMode.mock.calls.join(" ")).toBe("__direct__,busy __direct__,idle");
+  expect(pushAgentMode.mock.calls.join(" ")).toBe("__direct__,idle __direct__,busy __direct__,idle");
   const caller = { ...DIRECT, sessionId: "s1" };
   expect(await ask("browser_get_downloads", {}, caller)).toEqual({ downloads: [], downloadDir: "/downloads" });
   expect(launcher.activateSession).toHaveBeenLastCalledWith(caller);
@@ -68,7 +68,131 @@ test("the current tab follows new, switched and closed tabs", async () => {
   await expect.poll(() => ask("browser_tabs")).toMatchObject([{ title: "Form", active: true }]);
 });
 
+test("tabs keep their order, closing another keeps the current one, and the person's choice counts", async () => {
+  const { ask, manager } = await onForm();
+  const names = ["a", "b", "c", "d"];
+  for (const name of names) await ask("browser_new_tab", { url: `https://shop.test/${name}` });
+  const tabs = async (): Promise<{ pageId: string; url: string; active: boolean }[]> =>
+    Object(await ask("browser_tabs"));
+  const shown = async () => (await tabs()).map(({ url, active }) => url.split("/").pop() + (active ? "*" : "")).join();
+  await expect.poll(shown).toBe("form,a,b,c,d*");
+  await ask("browser_close_tab", { index: 1 });
+  await expect.poll(shown).toBe("form,b,c,d*");
+
+  const [, b, , d] = await tabs();
+  const report = (pageId = "") => manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 10_000);
+  onTestFinished(() => clock.mockRestore());
+  await ask("browser_switch_tab", { index: 2 });
+  // This one was on its way while the agent switched.
+  report(d?.pageId);
+  expect(await shown()).toBe("form,b,c*,d");
+  report(b?.pageId);
+  expect(await shown()).toBe("form,b*,c,d");
+  clock.mockRestore();
+  for (const tab of (await tabs()).slice(1)) await chromium.browser.closePage(tab.pageId);
+  await expect.poll(tabs).toHaveLength(1);
+});
+
+test("a click hits its element, or fails and hits nothing", async () => {
+  const { ask, evaluate } = await onForm(`<body style="height: 3000px" onclick="did.push(event.target.id)">
+    <p style="width: 20ch; font: 16px/40px monospace">some text before <a id="wrapped" href="#a">an ad</a> and more text</p>
+    <p style="position: relative"><button id="under">Keep</button>
+      <button id="cover" style="position: absolute; inset: -5px">Delete</button></p>
+    <button disabled>Off</button><button id="fleeing">Catch</button><script>did = []</script>`);
+  await ask("browser_snapshot");
+  const click = (elementIndex: number) => ask("browser_click", { elementIndex });
+  await click(0);
+  await ask("browser_scroll", { deltaY: 1500 });
+  await click(2);
+  await expect(click(1)).rejects.toThrow("elementIndex 1 is covered");
+  await expect(click(3)).rejects.toThrow("elementIndex 3 is disabled");
+
+  const { browser } = chromium;
+  const aim = browser.elementPoint.bind(browser);
+  vi.spyOn(browser, "elementPoint").mockImplementationOnce(async (pageId, index) => {
+    const point = await aim(pageId, index);
+    await browser.evaluate(pageId, `fleeing.style.marginLeft = "200px"`);
+    return point;
+  });
+  await expect(click(4)).rejects.toThrow("elementIndex 4 moved away");
+  await click(4);
+  expect(await evaluate("did")).toEqual(["wrapped", "cover", "fleeing"]);
+});
+
+test("selects, dates, times and numbers take the text as their value, or stay as they are", async () => {
+  const { ask, evaluate } = await onForm(`<body onchange="changes++"><script>changes = 0</script>
+    <select><option value="us">USA<option value="de">Germany<option disabled>Japan</select>
+    <input type="date"><input type="time"><input type="number">`);
+  await ask("browser_snapshot");
+  const texts = [
+    ["germany", "Japan"],
+    ["2025-03-01", "01.03.2025"],
+    ["09:30", "9 am"],
+    ["12.50", "12,50"],
+  ];
+  for (const [elementIndex, [good, bad]] of texts.entries()) {
+    await ask("browser_type", { elementIndex, text: good });
+    await expect(ask("browser_type", { elementIndex, text: bad })).rejects.toThrow(/has no option|takes a value like/);
+  }
+  const values = `[changes, ...[...document.querySelectorAll("select, input")].map(({ value }) => value)]`;
+  expect(await evaluate(values)).toEqual([4, "de", "2025-03-01", "09:30", "12.50"]);
+});
+
+test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {
+  const { ask, evaluate } = await onForm(`<button onclick="confirm('Delete all?')">Delete</button>`);
+  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('dialog (confirm): "Delete all?"');
+  await expect(ask("browser_get_text")).rejects.toThrow("Delete all?");
+  await ask("browser_navigate", { url: "https://shop.test/next" });
+  await expect.poll(() => ask("browser_get_text")).toContain("/next");
+
+  await evaluate("void (onbeforeunload = (event) => event.preventDefault())");
+  await ask("browser_click_by_coordinates", { x: 50, y: 50 });
+  await expect(ask("browser_navigate", { url: "https://shop.test/away" })).rejects.toThrow("Leave site?");
+  // The person stays.
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  await (await chromium.browser.dialogs.watch(pageId)).dismiss();
+  expect(await evaluate("onbeforeunload = null, location.pathname")).toBe("/next");
+});
+
+test("navigating to a download succeeds", async () => {
+  const url = sites.serve("https://shop.test/report.csv", (_request, response) =>
+    response.setHeader("content-disposition", "attachment").end("a,b"),
+  );
+  expect(await (await onForm()).ask("browser_navigate", { url })).toEqual({ isDownload: true });
+});
+
+test("the tools keep off another browser's debugging port", async () => {
+  const { ask, launcher } = await onForm();
+  launcher.getDebuggingPorts.mockResolvedValue([undefined, "4321"]);
+  const url = "https://other.test:4321/json";
+  await expect(ask("browser_navigate", { url })).rejects.toThrow("a port of the application");
+  await ask("browser_evaluate", { expression: `void (location.href = "${url}")` });
+  await expect.poll(() => ask("browser_tabs")).toMatchObject([{ url }]);
+  await expect(ask("browser_evaluate", { expression: "1" })).rejects.toThrow("shows no web page");
+});
+
+test("a store that is still launching is unavailable, though its browser answers", async () => {
+  const { ask, manager } = await onForm();
+  const store = { kind: "store", storeId: "s1" } as const;
+  vi.spyOn(manager.stores, "load").mockReturnValue(new Promise(() => {}));
+  void manager.openRuntime(store);
+  await expect(ask("browser_tabs", {}, store)).rejects.toThrow("CDP_UNAVAILABLE");
+});
+
+test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {
+  const { ask, port, connect, manager, pushAgentMode } = await onForm();
+  await ask("browser_show_overlay");
+  port.close();
+  await expect.poll(() => pushAgentMode.mock.lastCall).toEqual(["__direct__", "idle"]);
+  await manager.closeRuntime(DIRECT);
+  await connect().ask("browser_hide_overlay");
+  expect(manager.getStatus(DIRECT)).toBeUndefined();
+});
+
 test.each([
+  ["browser_new_tab", { url: `http://localhost:${BROWSER_SERVER_PORT}/state` }, "TOOL_PARAM_INVALID"],
   ["browser_type", { elementIndex: 0, text: "" }, "TOOL_PARAM_INVALID: text is required"],
   ["browser_click", { elementIndex: "0" }, "TOOL_PARAM_INVALID: elementIndex is required"],
   ["browser_switch_tab", { index: 0.5 }, "TOOL_PARAM_INVALID: tab index 0.5 out of range"],

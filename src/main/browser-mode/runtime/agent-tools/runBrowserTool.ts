@@ -8,7 +8,8 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/pageScriptTerms.ts";
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
-import { browsableUrl, ToolParams } from "./ToolParams.ts";
+import { ToolParams } from "./ToolParams.ts";
+import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 export interface BrowserToolCall {
   target: RuntimeTarget;
@@ -35,6 +36,8 @@ const WAIT_PAUSE_MS = 100;
 /** Launches the browser first when it is idle. One that is launching or closing is not waited for. */
 export async function runBrowserTool(manager: BrowserModeManager, call: BrowserToolCall): Promise<unknown> {
   throwIfCancelled(call.signal);
+  // The end of a run must not bring back a browser that the person has closed.
+  if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) return manager.setTargetIdle(call.target);
   const hasLaunched = await manager.ensureRunning(call.target);
   throwIfCancelled(call.signal);
   const browser = await reachBrowser(manager, call.target).catch((cause) => {
@@ -46,7 +49,9 @@ export async function runBrowserTool(manager: BrowserModeManager, call: BrowserT
 }
 
 async function reachBrowser(manager: BrowserModeManager, target: RuntimeTarget): Promise<NativeCdpBrowser> {
-  const browser = await manager.getCdpBrowser(target);
+  // A store's process runs before its policy and its cookies are in place.
+  const isReady = target.kind === "direct" || manager.getStatus(target) === "running";
+  const browser = isReady && (await manager.getCdpBrowser(target));
   if (!browser) throw new BrowserToolError("CDP_UNAVAILABLE", "CDP browser instance unavailable");
   return browser;
 }
@@ -54,6 +59,7 @@ async function reachBrowser(manager: BrowserModeManager, target: RuntimeTarget):
 async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdpBrowser, call: BrowserToolCall) {
   const { target, tool, signal } = call;
   const { launcher } = await manager.native.load();
+  const ports = [browser.debuggingPort, manager.getBrowserServerPort(), ...(await launcher.getDebuggingPorts())];
   // A browser that was still starting has been waited for, and the user may have stopped meanwhile.
   throwIfCancelled(signal);
   const params = new ToolParams(call.params);
@@ -61,12 +67,15 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   launcher.markDownloadFromAgentAction(target, tool, params.record);
   const work = Object.hasOwn(TOOLS, tool) ? TOOLS[tool] : undefined;
   if (!work) throw new BrowserToolError("TOOL_RUNTIME_ERROR", `tool '${tool}' not implemented in CDP runtime`);
-  const pages = new ToolPages(browser, manager.activePageRegistry, runtimeStoreKey(target));
+  const pages = new ToolPages(browser, manager.pages, runtimeStoreKey(target), ports.filter(Boolean).map(String));
   return work({ ...call, manager, launcher, browser, pages, params });
 }
 
 function onPage(work: (pageId: string, scope: ToolScope) => unknown): ToolWork {
-  return async (scope) => work(await scope.pages.currentWebPage(), scope);
+  return async (scope) => {
+    const pageId = await scope.pages.currentWebPage();
+    return unlessDialogOpens(await scope.browser.dialogs.watch(pageId), () => work(pageId, scope));
+  };
 }
 
 /** Looks at the address again before anything is handed out, since the tab may have moved on meanwhile. */
@@ -81,7 +90,11 @@ function fromPage(read: (pageId: string, scope: ToolScope) => unknown): ToolWork
 const TOOLS: Record<string, ToolWork> = {
   async [BROWSER_TOOLS.NAVIGATE]({ browser, pages, params }) {
     const { pageId } = await pages.resolveToolPage();
-    await browser.navigate(pageId, browsableUrl(params.requiredString("url")));
+    const url = pages.openable(params.requiredString("url"));
+    const dialogs = await browser.dialogs.watch(pageId);
+    if (dialogs.open) await dialogs.dismiss();
+    const reached = await unlessDialogOpens(dialogs, () => browser.navigate(pageId, url));
+    return reached === "download" ? { isDownload: true } : undefined;
   },
   [BROWSER_TOOLS.SNAPSHOT]: onPage((pageId, { browser }) => browser.snapshot(pageId)),
   [BROWSER_TOOLS.GET_TEXT]: fromPage((pageId, { browser, params }) =>
@@ -109,17 +122,17 @@ const TOOLS: Record<string, ToolWork> = {
   ),
   async [BROWSER_TOOLS.GET_PAGE_CONTENT]({ browser, pages, params }) {
     const pageId = params.requiredString("pageId");
-    const text = await browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH);
+    const read = () => browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH);
+    const text = await unlessDialogOpens(await browser.dialogs.watch(pageId), read);
     return { pageId, ...(await pages.webPage(pageId)), text };
   },
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
   async [BROWSER_TOOLS.NEW_TAB]({ pages, params }) {
-    await pages.open(browsableUrl(params.string("url") || "about:blank"));
+    await pages.open(pages.openable(params.string("url") || "about:blank"));
   },
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => pages.switchTo(params.requiredNumber("index")),
   [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) => pages.close(params.number("index")),
   [BROWSER_TOOLS.SHOW_OVERLAY]: ({ manager, target }) => manager.setTargetBusy(target),
-  [BROWSER_TOOLS.HIDE_OVERLAY]: ({ manager, target }) => manager.setTargetIdle(target),
   [BROWSER_TOOLS.GET_DOWNLOADS]: ({ launcher, target }) => ({
     downloads: launcher.getDownloads(runtimeStoreKey(target)),
     downloadDir: launcher.getDownloadDir(runtimeStoreKey(target)),

@@ -11,19 +11,20 @@ import { bootstrapPluginAutofill } from "./extension/bootstrapPluginAutofill.ts"
 import { ExtensionIdentityWriter } from "./extension/ExtensionIdentityWriter.ts";
 import { type ObserveExtensionsOptions, observeManagedExtensions } from "./extension/observeManagedExtensions.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
-import { type MouseButton, sendClicks, sendText } from "./pages/inputEvents.ts";
+import { type MouseButton, sendClick, sendClicksTo, sendText } from "./pages/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
 import {
   installRequestInterceptor,
   installTopLevelNavigationInterceptor,
   type RequestHandler,
 } from "./pages/interceptors.ts";
+import { PageDialogs } from "./pages/PageDialogs.ts";
 import { CLICKABLE_ELEMENTS_SCRIPT, PointAnswer, pageActionScript, SnapshotAnswer } from "./pages/pageScripts.ts";
 import type { PageSnapshot, Point } from "./pages/pageScriptTerms.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { NativeRuntimeMonitor, type NativeRuntimeMonitorOptions } from "./targets/NativeRuntimeMonitor.ts";
 import { withBarePageSession, withPageSession } from "./targets/sessions.ts";
-import { getPageTargets } from "./targets/targetInfo.ts";
+import { getPageTargets, PageTarget } from "./targets/targetInfo.ts";
 
 export interface PageInfo {
   pageId: string;
@@ -38,6 +39,8 @@ export interface NativeCdpBrowserOptions {
   shellWebOrigin: string;
   /** Absent while there is no browser server that the extension could talk to. */
   extensionRuntime?: ExtensionRuntime;
+  /** The pages' ids in the order they opened. Given, it outlasts the connection. */
+  pageOrder?: Set<string>;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -52,7 +55,9 @@ const SCREENSHOT_QUALITY = 75;
  * service and are to count as current only while the browser isn't disconnected.
  */
 export class NativeCdpBrowser {
+  readonly dialogs: PageDialogs;
   private readonly identityWriter: ExtensionIdentityWriter;
+  private readonly pageOrder: Set<string>;
 
   static async connect(endpointUrl: string, options: NativeCdpBrowserOptions): Promise<NativeCdpBrowser> {
     const onListenerError = (error: unknown) =>
@@ -68,6 +73,13 @@ export class NativeCdpBrowser {
   ) {
     this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode, options.extensionRuntime);
     connection.onClose(() => this.identityWriter.dispose());
+    this.dialogs = new PageDialogs(connection);
+    this.pageOrder = options.pageOrder ?? new Set();
+    connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
+      const page = readRecord(PageTarget, targetInfo);
+      if (page) this.pageOrder.add(page.targetId);
+    });
+    connection.onEvent("Target.targetDestroyed", ({ targetId }) => this.pageOrder.delete(String(targetId)));
   }
 
   isDisconnected(): boolean {
@@ -88,9 +100,11 @@ export class NativeCdpBrowser {
     this.connection.close();
   }
 
-  /** The browser doesn't say which page is in front: the given one counts as active, else the first. */
+  /** In the order they opened. The browser doesn't say which is in front: the given one counts as active, else the first. */
   async listPages(activePageId?: string): Promise<PageInfo[]> {
-    const pages = await getPageTargets(this.connection);
+    const targets = await getPageTargets(this.connection);
+    for (const { targetId } of targets) this.pageOrder.add(targetId);
+    const pages = [...this.pageOrder].flatMap((pageId) => targets.find(({ targetId }) => targetId === pageId) ?? []);
     const activeId = activePageId ?? pages[0]?.targetId;
     return pages.map(({ targetId: pageId, url, title }, index) => ({
       pageId,
@@ -103,7 +117,9 @@ export class NativeCdpBrowser {
 
   async createPage(url = "about:blank"): Promise<string> {
     const { targetId } = await this.connection.send("Target.createTarget", { url });
-    return requiredString(targetId, "Target.createTarget targetId");
+    const pageId = requiredString(targetId, "Target.createTarget targetId");
+    this.pageOrder.add(pageId);
+    return pageId;
   }
 
   async closePage(pageId: string): Promise<void> {
@@ -115,11 +131,14 @@ export class NativeCdpBrowser {
   }
 
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
-  async navigate(pageId: string, url: string): Promise<void> {
-    const { errorText } = await withBarePageSession(this.connection, pageId, (sessionId) =>
+  async navigate(pageId: string, url: string): Promise<"page" | "download"> {
+    const { errorText, isDownload } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
     );
+    // A download leaves the page as it is, which the browser reports as an aborted navigation.
+    if (isDownload === true) return "download";
     if (typeof errorText === "string" && errorText) throw new CdpError("NAVIGATE_FAILED", errorText);
+    return "page";
   }
 
   /** The address of the document that the page shows. The list of pages may already name one that it is still loading. */
@@ -155,11 +174,12 @@ export class NativeCdpBrowser {
   }
 
   async click(pageId: string, elementIndex: number, button: MouseButton = "left", clickCount = 1): Promise<void> {
-    await sendClicks(this.connection, pageId, await this.elementPoint(pageId, elementIndex), button, clickCount);
+    const point = await this.elementPoint(pageId, elementIndex);
+    await sendClicksTo(this.connection, pageId, elementIndex, { ...point, button, clicks: clickCount });
   }
 
   clickByCoordinates(pageId: string, x: number, y: number): Promise<void> {
-    return sendClicks(this.connection, pageId, { x, y }, "left", 1);
+    return sendClick(this.connection, pageId, { x, y });
   }
 
   /** Clicks just inside the top-left corner of the first match. False when there is nothing to click. */
@@ -172,8 +192,8 @@ export class NativeCdpBrowser {
 
   /** Replaces what the field holds. */
   async type(pageId: string, elementIndex: number, text: string, submit = false): Promise<void> {
-    await this.evaluate(pageId, pageActionScript("focusAndEmpty", elementIndex));
-    await sendText(this.connection, pageId, text, submit);
+    const field = await this.evaluate(pageId, pageActionScript("prepareField", elementIndex, text));
+    await sendText(this.connection, pageId, field === "filled" ? "" : text, submit);
   }
 
   /** With an index that element goes to the middle of the view, and the distances don't count. */
@@ -190,12 +210,18 @@ export class NativeCdpBrowser {
     return typeof text === "string" ? text : "";
   }
 
-  /** A JPEG in Base64. */
+  /** A JPEG in Base64, without the agent's overlay. */
   async screenshot(pageId: string, fullPage = false): Promise<string> {
     const params = { format: "jpeg", quality: SCREENSHOT_QUALITY, captureBeyondViewport: fullPage };
-    const { data } = await withPageSession(this.connection, pageId, (sessionId) =>
-      this.connection.send("Page.captureScreenshot", params, sessionId),
-    );
+    const { data } = await withPageSession(this.connection, pageId, async (sessionId) => {
+      const mark = (isCapturing: boolean) =>
+        evaluateInSession(this.connection, sessionId, { expression: pageActionScript("markCapturing", isCapturing) });
+      await mark(true);
+      // A document that has gone meanwhile took its mark along.
+      return this.connection
+        .send("Page.captureScreenshot", params, sessionId)
+        .finally(() => mark(false).catch(() => {}));
+    });
     return requiredString(data, "Page.captureScreenshot data");
   }
 

@@ -15,6 +15,7 @@ import {
 } from "../profile/browserFolders.ts";
 import { listFolder } from "../profile/clearProfileDir.ts";
 import { AgentDownloads, type DownloadEntry } from "./AgentDownloads.ts";
+import { readDebuggingPort } from "./cdpEndpoint.ts";
 import type { Cookie } from "./cookies/cookieDomain.ts";
 import type { PageObserver } from "./hooks/PageHooks.ts";
 import type { LaunchAttempt, LaunchSurroundings } from "./LaunchAttempt.ts";
@@ -156,6 +157,10 @@ export class ContextRuntimeManager {
 
   focusDirect(): Promise<void> {
     return this.focus(DIRECT_RUNTIME_KEY, { target: "direct" });
+  }
+
+  getDebuggingPorts(): Promise<(string | undefined)[]> {
+    return Promise.all(this.runtimes.all().map(({ parts }) => readDebuggingPort(parts.profile.profileDir)));
   }
 
   getHealthWatchdogProcesses(): { pid: number; role: string }[] {

@@ -134,7 +134,7 @@ export class NativeRuntimes {
       hasExtension,
       system: this.system,
       hosts: { shellWeb, getBrowserServerPort },
-      browserOptions: { shellWebOrigin, extensionRuntime, logBrowserMode },
+      browserOptions: { shellWebOrigin, extensionRuntime, pageOrder: new Set(), logBrowserMode },
       downloadObserver: {
         onBegin: (event) => this.downloads.handleDownloadBegin(runtimeKey, event),
         onProgress: (event) => this.downloads.handleDownloadProgress(event),

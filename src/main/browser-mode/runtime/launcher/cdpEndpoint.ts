@@ -35,6 +35,12 @@ export async function waitForNativeCdpEndpoint(profileDir: string, gone: AbortSi
   throw new CdpUnavailableError(gone.reason);
 }
 
+/** Known before we have connected. Nothing while the browser doesn't listen yet. */
+export async function readDebuggingPort(profileDir: string): Promise<string | undefined> {
+  const text = await readFile(join(profileDir, PORT_FILE), "utf8").catch(() => "");
+  return /^\d+/.exec(text)?.[0];
+}
+
 async function readCdpEndpoint(profileDir: string): Promise<string> {
   const [portLine = "", pathLine = ""] = (await readFile(join(profileDir, PORT_FILE), "utf8")).split("\n");
   const port = Number.parseInt(portLine, 10);

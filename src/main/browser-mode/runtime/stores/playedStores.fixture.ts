@@ -39,6 +39,7 @@ export function playStores() {
     createStoreRuntimes: async (owner) =>
       new StoreRuntimes({ ...owner, ...(services as typeof services & StoreServices) }),
     getAppContext: () => signedIn.context,
+    getBrowserServerPort: () => 0,
     pushAgentMode() {},
     now: () => Date.now(),
     newId: () => crypto.randomUUID(),

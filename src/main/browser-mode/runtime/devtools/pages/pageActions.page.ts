@@ -1,6 +1,8 @@
-import { PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { centreOf } from "./centreOf.page.ts";
+import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
+import { aimAt, missesNextPress } from "./aiming.page.ts";
+import { setWholeValue, takesWholeValue } from "./fieldValues.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions } from "./pageScriptTerms.ts";
+import { refusal } from "./refusal.page.ts";
 
 const INPUTS_WITHOUT_TEXT = ["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"];
 
@@ -17,11 +19,9 @@ export default {
     mark();
   },
 
-  elementPoint(index) {
-    const box = requireMarked(index).getBoundingClientRect();
-    if (box.width === 0 || box.height === 0) throw refusal(index, "is not visible");
-    return centreOf(box);
-  },
+  elementPoint: (index) => aimAt(requireMarked(index), index),
+
+  missesNextPress: (index) => missesNextPress(requireMarked(index)),
 
   selectorPoint(selector) {
     const element = document.querySelector(selector);
@@ -31,13 +31,22 @@ export default {
     return { x: left + Math.min(0.5, width / 2), y: top + Math.min(0.5, height / 2) };
   },
 
-  focusAndEmpty(index) {
+  prepareField(index, text) {
     const element = requireMarked(index);
     if (!takesText(element) || !takeFocus(element)) throw refusal(index, "is not editable");
     // Asked after the focus, which is when some login forms unlock their fields.
     if (element.matches(":disabled, input[readonly], textarea[readonly]")) throw refusal(index, "is not editable");
+    if (takesWholeValue(element)) {
+      setWholeValue(element, text, index);
+      return "filled";
+    }
     empty(element);
     element.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: "" }));
+    return "emptied";
+  },
+
+  markCapturing(isCapturing) {
+    document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
   },
 
   // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
@@ -84,12 +93,5 @@ function takeFocus(element: HTMLElement): boolean {
 function empty(element: HTMLElement): void {
   if (element instanceof HTMLInputElement) Reflect.set(HTMLInputElement.prototype, "value", "", element);
   else if (element instanceof HTMLTextAreaElement) Reflect.set(HTMLTextAreaElement.prototype, "value", "", element);
-  else if (!(element instanceof HTMLSelectElement)) element.textContent = "";
-}
-
-/** The browser describes an error by its stack, and the lines of this script would help no caller. */
-function refusal(index: number, reason: string): Error {
-  const error = new Error(`elementIndex ${index} ${reason}`);
-  error.stack = String(error);
-  return error;
+  else element.textContent = "";
 }

@@ -24,9 +24,12 @@ export interface PageSnapshot {
 export interface PageActions {
   setPageIdentity(pageId: string): void;
   elementPoint(index: number): Point;
+  missesNextPress(index: number): Promise<boolean>;
   /** Null when the selector finds nothing that could be clicked. */
   selectorPoint(selector: string): Point | null;
-  focusAndEmpty(index: number): void;
+  /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
+  prepareField(index: number, text: string): "filled" | "emptied";
+  markCapturing(isCapturing: boolean): void;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
   visibleText(maxLength: number): string;

@@ -51,7 +51,7 @@ test.each([
 ])("a security check that times out on %s is sent %i times", async (urlAfterwards, times) => {
   const page = { targetId: "p", type: "page", url: "about:blank" };
   const { browser } = await scriptBrowser({ "Target.getTargets": () => ({ targetInfos: [page] }) });
-  const navigate = vi.spyOn(browser, "navigate").mockResolvedValue();
+  const navigate = vi.spyOn(browser, "navigate").mockResolvedValue("page");
   navigate.mockImplementationOnce(async () => {
     page.url = urlAfterwards;
     throw new CdpError("CDP_COMMAND_TIMEOUT", "timed out");

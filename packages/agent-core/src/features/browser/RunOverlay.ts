@@ -1,0 +1,31 @@
+import { BROWSER_TOOLS } from "@korvane/protocol";
+import type { AskBrowser } from "./BrowserLine.ts";
+
+/** One browser's overlay. It stands from the first call of a run until the last run that works there is over. */
+export class RunOverlay {
+  readonly #runs = new Set<AbortSignal>();
+  #isShown = false;
+
+  constructor(private readonly hide: () => void) {}
+
+  /** `run` aborts when the run is over, however it ends. */
+  async showFor(run: AbortSignal, ask: AskBrowser): Promise<void> {
+    if (!this.#runs.has(run)) run.addEventListener("abort", () => this.#leave(run));
+    this.#runs.add(run);
+    if (this.#isShown) return;
+    await ask(BROWSER_TOOLS.SHOW_OVERLAY);
+    this.#isShown = !run.aborted;
+  }
+
+  /** It has gone with its browser, or with our port. */
+  forget(): void {
+    this.#isShown = false;
+  }
+
+  #leave(run: AbortSignal): void {
+    this.#runs.delete(run);
+    if (this.#runs.size > 0) return;
+    this.#isShown = false;
+    this.hide();
+  }
+}

@@ -1,0 +1,63 @@
+import { centreOf } from "./centreOf.page.ts";
+import type { Point } from "./pageScriptTerms.ts";
+import { refusal } from "./refusal.page.ts";
+
+/** Where in a box to try, as shares of its width and height. */
+const SHARES = [0.5, 0.15, 0.85];
+const PRESS_EVENTS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "auxclick", "contextmenu"];
+/** Below the time after which the main process gives up on a script. */
+const PRESS_PATIENCE_MS = 4000;
+
+/** A point at which a click reaches the element, which is scrolled into view if need be. */
+export function aimAt(element: Element, index: number): Point {
+  const box = element.getBoundingClientRect();
+  if (box.width === 0 || box.height === 0) throw refusal(index, "is not visible");
+  if (element.matches(":disabled")) throw refusal(index, "is disabled");
+  let point = freePointOf(element);
+  if (!point) {
+    element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    point = freePointOf(element);
+  }
+  if (point) return point;
+  const { x, y } = centreOf(element.getBoundingClientRect());
+  const cover = document.elementFromPoint(x, y);
+  throw refusal(index, cover ? `is covered by another element (${cover.localName})` : "is not visible");
+}
+
+/** The page may move between the aim and the press. A press that lands elsewhere is kept from the page, and told. */
+export function missesNextPress(element: Element): Promise<boolean> {
+  return new Promise((resolve) => {
+    const guard = new AbortController();
+    let hasMissed = false;
+    const end = () => {
+      guard.abort();
+      resolve(hasMissed);
+    };
+    const judge = (event: Event) => {
+      if (!event.isTrusted) return;
+      if (event.type === "pointerdown") hasMissed = !reaches(event.target, element);
+      if (!hasMissed) return end();
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      // The click follows in the same task.
+      if (event.type === "pointerup") setTimeout(end);
+    };
+    for (const type of PRESS_EVENTS) addEventListener(type, judge, { capture: true, signal: guard.signal });
+    setTimeout(end, PRESS_PATIENCE_MS);
+  });
+}
+
+/** A wrapped link has a box for each line. */
+function freePointOf(element: Element): Point | undefined {
+  const points = [...element.getClientRects()].flatMap(({ left, top, width, height }) =>
+    SHARES.flatMap((down) =>
+      SHARES.map((across) => ({ x: Math.round(left + width * across), y: Math.round(top + height * down) })),
+    ),
+  );
+  return points.find(({ x, y }) => reaches(document.elementFromPoint(x, y), element));
+}
+
+/** A styled checkbox lies under its label, which passes the click on. */
+function reaches(hit: EventTarget | null, element: Element): boolean {
+  return hit instanceof Element && (element.contains(hit) || hit.closest("label")?.control === element);
+}

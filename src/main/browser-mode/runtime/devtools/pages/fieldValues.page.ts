@@ -1,0 +1,52 @@
+import { refusal } from "./refusal.page.ts";
+
+const MAX_NAMED_OPTIONS = 30;
+/** The inputs that make something else of typed characters, each with a value that it takes. */
+const EXAMPLE_BY_TYPE: Record<string, string> = {
+  number: "1234.5",
+  date: "2025-12-31",
+  time: "23:59",
+  "datetime-local": "2025-12-31T23:59",
+  month: "2025-12",
+  week: "2025-W52",
+};
+
+type ValueField = HTMLInputElement | HTMLSelectElement;
+
+export function takesWholeValue(element: Element): element is ValueField {
+  return (
+    element instanceof HTMLSelectElement || (element instanceof HTMLInputElement && element.type in EXAMPLE_BY_TYPE)
+  );
+}
+
+/** Fails, and leaves the field alone, when the text is no value of it. */
+export function setWholeValue(field: ValueField, text: string, index: number): void {
+  const [prototype, property, wanted] =
+    field instanceof HTMLSelectElement
+      ? [HTMLSelectElement.prototype, "selectedIndex", optionFor(field, text, index).index]
+      : [HTMLInputElement.prototype, "value", valueFor(field, text, index)];
+  const before: unknown = Reflect.get(field, property);
+  // Through the setter of the element's type: a framework that put its own on the element would miss the change.
+  Reflect.set(prototype, property, wanted, field);
+  for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
+  if (before !== wanted && Reflect.get(field, property) === before) throw refusal(index, "was set back by the page");
+}
+
+function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {
+  const options = [...select.options].filter((option) => !option.matches(":disabled"));
+  const wanted = text.trim();
+  const option =
+    options.find(({ label }) => label === wanted) ??
+    options.find(({ value }) => value === wanted) ??
+    options.find(({ label }) => label.toLowerCase() === wanted.toLowerCase());
+  if (option) return option;
+  const labels = options.slice(0, MAX_NAMED_OPTIONS).map(({ label }) => JSON.stringify(label));
+  throw refusal(index, `has no option ${JSON.stringify(text)}; its options include ${labels.join(", ")}`);
+}
+
+/** The browser empties an input that is given what it can't take, so a spare one tries first. */
+function valueFor({ type }: HTMLInputElement, text: string, index: number): string {
+  const { value } = Object.assign(document.createElement("input"), { type, value: text.trim() });
+  if (value) return value;
+  throw refusal(index, `is a ${type} field and takes a value like "${EXAMPLE_BY_TYPE[type]}"`);
+}

@@ -1,0 +1,66 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { basename, dirname } from "node:path";
+import { expect, test } from "vitest";
+import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
+import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
+import { connectToProfile, findPage } from "./extensionInBrowser.ts";
+import { CARD, launchWithPanel, sendInNewSession, THREAD, textOf } from "./panelInWindow.ts";
+import { runStoreTool, storeEvents } from "./storesInWindow.ts";
+import { pressControl, threadRows } from "./threadInWindow.ts";
+
+const SHOP = "sellercentral.amazon.com";
+const SLOW = { timeout: 60_000 };
+
+test("the agent opens a store, reads it, fetches its report, stops when told, and says why a store won't open", async () => {
+  const { page, services, paths } = await launchWithPanel();
+  const lastRow = async () => (await threadRows(page)).at(-1) ?? "";
+  await storeEvents(page, "s1");
+
+  await sendFromComposer(page, "browse s4");
+  await expect.poll(lastRow, SLOW).toContain("I couldn't open the page: 该账号绑定的设备已过期");
+
+  await sendInNewSession(page, `browse s1 ${SHOP}/orders`);
+  await expect.poll(() => textOf(page, CARD), SLOW).toEqual(expect.stringContaining("Allow once"));
+  expect((await storeEvents(page, "s1")).filter((event) => "stage" in event)).toHaveLength(6);
+  await pressControl(page, "Allow once", CARD);
+  await expect.poll(lastRow, SLOW).toMatch(/I opened “sellercentral\.amazon\.com.*I downloaded the report/);
+  const { downloads } = Object(await runStoreTool(page, "s1", "browser_get_downloads"));
+  expect(downloads).toMatchObject([{ state: "completed" }]);
+  const { savePath } = downloads[0];
+  expect((await lastRow()).split(savePath)).toHaveLength(2);
+  expect([readdirSync(dirname(savePath)), readFileSync(savePath, "utf8")]).toEqual([
+    [basename(savePath)],
+    expect.stringContaining("sku,units"),
+  ]);
+  const showsPicture = (thread: string) =>
+    [...document.querySelectorAll<HTMLImageElement>(`${thread} img[src*=screenshot]`)].some(
+      (it) => it.naturalWidth > 0,
+    );
+  await expect.poll(() => page.evaluate(showsPicture, THREAD)).toBe(true);
+
+  const browser = await connectToProfile(resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId: "s1" }));
+  const shop = await findPage(browser, SHOP);
+  const hasOverlay = () => shop.evaluate(() => document.querySelector("#__kv_agent_overlay__") !== null);
+  await expect.poll(hasOverlay).toBe(false);
+
+  const bare = await runStoreTool(page, "s1", "browser_screenshot");
+  await runStoreTool(page, "s1", "browser_show_overlay");
+  await expect.poll(hasOverlay).toBe(true);
+  expect(await runStoreTool(page, "s1", "browser_screenshot")).toEqual(bare);
+  await runStoreTool(page, "s1", "browser_hide_overlay");
+  await expect.poll(hasOverlay).toBe(false);
+
+  // A page that waits for its next document answers no script, so the overlay is watched in a second tab.
+  await runStoreTool(page, "s1", "browser_new_tab");
+  services.addFault({ path: "/silent", hang: true });
+  await sendInNewSession(page, `browse s1 ${SHOP}/silent`);
+  await expect.poll(hasOverlay).toBe(true);
+  await page.click(`${ASSISTANT} button[aria-label=Stop]`);
+  await page.waitFor(`${ASSISTANT} button[aria-label=Send]`);
+  await expect.poll(hasOverlay).toBe(false);
+  expect(await lastRow()).not.toContain("open the page:");
+
+  await expect
+    .poll(() => JSON.stringify(services.calls({ service: "analytics" })), SLOW)
+    .toMatch(/^(?=.*brower_channel_console_entered)(?=.*"browser_click"[^}]*Acme US)/s);
+}, 240_000);
