@@ -1,9 +1,10 @@
 import { createHash } from "node:crypto";
 import { readdirSync } from "node:fs";
+import { createRequire } from "node:module";
 import { join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defaultClientConditions, defineConfig, type Plugin } from "vite";
+import { defineConfig, type Plugin } from "vite";
 import { buildConstants } from "./scripts/buildConstants.mjs";
 
 const root = join(import.meta.dirname, "src/renderer");
@@ -14,7 +15,7 @@ export default defineConfig({
   base: "./",
   define: buildConstants,
   plugins: [react(), tailwindcss(), debugIds()],
-  worker: { format: "es", plugins: () => [workerExports(), debugIds()] },
+  worker: { format: "es", plugins: () => [decoderWithoutDocument()] },
   build: {
     target: "chrome140",
     outDir: "../../dist/renderer",
@@ -31,11 +32,16 @@ export default defineConfig({
   },
 });
 
-/** A library's build for browsers may need `document`. Where it has one for workers, a worker gets that. */
-function workerExports(): Plugin {
+/**
+ * The Markdown parser's decoder needs `document` in its build for browsers. Workers can't be given export conditions
+ * of their own, so they get what Node finds: the same file that the "worker" condition names.
+ */
+function decoderWithoutDocument(): Plugin {
   return {
-    name: "worker-exports",
-    config: () => ({ resolve: { conditions: ["worker", ...defaultClientConditions] } }),
+    name: "decoder-without-document",
+    enforce: "pre",
+    resolveId: (id, importer) =>
+      id === "decode-named-character-reference" && importer ? createRequire(importer).resolve(id) : undefined,
   };
 }
 

@@ -12,18 +12,23 @@ const markdownTexts = { en, "zh-CN": zhCN };
 const STAND_IN =
   "inline-flex max-w-full items-center gap-2 rounded-md border border-border px-2.5 py-1.5 text-left align-middle font-normal text-muted-foreground text-sm [&_svg]:shrink-0";
 
+interface MarkdownImageProps extends ComponentProps<"img"> {
+  /** Where the page finds it, if the caller knows `src` to be a file on this machine. */
+  localSrc?: string;
+}
+
 /**
  * Loading a picture sends its address to its host, and a page that the agent has read can make it write
  * the user's data into one. So a picture from a foreign host waits for a click.
  */
-export function MarkdownImage({ src = "", alt = "", title, width, height }: ComponentProps<"img">) {
+export function MarkdownImage({ src = "", localSrc, alt = "", title, width, height }: MarkdownImageProps) {
   const t = useTexts(markdownTexts);
   const { t: chatText } = useTranslation("chat");
   const [allowedSrc, setAllowedSrc] = useState<string>();
   const [brokenSrc, setBrokenSrc] = useState<string>();
-  const url = parseUrl(src);
+  const url = parseUrl(localSrc ?? src);
 
-  if (!url || src === brokenSrc || !["http:", "https:", "data:"].includes(url.protocol)) {
+  if (!url || src === brokenSrc || !(localSrc || ["http:", "https:", "data:"].includes(url.protocol))) {
     return (
       <span className={STAND_IN}>
         <ImageBrokenIcon aria-hidden size={16} />
@@ -38,7 +43,7 @@ export function MarkdownImage({ src = "", alt = "", title, width, height }: Comp
     setAllowedSrc(src);
   }
 
-  if (url.protocol !== "data:" && !isOwnService(url) && src !== allowedSrc) {
+  if (!localSrc && url.protocol !== "data:" && !isOwnService(url) && src !== allowedSrc) {
     return (
       <button
         type="button"

@@ -1,15 +1,13 @@
 import { useMemo } from "react";
-import { type Components, defaultRehypePlugins, Streamdown, type StreamdownProps } from "streamdown";
+import { type Components, Streamdown, type StreamdownProps } from "streamdown";
 import { useTranslation } from "../i18n/useTranslation.ts";
 import { MarkdownImage } from "./MarkdownImage.tsx";
 import { MarkdownLink } from "./MarkdownLink.tsx";
+import { safeHtmlSteps } from "./safeHtmlSteps.ts";
 
 export type SafeMarkdownProps = Omit<StreamdownProps, "rehypePlugins" | "allowedTags" | "linkSafety">;
 
-type HtmlSteps = NonNullable<StreamdownProps["rehypePlugins"]>;
-type Sanitizer = [step: () => undefined, allowed: { tagNames: string[]; protocols: Record<string, string[]> }];
-
-const HTML_STEPS = htmlSteps();
+const HTML_STEPS = safeHtmlSteps();
 const CONTROLS = { code: { download: false }, table: false };
 
 /**
@@ -28,18 +26,4 @@ export function SafeMarkdown({ components, ...props }: SafeMarkdownProps) {
       rehypePlugins={HTML_STEPS}
     />
   );
-}
-
-/** Raw HTML is parsed first, so that the sanitizer sees all that will be drawn. */
-function htmlSteps(): HtmlSteps {
-  const [sanitize, allowed] = defaultRehypePlugins.sanitize as unknown as Sanitizer;
-  const { href = [], src = [] } = allowed.protocols;
-  const ours = {
-    ...allowed,
-    // These two would load a picture past `MarkdownImage`.
-    tagNames: allowed.tagNames.filter((name) => name !== "picture" && name !== "source"),
-    strip: ["script", "style"],
-    protocols: { ...allowed.protocols, href: [...href, "file", "FILE"], src: [...src, "data"] },
-  };
-  return [defaultRehypePlugins.raw, [sanitize, ours], defaultRehypePlugins.undoubleClobberPrefix] as HtmlSteps;
 }

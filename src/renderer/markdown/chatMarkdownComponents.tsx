@@ -1,7 +1,8 @@
-import { type ComponentProps, cloneElement, isValidElement, type JSX } from "react";
+import { type ComponentProps, cloneElement, isValidElement } from "react";
 import type { Components, ExtraProps } from "streamdown";
 import { cn } from "../ui-kit/cn.ts";
 import { MarkdownLink } from "./MarkdownLink.tsx";
+import { styled } from "./styled.tsx";
 
 const CELL = "whitespace-nowrap border-border border-r border-b px-3 py-1.5 last:border-r-0";
 
@@ -42,13 +43,6 @@ export const chatMarkdownComponents: Components = {
   th: styled("th", cn(CELL, "text-left font-medium text-muted-foreground")),
   td: styled("td", CELL),
 };
-
-function styled<Tag extends keyof JSX.IntrinsicElements>(tag: Tag, classes: string) {
-  const Element = tag as "div";
-  return ({ node: _node, className, ...props }: { className?: string } & ExtraProps) => (
-    <Element {...props} className={cn(classes, className) || undefined} />
-  );
-}
 
 function MarkdownCodeBlock({ children }: ComponentProps<"pre"> & ExtraProps) {
   if (!isValidElement<{ "data-block"?: string }>(children))

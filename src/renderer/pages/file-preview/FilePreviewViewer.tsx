@@ -9,6 +9,7 @@ import type { ViewerProps } from "./ViewerProps.ts";
 /** Each is loaded when it is first used. */
 const VIEWERS: Partial<Record<RenderStrategy, ComponentType<ViewerProps>>> = {
   executable: ExecutableFile,
+  "markdown-viewer": lazy(async () => ({ default: (await import("./markdown/MarkdownViewer.tsx")).MarkdownViewer })),
   "text-viewer": lazy(async () => ({ default: (await import("./text/TextCodeViewer.tsx")).TextCodeViewer })),
 };
 

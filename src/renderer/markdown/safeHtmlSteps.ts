@@ -1,0 +1,22 @@
+import { defaultRehypePlugins, type StreamdownProps } from "streamdown";
+
+type HtmlSteps = NonNullable<StreamdownProps["rehypePlugins"]>;
+type Sanitizer = [
+  step: () => undefined,
+  allowed: { tagNames: string[]; protocols: Record<string, string[]>; attributes: Record<string, unknown[]> },
+];
+
+/** Raw HTML is parsed first, so that the sanitizer sees all that will be drawn. */
+export function safeHtmlSteps(): HtmlSteps {
+  const [sanitize, allowed] = defaultRehypePlugins.sanitize as unknown as Sanitizer;
+  const { href = [], src = [] } = allowed.protocols;
+  const ours = {
+    ...allowed,
+    // These two would load a picture past `MarkdownImage`.
+    tagNames: allowed.tagNames.filter((name) => name !== "picture" && name !== "source"),
+    attributes: { ...allowed.attributes, ol: [...(allowed.attributes.ol ?? []), "reversed"] },
+    strip: ["script", "style"],
+    protocols: { ...allowed.protocols, href: [...href, "file", "FILE"], src: [...src, "data"] },
+  };
+  return [defaultRehypePlugins.raw, [sanitize, ours], defaultRehypePlugins.undoubleClobberPrefix] as HtmlSteps;
+}

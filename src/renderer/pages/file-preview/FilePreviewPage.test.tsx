@@ -1,0 +1,40 @@
+import { render, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { buildTabInput } from "../../workbench/open/buildTabInput.ts";
+import { workspaceTabs } from "../../workbench/tabs/useWorkspaceTabsStore.ts";
+import { FilePreviewPage } from "./FilePreviewPage.tsx";
+
+const path = "/out/deck.pptx";
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  workspaceTabs().reset({ hydrated: true });
+});
+
+function showTab(stat: () => Promise<object>, refusal = "") {
+  const openFile = vi.fn(async () => refusal);
+  vi.stubGlobal("filePreviewAPI", { stat });
+  vi.stubGlobal("desktopAPI", { shell: { openFile } });
+  workspaceTabs().openTab(buildTabInput({ kind: "file-preview", params: { path } }));
+  render(<FilePreviewPage path={path} />);
+  return openFile;
+}
+
+const external = async () => ({ status: "ready", resolvedPath: path, openDisposition: "external" });
+
+test("a file that no tab can show is handed to the system once, and its tab closes", async () => {
+  const openFile = showTab(external);
+  expect(workspaceTabs().tabs).toHaveLength(1);
+  await waitFor(() => expect(workspaceTabs().tabs).toEqual([]));
+  expect(openFile.mock.calls).toEqual([[path]]);
+});
+
+test.each([
+  ["the system can't open it", external, "No application opens this file"],
+  ["it can't be looked at", () => Promise.reject("odd"), "Failed to inspect this file"],
+])("when %s, the tab stays, says why and offers both ways out", async (_case, stat, reason) => {
+  showTab(stat, reason);
+  await screen.findByText(reason);
+  expect(screen.getAllByRole("button")).toHaveLength(2);
+  expect(workspaceTabs().tabs).toHaveLength(1);
+});

@@ -1,0 +1,50 @@
+import { type MouseEvent, useState } from "react";
+import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
+import { type AnchorTarget, AnchorTargetContext, clickedAnchorOf, useAnchorFollower } from "./anchors.ts";
+import { documentElements } from "./documentElements.ts";
+import { MarkdownBlock, MarkdownElementsContext } from "./MarkdownContent.tsx";
+import { holdsAnchor, type MarkdownNode } from "./markdownTree.ts";
+
+export const BLOCKS_POSITION_KEY = "markdown";
+
+interface MarkdownBlockListProps {
+  blocks: MarkdownNode[];
+  /** False while more blocks are to come. */
+  isComplete: boolean;
+}
+
+export function MarkdownBlockList({ blocks, isComplete }: MarkdownBlockListProps) {
+  const [target, setTarget] = useState<AnchorTarget>();
+
+  function followAnchor(event: MouseEvent) {
+    const id = clickedAnchorOf(event.target);
+    if (id === undefined || (isComplete && !blocks.some((block) => holdsAnchor(block, id)))) return;
+    event.preventDefault();
+    event.stopPropagation();
+    setTarget({ id, reached: new WeakSet() });
+  }
+
+  return (
+    <div data-slot="markdown-document" className="h-full" onClickCapture={followAnchor}>
+      <AnchorTargetContext value={target}>
+        <MarkdownElementsContext value={documentElements}>
+          <Blocks blocks={blocks} />
+        </MarkdownElementsContext>
+      </AnchorTargetContext>
+    </div>
+  );
+}
+
+function Blocks({ blocks }: { blocks: MarkdownNode[] }) {
+  return (
+    <VirtualPreviewList
+      ref={useAnchorFollower(blocks)}
+      count={blocks.length}
+      estimateSize={() => 64}
+      positionKey={BLOCKS_POSITION_KEY}
+      className="h-full select-text px-8 py-7"
+      contentClassName="wrap-break-word mx-auto max-w-190 text-[15px]/8"
+      renderItem={({ index }) => <MarkdownBlock node={blocks[index]} />}
+    />
+  );
+}

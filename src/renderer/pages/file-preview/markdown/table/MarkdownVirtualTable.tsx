@@ -1,0 +1,125 @@
+// biome-ignore-all lint/a11y/useSemanticElements: a table element can't leave out rows and columns
+// biome-ignore-all lint/a11y/useFocusableInteractive: the rows of a table aren't controls
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { type CSSProperties, type UIEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { cn } from "../../../../ui-kit/cn.ts";
+import { usePreviewPositionCache } from "../../PreviewPositionCache.ts";
+import { MarkdownContent } from "../MarkdownContent.tsx";
+import type { MarkdownElement } from "../markdownTree.ts";
+import { usePositionKey } from "../usePositionKey.ts";
+import { TableToolbar } from "./TableToolbar.tsx";
+import { type CellWindow, layoutTable, type PlacedCell, visibleTableCells } from "./tableLayout.ts";
+
+const ROW_HEIGHT = 48;
+const COLUMN_WIDTH = 180;
+
+export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
+  const layout = useMemo(() => layoutTable(node), [node]);
+  const cache = usePreviewPositionCache();
+  const positionKey = usePositionKey("table", node);
+  const [start] = useState(() => {
+    const { index = 0, offset = 0, left = 0 } = cache?.get(positionKey) ?? {};
+    return { top: index * ROW_HEIGHT + offset, left };
+  });
+  const box = useRef<HTMLDivElement>(null);
+  const getScrollElement = () => box.current;
+  const rows = useVirtualizer({
+    getScrollElement,
+    count: layout.rows.length,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 3,
+    initialOffset: start.top,
+  }).getVirtualItems();
+  const columns = useVirtualizer({
+    getScrollElement,
+    horizontal: true,
+    count: layout.columns,
+    estimateSize: () => COLUMN_WIDTH,
+    overscan: 1,
+    initialOffset: start.left,
+  }).getVirtualItems();
+  useLayoutEffect(() => {
+    box.current?.scrollTo(start);
+  }, [start]);
+
+  function save({ currentTarget: { scrollTop, scrollLeft } }: UIEvent) {
+    cache?.set(positionKey, {
+      index: Math.floor(scrollTop / ROW_HEIGHT),
+      offset: scrollTop % ROW_HEIGHT,
+      left: scrollLeft,
+    });
+  }
+
+  const drawn: CellWindow = {
+    firstRow: rows[0]?.index ?? 0,
+    lastRow: rows.at(-1)?.index ?? -1,
+    firstColumn: columns[0]?.index ?? 0,
+    lastColumn: columns.at(-1)?.index ?? -1,
+  };
+  const strips = Map.groupBy(visibleTableCells(layout, drawn), ({ row }) => Math.max(row, drawn.firstRow));
+  return (
+    <div className="w-fit max-w-full">
+      <TableToolbar layout={layout} />
+      <div
+        ref={box}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
+        tabIndex={0}
+        className="focus-ring -outline-offset-2! max-h-[60vh] overflow-auto rounded-md border border-border"
+        onScroll={save}
+      >
+        <div
+          role="table"
+          aria-rowcount={layout.rows.length}
+          aria-colcount={layout.columns}
+          className="relative text-sm"
+          style={{ height: layout.rows.length * ROW_HEIGHT, width: layout.columns * COLUMN_WIDTH }}
+        >
+          {rows.map(({ index, start: top }) => (
+            <div
+              key={index}
+              role="row"
+              aria-rowindex={index + 1}
+              className="absolute left-0"
+              style={{ top, height: ROW_HEIGHT }}
+            >
+              {strips.get(index)?.map((cell) => (
+                <Cell key={`${cell.row}:${cell.column}`} cell={cell} drawn={drawn} />
+              ))}
+            </div>
+          ))}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** Cut to what is drawn, so that a spanning cell stays while any part of it is in view. */
+function Cell({ cell, drawn }: { cell: PlacedCell; drawn: CellWindow }) {
+  const { element, row, column, rowSpan, colSpan } = cell;
+  const firstColumn = Math.max(column, drawn.firstColumn);
+  const isHeader = element.tagName === "th";
+  const place = {
+    "aria-rowindex": row + 1,
+    "aria-colindex": column + 1,
+    "aria-rowspan": rowSpan,
+    "aria-colspan": colSpan,
+  };
+  return (
+    <div
+      role={isHeader ? "columnheader" : "cell"}
+      {...place}
+      className={cn(
+        "absolute top-0 content-center-safe overflow-auto border-border border-r border-b px-3",
+        isHeader ? "bg-gray-50 font-semibold" : "bg-background",
+      )}
+      style={{
+        left: firstColumn * COLUMN_WIDTH,
+        width: (Math.min(column + colSpan, drawn.lastColumn + 1) - firstColumn) * COLUMN_WIDTH,
+        height: (Math.min(row + rowSpan, drawn.lastRow + 1) - Math.max(row, drawn.firstRow)) * ROW_HEIGHT,
+        textAlign: element.properties.align as CSSProperties["textAlign"],
+      }}
+    >
+      <MarkdownContent nodes={element.children} />
+    </div>
+  );
+}
