@@ -5,7 +5,9 @@ import { openBiCardInCurrentChat } from "./chat/openers/openBiCardInCurrentChat.
 import { openChat } from "./chat/openers/openChat.ts";
 import { chatQueryKeys } from "./chat/runtime/queries/chatQueryKeys.ts";
 import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
+import { followSkillChanges } from "./pages/skills/model/followSkillChanges.ts";
 import { AppRoot } from "./shell/AppRoot.tsx";
+import { hasBridge } from "./shell/hasBridge.ts";
 import { fillShellSlots } from "./shell/slots/shellSlots.ts";
 import { startPageServices } from "./shell/startPageServices.ts";
 import { useAssistantPanelStore } from "./workbench/assistant/useAssistantPanelStore.ts";
@@ -59,6 +61,8 @@ registerWorkspacePages({
   "action-results": async () => (await import("./tools/tabs/ActionResultsTabHost.tsx")).ActionResultsTabHost,
   plan: async () => (await import("./tools/plan/PlanTabHost.tsx")).PlanTabHost,
   "tool-panel": async () => (await import("./tools/panel/ToolPanelHost.tsx")).ToolPanelHost,
+  skills: async () => (await import("./pages/skills/library/SkillsPage.tsx")).SkillsPage,
+  "skill-detail": async () => (await import("./pages/skills/detail/SkillDetailPage.tsx")).SkillDetailPage,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,
   "file-preview": async () => (await import("./pages/file-preview/FilePreviewPage.tsx")).FilePreviewPage,
@@ -67,6 +71,7 @@ registerWorkspacePages({
 });
 startWorkspaceTabs();
 startPageServices();
+if (hasBridge()) followSkillChanges();
 
 const container = document.getElementById("app");
 // An error boundary logs what it catches by itself, with more to say than React has.

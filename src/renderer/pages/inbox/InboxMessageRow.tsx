@@ -1,6 +1,5 @@
 import { ClockIcon } from "@phosphor-icons/react/Clock";
 import { XIcon } from "@phosphor-icons/react/X";
-import { escapeRegExp } from "es-toolkit";
 import { memo } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { Pennant } from "../../ui-kit/brand/Pennant.tsx";
@@ -9,6 +8,7 @@ import { Button } from "../../ui-kit/controls/Button.tsx";
 import { Checkbox } from "../../ui-kit/controls/Checkbox.tsx";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
 import { Badge } from "../../ui-kit/display/Badge.tsx";
+import { Highlighted } from "../../ui-kit/display/Highlighted.tsx";
 import { type InboxListItem, isIntervention, needsAction } from "./InboxListItem.ts";
 import type { InboxActions } from "./inboxActions.ts";
 
@@ -106,17 +106,3 @@ export const InboxMessageRow = memo(function InboxMessageRow(props: InboxMessage
     </li>
   );
 });
-
-function Highlighted({ text, keyword }: { text: string; keyword: string }) {
-  if (!keyword) return text;
-  return text.split(new RegExp(`(${escapeRegExp(keyword)})`, "i")).map((piece, place) =>
-    place % 2 === 0 ? (
-      piece
-    ) : (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of one text have only their place
-      <mark key={place} className="rounded-sm bg-primary-tint text-primary">
-        {piece}
-      </mark>
-    ),
-  );
-}
