@@ -47,7 +47,7 @@ test("a failed sync is retried, a skill that is off does nothing, and a new one 
   const tasks = () => page.call("agentAPI.control", { resource: "cronTask", action: "list", params: {} });
   const { total } = checked(openRecord({ data: openRecord({ total: nonNegativeInteger }) }), await tasks()).data;
   await page.click('button[aria-label="Use Create Cron in chat"]');
-  await untilReads(page, MESSAGE_FIELD, "Create Cron");
+  await untilReads(page, MESSAGE_FIELD, "/create-cron");
   await page.click('button[aria-label="Disable Create Cron"]');
   await page.waitFor(`${card("create-cron")}[data-enabled=false]`);
   await sendFromComposer(page, "Watch the prices");

@@ -52,7 +52,8 @@ function MarkdownCodeBlock({ children }: ComponentProps<"pre"> & ExtraProps) {
 
 function MarkdownTable({ children }: ComponentProps<"table"> & ExtraProps) {
   return (
-    <div className="surface-sheet overflow-x-auto rounded-md border border-border">
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table is scrolled with the keys too
+    <div tabIndex={0} className="focus-ring surface-sheet overflow-x-auto rounded-md border border-border">
       <table className="w-full border-separate border-spacing-0">{children}</table>
     </div>
   );
