@@ -19,9 +19,12 @@ test("the agent opens a store, reads it, fetches its report, stops when told, an
   await sendFromComposer(page, "browse s4");
   await expect.poll(lastRow, SLOW).toContain("I couldn't open the page: 该账号绑定的设备已过期");
 
+  await sendInNewSession(page, "browse s1");
+  await expect.poll(lastRow, SLOW).toMatch(/I opened “.*I saved a picture/);
+  expect((await storeEvents(page, "s1")).filter((event) => "stage" in event)).toHaveLength(6);
+
   await sendInNewSession(page, `browse s1 ${SHOP}/orders`);
   await expect.poll(() => textOf(page, CARD), SLOW).toEqual(expect.stringContaining("Allow once"));
-  expect((await storeEvents(page, "s1")).filter((event) => "stage" in event)).toHaveLength(6);
   await pressControl(page, "Allow once", CARD);
   await expect.poll(lastRow, SLOW).toMatch(/I opened “sellercentral\.amazon\.com.*I downloaded the report/);
   const { downloads } = Object(await runStoreTool(page, "s1", "browser_get_downloads"));

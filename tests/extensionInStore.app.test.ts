@@ -79,7 +79,8 @@ test("a store passes its security check, and its extension reports tabs, downloa
   const reportedTabs = () => heard.tabs.mock.lastCall?.[0];
   const signIn = { pageId: page.pageId, url: "https://sellercentral.amazon.com/ap/signin", index: 0, active: false };
   await expect.poll(reportedTabs).toMatchObject({ storeId: "s1", tabs: [signIn, { pageId: secondId, active: true }] });
-  await panel.press(reportedTabs().tabs[0].title);
+  // Until its page has loaded, a tab's title is its address.
+  await panel.press("Sign in to sellercentral.amazon.com");
   await expect.poll(() => heard.activePage.mock.lastCall).toEqual([{ storeId: "s1", pageId: page.pageId }]);
   await expect.poll(() => heard.usage.mock.calls.flat()).toContainEqual(expect.objectContaining({ pageId: secondId }));
 
