@@ -59,8 +59,8 @@ test("a long log keeps its line, a neighbour opens from the breadcrumb, and a fi
   mkdirSync(join(home, "out"));
   writeFileSync(
     log,
-    range(50_000)
-      .map((line) => `line ${line}: the order was packed, labelled and handed over\n`)
+    range(33_000)
+      .map((line) => `line ${line}: the order was packed, labelled, weighed and handed to the carrier at the gate\n`)
       .join(""),
   );
   writeFileSync(notes, "store: Acme\n");
@@ -83,7 +83,8 @@ test("a long log keeps its line, a neighbour opens from the breadcrumb, and a fi
   await openFile(app, log);
   await expect.poll(() => topRow(page)).toContain(`${line}:`);
   await narrow(page);
-  await expect.poll(() => topRow(page)).toContain(`${line}:`);
+  // The lines no longer fit a row.
+  await expect.poll(() => topRow(page)).toMatch(new RegExp(`^${line}:[^\\n]*$`));
 
   await app.test.answer("save", join(home, "copy.log"));
   await clickOn(page, "Open");
