@@ -2,8 +2,9 @@ import { join } from "node:path";
 import { startLocalServices } from "@korvane/local-services";
 import { launchApp } from "@korvane/shell/testing";
 import { median } from "es-toolkit";
+import { sendFromComposer } from "./composerInWindow.ts";
 
-const ROUNDS = 15;
+const ROUNDS = 9;
 
 export default async function measure() {
   const services = await startLocalServices();
@@ -12,11 +13,14 @@ export default async function measure() {
     const page = app.test.page();
     services.patchState({ visitor: { account: "a1", company: "c1" } });
     await page.call("authAPI.openLoginBrowser", { attemptId: "bench", url: `${services.consoleUrl}/auth/login` });
-    await page.pointOf("[aria-label=Assistant] [role=textbox][contenteditable=true]");
+    await sendFromComposer(page, "Hello");
+    await page.resize(1525, 900);
     await page.waitFor("[data-slot=home] article");
     const home: number[] = [];
     const chat: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
+      // "New session" does nothing while an untouched one is shown.
+      await page.click("nav[aria-label=Sessions] li button[title]");
       await page.click("[data-nav-item=inbox]");
       home.push(await page.evaluate(timeFirstLetter, "[data-nav-item=home]", "[data-slot=home]"));
       chat.push(await page.evaluate(timeFirstLetter, 'button[aria-label="New session"]', "[aria-label=Assistant]"));
@@ -46,8 +50,10 @@ async function timeFirstLetter(button: string, region: string): Promise<number> 
   const began = performance.now();
   control?.focus();
   control?.click();
-  do await pause();
-  while (document.activeElement === earlier || !document.activeElement?.matches(field));
+  do {
+    if (performance.now() - began > 10_000) throw new Error(`No fresh composer took the focus in ${region}`);
+    await pause();
+  } while (document.activeElement === earlier || !document.activeElement?.matches(field));
   document.execCommand("insertText", false, "a");
   const ms = performance.now() - began;
   await pause(50);
