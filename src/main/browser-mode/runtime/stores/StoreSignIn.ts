@@ -33,9 +33,3 @@ export interface StoreSignIn {
   /** Once for each launch. Timers and authenticators end through the store's `onWillClose` and `onDidEnd`. */
   observePages(store: OpenStore): PageObserver;
 }
-
-/** Login autofill, plugin grants and passkeys aren't built yet: people sign in to a store by hand. */
-export const unbuiltStoreSignIn: StoreSignIn = {
-  loadRulePack: async () => null,
-  observePages: () => () => {},
-};

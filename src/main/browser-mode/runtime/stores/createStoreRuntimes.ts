@@ -1,9 +1,9 @@
 import { ManagedPlugins } from "../../network/plugins/ManagedPlugins.ts";
 import { ProxyManager } from "../../network/proxy/ProxyManager.ts";
 import type { TrafficLog } from "../../network/traffic-log/TrafficLog.ts";
+import { createStoreSignIn } from "../sign-in/createStoreSignIn.ts";
 import type { StoreOwner, StoreServices } from "./StoreParts.ts";
 import { StoreRuntimes } from "./StoreRuntimes.ts";
-import { unbuiltStoreSignIn } from "./StoreSignIn.ts";
 
 export interface StoreRuntimesOptions extends Omit<StoreServices, "plugins" | "proxyManager" | "signIn"> {
   trafficLog: TrafficLog;
@@ -14,11 +14,16 @@ export interface StoreRuntimesOptions extends Omit<StoreServices, "plugins" | "p
 /** Makes the services that only stores need. */
 export function createStoreRuntimes(owner: StoreOwner, options: StoreRuntimesOptions): StoreRuntimes {
   const { trafficLog, pluginWorkerPath, extraCaPath, ...services } = options;
-  return new StoreRuntimes({
+  const stores: StoreRuntimes = new StoreRuntimes({
     ...owner,
     ...services,
     plugins: new ManagedPlugins({ workerPath: pluginWorkerPath, extraCaPath }),
     proxyManager: new ProxyManager({ trafficLog, extraCaPath, logBrowserMode: owner.logBrowserMode }),
-    signIn: unbuiltStoreSignIn,
+    signIn: createStoreSignIn({
+      ...owner,
+      ...services,
+      isScopeCurrent: (scope) => stores.isPluginAutofillScopeCurrent(scope),
+    }),
   });
+  return stores;
 }

@@ -1,0 +1,6 @@
+export interface FieldFill {
+  selectors: string[];
+  value: string;
+  sendsKeyEvents: boolean;
+  skipsFilledField: boolean;
+}

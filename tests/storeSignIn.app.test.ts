@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
+import { type BrowserPage, connectToProfile, findPage } from "./extensionInBrowser.ts";
+import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { openStore } from "./storesInWindow.ts";
+
+const SHOP = "https://sellercentral.amazon.com";
+const SLOW = { timeout: 30_000 };
+
+async function openShop({ page, paths }: Korvane) {
+  await openStore(page, "s1");
+  const browser = await connectToProfile(resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId: "s1" }));
+  return { browser, tab: await findPage(browser, "/security-check") };
+}
+
+const fieldsOf = (tab: BrowserPage) => () =>
+  tab.evaluate(() => [...document.querySelectorAll("input")].map(({ value }) => value));
+const submit = (tab: BrowserPage) => tab.evaluate(() => void setTimeout(() => document.forms[0]?.requestSubmit()));
+
+test("account, password and code appear by themselves, and the same form on another host stays empty", async () => {
+  const app = await launchKorvane({
+    signIn: true,
+    prepare: ({ services }) => services.patchState({ stores: { s1: { allowedDomains: ["amazon.com", "amazon.ca"] } } }),
+  });
+  const { browser, tab } = await openShop(app);
+  await browser.createPage("https://sellercentral.amazon.ca/ap/signin");
+  const elsewhere = await findPage(browser, "amazon.ca");
+  await expect.poll(fieldsOf(elsewhere), SLOW).toHaveLength(2);
+
+  await browser.activatePage(tab.pageId);
+  await browser.navigate(tab.pageId, `${SHOP}/ap/signin`);
+  await expect.poll(fieldsOf(tab), SLOW).toEqual(["ann@example.com", "local"]);
+  await submit(tab);
+  await expect.poll(fieldsOf(tab), SLOW).toEqual(["123456"]);
+  await submit(tab);
+  await expect.poll(tab.text, SLOW).toContain("Signed in as ann@example.com");
+  expect(await fieldsOf(elsewhere)()).toEqual(["", ""]);
+});
