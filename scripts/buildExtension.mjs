@@ -16,7 +16,11 @@ const MODULES = {
   blocked: "pages/blocked.ts",
 };
 /** A content script must be one file. Its default export is called. */
-const CONTENT_SCRIPTS = { content: "content/content.ts" };
+const CONTENT_SCRIPTS = {
+  content: "content/content.ts",
+  passkeys: "content/watchPasskeyCalls.ts",
+  "plugin-login": "content/offerPluginLogin.ts",
+};
 const SHARED_WITH_APPLICATION = {
   "icon.png": "resources/icons/korvane-icon.png",
   "font.woff2": "src/renderer/ui-kit/styles/fonts/hanken-grotesk-latin-wght-normal.woff2",

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
+import { holdPageSessions } from "../src/main/browser-mode/runtime/devtools/targets/sessions.ts";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { type BrowserPage, connectToProfile, findPage } from "./extensionInBrowser.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
-import { openStore } from "./storesInWindow.ts";
+import { closeStore, openStore } from "./storesInWindow.ts";
 
 const SHOP = "https://sellercentral.amazon.com";
 const SLOW = { timeout: 30_000 };
@@ -10,7 +11,10 @@ const SLOW = { timeout: 30_000 };
 async function openShop({ page, paths }: Korvane) {
   await openStore(page, "s1");
   const browser = await connectToProfile(resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId: "s1" }));
-  return { browser, tab: await findPage(browser, "/security-check") };
+  const tab = await findPage(browser, "/security-check");
+  // A detach of the test's own would cost the page its passkeys too.
+  holdPageSessions(browser.connection, tab.pageId);
+  return { browser, tab };
 }
 
 const fieldsOf = (tab: BrowserPage) => () =>
@@ -35,4 +39,21 @@ test("account, password and code appear by themselves, and the same form on anot
   await submit(tab);
   await expect.poll(tab.text, SLOW).toContain("Signed in as ann@example.com");
   expect(await fieldsOf(elsewhere)()).toEqual(["", ""]);
+});
+
+test("a new passkey is kept, and signs in after the next launch, also after a fill in its tab", async () => {
+  const app = await launchKorvane({ signIn: true });
+  const first = await openShop(app);
+  await first.browser.navigate(first.tab.pageId, `${SHOP}/passkey`);
+  await first.tab.press("Create a passkey");
+  await expect.poll(first.tab.text, SLOW).toContain("Created ");
+  const [kept] = app.services.state().stores.s1?.envs.e1?.passkeys ?? [];
+  await closeStore(app.page, "s1");
+
+  const { browser, tab } = await openShop(app);
+  await browser.navigate(tab.pageId, `${SHOP}/ap/signin`);
+  await expect.poll(fieldsOf(tab), SLOW).toEqual(["ann@example.com", "local"]);
+  await browser.navigate(tab.pageId, `${SHOP}/passkey`);
+  await tab.press("Use a passkey");
+  await expect.poll(tab.text, SLOW).toContain(`Used ${kept?.passkey.credentialId}`);
 });

@@ -6,6 +6,7 @@ export class ServerRefusal extends Error {
   constructor(
     path: string,
     readonly status: number,
+    readonly reason?: string,
   ) {
     super(`${path} answered ${status}`);
   }
@@ -43,6 +44,7 @@ async function serverOrigin(): Promise<string> {
 }
 
 async function answerOf<Answer>(path: string, response: Response): Promise<Answer> {
-  if (!response.ok) throw new ServerRefusal(path, response.status);
-  return response.json();
+  if (response.ok) return response.json();
+  const refusal = await response.json().catch(() => undefined);
+  throw new ServerRefusal(path, response.status, refusal?.error);
 }

@@ -19,7 +19,7 @@ interface ExtensionApi {
   tabs: {
     query(filter: { active?: boolean; currentWindow?: boolean; lastFocusedWindow?: boolean }): Promise<Tab[]>;
     update(tabId: number, changes: { active: boolean }): Promise<unknown>;
-    sendMessage(tabId: number, message: unknown): Promise<unknown>;
+    sendMessage(tabId: number, message: unknown, to?: { documentId?: string }): Promise<unknown>;
     onActivated: Event<[]>;
     onAttached: Event<[]>;
     onMoved: Event<[]>;
@@ -68,6 +68,9 @@ export interface Tab {
 export interface MessageSender {
   tab?: Tab;
   origin?: string;
+  url?: string;
+  frameId?: number;
+  documentId?: string;
 }
 
 export interface Download {

@@ -9,6 +9,16 @@ export function rememberPageId(tabId: number, pageId: string): Promise<void> {
   return chrome.storage.session.set({ [keyOf(tabId)]: pageId });
 }
 
+/** A new tab's page may ask for something before the application has named it. */
+export async function waitForPageId(tabId: number): Promise<string> {
+  for (let look = 0; look < 50; look++) {
+    const pageId = (await chrome.storage.session.get<string>(keyOf(tabId)))[keyOf(tabId)];
+    if (pageId) return pageId;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  throw new Error("The application hasn't said which page this is");
+}
+
 export function forgetPageId(tabId: number): Promise<void> {
   return chrome.storage.session.remove(keyOf(tabId));
 }

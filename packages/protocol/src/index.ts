@@ -10,6 +10,7 @@ export * from "./browser/browserServerRecords.ts";
 export * from "./browser/browserTools.ts";
 export * from "./browser/extensionRequests.ts";
 export * from "./browser/ManagedPasskey.ts";
+export * from "./browser/passkeyRules.ts";
 export * from "./browser/pluginAutofillMatching.ts";
 export * from "./browser/pluginAutofillMessages.ts";
 export * from "./browser/pluginAutofillRules.ts";

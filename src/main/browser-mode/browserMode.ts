@@ -23,6 +23,7 @@ import type { NativeLayerOptions } from "./runtime/createNativeLayer.ts";
 import { createExtensionErrorReportIdentitySync } from "./runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { agentUiStateOf } from "./runtime/extension/agentUiStateOf.ts";
 import { registerBrowserServerHandlers } from "./runtime/registerBrowserServerHandlers.ts";
+import { createManagedPasskeys } from "./runtime/sign-in/passkeys/createManagedPasskeys.ts";
 
 /** What start-up, the session, the agent host, the windows and the shutdown ask of the store browsers. */
 export interface BrowserMode {
@@ -105,7 +106,11 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     now: Date.now,
     newId: randomUUID,
   });
-  registerBrowserServerHandlers(browserServer, manager);
+  registerBrowserServerHandlers(
+    browserServer,
+    manager,
+    createManagedPasskeys(manager, { loadManagement, logBrowserMode }),
+  );
   const bridge = new BrowserBridge(manager, () => shell.processes.createChannel());
   return {
     subscribeEvents: (listener) => manager.eventListeners.add(listener),

@@ -2,6 +2,7 @@ import { PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { sendMessage } from "../messages.ts";
 import { followAgentOverlay } from "./followAgentOverlay.ts";
 import { placeSidePanelTrigger } from "./placeSidePanelTrigger.ts";
+import { relayPasskeySteps } from "./relayPasskeySteps.ts";
 
 /** Our shell pages have both languages, and bear this on their root to be told which to show. */
 const LANGUAGE_ATTRIBUTE = "data-kv-language";
@@ -11,6 +12,7 @@ export default function startInPage(): void {
   const root = document.documentElement;
   followPageId(root);
   followAgentOverlay();
+  relayPasskeySteps();
   if (root.hasAttribute(LANGUAGE_ATTRIBUTE)) void takeApplicationLanguage(root);
   document.addEventListener("DOMContentLoaded", placeSidePanelTrigger, { once: true });
 }

@@ -9,3 +9,7 @@ export async function acceptGrant(bootstrap: unknown): Promise<boolean> {
   if (grant.ok) await chrome.storage.session.set({ [GRANT_KEY]: grant.value });
   return grant.ok;
 }
+
+export async function readGrant(): Promise<PluginAutofillBootstrap | null | undefined> {
+  return (await chrome.storage.session.get<PluginAutofillBootstrap | null>(GRANT_KEY))[GRANT_KEY];
+}

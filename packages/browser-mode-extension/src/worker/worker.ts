@@ -7,10 +7,12 @@ import { oneAtATime } from "../oneAtATime.ts";
 import { forgetPageId, rememberPageId } from "../pageIds.ts";
 import { AgentOverlay } from "./AgentOverlay.ts";
 import { acceptGrant } from "./grant.ts";
+import { askPluginLogin, loginFormsAt, probeIntent } from "./pluginLogins.ts";
 import { reportActiveTime, scheduleActiveTimeReports } from "./reportActiveTime.ts";
 import { reportDownloads } from "./reportDownloads.ts";
 import { reportTabs } from "./reportTabs.ts";
 import { reportVisitedSites } from "./reportVisitedSites.ts";
+import { takePasskeyStep } from "./takePasskeyStep.ts";
 
 const { runtime, tabs, windows, alarms, sidePanel } = chrome;
 const overlay = new AgentOverlay();
@@ -32,14 +34,18 @@ runtime.onMessage.addListener((message, sender, respond) => {
   answerMessage(message as ExtensionMessage, sender).then(respond, () => respond(undefined));
   return true;
 });
-Object.assign(globalThis, { __korvanePluginAutofillBootstrap__: acceptGrant });
+Object.assign(globalThis, {
+  __korvanePluginAutofillBootstrap__: acceptGrant,
+  __korvanePluginAutofillProbeIntent__: probeIntent,
+});
 reportDownloads();
 reportVisitedSites();
 overlay.start();
 void scheduleActiveTimeReports();
 void sidePanel.setPanelBehavior({ openPanelOnActionClick: true });
 
-async function answerMessage(message: ExtensionMessage, { tab, origin }: MessageSender): Promise<unknown> {
+async function answerMessage(message: ExtensionMessage, sender: MessageSender): Promise<unknown> {
+  const { tab, origin } = sender;
   if (!tab) return undefined;
   switch (message.type) {
     case "page-id":
@@ -47,12 +53,19 @@ async function answerMessage(message: ExtensionMessage, { tab, origin }: Message
     case "open-side-panel":
       // Nothing may be awaited before: the click that allows it would be used up.
       return sidePanel.open({ windowId: tab.windowId }).then(() => true);
+    case "passkey-step":
+      return takePasskeyStep(message.step, tab.id, origin);
+    case "ask-login-forms":
+      return loginFormsAt(sender.url);
+    case "plugin-login":
+      return askPluginLogin(message.operation, message.intent, sender);
     case "ask-language":
       // A marketplace is to see the store's language only.
       return origin === (await getRuntime()).shellWebOrigin ? askLanguage() : undefined;
     case "ask-overlay":
       return overlay.label;
     case "overlay":
+    case "hold-proof":
     case "tabs-reported":
       return undefined;
   }

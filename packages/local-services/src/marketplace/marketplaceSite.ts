@@ -1,4 +1,4 @@
-import { nonEmptyText, openRecord } from "@korvane/protocol";
+import { nonEmptyText, openRecord, PRICE_TRACKER_BOX_PATH, PRICE_TRACKER_BOX_URL } from "@korvane/protocol";
 import type { Answer } from "../http/answers.ts";
 import type { Call, Service } from "../http/routing.ts";
 import type { ServiceRequest } from "../http/ServiceRequest.ts";
@@ -16,6 +16,9 @@ export const marketplaceSite: Service = {
     "POST /ap/signin": takePassword,
     "GET /ap/code": showCode,
     "POST /ap/code": takeCode,
+    "GET /login": showSignIn,
+    [`GET ${PRICE_TRACKER_BOX_PATH}`]: showTrackerBox,
+    "GET /product": showProduct,
     "GET /passkey": showPasskey,
     "GET /download/*.csv": sendReport,
     "* /*": showAnyPage,
@@ -59,6 +62,21 @@ function showPasskey({ request }: Call): Answer {
 </div>
 ${ownScript(`${workPasskeyButtons}()`)}`;
   return page("Passkey", content);
+}
+
+/** Without the policy of our other pages, which allows no frames. */
+function barePage(body: string): Answer {
+  return { status: 200, headers: { "content-type": "text/html; charset=utf-8" }, body: `<!doctype html>${body}` };
+}
+
+function showTrackerBox(): Answer {
+  return barePage(`<title>Price tracker</title><form>
+<p><input id="account" aria-label="Account"></p><p><input id="password" type="password" aria-label="Password"></p></form>`);
+}
+
+function showProduct(): Answer {
+  return barePage(`<title>A product</title><body style="margin:0">
+<iframe title="Price tracker" src="${PRICE_TRACKER_BOX_URL}" style="border:0;width:300px;height:200px"></iframe>`);
 }
 
 function sendReport(): Answer {

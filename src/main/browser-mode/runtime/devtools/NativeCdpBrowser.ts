@@ -22,6 +22,8 @@ import { PageDialogs } from "./pages/PageDialogs.ts";
 import { CLICKABLE_ELEMENTS_SCRIPT, PointAnswer, pageActionScript, SnapshotAnswer } from "./pages/pageScripts.ts";
 import type { PageSnapshot, Point } from "./pages/pageScriptTerms.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
+import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
+import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
 import { NativeRuntimeMonitor, type NativeRuntimeMonitorOptions } from "./targets/NativeRuntimeMonitor.ts";
 import { withBarePageSession, withPageSession } from "./targets/sessions.ts";
 import { getPageTargets, PageTarget } from "./targets/targetInfo.ts";
@@ -50,9 +52,6 @@ const SCREENSHOT_QUALITY = 75;
 /**
  * The handle on one running browser, for as long as its connection lives. Each page operation has a session of its
  * own, so operations may overlap.
- *
- * Not built yet: `resolvePluginAutofillDocument` and `fillPluginAutofillField`, which come with the plugin-autofill
- * service and are to count as current only while the browser isn't disconnected.
  */
 export class NativeCdpBrowser {
   readonly dialogs: PageDialogs;
@@ -267,6 +266,14 @@ export class NativeCdpBrowser {
 
   bootstrapPluginAutofill(bootstrap: PluginAutofillBootstrap | null): Promise<boolean> {
     return bootstrapPluginAutofill(this.connection, bootstrap);
+  }
+
+  resolvePluginAutofillDocument(question: DocumentQuestion) {
+    return resolvePluginAutofillDocument(this.connection, question);
+  }
+
+  fillPluginAutofillField(order: FillOrder): Promise<boolean> {
+    return fillPluginAutofillField(this.connection, order);
   }
 
   /** Supplies every worker that our extension starts, until the returned function is called or the browser is gone. */

@@ -1,17 +1,23 @@
-import type { PluginAutofillScope } from "@korvane/protocol";
+import { type PluginAutofillScope, targetFromStoreId } from "@korvane/protocol";
 import type { StoreParts } from "../stores/StoreParts.ts";
 import type { StoreSignIn } from "../stores/StoreSignIn.ts";
 import { loadAutofillRulePack } from "./login/loadAutofillRulePack.ts";
 import { NativeAutofill } from "./login/NativeAutofill.ts";
 import { resolveAutofillRuleQuery } from "./login/resolveAutofillRuleQuery.ts";
+import { PluginAutofillService } from "./plugins/PluginAutofillService.ts";
 
-export interface StoreSignInParts extends Pick<StoreParts, "management" | "native" | "logBrowserMode"> {
+export interface StoreSignInParts
+  extends Pick<StoreParts, "management" | "browserServer" | "now" | "native" | "logBrowserMode"> {
   isScopeCurrent(scope: PluginAutofillScope): boolean;
 }
 
 export function createStoreSignIn(parts: StoreSignInParts): StoreSignIn {
   const { management, native, logBrowserMode, isScopeCurrent } = parts;
+  const getBrowser = async (storeId: string) => native.loaded?.launcher.getCdpBrowser(targetFromStoreId(storeId));
+  const grants = new PluginAutofillService({ now: parts.now, isScopeCurrent, getBrowser });
+  parts.browserServer.registerPluginAutofillService(grants);
   return {
+    grants,
     async loadRulePack({ info }) {
       const query = resolveAutofillRuleQuery(info);
       return query && loadAutofillRulePack({ requestJson: management.requestJson, logBrowserMode }, query);
@@ -20,7 +26,7 @@ export function createStoreSignIn(parts: StoreSignInParts): StoreSignIn {
       const autofill = new NativeAutofill({
         store,
         isCurrent: () => isScopeCurrent(store.scope),
-        getBrowser: async () => native.loaded?.launcher.getCdpBrowser(store.lifecycle.target),
+        getBrowser: () => getBrowser(store.storeId),
         fetchTotpCode: () => management.fetchTotpCode(store.storeId),
         logBrowserMode,
       });
