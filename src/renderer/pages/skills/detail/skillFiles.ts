@@ -1,6 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { fileExtensionOf, fileNameFromPath } from "../../../files/fileNames.ts";
 import { lookupFileType } from "../../../files/lookupFileType.ts";
+import { MARKDOWN_FILE_EXTENSIONS } from "../../../files/textFileExtensions.ts";
 import { showSkillError } from "../service/skillActions.ts";
 import { skillQueryKeys } from "../service/skillQueryKeys.ts";
 
@@ -57,7 +58,7 @@ export function showInFolder(path: string): void {
 }
 
 export const extensionOfPath = (path: string) => fileExtensionOf(fileNameFromPath(path).trim()) ?? "";
-export const isMarkdownFile = (path: string) => ["md", "markdown"].includes(extensionOfPath(path));
+export const isMarkdownFile = (path: string) => MARKDOWN_FILE_EXTENSIONS.has(extensionOfPath(path));
 
 export function isPreviewedAsText(path: string): boolean {
   return isMarkdownFile(path) || extensionOfPath(path) === "txt" || lookupFileType(path).group === "code";
