@@ -1,4 +1,5 @@
 export * from "./cappedJournal.ts";
+export * from "./encodePalettePng.ts";
 export * from "./fileErrors.ts";
 export * from "./findStorageTrouble.ts";
 export * from "./makePrivateFolder.ts";

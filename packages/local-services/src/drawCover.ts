@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { crc32, deflateSync } from "node:zlib";
+import { encodePalettePng } from "@korvane/files";
 
 const [WIDTH, HEIGHT] = [560, 316];
 /** Ground, sheet, light and strong. */
@@ -29,22 +29,5 @@ export function drawCover(id: string): Buffer {
     const height = 40 + (byte >> 1);
     fill(142 + index * 49, HEIGHT - height, 31, height, byte === Math.max(...heights) ? 3 : 2);
   }
-  return Buffer.concat([
-    Buffer.from("89504e470d0a1a0a", "hex"),
-    chunk("IHDR", Buffer.concat([uint32(WIDTH), uint32(HEIGHT), Buffer.from([8, 3, 0, 0, 0])])),
-    chunk("PLTE", Buffer.from(`${PALETTES[colour % PALETTES.length]}`.replaceAll(" ", ""), "hex")),
-    chunk("IDAT", deflateSync(rows)),
-    chunk("IEND", Buffer.alloc(0)),
-  ]);
-}
-
-function chunk(type: string, data: Buffer): Buffer {
-  const body = Buffer.concat([Buffer.from(type), data]);
-  return Buffer.concat([uint32(data.length), body, uint32(crc32(body))]);
-}
-
-function uint32(value: number): Buffer {
-  const bytes = Buffer.alloc(4);
-  bytes.writeUInt32BE(value);
-  return bytes;
+  return encodePalettePng(WIDTH, HEIGHT, `${PALETTES[colour % PALETTES.length]}`.replaceAll(" ", ""), rows);
 }

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { crc32, deflateSync } from "node:zlib";
+import { encodePalettePng } from "@korvane/files";
 import { answer, call, remark, type Scenario } from "./Scene.ts";
 
 const SALES = [42, 55, 48, 71, 64, 90, 83];
@@ -41,24 +41,7 @@ function barChartPng(): Buffer {
       x % barWidth >= 10 && x % barWidth < 50 && height - y <= 2 * (SALES[Math.floor(x / barWidth)] ?? 0);
     return Buffer.from([0, ...Array.from({ length: width }, (_, x) => Number(isBar(x)))]);
   });
-  return Buffer.concat([
-    Buffer.from("89504e470d0a1a0a", "hex"),
-    pngChunk("IHDR", Buffer.concat([uint32(width), uint32(height), Buffer.from([8, 3, 0, 0, 0])])),
-    pngChunk("PLTE", Buffer.from("fffffff97316", "hex")),
-    pngChunk("IDAT", deflateSync(Buffer.concat(rows))),
-    pngChunk("IEND", Buffer.alloc(0)),
-  ]);
-}
-
-function pngChunk(type: string, data: Buffer): Buffer {
-  const body = Buffer.concat([Buffer.from(type), data]);
-  return Buffer.concat([uint32(data.length), body, uint32(crc32(body))]);
-}
-
-function uint32(value: number): Buffer {
-  const bytes = Buffer.alloc(4);
-  bytes.writeUInt32BE(value);
-  return bytes;
+  return encodePalettePng(width, height, "fffffff97316", Buffer.concat(rows));
 }
 
 function onePagePdf(line: string): Buffer {
