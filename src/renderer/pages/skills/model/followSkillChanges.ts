@@ -14,10 +14,7 @@ export const skillSyncStore = createStore(() => NO_SYNC_RUN);
 export function followSkillChanges(): () => void {
   const stops = [
     window.agentAPI.onSkillSyncEvent(followSync),
-    // The agent announces nothing when a chat writes a skill.
-    window.agentAPI.chat.onEvent(({ event }) => {
-      if (isRunEnd(event) || event.type === "WAITING_REQUESTED") void rereadSkills();
-    }),
+    followChatTurns(),
     // A run ends without a word when its company is left, or the agent dies.
     onDidChangeAppState(
       ({ contextReady }) => contextReady,
@@ -26,6 +23,21 @@ export function followSkillChanges(): () => void {
   ];
   return () => {
     for (const stop of stops) stop();
+  };
+}
+
+/** The agent announces nothing when a chat writes a skill. Chat events are many, so listening waits for a first query. */
+function followChatTurns(): () => void {
+  let stopListening: (() => void) | undefined;
+  const stopWaiting = queryClient.getQueryCache().subscribe(({ query }) => {
+    if (query.queryKey[0] !== skillQueryKeys.all[0]) return;
+    stopListening ??= window.agentAPI.chat.onEvent(({ event }) => {
+      if (isRunEnd(event) || event.type === "WAITING_REQUESTED") void rereadSkills();
+    });
+  });
+  return () => {
+    stopWaiting();
+    stopListening?.();
   };
 }
 
