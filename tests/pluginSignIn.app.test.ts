@@ -63,8 +63,13 @@ test("a plugin's login is filled at a click, on its page and in the box, and nev
     expect(await fieldsOf(tab), hiding).toEqual(["", ""]);
     await styleForm("");
   }
+  const twin = pageOf(browser, await browser.createPage("https://demo-plugin.example/login"));
+  await vi.waitUntil(() => twin.evaluate(middleOf, "#password"), SLOW);
+  await click(twin, "#password");
+  await browser.activatePage(tab.pageId);
   await fill(tab, "#account", ["acme-demo", ""]);
   await fill(tab, "#password", ["acme-demo", "local-demo"]);
+  expect(await fieldsOf(twin)).toEqual(["", ""]);
 
   await browser.navigate(tab.pageId, "https://www.amazon.com/product");
   const { targetId } = await vi.waitUntil(async () => {

@@ -8,7 +8,7 @@ const TEXTS = navigator.language.startsWith("zh")
   ? { fill: "填入", failed: "无法填入，请手动输入" }
   : { fill: "Fill in", failed: "Couldn't fill in. Please type it." };
 const BUTTON_STYLE =
-  "all:initial;padding:6px 12px;border-radius:8px;background:#18181b;color:#fff;font:13px system-ui;cursor:pointer";
+  "all:initial;padding:6px 12px;border-radius:6px;outline:1px solid #fff;background:#171b18;color:#fff;font:13px system-ui;cursor:pointer";
 
 let proof: ProofPair | null = null;
 let offer: HTMLElement | undefined;
