@@ -24,6 +24,8 @@ export default defineConfig({
     manifest: true,
     sourcemap: "hidden",
     reportCompressedSize: false,
+    // The large ones load when first needed; the first load has a goal of its own in the bench.
+    chunkSizeWarningLimit: 2_000,
     rolldownOptions: {
       input: readdirSync(root)
         .filter((name) => name.endsWith(".html"))

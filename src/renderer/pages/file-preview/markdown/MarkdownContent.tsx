@@ -1,4 +1,3 @@
-// biome-ignore-all lint/correctness/noUndeclaredDependencies: the renderer's own libraries, which come with it
 import { type Components, toJsxRuntime } from "hast-util-to-jsx-runtime";
 import { type ComponentType, createContext, memo, use } from "react";
 import { Fragment, jsx, jsxs } from "react/jsx-runtime";

@@ -1,4 +1,3 @@
-// biome-ignore-all lint/correctness/noUndeclaredDependencies: the renderer's own libraries, which come with it
 import type { Element, ElementContent } from "hast";
 
 export type MarkdownElement = Element;

@@ -1,4 +1,3 @@
-// biome-ignore-all lint/correctness/noUndeclaredDependencies: the renderer's own libraries, which come with it
 import { cjk } from "@streamdown/cjk";
 import remarkParse from "remark-parse";
 import remarkRehype from "remark-rehype";
