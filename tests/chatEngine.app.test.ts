@@ -7,6 +7,7 @@ import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
 import { launchKorvane } from "./launchKorvane.ts";
 import { screenText, untilShown } from "./onScreen.ts";
 import { THREAD } from "./panelInWindow.ts";
+import { reportedCodes } from "./processWatching.ts";
 import { expectLastRow, pressControl, reloadAndOpen, threadRows } from "./threadInWindow.ts";
 
 const FAULT_WORDS = ["gap", "epoch", "break", "resync"];
@@ -24,7 +25,7 @@ async function launchTwoWindows() {
   for (const page of [app.page, second]) await page.resize(1600, 900);
   await reloadAndOpen(second);
   await untilShown(second, "The model could not answer.");
-  return { first: app.page, second };
+  return { app, first: app.page, second };
 }
 
 /** With each turn's work unfolded, and without the durations, which a window measures by its own clock. */
@@ -62,7 +63,7 @@ async function seeThrough(page: TestPage, word: string): Promise<void> {
 test.each(chunk([...FAULT_WORDS, ...SCENARIO_WORDS.filter((word) => word !== "plan"), "plan"], 6))(
   "%s, %s, %s and others read the same live, in a second window that reloads in mid-answer, and opened anew",
   async (...words) => {
-    const { first, second } = await launchTwoWindows();
+    const { app, first, second } = await launchTwoWindows();
     let rows: string[] = [];
     for (const word of words) {
       await sendFromComposer(first, word);
@@ -73,6 +74,8 @@ test.each(chunk([...FAULT_WORDS, ...SCENARIO_WORDS.filter((word) => word !== "pl
     }
     await reloadAndOpen(first);
     await expect.poll(() => readThread(first)).toEqual(rows);
+    // A page that a busy machine starves for five seconds is reported as well.
+    expect(reportedCodes(app).filter((code) => code !== "RENDERER_UNRESPONSIVE")).toEqual([]);
   },
   180_000,
 );
