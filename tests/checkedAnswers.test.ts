@@ -2,6 +2,7 @@ import { startLocalServices } from "@korvane/local-services";
 import { resolveServiceSettings, toPageSettings } from "@korvane/settings";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createIdentityClient } from "../src/main/auth/identityClient.ts";
+import { appStoreClient } from "../src/renderer/pages/appstore/service/appStoreClient.ts";
 import { fetchAccessContext } from "../src/renderer/shell/access/accessContextQuery.ts";
 import { evaluateAccessContext } from "../src/renderer/shell/access/evaluateAccessContext.ts";
 import { createFeedbackSyncHandler } from "../src/renderer/shell/chat-environment/turnFeedback.ts";
@@ -20,8 +21,22 @@ const FEEDBACK = {
   terminalStatus: "completed",
 } as const;
 
+async function readAppStore() {
+  const page = { currentPage: 1, pageSize: 10 };
+  for (const { appId, appCode, authProvider } of (await appStoreClient.listEnterpriseApps()).applications) {
+    await appStoreClient.getApplication(appCode);
+    if (authProvider === "composio") await appStoreClient.getComposioAccounts({ appCode, ...page });
+    if (appCode === "AMAZON_SC") await appStoreClient.getAmazonScAccounts({ appId, ...page });
+    if (appCode === "TIKTOK") await appStoreClient.getTikTokAccounts({ appId, ...page });
+  }
+  await appStoreClient.getLingxingAccounts(page);
+  await appStoreClient.listAccessibleAppCodes();
+  await appStoreClient.listResourceManagers("role:manage");
+}
+
 // Each of these clients throws at an answer that fails its record. The client of a further service joins them here.
 test.each(["default", "empty"] as const)("the application can read every member's answers: %s seed", async (seed) => {
+  vi.spyOn(console, "info").mockImplementation(() => {});
   const services = await startLocalServices({ seed });
   onTestFinished(() => services.close());
   onTestFinished(() => void vi.unstubAllGlobals());
@@ -49,6 +64,7 @@ test.each(["default", "empty"] as const)("the application can read every member'
     await createHandoffUrl("/erp/vendor/orders");
     await fetchUploadCredentials();
     await createFeedbackSyncHandler()(FEEDBACK);
+    await readAppStore();
     await identity.logoutSession(refreshToken, companyId);
     return { companyName, ...evaluateAccessContext(context) };
   }

@@ -1,6 +1,13 @@
 import type { ApplicationAccount, Campaign } from "./state.ts";
 
 const SITES = ["US", "CA", "UK", "DE", "JP"];
+/** By their numbers. */
+const UNUSABLE_ADS_ACCOUNTS: Record<number, ApplicationAccount["authState"]> = {
+  4: "expired",
+  6: "connecting",
+  8: "failed",
+  9: "pending_device_binding",
+};
 const PRODUCTS = ["Desk lamp", "Floor lamp", "Garden light", "Night light", "Solar path light", "String light"];
 const STRATEGIES = [
   ["auto", "sponsored_products"],
@@ -17,6 +24,7 @@ export function acmeAccounts(): ApplicationAccount[] {
     ...numbered(23, (number) =>
       account("AMAZON_ADS", `E${number}`, number === 1 ? "Acme Ads" : `Acme Ads ${number}`, {
         marketplaceCode: SITES[(number - 1) % SITES.length],
+        authState: UNUSABLE_ADS_ACCOUNTS[number] ?? "authorized",
         // The first has more than one search lists, the last has none.
         campaigns: campaignsOf(number).slice(0, number === 1 ? undefined : 23 - number),
       }),

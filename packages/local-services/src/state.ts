@@ -98,7 +98,7 @@ export interface ApplicationAccount {
   name: string;
   aliasName: string;
   marketplaceCode: string | null;
-  authState: "authorized" | "unauthorized" | "expired";
+  authState: "authorized" | "unauthorized" | "connecting" | "pending_device_binding" | "failed" | "expired";
   campaigns?: Campaign[];
 }
 

@@ -2,6 +2,7 @@ import { bytes, json, Refusal } from "../http/answers.ts";
 import { type Call, forMember, type MemberCall, type Service } from "../http/routing.ts";
 import type { Application } from "../state.ts";
 import { lookUp } from "../World.ts";
+import { listAccountsOfKind } from "./applicationAccounts.ts";
 
 const PICTURES_PATH = "/dunmere-oauth/pictures";
 
@@ -11,6 +12,7 @@ export const appStoreService: Service = {
   routes: {
     "GET /dunmere-oauth/api/client/app/list": forMember(listApplications),
     "GET /dunmere-oauth/api/client/app/*": forMember(describeApplication),
+    "POST /dunmere-oauth/api/client/accounts/*/list": forMember(listAccountsOfKind),
     [`GET ${PICTURES_PATH}/*.svg`]: drawPicture,
   },
 };

@@ -11,7 +11,7 @@ import {
   requireMembership,
 } from "../logins.ts";
 import type { Member } from "../state.ts";
-import type { World } from "../World.ts";
+import { lookUp, type World } from "../World.ts";
 
 const WithRefreshToken = openRecord({ refreshToken: nonBlankText });
 const HandoffRequest = WithRefreshToken.extend({
@@ -29,6 +29,7 @@ export const identityService: Service = {
     "POST /identity/v1/auth/refresh": forApplication(refresh),
     "POST /identity/v1/auth/logout": forApplication(logOut),
     "GET /identity/v1/auth/me": forMember(describeMember),
+    "GET /identity/v1/auth/permission-members": forMember(listHolders),
     "GET /identity/v1/auth/workspaces": forMember(listCompanies),
     "POST /identity/v1/workspaces": forMember(createCompany),
     "POST /identity/v1/auth/sessions": forMember(createHandoff),
@@ -74,7 +75,34 @@ function describeMember({ world, memberId, member, company }: MemberCall) {
     menuTree: [],
     orgUnits: [{ id: "o1", name: "Sales" }],
     businessApps: company.businessApps,
+    enterpriseAppScopes: authorizedApplications(world, member.company),
   });
+}
+
+function authorizedApplications({ state }: World, company: string) {
+  const applications = Object.entries(lookUp(state.applications, company) ?? {});
+  return applications.flatMap(([appCode, { appName, userAppStatus }]) => {
+    if (userAppStatus !== "authorized") return [];
+    const accounts = (lookUp(state.applicationAccounts, company) ?? [])
+      .filter((account) => account.appCode === appCode && account.authState === "authorized")
+      .map(({ accountId: id, accountCode, name, aliasName }) => ({ id, tenantId: null, accountCode, name, aliasName }));
+    const accountIds = accounts.map(({ id }) => id);
+    return { appCode, appName, accountIds, accountCodes: accounts.map(({ accountCode }) => accountCode), accounts };
+  });
+}
+
+/** The members who hold a right, so that others know whom to ask. */
+function listHolders({ world, request, member }: MemberCall) {
+  const { resourceCode } = request.requireQuery(openRecord({ resourceCode: nonBlankText }));
+  request.requireHeader("x-korvane-workspace-id", member.company);
+  const holders = Object.entries(world.state.members).filter(
+    ([, other]) => other.company === member.company && other.resourceCodes.includes(resourceCode),
+  );
+  const items = holders.map(([memberId, { account, displayName, avatarUrl, roles }]) => {
+    const email = lookUp(world.state.people, account)?.email ?? null;
+    return { memberId, displayName, avatarUrl, email, phone: null, roles };
+  });
+  return json({ items });
 }
 
 function listCompanies({ world, member }: MemberCall) {

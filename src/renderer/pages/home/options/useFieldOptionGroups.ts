@@ -1,6 +1,5 @@
 import { useEffect, useState } from "react";
-import { getApiClient } from "../../../shell/http/getApiClient.ts";
-import { pageSettings } from "../../../shell/pageSettings.ts";
+import { getGatewayClient } from "../../../shell/http/getGatewayClient.ts";
 import type { FieldDataSource, ScenarioField } from "../templates/catalogRecords.ts";
 import { listAccountOptionGroups } from "./listAccountOptionGroups.ts";
 import { listAdCampaignOptions } from "./listAdCampaignOptions.ts";
@@ -48,14 +47,12 @@ async function loadFieldOptionGroups(
 ): Promise<PickerOptionGroup[]> {
   if (resolver === "adCampaigns") {
     if (!dependencyValue) return [];
-    return listAdCampaignOptions(gatewayClient("dunmere-query-runtime"), { storeId: dependencyValue, keyword }, signal);
+    return listAdCampaignOptions(
+      getGatewayClient("dunmere-query-runtime"),
+      { storeId: dependencyValue, keyword },
+      signal,
+    );
   }
   const filter = resolver === "adsAccounts" ? { appCodes: ["AMAZON_ADS"] } : { channel: dependencyValue };
-  return resolver ? listAccountOptionGroups(gatewayClient("dunmere-oauth"), filter, signal) : [];
-}
-
-function gatewayClient(service: string) {
-  const { gateway } = pageSettings();
-  if (!gateway.configured) throw Object.assign(new Error("No gateway is set"), { code: "SERVICE_NOT_CONFIGURED" });
-  return getApiClient(`${gateway.url.replace(/\/+$/, "")}/${service}`);
+  return resolver ? listAccountOptionGroups(getGatewayClient("dunmere-oauth"), filter, signal) : [];
 }

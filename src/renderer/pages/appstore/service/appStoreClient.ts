@@ -1,0 +1,136 @@
+import { openRecord, textOrNull } from "@korvane/protocol";
+import * as z from "zod";
+import type { ApiClient } from "../../../shell/http/ApiClient.ts";
+import { getApiClient } from "../../../shell/http/getApiClient.ts";
+import { getGatewayClient } from "../../../shell/http/getGatewayClient.ts";
+import { createObservedService } from "../../../shell/operations/observeOperation.ts";
+import {
+  type AccountAuthState,
+  AmazonScAccountPage,
+  ComposioAccountPage,
+  ComposioAccountQuery,
+  LingxingConnectionPage,
+  TikTokAccountPage,
+} from "./accountRecords.ts";
+import { ApplicationDetail, ClientApplicationItem, toEnterpriseApplication } from "./applicationRecords.ts";
+import { parseAppStoreResponse } from "./parseAppStoreResponse.ts";
+import { fetchStandardAccounts, findAccessibleAppCodes } from "./standardAccounts.ts";
+
+interface AccountPageQuery {
+  currentPage: number;
+  pageSize: number;
+}
+
+export interface StandardAccountQuery extends AccountPageQuery {
+  appCode: string;
+  accountName?: string;
+  accountEmail?: string;
+  marketplaceId?: string;
+  initialSyncEnabled?: boolean;
+}
+
+export interface TikTokAccountQuery extends AccountPageQuery {
+  appId: string;
+  accountName?: string;
+  authState?: AccountAuthState;
+  countryCode?: string;
+}
+
+export interface AmazonScAccountQuery extends AccountPageQuery {
+  appId: string;
+  accountName?: string;
+  authState?: AccountAuthState;
+  initialSyncEnabled?: boolean;
+}
+
+const IdentityMember = openRecord({
+  memberId: z.string(),
+  displayName: textOrNull,
+  avatarUrl: textOrNull,
+  email: textOrNull,
+  phone: textOrNull,
+  roles: z.array(z.string()).default(() => []),
+});
+export type IdentityMember = z.infer<typeof IdentityMember>;
+const IdentityMembers = z.array(IdentityMember);
+const ManagementMembers = openRecord({ items: IdentityMembers });
+
+/** These report a failure at once. Queries leave that to the cache: see `appStoreQueries.ts`. */
+export const appStoreClient = createAppStoreClient();
+
+export function createAppStoreClient({
+  client,
+  identityClient,
+}: {
+  client?: ApiClient;
+  identityClient?: ApiClient;
+} = {}) {
+  const appStore = () => client ?? getGatewayClient("dunmere-oauth");
+  const identity = () => identityClient ?? getApiClient();
+
+  return createObservedService("appstore", {
+    async listEnterpriseApps() {
+      const answer = await appStore().get("/api/client/app/list");
+      const items = parseAppStoreResponse(answer, z.array(ClientApplicationItem), "ClientApplicationListResponse");
+      const applications = items.map(toEnterpriseApplication);
+      const myCount = applications.filter(({ userAppStatus }) => userAppStatus === "authorized").length;
+      return { total: applications.length, myCount, allCount: applications.length, applications };
+    },
+
+    async getApplication(appCode: string) {
+      const answer = await appStore().get(`/api/client/app/${encodeURIComponent(appCode)}`);
+      return parseAppStoreResponse(answer, ApplicationDetail, "ClientApplicationDetailResponse");
+    },
+
+    getAccounts({ accountName, accountEmail, marketplaceId, ...query }: StandardAccountQuery) {
+      return fetchStandardAccounts(appStore(), query.appCode, {
+        ...query,
+        ...withoutBlanks({ accountName, accountEmail, marketplaceId }),
+      });
+    },
+
+    async getComposioAccounts(query: ComposioAccountQuery) {
+      const body = ComposioAccountQuery.parse(query);
+      return parseAppStoreResponse(
+        await appStore().post("/api/client/accounts/composio/list", body),
+        ComposioAccountPage,
+      );
+    },
+
+    async getTikTokAccounts({ accountName, countryCode, ...query }: TikTokAccountQuery) {
+      const body = { ...query, ...withoutBlanks({ accountName, countryCode }) };
+      const answer = await appStore().post("/api/client/accounts/tiktok/list", body);
+      return parseAppStoreResponse(answer, TikTokAccountPage, "TikTokAccountPageResponse");
+    },
+
+    async getAmazonScAccounts({ accountName, ...query }: AmazonScAccountQuery) {
+      const body = { ...query, ...withoutBlanks({ accountName }) };
+      const answer = await appStore().post("/api/client/accounts/amazon-sc/list", body);
+      return parseAppStoreResponse(answer, AmazonScAccountPage, "AmazonScAccountPageResponse");
+    },
+
+    async getLingxingAccounts({ currentPage, pageSize }: AccountPageQuery) {
+      const answer = await appStore().post("/api/client/accounts/lingxing/list", { currentPage, pageSize });
+      return parseAppStoreResponse(answer, LingxingConnectionPage, "LingxingConnectionPageResponse");
+    },
+
+    /** The codes of the applications of which the member can use at least one account. */
+    listAccessibleAppCodes: (appCode?: string) => findAccessibleAppCodes(appStore(), appCode),
+
+    /** The administrators who hold a right, for a member who needs to ask one of them. */
+    async listResourceManagers(resourceCode: string) {
+      const query = new URLSearchParams({ resourceCode: resourceCode.trim() });
+      const answer = await identity().get(`/identity/v1/auth/permission-members?${query}`, {
+        includeWorkspaceHeader: true,
+      });
+      const items = Array.isArray(answer) ? IdentityMembers.parse(answer) : ManagementMembers.parse(answer).items;
+      return { status: "ready" as const, items };
+    },
+  });
+}
+
+/** Trimmed; a filter without a text is no filter. */
+function withoutBlanks(filters: Record<string, string | undefined>): Record<string, string> {
+  const trimmed = Object.entries(filters).map(([name, value]) => [name, value?.trim()]);
+  return Object.fromEntries(trimmed.filter(([, value]) => value));
+}
