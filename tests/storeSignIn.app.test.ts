@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { holdPageSessions } from "../src/main/browser-mode/runtime/devtools/targets/sessions.ts";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
-import { type BrowserPage, connectToProfile, findPage } from "./extensionInBrowser.ts";
+import { type BrowserPage, connectToProfile, findPage, findSidePanel } from "./extensionInBrowser.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { closeStore, openStore } from "./storesInWindow.ts";
 
@@ -14,6 +14,8 @@ async function openShop({ page, paths }: Korvane) {
   const tab = await findPage(browser, "/security-check");
   // A detach of the test's own would cost the page its passkeys too.
   holdPageSessions(browser.connection, tab.pageId);
+  // It makes the page narrower, and a click that falls into that moment misses its button.
+  await findSidePanel(browser);
   return { browser, tab };
 }
 
