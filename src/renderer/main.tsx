@@ -5,6 +5,7 @@ import { openBiCardInCurrentChat } from "./chat/openers/openBiCardInCurrentChat.
 import { openChat } from "./chat/openers/openChat.ts";
 import { chatQueryKeys } from "./chat/runtime/queries/chatQueryKeys.ts";
 import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
+import { pluginSlots } from "./pages/plugins/service/pluginSlots.ts";
 import { followSkillChanges } from "./pages/skills/model/followSkillChanges.ts";
 import { AppRoot } from "./shell/AppRoot.tsx";
 import { hasBridge } from "./shell/hasBridge.ts";
@@ -39,6 +40,7 @@ fillShellSlots({
   openChat,
   openBiCardInCurrentChat,
   PendingNavigationReplay,
+  plugins: pluginSlots,
   // Not lazy: the link that started the application comes as soon as the page has loaded.
   shellNavigator: { isValidDeepLink, openEntry: shellNavigator.openEntry },
 });

@@ -12,12 +12,12 @@ function reauthorize(isHealthy = () => true) {
   beSignedIn(ACME);
   const [markCompleted, clear, sink] = [vi.fn(), vi.fn(), vi.fn()];
   const key = (name: string) => () => ["plugins", name];
-  const flow = { pluginName: "lark", kind: "reauthorize" } as const;
+  const flows = { lark: { kind: "reauthorize" } as const };
   configureTelemetrySinks({ sink });
   queryClient.setQueryData(["plugins", "list"], [{ id: "p1", name: "lark", pluginType: "cli" }]);
   fillShellSlots({
     plugins: {
-      usePluginInstallFlowStore: { getState: () => ({ flow, markCompleted, reset: () => {} }) },
+      usePluginInstallFlowStore: { getState: () => ({ flows, markCompleted, reset: () => {} }) },
       usePluginSyncStatusStore: { getState: () => ({ clear, reset: () => {} }) },
       pluginQueryKeys: {
         list: key("list"),
@@ -28,7 +28,6 @@ function reauthorize(isHealthy = () => true) {
       },
       pluginHealthQuery: () => ({ queryKey: ["plugins", "health"], queryFn: () => ({ healthy: isHealthy() }) }),
       syncPluginUserProfile: () => Promise.reject(new Error("No profile")),
-      getPluginDisplayName: () => "Lark",
     },
   });
   const contextLease = acquireContextLease();

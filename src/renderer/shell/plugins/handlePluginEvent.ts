@@ -7,6 +7,7 @@ import { acquireContextLease, type ContextLease } from "../operations/contextLea
 import { createDedupedFailureReporter, createOperationReport } from "../operations/reportOperationFailure.ts";
 import type { PluginSlots } from "../slots/PluginSlots.ts";
 import { shellSlots } from "../slots/shellSlots.ts";
+import { getPluginDisplayName } from "./getPluginDisplayName.ts";
 
 interface PluginEventOptions {
   event: PluginLifecycleEvent;
@@ -81,20 +82,21 @@ function onSetback(subject: Subject, state: string): void {
   if (state !== "not_installed") return;
   toast.warning({
     title: translate("plugins:pluginAuthorizationInvalidated"),
-    description: translate("plugins:pluginAuthorizationInvalidatedHint", { name: subject.getPluginDisplayName(name) }),
+    description: translate("plugins:pluginAuthorizationInvalidatedHint", { name: getPluginDisplayName(name) }),
   });
 }
 
 async function endFlowOnceHealthy(subject: Subject, wasInstalled: boolean): Promise<void> {
   const { name, lease, queryClient } = subject;
-  const { flow, markCompleted } = subject.usePluginInstallFlowStore.getState();
+  const { flows, markCompleted } = subject.usePluginInstallFlowStore.getState();
+  const flow = flows[name];
   const listKey = subject.pluginQueryKeys.list(lease.accountId, lease.companyId);
   const { id, pluginType } =
     queryClient.getQueryData<ListedPlugin[]>(listKey)?.find((plugin) => plugin.name === name) ?? {};
 
   const { healthy } = await queryClient.fetchQuery(subject.pluginHealthQuery(lease.accountId, lease.companyId, name));
   if (!healthy || !lease.isCurrent()) return;
-  if (wasInstalled && flow?.pluginName === name && flow.kind !== "update" && id && pluginType) {
+  if (wasInstalled && flow && flow.kind !== "update" && id && pluginType) {
     const plugin = { plugin_id: id, plugin_name: name, plugin_type: pluginType };
     trackTelemetryEvent("plugin_authorized", { ...plugin, authorization_method: flow.kind });
   }

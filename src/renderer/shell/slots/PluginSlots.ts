@@ -6,7 +6,8 @@ type PluginKey = (accountId: string, companyId: string, pluginName: string) => Q
 export interface PluginSlots {
   usePluginInstallFlowStore: {
     getState(): {
-      flow: { pluginName: string; kind: "install" | "update" | "reauthorize" } | null;
+      /** By the plugin's name. */
+      flows: Record<string, { kind: "install" | "update" | "reauthorize" }>;
       markCompleted(pluginName: string): void;
       reset(): void;
     };
@@ -24,5 +25,4 @@ export interface PluginSlots {
     queryClient: QueryClient;
     contextLease: ContextLease;
   }): Promise<unknown>;
-  getPluginDisplayName(pluginId: string): string;
 }

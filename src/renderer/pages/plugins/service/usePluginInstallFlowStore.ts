@@ -1,0 +1,62 @@
+import type { ChatSessionStatus, PluginRecord } from "@korvane/protocol";
+import { omit } from "es-toolkit";
+import { create } from "zustand";
+
+export type PluginFlowKind = "install" | "update" | "reauthorize";
+
+/** A chat in which the agent sets a plugin up. */
+export interface PluginFlow {
+  kind: PluginFlowKind;
+  phase: "installing" | "updating" | "pending-auth";
+  sessionId: string | null;
+  sessionStatus: ChatSessionStatus | null;
+  /** When the agent was told. Its list says nothing of this flow before that. */
+  stateSetAt: number | null;
+}
+
+interface PluginInstallFlowStore {
+  /** By the plugin's name: each may be set up in a chat of its own. */
+  flows: Record<string, PluginFlow>;
+  start(pluginName: string, kind: PluginFlowKind): void;
+  markStateSet(pluginName: string): void;
+  /** A flow never moves to another session. */
+  bindSession(pluginName: string, sessionId: string): void;
+  syncSessionStatus(pluginName: string, status: ChatSessionStatus): void;
+  markCompleted(pluginName: string): void;
+  reset(): void;
+}
+
+const FIRST_PHASE = { install: "installing", update: "updating", reauthorize: "pending-auth" } as const;
+
+/** The shell empties it when the company or the agent's context changes. */
+export const usePluginInstallFlowStore = create<PluginInstallFlowStore>((set, get) => {
+  function change(pluginName: string, changes: Partial<PluginFlow>): void {
+    const flow = get().flows[pluginName];
+    if (flow) set(({ flows }) => ({ flows: { ...flows, [pluginName]: { ...flow, ...changes } } }));
+  }
+
+  return {
+    flows: {},
+    start(pluginName, kind) {
+      const flow = { kind, phase: FIRST_PHASE[kind], sessionId: null, sessionStatus: null, stateSetAt: null };
+      set(({ flows }) => ({ flows: { ...flows, [pluginName]: flow } }));
+    },
+    markStateSet: (pluginName) => change(pluginName, { stateSetAt: Date.now() }),
+    bindSession(pluginName, sessionId) {
+      if (!get().flows[pluginName]?.sessionId) change(pluginName, { sessionId });
+    },
+    syncSessionStatus(pluginName, sessionStatus) {
+      const isUpdate = get().flows[pluginName]?.kind === "update";
+      const phase = isUpdate ? "updating" : "installing";
+      change(pluginName, { sessionStatus, ...(sessionStatus === "in_progress" && { phase }) });
+    },
+    markCompleted: (pluginName) => set(({ flows }) => ({ flows: omit(flows, [pluginName]) })),
+    reset: () => set({ flows: {} }),
+  };
+});
+
+/** Whether the list, read at this time, shows that the agent has come to an end. */
+export function isPluginFlowComplete({ stateSetAt }: PluginFlow, { state }: PluginRecord, listReadAt: number): boolean {
+  const isUnderWay = ["installing", "pending_auth", "updating"].includes(state);
+  return stateSetAt !== null && listReadAt > stateSetAt && !isUnderWay;
+}
