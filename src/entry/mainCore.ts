@@ -1,3 +1,4 @@
+import type { Database } from "@korvane/db";
 import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, Shell } from "@korvane/shell";
@@ -32,6 +33,8 @@ interface MainCoreParts {
   /** Set when the shutdown starts, and never cleared. */
   life: { isQuitting: boolean };
   getMainWindow(): AppWindow | null;
+  /** Missing until the infrastructure phase has opened it. */
+  getMainDatabase(): Database | undefined;
   getAppContext(): AppContext | null;
   getFreshAccessToken(): Promise<string | null>;
   /** Settled at once where the services are real ones. */
@@ -89,6 +92,9 @@ export function createMainCore(parts: MainCoreParts) {
     reporter,
   });
 
+  const writeGate = new WriteGate();
+  const { userDataDir } = paths;
+  const args = process.argv.slice(1);
   return {
     ...parts,
     log,
@@ -97,7 +103,7 @@ export function createMainCore(parts: MainCoreParts) {
     ipcRegistry,
     broadcast: createBroadcast(shell.windows, log),
     language: new ShellLanguage(() => app.systemLocale()),
-    writeGate: new WriteGate(),
+    writeGate,
     drafts: createDraftProtections(draftSaves, { platform, log }),
     urlScheme: new UrlScheme({ scheme: DEEP_LINK_SCHEME, platform, app, log }),
     watchdogs,
@@ -105,6 +111,6 @@ export function createMainCore(parts: MainCoreParts) {
     mcpOAuth,
     browserMode,
     updates,
-    dataTransfer: createDataTransfer(),
+    dataTransfer: createDataTransfer({ ...parts, userDataDir, args, agentRef, browserMode, writeGate, log }),
   };
 }

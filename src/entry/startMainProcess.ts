@@ -55,6 +55,7 @@ function assemble(ground: Pick<MainCore, "shell" | "settings" | "diagnostics" | 
     life,
     localServicesStarted: settings.local ? startLocalServices(shell, profile, diagnostics) : Promise.resolve(),
     getMainWindow: (): AppWindow | null => bootstrap.currentServices.windowManager?.getMain() ?? null,
+    getMainDatabase: () => bootstrap.currentServices.sqlite,
     getAppContext: (): AppContext | null => bootstrap.currentServices.auth?.getReadyContext() ?? null,
     // A restored session asks for its routing pack before its phase has ended.
     getFreshAccessToken: async (): Promise<string | null> => (await bootstrap.whenAuthReady).auth.getFreshAccessToken(),

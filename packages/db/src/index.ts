@@ -1,2 +1,3 @@
 export * from "./database.ts";
+export * from "./foldLog.ts";
 export * from "./integrity.ts";

@@ -47,7 +47,7 @@ function startTelemetry({ shell, settings, diagnostics, ipcRegistry, log }: Main
 }
 
 function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: TelemetryService, troubles: AgentTroubles) {
-  const { shell, paths, profile, dataTransfer, mcpOAuth, log } = core;
+  const { shell, paths, dataTransfer, mcpOAuth, log } = core;
   const contextLifecycleGenerationRef = { current: 0 };
   return (testTag: string | null): AgentHost => {
     const host = createAgentHost({
@@ -68,10 +68,9 @@ function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: Telemetr
       onRawAgentMessage: mcpOAuth.handleAgentMessage,
       async onContextReady() {
         mcpOAuth.flushPendingCallbacks();
-        await dataTransfer.markDataTransferAgentHealthy(paths);
-        profile.verifyRestoredData = false;
+        await dataTransfer.profileTrial.onAgentContextReady();
       },
-      onContextFailed: () => dataTransfer.onAgentContextFailed(),
+      onContextFailed: () => dataTransfer.profileTrial.onAgentContextFailed(),
     });
     host.syncErrorReportIdentity(auth.errorReportIdentity.getCurrent());
     return host;

@@ -9,9 +9,9 @@ import type { MainCore } from "../mainCore.ts";
 export type InfrastructureServices = Awaited<ReturnType<typeof runInfrastructurePhase>>;
 
 /** Settles what the last launch left unfinished, then opens the profile. */
-export async function runInfrastructurePhase({ shell, paths, log, dataTransfer, updates, urlScheme }: MainCore) {
+export async function runInfrastructurePhase({ shell, paths, log, updates, urlScheme }: MainCore) {
   log.info("[bootstrap:infra] paths:", paths);
-  const { pendingDataTransferCommitError } = await settleInterruptedImport(dataTransfer, paths, log);
+  const { pendingDataTransferCommitError } = await settleInterruptedImport(paths, log);
   const { pendingImmediateUpdateCheck } = await updates.verifyPendingUpdate(paths);
 
   const sqlite = openMainDatabase(paths.dbPath);

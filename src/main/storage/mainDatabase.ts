@@ -1,4 +1,10 @@
-import { closeDatabase, createDatabase, type Database } from "@korvane/db";
+import {
+  assertDatabaseIntegrity,
+  closeDatabase,
+  createDatabase,
+  type Database,
+  DatabaseIntegrityError,
+} from "@korvane/db";
 
 export const MAIN_SCHEMA_VERSION = 1;
 
@@ -82,6 +88,19 @@ export function openMainDatabase(path: string): Database {
 
 export function ensureMainSchemaAtPath(path: string): void {
   closeDatabase(openMainDatabase(path));
+}
+
+/** An empty file is a sound database to SQLite. To us it is one whose content never reached the disk. */
+export function assertSoundMainDatabase(path: string): void {
+  assertDatabaseIntegrity(path);
+  // Opened for reading only, it would get side files that stay behind.
+  const database = createDatabase(path);
+  try {
+    const { tables } = database.prepare("SELECT count(*) AS tables FROM sqlite_schema").get() as { tables: number };
+    if (tables === 0) throw new DatabaseIntegrityError("the database is empty");
+  } finally {
+    closeDatabase(database);
+  }
 }
 
 /** One transaction: a file that is refused stays as it was, and a start flushes the disk at most once. */

@@ -3,10 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
-import type { TransferRecovery } from "../../data-transfer/dataTransfer.ts";
-import { resolveUserDataPaths } from "../userDataPaths.ts";
 import { ensureAgentConfig } from "./ensureAgentConfig.ts";
-import { settleInterruptedImport } from "./settleInterruptedImport.ts";
 
 const log = createRecordingLogger();
 let folder: string;
@@ -41,27 +38,5 @@ describe("the agent's configuration", () => {
     store(text);
     expect(ensure()).toBe(text);
     expect(existsSync(join(folder, ".memory-defaults-v2-migrated"))).toBe(false);
-  });
-});
-
-describe("a staged import whose database is missing", () => {
-  function settle(afterFailedCommit: TransferRecovery) {
-    const answers: TransferRecovery[] = ["pending-commit", afterFailedCommit];
-    return settleInterruptedImport(
-      {
-        recoverDataTransfer: async () => answers.shift() ?? "none",
-        commitDataTransfer: async ({ verifyNewData }) => verifyNewData(),
-      },
-      resolveUserDataPaths(folder),
-      log,
-    );
-  }
-
-  test("lets start-up go on when it was rolled back, and keeps the error for the user", async () => {
-    expect(await settle("rolled-back")).toEqual({ pendingDataTransferCommitError: expect.any(Error) });
-  });
-
-  test("stops start-up when the original profile isn't known to be whole", async () => {
-    await expect(settle("discarded")).rejects.toMatchObject({ name: "DataTransferRecoveryFailure" });
   });
 });

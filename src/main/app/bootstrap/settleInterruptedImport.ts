@@ -1,8 +1,8 @@
-import { assertDatabaseIntegrity } from "@korvane/db";
 import { attempt } from "es-toolkit";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
-import type { DataTransfer } from "../../data-transfer/dataTransfer.ts";
+import { commitDataTransfer, recoverDataTransfer } from "../../data-transfer/replaceProfile.ts";
+import { assertSoundMainDatabase } from "../../storage/mainDatabase.ts";
 import type { UserDataPaths } from "../userDataPaths.ts";
 
 /** The profile may be half replaced, so the application must not run on it. */
@@ -15,26 +15,23 @@ export class DataTransferRecoveryFailure extends Error {
   }
 }
 
-type ImportJournal = Pick<DataTransfer, "recoverDataTransfer" | "commitDataTransfer">;
-
 /**
  * Before the database opens: commits an import that the last launch staged, or cleans up after one it didn't finish.
  * A commit that failed but left the original profile whole doesn't stop start-up; its error is kept for the user.
  */
 export async function settleInterruptedImport(
-  transfer: ImportJournal,
   { userDataDir, dbPath }: UserDataPaths,
   log: Logger,
 ): Promise<{ pendingDataTransferCommitError?: unknown }> {
-  const assertSound = () => assertDatabaseIntegrity(dbPath);
+  const assertSound = () => assertSoundMainDatabase(dbPath);
   const isSound = () => attempt(assertSound)[0] === null;
 
   async function commit() {
     try {
-      await transfer.commitDataTransfer({ userDataDir, verifyNewData: assertSound });
+      await commitDataTransfer({ userDataDir, verifyNewData: assertSound });
       return {};
     } catch (error) {
-      const recoveryAfterFailedCommit = await transfer.recoverDataTransfer({ userDataDir });
+      const recoveryAfterFailedCommit = await recoverDataTransfer({ userDataDir });
       if (recoveryAfterFailedCommit !== "pending-commit" && recoveryAfterFailedCommit !== "rolled-back") throw error;
       const details = { error: errorMessage(error), recoveryAfterFailedCommit };
       log.warn("[data-transfer] cold-start import did not commit; original profile retained", details);
@@ -43,7 +40,7 @@ export async function settleInterruptedImport(
   }
 
   try {
-    const recovery = await transfer.recoverDataTransfer({ userDataDir, verifyNewData: isSound });
+    const recovery = await recoverDataTransfer({ userDataDir, verifyNewData: isSound });
     return recovery === "pending-commit" ? await commit() : {};
   } catch (cause) {
     throw new DataTransferRecoveryFailure(cause);

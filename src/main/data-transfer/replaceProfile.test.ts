@@ -1,0 +1,38 @@
+import { rmSync, truncateSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
+import { settleInterruptedImport } from "../app/bootstrap/settleInterruptedImport.ts";
+import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
+import { resolveUserDataPaths } from "../app/userDataPaths.ts";
+import { cancelStagedImport, markDataTransferAgentHealthy } from "./replaceProfile.ts";
+import { ownerOf, stageImport } from "./stagedProfile.fixture.ts";
+import { readDataTransferJournal, stagedImportJournal } from "./transferJournal.ts";
+
+async function stagedImport() {
+  const userDataDir = temporaryFolder();
+  await stageImport(userDataDir);
+  const start = () => settleInterruptedImport(resolveUserDataPaths(userDataDir), createRecordingLogger());
+  return { userDataDir, start, phase: async () => (await readDataTransferJournal(userDataDir))?.phase };
+}
+
+test("a staged import replaces the whole profile at the next start, and the old one goes once all is proved", async () => {
+  const { userDataDir, start, phase } = await stagedImport();
+  expect(await start()).toEqual({});
+  expect([ownerOf(userDataDir), await phase()]).toEqual(["new", "restart-pending"]);
+  await markDataTransferAgentHealthy({ userDataDir });
+  expect([ownerOf(userDataDir), await phase()]).toEqual(["new", undefined]);
+});
+
+test.each([
+  ["missing", (path: string) => rmSync(path)],
+  ["empty", (path: string) => truncateSync(path)],
+  ["cut off", (path: string) => truncateSync(path, 20_000)],
+])("a staged database that is %s leaves the old profile in use, and the import can be cancelled", async (_, spoil) => {
+  const { userDataDir, start, phase } = await stagedImport();
+  spoil(join(stagedImportJournal(userDataDir, "import-1").incomingDir, "korvane.db"));
+  expect(await start()).toEqual({ pendingDataTransferCommitError: expect.any(Error) });
+  expect([ownerOf(userDataDir), await phase()]).toEqual(["old", "commit-pending"]);
+  expect(await cancelStagedImport({ userDataDir })).toBe(true);
+  expect([ownerOf(userDataDir), await phase()]).toEqual(["old", undefined]);
+});

@@ -1,0 +1,243 @@
+import { lstat, mkdir, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { foldLog, removeSideFiles } from "@korvane/db";
+import { flushFolder, isMissingFileError, retryTransientFileOp } from "@korvane/files";
+import { assertNever } from "#shared/assertNever.ts";
+import {
+  type DataTransferJournal,
+  type DataTransferPhase,
+  dataTransferJournalPath,
+  failedImportQuarantineDir,
+  MANAGED_PROFILE_ROOTS,
+  type ManagedRoot,
+  readDataTransferJournal,
+  writeDataTransferJournal,
+} from "./transferJournal.ts";
+
+// A profile is replaced root by root, each with one rename, and each announced in the journal. So whenever the process
+// ends, the next start knows which roots may have moved, and brings back one whole profile: the old one, or the new.
+
+export type TransferRecovery =
+  | "none"
+  /** The staged import has yet to be committed. */
+  | "pending-commit"
+  | "rolled-back"
+  | "discarded"
+  /** The new profile is in place, and the old one is kept until the agent has loaded the new. */
+  | "awaiting-finalization"
+  | "committed";
+
+/** The page's preferences from a backup. The old profile is kept until the page has taken them. */
+const PENDING_PREFERENCES: ManagedRoot = "pending-renderer-preferences.json";
+
+/** Before the profile is opened: brings it back to one piece after a launch that ended half-way. */
+export async function recoverDataTransfer(options: {
+  userDataDir: string;
+  /** Whether the new profile's database is sound. Without it, a new profile is given up. */
+  verifyNewData?: () => boolean | Promise<boolean>;
+}): Promise<TransferRecovery> {
+  const { userDataDir, verifyNewData } = options;
+  const journal = await readDataTransferJournal(userDataDir);
+  if (!journal) return "none";
+  const { phase } = journal;
+  switch (phase) {
+    case "commit-pending":
+      return "pending-commit";
+    case "committed":
+      await discardWhatCanBe(userDataDir, journal);
+      return "committed";
+    case "prepared":
+      if (journal.replaced.length > 0 || journal.introduced.length > 0) return rollBack();
+      await discardWhatCanBe(userDataDir, journal);
+      return "discarded";
+    case "old-moved":
+      return rollBack();
+    case "new-moved":
+    case "verified":
+    case "restart-pending":
+    case "agent-healthy": {
+      if (phase === "new-moved" && !(await isCompletelyMoved(userDataDir, journal))) return rollBack();
+      if (!(await verifyNewData?.())) return rollBack();
+      if (phase === "new-moved" || phase === "verified") await enter("restart-pending", userDataDir, journal);
+      return "awaiting-finalization";
+    }
+    default:
+      return assertNever(phase);
+  }
+
+  async function rollBack() {
+    await rollBackDataTransfer(userDataDir, journal as DataTransferJournal);
+    return "rolled-back" as const;
+  }
+}
+
+/**
+ * Moves a staged import into place. If anything fails, the profile is the old one again, the import stays staged, and
+ * the failure is thrown. False when no import is staged.
+ */
+export async function commitDataTransfer(options: {
+  userDataDir: string;
+  /** Throws to refuse the new profile. */
+  verifyNewData: () => void | Promise<void>;
+}): Promise<boolean> {
+  const { userDataDir, verifyNewData } = options;
+  const staged = await readDataTransferJournal(userDataDir);
+  if (staged?.phase !== "commit-pending") return false;
+  foldLog(join(userDataDir, "korvane.db"));
+
+  let journal = staged;
+  try {
+    for (const root of MANAGED_PROFILE_ROOTS) {
+      const { current, incoming, old } = placesOf(root, userDataDir, journal);
+      if (await pathExists(current)) {
+        journal = await enter("old-moved", userDataDir, { ...journal, replaced: [...journal.replaced, root] });
+        await moveRoot(current, old);
+      }
+      if (await pathExists(incoming)) {
+        journal = await enter("new-moved", userDataDir, { ...journal, introduced: [...journal.introduced, root] });
+        await moveRoot(incoming, current);
+      }
+    }
+    await verifyNewData();
+    journal = await enter("verified", userDataDir, journal);
+    await enter("restart-pending", userDataDir, journal);
+    return true;
+  } catch (error) {
+    await undoDataTransferCommit(userDataDir, journal);
+    throw error;
+  }
+}
+
+/** Back to the staged import. A crash in the middle leads to a rollback, since the first step says "old-moved". */
+async function undoDataTransferCommit(userDataDir: string, journal: DataTransferJournal): Promise<void> {
+  await enter("old-moved", userDataDir, journal);
+  for (const root of journal.introduced.toReversed()) {
+    const { current, incoming } = placesOf(root, userDataDir, journal);
+    if (!(await pathExists(current))) continue;
+    if (root === "korvane.db") removeSideFiles(current);
+    await moveToFreePlace(current, incoming, "Incoming import data already contains a managed root");
+  }
+  for (const root of journal.replaced.toReversed()) {
+    const { current, old } = placesOf(root, userDataDir, journal);
+    if (await pathExists(old)) {
+      await moveToFreePlace(old, current, "Current profile already contains a managed root");
+    }
+  }
+  await enter("commit-pending", userDataDir, { ...journal, replaced: [], introduced: [] });
+}
+
+/** Gives up the new profile for the old one. What the application has made since the import goes with the new. */
+async function rollBackDataTransfer(userDataDir: string, journal: DataTransferJournal): Promise<void> {
+  await enter("old-moved", userDataDir, journal);
+  for (const root of MANAGED_PROFILE_ROOTS.toReversed()) {
+    const { current, old, quarantine } = placesOf(root, userDataDir, journal);
+    const hasOld = await pathExists(old);
+    // Any other root was never replaced, or is back already.
+    const isNew = hasOld || (journal.introduced.includes(root) && !journal.replaced.includes(root));
+    if (!isNew) continue;
+    if (root === "korvane.db") removeSideFiles(current);
+    if (await pathExists(current)) {
+      await moveToFreePlace(current, quarantine, "Failed import quarantine already contains a managed root");
+    }
+    if (hasOld) await moveRoot(old, current);
+  }
+  // The old profile is whole. What is left to do no longer depends on how it got there.
+  await discardWhatCanBe(userDataDir, await forgetMoves(userDataDir, journal));
+}
+
+/** The agent has loaded a context on the profile. The old one stays until the page has taken its preferences, too. */
+export async function markDataTransferAgentHealthy({ userDataDir }: { userDataDir: string }): Promise<void> {
+  const journal = await readDataTransferJournal(userDataDir);
+  if (journal?.phase === "restart-pending") await enter("agent-healthy", userDataDir, journal);
+  else if (journal?.phase !== "agent-healthy" && journal?.phase !== "committed") return;
+  if (!(await pathExists(join(userDataDir, PENDING_PREFERENCES)))) await finalizeDataTransfer({ userDataDir });
+}
+
+/** For when the page has taken its preferences. Deletes the old profile if the agent has proved the new one. */
+export async function finalizeDataTransfer({ userDataDir }: { userDataDir: string }): Promise<void> {
+  const journal = await readDataTransferJournal(userDataDir);
+  if (!journal || journal.phase === "restart-pending") return;
+  if (journal.phase !== "agent-healthy" && journal.phase !== "committed") {
+    throw Object.assign(new Error("Data transfer is not ready to finalize"), { code: "DATA_TRANSFER_NOT_READY" });
+  }
+  await discardStaging(userDataDir, await enter("committed", userDataDir, journal));
+}
+
+/** False when there is none. One that has been committed can't be cancelled any more. */
+export async function cancelStagedImport({ userDataDir }: { userDataDir: string }): Promise<boolean> {
+  const journal = await readDataTransferJournal(userDataDir);
+  if (!journal) return false;
+  if (journal.phase !== "commit-pending") {
+    const code = "IMPORT_NOT_STAGED";
+    throw Object.assign(new Error("Only a staged import can be cancelled"), { code });
+  }
+  await discardStaging(userDataDir, await forgetMoves(userDataDir, journal));
+  return true;
+}
+
+/** "new-moved" stands from the first staged root on; more of them may have been to come, or old ones to go. */
+async function isCompletelyMoved(userDataDir: string, journal: DataTransferJournal): Promise<boolean> {
+  for (const root of MANAGED_PROFILE_ROOTS) {
+    const { current, incoming } = placesOf(root, userDataDir, journal);
+    if (await pathExists(incoming)) return false;
+    if (!journal.introduced.includes(root) && (await pathExists(current))) return false;
+  }
+  return true;
+}
+
+async function enter(phase: DataTransferPhase, userDataDir: string, journal: DataTransferJournal) {
+  const next = { ...journal, phase };
+  await writeDataTransferJournal(userDataDir, next);
+  return next;
+}
+
+/** From here on a crash leads to nothing but deletion. */
+function forgetMoves(userDataDir: string, journal: DataTransferJournal): Promise<DataTransferJournal> {
+  return enter("prepared", userDataDir, { ...journal, replaced: [], introduced: [] });
+}
+
+/** The profile is whole, so start-up goes on. The journal stays, and with it the wish to delete at the next start. */
+async function discardWhatCanBe(userDataDir: string, journal: DataTransferJournal): Promise<void> {
+  await discardStaging(userDataDir, journal).catch(() => {});
+}
+
+async function discardStaging(userDataDir: string, journal: DataTransferJournal): Promise<void> {
+  const folders = [failedImportQuarantineDir(userDataDir, journal), journal.incomingDir, journal.rollbackDir];
+  for (const folder of folders) {
+    await retryTransientFileOp(() => rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 100 }));
+  }
+  await rm(dataTransferJournalPath(userDataDir), { force: true });
+}
+
+function placesOf(root: ManagedRoot, userDataDir: string, journal: DataTransferJournal) {
+  return {
+    current: join(userDataDir, root),
+    incoming: join(journal.incomingDir, root),
+    old: join(journal.rollbackDir, root),
+    quarantine: join(failedImportQuarantineDir(userDataDir, journal), root),
+  };
+}
+
+async function moveToFreePlace(from: string, to: string, refusal: string): Promise<void> {
+  if (await pathExists(to)) throw Object.assign(new Error(refusal), { code: "MANAGED_ROOT_EXISTS" });
+  await moveRoot(from, to);
+}
+
+async function moveRoot(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true, mode: 0o700 });
+  await retryTransientFileOp(() => rename(from, to));
+  // Not every file system keeps the order of renames in different folders, and the journal is about to rely on this one.
+  await flushFolder(dirname(to));
+  await flushFolder(dirname(from));
+}
+
+async function pathExists(path: string): Promise<boolean> {
+  try {
+    // A root may be a link to another disk, and stays one even while that is missing.
+    await lstat(path);
+    return true;
+  } catch (error) {
+    if (isMissingFileError(error)) return false;
+    throw error;
+  }
+}
