@@ -1,0 +1,26 @@
+import type { RendererPreferences } from "./RendererPreferences.ts";
+
+export interface ExportRequest {
+  /** The id of a `PickedBackupPath`. */
+  backupPathId: string;
+  includeDownloads: boolean;
+  rendererPreferences: RendererPreferences;
+}
+
+/** What an export would hold at this moment. */
+export interface ExportEstimate {
+  totalBytes: number;
+  fileCount: number;
+  accountCount: number;
+  companyCount: number;
+  browserProfileCount: number;
+  downloadFileCount: number;
+}
+
+export interface ExportResult {
+  backupId: string;
+  /** Of the archive. */
+  sha256: string;
+  /** Files that couldn't be read, or failed their check. */
+  skippedFileCount: number;
+}
