@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdirSync } from "node:fs";
+import { cpSync, readdirSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
@@ -14,7 +14,7 @@ export default defineConfig({
   root,
   base: "./",
   define: buildConstants,
-  plugins: [react(), tailwindcss(), debugIds()],
+  plugins: [react(), tailwindcss(), debugIds(), pdfData()],
   worker: { format: "es", plugins: () => [decoderWithoutDocument()] },
   build: {
     target: "chrome140",
@@ -44,6 +44,19 @@ function decoderWithoutDocument(): Plugin {
     enforce: "pre",
     resolveId: (id, importer) =>
       id === "decode-named-character-reference" && importer ? createRequire(importer).resolve(id) : undefined,
+  };
+}
+
+/** What the PDF library loads when a document needs it: character maps, fonts, decoders and colour profiles. */
+function pdfData(): Plugin {
+  const library = join(import.meta.dirname, "node_modules/pdfjs-dist");
+  return {
+    name: "pdf-data",
+    apply: "build",
+    writeBundle({ dir = "" }) {
+      for (const folder of ["cmaps", "standard_fonts", "wasm", "iccs"])
+        cpSync(join(library, folder), join(dir, "pdfjs", folder), { recursive: true });
+    },
   };
 }
 
