@@ -24,6 +24,7 @@ export interface ComposerInput extends InputContent {
 export interface QueuedMessage {
   dispatch: "send";
   payload: ChatSendPayload;
+  requestId?: string;
   /** Set by the conversation that takes it, which from then on either sends it or gives it back. */
   isTaken: boolean;
   /** Tells the sender that it wasn't sent, and leaves it for the panel's composer. */

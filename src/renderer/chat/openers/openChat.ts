@@ -15,27 +15,33 @@ export interface OpenChatRequest extends OpenChatOptions {
   payload?: ChatSendPayload;
 }
 
-/** Shows the assistant, and hands the chosen chat something to put into its composer or to send. */
-export function openChat(request: OpenChatRequest = {}): void {
+/**
+ * Shows the assistant, and hands the chosen chat something to put into its composer or to send. Returns the function
+ * that withdraws a message, for as long as it hasn't left.
+ */
+export function openChat(request: OpenChatRequest = {}): () => void {
   const { sessionId, newSession, analysisSessionKey, contextLease } = request;
-  if (contextLease?.isCurrent() === false) return void request.onSendFailed?.();
+  if (contextLease?.isCurrent() === false) {
+    request.onSendFailed?.();
+    return () => {};
+  }
   useWorkbenchLayoutBoundStore.getState().setAssistantVisible(true);
   const pendingInput = inputOf(request);
   useAssistantPanelStore.getState().openWithInput({ sessionId, newSession, analysisSessionKey, pendingInput });
-  if (pendingInput?.dispatch === "send") watchUntilTaken(pendingInput);
+  return pendingInput?.dispatch === "send" ? watchUntilTaken(pendingInput) : () => {};
 }
 
 function inputOf(request: OpenChatRequest): PendingInput | null {
-  const { payload, content = [], dispatch, sessionMode, modelRef, biDashboard, openFilePicker, onSendFailed } = request;
-  if (payload) return queuedMessage(payload, onSendFailed);
+  const { payload, content = [], dispatch, sessionMode, modelRef, biDashboard, openFilePicker } = request;
+  if (payload) return queuedMessage(payload, request);
   if (content.length === 0 && !biDashboard && !openFilePicker) return null;
   const input = { content, sessionMode, biDashboard };
   return dispatch === "send" && !openFilePicker
-    ? queuedMessage({ ...buildInjectedPromptPayload(input), ...(modelRef && { modelRef }) }, onSendFailed)
+    ? queuedMessage({ ...buildInjectedPromptPayload(input), ...(modelRef && { modelRef }) }, request)
     : { ...input, dispatch: "focus", openFilePicker };
 }
 
-function queuedMessage(payload: ChatSendPayload, onSendFailed?: () => void): QueuedMessage {
+function queuedMessage(payload: ChatSendPayload, { requestId, onSendFailed }: OpenChatRequest): QueuedMessage {
   const scope = getSessionScope();
   const giveBack = once(() => {
     keepUnsentMessage(scope, payload);
@@ -46,12 +52,13 @@ function queuedMessage(payload: ChatSendPayload, onSendFailed?: () => void): Que
       console.error("[chat-injected-prompt] recovery callback failed", { error });
     }
   });
-  return { dispatch: "send", payload, isTaken: false, giveBack };
+  return { dispatch: "send", payload, requestId, isTaken: false, giveBack };
 }
 
 /** A message is for one chat. It isn't sent to another that the user turns to, nor lost when it has to make way. */
-function watchUntilTaken(message: QueuedMessage): void {
-  const visitKey = useAssistantPanelStore.getState().newSessionKey;
+function watchUntilTaken(message: QueuedMessage): () => void {
+  const panel = useAssistantPanelStore.getState;
+  const visitKey = panel().newSessionKey;
   const stop = useAssistantPanelStore.subscribe(({ pendingInput, newSessionKey, consumePendingInput }) => {
     if (pendingInput === message && newSessionKey === visitKey) return;
     stop();
@@ -59,4 +66,8 @@ function watchUntilTaken(message: QueuedMessage): void {
     if (pendingInput === message) consumePendingInput();
     message.giveBack();
   });
+  return () => {
+    stop();
+    if (panel().pendingInput === message) panel().consumePendingInput();
+  };
 }

@@ -35,6 +35,8 @@ export interface OpenChatOptions {
   dispatch?: "focus" | "send";
   sessionMode?: ChatSessionMode;
   modelRef?: string;
+  /** The agent's events about what was sent carry it. */
+  requestId?: string;
   biDashboard?: BiDashboardReference;
   /** Never sends, whatever `dispatch` says. */
   openFilePicker?: boolean;

@@ -2,6 +2,7 @@ import { memo, type RefObject, useEffect, useMemo } from "react";
 import { translate } from "../../../i18n/i18n.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
+import type { ChatSendOptions } from "../../runtime/session/ChatSendController.ts";
 import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
 import type { ChatSessionView } from "../../runtime/session/useChatSessionView.ts";
 import { AuthorizationControl } from "../composer/authorization/AuthorizationControl.tsx";
@@ -50,15 +51,13 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
     }
   }
 
-  function sendQueued(payload: ChatSendPayload): void {
+  function sendQueued(payload: ChatSendPayload, options: ChatSendOptions): void {
     // Asked of the runtime, since a session that has just been opened is drawn a frame behind it.
     const { canSend, sessionStatus } = context.runtime.getSnapshot().state.control;
     if (!canSend || sessionStatus === "waiting" || props.readonly) throw new Error("The session takes no message now");
-    props.send({
-      ...payload,
-      authorizationPreference: payload.authorizationPreference ?? authorization.value,
-      data: { ...withProjectBinding(extraData, sessionProject), ...payload.data },
-    });
+    const data = { ...withProjectBinding(extraData, sessionProject), ...payload.data };
+    const authorizationPreference = payload.authorizationPreference ?? authorization.value;
+    props.send({ ...payload, authorizationPreference, data }, options);
     if (payload.requestedMode === "plan") composer.setRequestedMode("plan");
     if (sessionProject) host.onProjectUsed(sessionProject);
   }

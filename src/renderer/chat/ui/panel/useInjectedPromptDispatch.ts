@@ -5,6 +5,7 @@ import { type ComposerInput, type PendingInput, pendingInputOf } from "../../ope
 import { takeUnsentMessages, useHasUnsentMessages } from "../../openers/unsentMessages.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
+import type { ChatSendOptions } from "../../runtime/session/ChatSendController.ts";
 import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
 import { resolveDefaultModel } from "../../runtime/transport/resolveDefaultModel.ts";
 import type { ChatComposerHandle } from "../composer/ChatComposerProps.ts";
@@ -23,7 +24,7 @@ interface InjectedPromptTarget {
   /** Until then a queued message waits. */
   sendAllowed: boolean;
   /** Throws when the message doesn't go out. */
-  send(payload: ChatSendPayload): void;
+  send(payload: ChatSendPayload, options: ChatSendOptions): void;
 }
 
 /**
@@ -48,7 +49,7 @@ export function useInjectedPromptDispatch(target: InjectedPromptTarget): void {
     void withModel(input.payload, transport, sessionId).then((payload) => {
       if (!isCurrent || !take(input)) return;
       try {
-        latest.current.send(payload);
+        latest.current.send(payload, { requestId: input.requestId });
       } catch (error) {
         console.error("[chat-injected-prompt] local dispatch failed", { sessionId, error });
         input.giveBack();

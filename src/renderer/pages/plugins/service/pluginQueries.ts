@@ -1,7 +1,7 @@
 import type { AppContext } from "@korvane/protocol";
 import { type QueryKey, useQuery } from "@tanstack/react-query";
 import { DEFERRED_OBSERVATION } from "../../../shell/operations/observeOperation.ts";
-import { buildObservabilityMeta } from "../../../shell/operations/queryClient.ts";
+import { buildObservabilityMeta, queryClient } from "../../../shell/operations/queryClient.ts";
 import { useReadyScope } from "../../../shell/state/sessionScope.ts";
 import { pluginQueryKeys as keys } from "./pluginQueryKeys.ts";
 import { pluginsService } from "./pluginsService.ts";
@@ -84,6 +84,11 @@ export function usePluginUserProfile(pluginName: string, options?: QueryOptions)
     }),
     options,
   );
+}
+
+/** Everything that is known of this company's plugins. */
+export function reloadPlugins({ accountId, companyId }: AppContext): void {
+  void queryClient.invalidateQueries({ queryKey: keys.all(accountId, companyId) });
 }
 
 /** Asks nothing until the agent serves the signed-in company. */
