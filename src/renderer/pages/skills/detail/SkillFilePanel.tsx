@@ -3,9 +3,9 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { Fact } from "../../../ui-kit/display/Fact.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { skillErrorMessage } from "../service/skillActions.ts";
-import { Fact } from "./Fact.tsx";
 import type { SkillFileEntry } from "./SkillDetailItem.ts";
 import { SkillDocumentPanel } from "./SkillDocumentPanel.tsx";
 import {
