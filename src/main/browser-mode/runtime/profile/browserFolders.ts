@@ -21,6 +21,8 @@ const ProfileId = z
   .regex(/^[A-Za-z0-9][A-Za-z0-9._-]*$/)
   .refine((id) => id !== "browser-workspace", "Authenticated company identity required");
 
+export const isProfileId = (id: string): boolean => ProfileId.safeParse(id).success;
+
 export function resolveStoreProfileDir(userDataDir: string, ids: { companyId: string; storeId: string }): string {
   return join(resolveCompanyProfilesDir(userDataDir, ids.companyId), ProfileId.parse(ids.storeId));
 }

@@ -1,0 +1,120 @@
+import { type Dirent, lstatSync, readdirSync, readlinkSync } from "node:fs";
+import { join } from "node:path";
+import { systemErrorCode } from "@korvane/files";
+import { sumBy } from "es-toolkit/math";
+import type { ExportEstimate } from "#shared/dataTransfer/backupExport.ts";
+import { isProfileId, resolveDirectProfileDir } from "../../browser-mode/runtime/profile/browserFolders.ts";
+import type { SkippedSymlink } from "../archive/backupManifest.ts";
+import { agentArchivePath, countContents, PORTABLE_BROWSER_PROFILE_FILES, ROOT_LINK_NAME } from "./archivePaths.ts";
+
+export interface ExportFile {
+  sourcePath: string;
+  /** Its name in the backup. */
+  archivePath: string;
+  sizeBytes: number;
+  mode: number;
+}
+
+/** Links aren't followed, and can't be taken to another computer: the backup only tells of them. */
+export interface ExportScan {
+  files: ExportFile[];
+  skippedSymlinks: SkippedSymlink[];
+}
+
+/** What stands for a character that the file system's names can't have here. */
+const REPLACEMENT_CHARACTER = "\ufffd";
+
+/** What a backup takes of a profile. Looks in blocking calls, so it belongs into a worker. */
+export function collectExportFiles(
+  userDataDir: string,
+  { includeDownloads }: { includeDownloads: boolean },
+): ExportScan {
+  const scan: ExportScan = { files: [], skippedSymlinks: [] };
+  for (const name of ["korvane.db", "app-context.json"]) {
+    addFound(join(userDataDir, name), `desktop/${name}`, scan);
+  }
+  scanDirectoryTree(join(userDataDir, "korvane"), agentArchivePath, scan);
+  scanBrowserProfile(resolveDirectProfileDir(userDataDir), "browser/profiles/direct-profile", scan);
+  scanStoreProfiles(join(userDataDir, "browser-mode/profiles"), scan);
+  if (includeDownloads) {
+    scanDirectoryTree(join(userDataDir, "browser-mode/downloads"), (path) => `downloads/${path}`, scan);
+  }
+  return scan;
+}
+
+export function summarizeExportEstimate({ files }: ExportScan): ExportEstimate {
+  return {
+    totalBytes: sumBy(files, ({ sizeBytes }) => sizeBytes),
+    fileCount: files.length,
+    ...countContents(files.map(({ archivePath }) => archivePath)),
+  };
+}
+
+function scanDirectoryTree(root: string, archivePathOf: (path: string) => string | undefined, scan: ExportScan): void {
+  const type = lookAt(root);
+  if (type?.isSymbolicLink()) addFound(root, archivePathOf(ROOT_LINK_NAME), scan);
+  if (type?.isDirectory()) scanFolder(root, "");
+
+  function scanFolder(folder: string, path: string): void {
+    for (const entry of entriesOf(folder)) {
+      const entryPath = path + entry.name;
+      if (entry.isDirectory()) scanFolder(join(folder, entry.name), `${entryPath}/`);
+      else addFound(join(folder, entry.name), archivePathOf(entryPath), scan);
+    }
+  }
+}
+
+/** Looks up the few files that are wanted: a browser's cache has thousands of others. */
+function scanBrowserProfile(folder: string, prefix: string, scan: ExportScan): void {
+  const found = new Map(["", "Default"].map((name) => [name, lookAt(join(folder, name))?.isDirectory()]));
+  if (!found.get("")) return;
+  for (const name of PORTABLE_BROWSER_PROFILE_FILES) {
+    if (name.startsWith("Default/") && !found.get("Default")) continue;
+    addFound(join(folder, name), `${prefix}/${name}`, scan);
+  }
+}
+
+/** A folder here is a company's, with its stores inside, or a single profile of an earlier version. */
+function scanStoreProfiles(folder: string, scan: ExportScan): void {
+  for (const company of entriesOf(folder)) {
+    const companyFolder = join(folder, company.name);
+    const prefix = `browser/profiles/${company.name}`;
+    if (company.isSymbolicLink()) addFound(companyFolder, `${prefix}/${ROOT_LINK_NAME}`, scan);
+    if (!company.isDirectory()) continue;
+    scanBrowserProfile(companyFolder, prefix, scan);
+    if (!isProfileId(company.name)) continue;
+    for (const store of entriesOf(companyFolder)) {
+      if (store.isDirectory() && isProfileId(store.name)) {
+        scanBrowserProfile(join(companyFolder, store.name), `${prefix}/${store.name}`, scan);
+      }
+    }
+  }
+}
+
+/** Takes a file or a link. Sockets and the like are no data. */
+function addFound(sourcePath: string, archivePath: string | undefined, scan: ExportScan): void {
+  if (archivePath === undefined) return;
+  const found = lookAt(sourcePath);
+  if (found?.isSymbolicLink()) {
+    scan.skippedSymlinks.push({ path: archivePath, target: readlinkSync(sourcePath) });
+  } else if (found?.isFile()) {
+    scan.files.push({ sourcePath, archivePath, sizeBytes: found.size, mode: found.mode & 0o777 });
+  } else if (!found && sourcePath.includes(REPLACEMENT_CHARACTER)) {
+    // It is there, under a name that isn't Unicode. Its copy will fail, and so be counted as left out.
+    scan.files.push({ sourcePath, archivePath, sizeBytes: 0, mode: 0 });
+  }
+}
+
+/** Undefined for what has vanished meanwhile. */
+function lookAt(path: string) {
+  return lstatSync(path, { throwIfNoEntry: false });
+}
+
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch (error) {
+    if (["ENOENT", "ENOTDIR"].includes(systemErrorCode(error) ?? "")) return [];
+    throw error;
+  }
+}
