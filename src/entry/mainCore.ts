@@ -93,6 +93,7 @@ export function createMainCore(parts: MainCoreParts) {
   });
 
   const writeGate = new WriteGate();
+  const drafts = createDraftProtections(draftSaves, { platform, log });
   const { userDataDir } = paths;
   const args = process.argv.slice(1);
   return {
@@ -104,13 +105,23 @@ export function createMainCore(parts: MainCoreParts) {
     broadcast: createBroadcast(shell.windows, log),
     language: new ShellLanguage(() => app.systemLocale()),
     writeGate,
-    drafts: createDraftProtections(draftSaves, { platform, log }),
+    drafts,
     urlScheme: new UrlScheme({ scheme: DEEP_LINK_SCHEME, platform, app, log }),
     watchdogs,
     agentRef,
     mcpOAuth,
     browserMode,
     updates,
-    dataTransfer: createDataTransfer({ ...parts, userDataDir, args, agentRef, browserMode, writeGate, log }),
+    dataTransfer: createDataTransfer({
+      ...parts,
+      userDataDir,
+      args,
+      agentRef,
+      browserMode,
+      writeGate,
+      drafts,
+      workerPath: builtFiles.processEntry("data-transfer-worker"),
+      log,
+    }),
   };
 }

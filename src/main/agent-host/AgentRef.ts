@@ -34,12 +34,25 @@ export class AgentRef {
       this.waiting.testTag = testTag;
       return this.waiting.done;
     }
-    const done: Promise<void> = this.lastRestart.then(() => {
+    const done: Promise<void> = this.lastRestart.then(async () => {
       this.waiting = undefined;
-      return this.replaceHost(restart.testTag);
+      if (this.createHost && !this.options.isQuitting())
+        await this.replaceHost(
+          () => restart.testTag,
+          async () => {},
+        );
     });
     const restart = { testTag, done };
     this.waiting = restart;
+    this.lastRestart = Promise.allSettled([done]);
+    return done;
+  }
+
+  /** Runs work that needs the agent gone. Another starts however that ends, and a restart asked for meanwhile waits. */
+  whileStopped<Result>(work: () => Promise<Result>): Promise<Result> {
+    const done = this.lastRestart.then(() => {
+      return this.replaceHost(() => readTestTag(this.options.testTagPath), work);
+    });
     this.lastRestart = Promise.allSettled([done]);
     return done;
   }
@@ -50,16 +63,22 @@ export class AgentRef {
     await this.host?.shutdown();
   }
 
-  private async replaceHost(testTag: string | null): Promise<void> {
+  private async replaceHost<Result>(
+    getTestTag: () => string | null,
+    meanwhile: () => Promise<Result>,
+  ): Promise<Result> {
     const { isQuitting, log } = this.options;
-    const { createHost, host: previous } = this;
-    if (!createHost || isQuitting()) return;
+    const previous = this.host;
     this.host = undefined;
     await logFailureOf(
       () => previous?.shutdown(),
       log,
       "[bootstrap] failed to shut down previous agent before restart:",
     );
-    if (!isQuitting()) this.host = createHost(testTag);
+    try {
+      return await meanwhile();
+    } finally {
+      if (!isQuitting()) this.host = this.createHost?.(getTestTag());
+    }
   }
 }

@@ -1,8 +1,15 @@
-import { IpcChannels } from "#shared/channels/IpcChannels.ts";
-import { IMPORT_NOT_BUILT } from "#shared/dataTransfer/backupImport.ts";
+import type { Shell } from "@korvane/shell";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
+import type { DraftProtections } from "../app/lifecycle/draftProtections.ts";
+import { BackupPathTokens } from "./backupPathTokens.ts";
+import { createDataTransferService } from "./createDataTransferService.ts";
 import { showPendingImportNotice } from "./importNotices.ts";
+import { inTransferWorker } from "./inTransferWorker.ts";
+import { logDataTransfer } from "./logDataTransfer.ts";
 import { ProfileTrial, type ProfileTrialParts } from "./ProfileTrial.ts";
+import { createRuntimeQuiescer, type RuntimeParts } from "./quiesceRuntime.ts";
+import { registerBackupPickerIpc } from "./registerBackupPickerIpc.ts";
+import { registerDataTransferIpc } from "./registerDataTransferIpc.ts";
 
 /** What the running application asks of backup export and import. Start-up has settled the last import before. */
 export interface DataTransfer {
@@ -15,15 +22,47 @@ export interface DataTransfer {
   registerDataTransferIpc(ipcRegistry: IpcRegistry): void;
 }
 
-type DataTransferParts = ProfileTrialParts & Parameters<typeof showPendingImportNotice>[1];
+interface DataTransferParts extends ProfileTrialParts, RuntimeParts {
+  shell: Shell;
+  agentRef: ProfileTrialParts["agentRef"] & RuntimeParts["agentRef"];
+  writeGate: ProfileTrialParts["writeGate"];
+  drafts: Pick<DraftProtections, "withDraftSaveProtection">;
+  /** The script that reads, checks and packs the user's files. */
+  workerPath: string;
+}
 
-/** Backups aren't built yet: picking a file, the first step of an import, is refused. */
 export function createDataTransfer(parts: DataTransferParts): DataTransfer {
-  const refuse = () => Promise.reject(new Error(IMPORT_NOT_BUILT));
+  const { shell, userDataDir, args, workerPath, getMainDatabase, log } = parts;
+  const profileTrial = new ProfileTrial(parts);
+  const tokens = new BackupPathTokens(Date.now);
   return {
-    profileTrial: new ProfileTrial(parts),
-    showPendingImportNotice: (commitError) => showPendingImportNotice(commitError, parts, parts.userDataDir),
-    registerBackupPickerIpc: (ipcRegistry) => void ipcRegistry.handle(IpcChannels.DATA_TRANSFER_PICK_IMPORT, refuse),
-    registerDataTransferIpc: () => {},
+    profileTrial,
+    showPendingImportNotice: (commitError) => showPendingImportNotice(commitError, parts, userDataDir),
+    registerBackupPickerIpc: (ipcRegistry) => registerBackupPickerIpc(ipcRegistry, shell, tokens, Date.now),
+    registerDataTransferIpc(ipcRegistry) {
+      const service = createDataTransferService({
+        userDataDir,
+        platform: shell.platform,
+        appVersion: shell.app.version || "unknown",
+        getMainDatabase,
+        withQuiescedRuntime: createRuntimeQuiescer(parts),
+        jobs: inTransferWorker(workerPath),
+        now: Date.now,
+      });
+      registerDataTransferIpc(ipcRegistry, {
+        service,
+        tokens,
+        withDraftSaveProtection: parts.drafts.withDraftSaveProtection,
+        // The answer must leave first: the page tells the user that the import is ready.
+        afterImport: () => setImmediate(restart),
+        onPreferencesTaken: () => profileTrial.onPreferencesTaken(),
+        logEvent: (event) => logDataTransfer(log, event),
+      });
+    },
   };
+
+  function restart(): void {
+    shell.app.relaunch([...args]);
+    shell.app.quit();
+  }
 }

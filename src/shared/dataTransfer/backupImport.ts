@@ -1,6 +1,3 @@
-/** What the main process refuses with until backups are built. The page knows it by this text, and translates it. */
-export const IMPORT_NOT_BUILT = "Backups can't be imported by this version";
-
 /** A file that the user has picked. The page never learns its path: the id stands for it. */
 export interface PickedBackupPath {
   id: string;

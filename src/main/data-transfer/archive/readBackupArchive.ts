@@ -34,6 +34,8 @@ export interface BackupReading {
   backupPath: string;
   /** The caller removes it, also after a failure. */
   stagingDir: string;
+  /** Of the archive that the user has agreed to. */
+  expectedSha256?: string;
   limits?: Partial<BackupLimits>;
   /** Of the file system that holds the folder. */
   availableBytes?(folder: string): bigint;
@@ -44,12 +46,15 @@ const DISK_MARGIN_BYTES = 256n * 1024n ** 2n;
 
 /** Checks the whole archive and unpacks it. Files are named by position, so no name in it can lead anywhere. */
 export async function readBackupArchive(reading: BackupReading): Promise<ExtractedBackup> {
-  const { backupPath, stagingDir, availableBytes } = reading;
+  const { backupPath, stagingDir, expectedSha256, availableBytes } = reading;
   const limits = { ...BACKUP_LIMITS, ...reading.limits };
   // Opened once: what was hashed is what is read, whatever takes its place in the folder meanwhile.
   const file = await retryTransientFileOp(async () => openSync(backupPath, "r"));
   try {
     const { sizeBytes, sha256: archiveSha256 } = hashOpenFile(file);
+    if (expectedSha256 !== undefined && archiveSha256 !== expectedSha256) {
+      throw new BackupArchiveError("Backup changed after preview");
+    }
     if (sizeBytes > limits.maxArchiveBytes) throw new BackupArchiveError("Backup file exceeds the size limit");
     mkdirSync(stagingDir, { recursive: true, mode: 0o700 });
     const zip = await orRefuse("Backup manifest is missing", fromFdPromise(file, { strictFileNames: true }));

@@ -46,9 +46,9 @@ export function mapArchivePathToProfilePath(path: string): string[] | undefined 
 /** The name in a backup of a file in the agent's home; undefined for what stays on this computer. */
 export function agentArchivePath(relativePath: string): string | undefined {
   const segments = relativePath.split("/");
-  const [first, account, third, company] = segments;
-  if (first === "logs" || first === "dev") return undefined;
-  if (first !== "accounts") return `agent/global/${relativePath}`;
+  const [first = "", account, third, company] = segments;
+  if (isKeptOnThisComputer(first)) return undefined;
+  if (first !== "accounts") return isAccounts(first) ? undefined : `agent/global/${relativePath}`;
   if (third === "companies" && segments.length >= 5) {
     return segments[4] === "logs" ? undefined : ["agent/tenants", account, company, ...segments.slice(4)].join("/");
   }
@@ -56,11 +56,15 @@ export function agentArchivePath(relativePath: string): string | undefined {
   return segments.length >= 3 ? `agent/${relativePath}` : undefined;
 }
 
+// Some systems take "Dev" and "dev" for one folder.
+const isKeptOnThisComputer = (name: string) => ["", "logs", "dev"].includes(name.toLowerCase());
+const isAccounts = (name: string) => name.toLowerCase() === "accounts";
+
 export function isSupportedBackupPath(path: string): boolean {
   if (path === PREFERENCES_PATH) return true;
   const [area, kind, first = "", , fifth] = path.split("/");
   if (area === "browser") return browserProfileKeyOf(path) !== undefined;
-  if (area === "agent" && kind === "global" && ["", "logs", "dev", "accounts"].includes(first)) return false;
+  if (area === "agent" && kind === "global" && (isKeptOnThisComputer(first) || isAccounts(first))) return false;
   if (area === "agent" && kind === "accounts" && first === "") return false;
   if (area === "agent" && kind === "tenants" && fifth === "logs") return false;
   return mapArchivePathToProfilePath(path) !== undefined;

@@ -10,7 +10,7 @@ import { agentArchivePath, countContents, PORTABLE_BROWSER_PROFILE_FILES, ROOT_L
 export interface ExportFile {
   sourcePath: string;
   /** Its name in the backup. */
-  archivePath: string;
+  path: string;
   sizeBytes: number;
   mode: number;
 }
@@ -46,7 +46,7 @@ export function summarizeExportEstimate({ files }: ExportScan): ExportEstimate {
   return {
     totalBytes: sumBy(files, ({ sizeBytes }) => sizeBytes),
     fileCount: files.length,
-    ...countContents(files.map(({ archivePath }) => archivePath)),
+    ...countContents(files.map(({ path }) => path)),
   };
 }
 
@@ -92,16 +92,16 @@ function scanStoreProfiles(folder: string, scan: ExportScan): void {
 }
 
 /** Takes a file or a link. Sockets and the like are no data. */
-function addFound(sourcePath: string, archivePath: string | undefined, scan: ExportScan): void {
-  if (archivePath === undefined) return;
+function addFound(sourcePath: string, path: string | undefined, scan: ExportScan): void {
+  if (path === undefined) return;
   const found = lookAt(sourcePath);
   if (found?.isSymbolicLink()) {
-    scan.skippedSymlinks.push({ path: archivePath, target: readlinkSync(sourcePath) });
+    scan.skippedSymlinks.push({ path, target: readlinkSync(sourcePath) });
   } else if (found?.isFile()) {
-    scan.files.push({ sourcePath, archivePath, sizeBytes: found.size, mode: found.mode & 0o777 });
+    scan.files.push({ sourcePath, path, sizeBytes: found.size, mode: found.mode & 0o777 });
   } else if (!found && sourcePath.includes(REPLACEMENT_CHARACTER)) {
     // It is there, under a name that isn't Unicode. Its copy will fail, and so be counted as left out.
-    scan.files.push({ sourcePath, archivePath, sizeBytes: 0, mode: 0 });
+    scan.files.push({ sourcePath, path, sizeBytes: 0, mode: 0 });
   }
 }
 

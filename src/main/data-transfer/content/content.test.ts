@@ -56,11 +56,9 @@ test("a backup takes what another computer can use, and knows where it was", () 
   link("browser-mode/profiles/c1/linked/Default", "/etc");
 
   const scan = collectExportFiles(profile, { includeDownloads: true });
-  const found = Object.fromEntries(
-    scan.files.map(({ archivePath }) => [mapArchivePathToProfilePath(archivePath)?.join("/"), archivePath]),
-  );
+  const found = Object.fromEntries(scan.files.map(({ path }) => [mapArchivePathToProfilePath(path)?.join("/"), path]));
   expect(found).toEqual(Object.fromEntries(Object.entries(PLACES).filter(([, path]) => path !== null)));
-  expect(scan.files.every(({ archivePath }) => isSupportedBackupPath(archivePath))).toBe(true);
+  expect(scan.files.every(({ path }) => isSupportedBackupPath(path))).toBe(true);
   expect(scan.skippedSymlinks.toSorted((a, b) => (a.path < b.path ? -1 : 1))).toEqual([
     { path: "agent/tenants/a1/c1/workspace/data", target: "/mnt/data" },
     { path: "browser/profiles/moved/.quorell-root-link", target: "/mnt/profile" },

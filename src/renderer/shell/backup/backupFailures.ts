@@ -1,7 +1,4 @@
-import { IMPORT_NOT_BUILT } from "#shared/dataTransfer/backupImport.ts";
-import { textLookup } from "#shared/i18n/textLookup.ts";
-import { currentLanguage, type Translate } from "../../i18n/i18n.ts";
-import { appShellTexts } from "../appShellTexts.ts";
+import type { Translate } from "../../i18n/i18n.ts";
 import { getErrorMessageText } from "../getErrorMessageText.ts";
 
 /** Only an error's text crosses from the main process. The first rule with a matching phrase wins. */
@@ -42,10 +39,6 @@ export function describeBackupImportFailure(
   phase: "preflight" | "import",
   t: Translate<"common"> | Translate<"settings">,
 ) {
-  if (getErrorMessageText(error) === IMPORT_NOT_BUILT) {
-    const texts = textLookup(appShellTexts, currentLanguage());
-    return { title: texts("restoreNotAvailable"), description: texts("restoreNotAvailableHint") };
-  }
   const description = t(ruleFor(IMPORT_RULES, error)?.[1] ?? "backupFailureUnknown");
   if (phase === "preflight") return { title: t("backupPreviewFailed"), description };
   return { title: t("backupImportFailed"), description: description + t("backupImportDataUnchanged") };

@@ -47,7 +47,7 @@ export const STORE_STEPS = [
   "CREATE INDEX inbox_by_time ON inbox_message (created_at);",
 ];
 
-const CHECKPOINT_STEPS = [
+export const CHECKPOINT_STEPS = [
   `CREATE TABLE checkpoints (thread_id TEXT NOT NULL, turn_id TEXT, state TEXT);
    CREATE INDEX checkpoint_of_thread ON checkpoints (thread_id);
    CREATE TABLE writes (thread_id TEXT NOT NULL, state TEXT);`,

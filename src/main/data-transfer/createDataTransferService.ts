@@ -1,0 +1,114 @@
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { Database } from "@korvane/db";
+import { isMissingFileError } from "@korvane/files";
+import type { Platform } from "@korvane/shell";
+import type { ExportEstimate, ExportResult } from "#shared/dataTransfer/backupExport.ts";
+import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
+import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
+import { BackupArchiveError } from "./archive/backupManifest.ts";
+import { parseRendererPreferences } from "./content/parseRendererPreferences.ts";
+import { namingFullDisk } from "./export/diskTrouble.ts";
+import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
+import { PENDING_PREFERENCES_NAME } from "./import/stageBackupImport.ts";
+import type { TransferJobs } from "./inTransferWorker.ts";
+import type { WithQuiescedRuntime } from "./quiesceRuntime.ts";
+import { readDataTransferJournal, transferDirOf } from "./transferJournal.ts";
+
+export interface ExportOrder {
+  backupPath: string;
+  includeDownloads: boolean;
+  /** As the page gave them. */
+  rendererPreferences: unknown;
+}
+
+/** Backups of the whole profile, and the way back. Whoever calls it sees to the drafts first. */
+export interface DataTransferService {
+  scanExport(options: { includeDownloads: boolean }): Promise<ExportEstimate>;
+  exportData(order: ExportOrder): Promise<ExportResult>;
+  preflightImport(backupPath: string): Promise<BackupPreview>;
+  /** Takes effect at the next start. */
+  importData(backupPath: string, expectedBackupSha256: string): Promise<{ rendererPreferences: RendererPreferences }>;
+  readPendingRendererPreferences(): Promise<RendererPreferences | null>;
+  acknowledgePendingRendererPreferences(): Promise<void>;
+}
+
+export interface DataTransferServiceParts {
+  userDataDir: string;
+  platform: Platform;
+  appVersion: string;
+  getMainDatabase(): Database | undefined;
+  withQuiescedRuntime: WithQuiescedRuntime;
+  jobs: TransferJobs;
+  now(): number;
+}
+
+export function createDataTransferService(parts: DataTransferServiceParts): DataTransferService {
+  const { userDataDir, platform, jobs } = parts;
+  const pendingPreferencesPath = join(userDataDir, PENDING_PREFERENCES_NAME);
+  const cleanedUp = removeLeftovers(userDataDir);
+  const run = async <Result>(work: () => Promise<Result>): Promise<Result> => {
+    await cleanedUp;
+    try {
+      return await work();
+    } catch (error) {
+      throw namingFullDisk(error);
+    }
+  };
+  return {
+    scanExport: ({ includeDownloads }) => run(() => jobs.estimateExport({ userDataDir, includeDownloads })),
+    exportData: (order) => run(() => exportData(order, parts)),
+    preflightImport: (backupPath) => run(() => jobs.previewBackup({ backupPath, userDataDir })),
+    importData: (backupPath, expectedBackupSha256) =>
+      run(() => jobs.importBackup({ backupPath, expectedBackupSha256, userDataDir, platform })),
+    async readPendingRendererPreferences() {
+      try {
+        return parseRendererPreferences(await readFile(pendingPreferencesPath));
+      } catch (error) {
+        if (isMissingFileError(error)) return null;
+        throw error;
+      }
+    },
+    acknowledgePendingRendererPreferences: () => rm(pendingPreferencesPath, { force: true }),
+  };
+}
+
+async function exportData(order: ExportOrder, parts: DataTransferServiceParts): Promise<ExportResult> {
+  const { backupPath, includeDownloads } = order;
+  const { userDataDir, appVersion, withQuiescedRuntime, jobs, now } = parts;
+  const rendererPreferences = parseRendererPreferences(Buffer.from(JSON.stringify(order.rendererPreferences)));
+  // Said before anything is stopped for it.
+  if (existsSync(backupPath)) throw new BackupArchiveError("Backup file already exists");
+
+  const snapshotDir = join(transferDirOf(userDataDir), "export", randomUUID());
+  try {
+    const snapshot = await withQuiescedRuntime(async () => {
+      await mkdir(snapshotDir, { recursive: true, mode: 0o700 });
+      const mainDatabaseCopy = join(snapshotDir, "korvane.db");
+      await copyMainDatabase(parts.getMainDatabase(), mainDatabaseCopy);
+      return jobs.takeSnapshot({ userDataDir, includeDownloads, snapshotDir, mainDatabaseCopy });
+    });
+    const createdAt = new Date(now()).toISOString();
+    return await jobs.archiveSnapshot({ backupPath, snapshot, rendererPreferences, createdAt, appVersion });
+  } finally {
+    await removeDirWithRetry(snapshotDir);
+  }
+}
+
+async function copyMainDatabase(database: Database | undefined, copyPath: string): Promise<void> {
+  if (!database?.open) {
+    const code = "MAIN_DATABASE_NOT_OPEN";
+    throw Object.assign(new Error("Main database is not available for export"), { code });
+  }
+  await database.backup(copyPath);
+}
+
+/** What a crash in the middle of an export or import has left. A staged import stays as long as its journal. */
+async function removeLeftovers(userDataDir: string): Promise<void> {
+  // A journal that can't be read may still be somebody's way back to their data.
+  const hasJournal = await readDataTransferJournal(userDataDir).then(Boolean, () => true);
+  const leftovers = ["preflight", "extracted", "export", ...(hasJournal ? [] : ["incoming"])];
+  for (const name of leftovers) await removeDirWithRetry(join(transferDirOf(userDataDir), name)).catch(() => {});
+}

@@ -1,0 +1,88 @@
+import { anyFields, checked, strictRecord } from "@korvane/protocol";
+import * as z from "zod";
+import { IpcChannels } from "#shared/channels/IpcChannels.ts";
+import type { IpcRegistry } from "../app/IpcRegistry.ts";
+import type { WithDraftSaveProtection } from "../app/lifecycle/draftProtections.ts";
+import type { BackupPathTokens } from "./backupPathTokens.ts";
+import type { DataTransferService } from "./createDataTransferService.ts";
+import type { DataTransferEvent } from "./logDataTransfer.ts";
+
+const ScanRequest = strictRecord({ includeDownloads: z.boolean() });
+const ExportRequest = strictRecord({
+  backupPathId: z.uuid(),
+  includeDownloads: z.boolean(),
+  rendererPreferences: strictRecord({ language: z.record(z.string(), z.string()), workbenchLayout: anyFields }),
+});
+const PreflightRequest = strictRecord({ backupPathId: z.uuid() });
+const ImportRequest = strictRecord({
+  backupPathId: z.uuid(),
+  expectedBackupSha256: z.string().regex(/^[0-9a-f]{64}$/),
+});
+
+export interface DataTransferIpcParts {
+  service: DataTransferService;
+  tokens: BackupPathTokens;
+  withDraftSaveProtection: WithDraftSaveProtection;
+  /** The imported profile waits for the next start. */
+  afterImport(): void;
+  /** The page has taken its settings from an imported profile. */
+  onPreferencesTaken(): Promise<void>;
+  logEvent(event: DataTransferEvent): void;
+}
+
+export function registerDataTransferIpc(registry: IpcRegistry, parts: DataTransferIpcParts): void {
+  const { service, tokens, withDraftSaveProtection } = parts;
+
+  /** Tells the log how the operation went. */
+  async function logged<Result>(
+    event: Omit<DataTransferEvent, "status">,
+    work: () => Promise<Result>,
+    describe: (result: Result) => Partial<DataTransferEvent> = () => ({}),
+  ): Promise<Result> {
+    parts.logEvent({ ...event, status: "started" });
+    try {
+      const result = await work();
+      parts.logEvent({ ...event, status: "completed", ...describe(result) });
+      return result;
+    } catch (error) {
+      parts.logEvent({ ...event, status: "failed", error });
+      throw error;
+    }
+  }
+
+  registry
+    .handle(IpcChannels.DATA_TRANSFER_SCAN_EXPORT, (_sender, request) =>
+      service.scanExport(checked(ScanRequest, request)),
+    )
+    .handle(IpcChannels.DATA_TRANSFER_EXPORT, (_sender, request) => {
+      const { backupPathId, includeDownloads, rendererPreferences } = checked(ExportRequest, request);
+      const backupPath = tokens.resolve("export", backupPathId);
+      return logged(
+        { operation: "export", backupPath, includeDownloads },
+        () => withDraftSaveProtection(() => service.exportData({ backupPath, includeDownloads, rendererPreferences })),
+        ({ skippedFileCount }) => ({ skippedFileCount }),
+      );
+    })
+    .handle(IpcChannels.DATA_TRANSFER_PREFLIGHT_IMPORT, (_sender, request) => {
+      const backupPath = tokens.resolve("import", checked(PreflightRequest, request).backupPathId);
+      return logged(
+        { operation: "preflight-import", backupPath },
+        () => service.preflightImport(backupPath),
+        (preview) => ({ preview }),
+      );
+    })
+    .handle(IpcChannels.DATA_TRANSFER_IMPORT, async (_sender, request) => {
+      const { backupPathId, expectedBackupSha256 } = checked(ImportRequest, request);
+      const backupPath = tokens.resolve("import", backupPathId);
+      const result = await logged({ operation: "import", backupPath }, () =>
+        withDraftSaveProtection(() => service.importData(backupPath, expectedBackupSha256), true),
+      );
+      parts.afterImport();
+      return result;
+    })
+    .handle(IpcChannels.DATA_TRANSFER_GET_PENDING_RENDERER_PREFERENCES, () => service.readPendingRendererPreferences())
+    .handle(IpcChannels.DATA_TRANSFER_ACK_PENDING_RENDERER_PREFERENCES, async () => {
+      await service.acknowledgePendingRendererPreferences();
+      await parts.onPreferencesTaken();
+    });
+}
