@@ -34,12 +34,10 @@ export function createRuntimeQuiescer(parts: RuntimeParts): WithQuiescedRuntime 
     });
 }
 
+/** A database that isn't open has nothing to write. */
 function checkpoint(database: Database | undefined): void {
-  const rows = (database?.pragma("wal_checkpoint(TRUNCATE)") ?? []) as {
-    busy: number;
-    log: number;
-    checkpointed: number;
-  }[];
+  if (!database?.open) return;
+  const rows = database.pragma("wal_checkpoint(TRUNCATE)") as { busy: number; log: number; checkpointed: number }[];
   if (rows.every(({ busy, log, checkpointed }) => busy === 0 && log === checkpointed)) return;
   throw Object.assign(new Error("SQLite checkpoint is busy"), { code: "DATABASE_IN_USE" });
 }
