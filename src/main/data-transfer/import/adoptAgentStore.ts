@@ -13,6 +13,7 @@ const PROJECT_COLUMNS = [
 
 interface SessionRow {
   id: string;
+  workspace_root: string;
   workspace_scope: string | null;
 }
 
@@ -31,7 +32,11 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
 }
 
 /** The agent writes where these say, and that must be in the company's folder of this computer. */
-function rewriteWorkspaces(store: Database, companyHome: string): void {
+export function rewriteWorkspaces(
+  store: Database,
+  companyHome: string,
+  isForeign: (workspaceRoot: string) => boolean = () => true,
+): void {
   const workspace = join(companyHome, "workspace");
   const columnsOf = (table: string) => store.prepare("SELECT name FROM pragma_table_info(?)").pluck().all(table);
   if (columnsOf("agent").length > 0)
@@ -45,16 +50,13 @@ function rewriteWorkspaces(store: Database, companyHome: string): void {
     `UPDATE session SET workspace_root = ?, workspace_scope = ?${unbind.join("")} WHERE id = ?`,
   );
   const sessions = store
-    .prepare<[], SessionRow>("SELECT id, workspace_scope FROM session WHERE trim(workspace_root) <> ''")
+    .prepare<[], SessionRow>("SELECT id, workspace_root, workspace_scope FROM session WHERE trim(workspace_root) <> ''")
     .all();
-  for (const { id, workspace_scope: scope } of sessions) {
-    if (scope === "legacy_shared") move.run(workspace, scope, id);
-    else
-      (scope === "project" ? moveFromProject : move).run(
-        resolveImportedSessionWorkspace(companyHome, id),
-        "session",
-        id,
-      );
+  for (const { id, workspace_root: root, workspace_scope: scope } of sessions) {
+    if (!isForeign(root)) continue;
+    const update = scope === "project" ? moveFromProject : move;
+    if (scope === "legacy_shared") update.run(workspace, scope, id);
+    else update.run(resolveImportedSessionWorkspace(companyHome, id), "session", id);
   }
 }
 
