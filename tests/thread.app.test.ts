@@ -208,8 +208,6 @@ test("a long session opens at its end, and older turns go in above without movin
   const readTheTop = async (thread: string, rows: string) => {
     const top = document.querySelector(rows);
     if (!top || document.querySelectorAll(rows).length === 60) return 0;
-    // A reader's wheel comes first. A bare jump is heard a frame later, and turns that arrive meanwhile pull it back.
-    document.querySelector(thread)?.dispatchEvent(new WheelEvent("wheel", { deltaY: -1 }));
     document.querySelector(thread)?.scrollTo({ top: 0 });
     const before = top.getBoundingClientRect().top;
     while (!top.previousElementSibling) await new Promise(requestAnimationFrame);

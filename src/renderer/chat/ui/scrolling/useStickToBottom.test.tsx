@@ -67,6 +67,13 @@ test("a turn of the wheel upwards holds the view at once, unless there is nothin
   expect(growTo(1500)).toBe(600);
 });
 
+test("a jump upwards counts before the browser has told of it", () => {
+  const { log, growTo } = showThread();
+  growTo(2000);
+  log.scrollTop = 100;
+  expect(growTo(2500)).toBe(100);
+});
+
 test("what the user unfolds doesn't push its heading out of view", () => {
   const { growTo } = showThread();
   growTo(1000);

@@ -68,7 +68,10 @@ export function useStickToBottom(content: DependencyList): StickToBottom {
 
   useLayoutEffect(() => {
     const container = containerRef.current;
-    if (container && reader.hasScrolledUp && !isAtBottom(container)) setAtBottom(false);
+    const isAway = container && !isAtBottom(container);
+    // A jump upwards is heard only a frame later, and this content would pull it back.
+    if (isAway && container.scrollTop < reader.lastScrollTop) reader.hasScrolledUp = true;
+    if (isAway && reader.hasScrolledUp) setAtBottom(false);
     else scrollToBottom();
   }, [reader, scrollToBottom, ...content]);
 
