@@ -13,8 +13,12 @@ export function useIsCut(ref: RefObject<HTMLElement | null>, text: string, maxHe
     // It also reports once at the start.
     const observer = new ResizeObserver(measure);
     observer.observe(element);
-    void document.fonts?.ready.then(measure);
-    return () => observer.disconnect();
+    // Asking the fonts whether they are ready would lay out the page for every such element.
+    document.fonts?.addEventListener("loadingdone", measure);
+    return () => {
+      observer.disconnect();
+      document.fonts?.removeEventListener("loadingdone", measure);
+    };
   }, [ref, text, maxHeight]);
 
   return isCut;
