@@ -65,6 +65,7 @@ registerWorkspacePages({
   "tool-panel": async () => (await import("./tools/panel/ToolPanelHost.tsx")).ToolPanelHost,
   skills: async () => (await import("./pages/skills/library/SkillsPage.tsx")).SkillsPage,
   "skill-detail": async () => (await import("./pages/skills/detail/SkillDetailPage.tsx")).SkillDetailPage,
+  "plugin-detail": async () => (await import("./pages/plugins/detail/PluginDetailPage.tsx")).PluginDetailPage,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,
   "file-preview": async () => (await import("./pages/file-preview/FilePreviewPage.tsx")).FilePreviewPage,

@@ -17,21 +17,25 @@ export class PluginSetup {
     private readonly turnId: string,
   ) {}
 
-  /** Does what the stored state calls for, up to the point where the user has to authorize. */
-  async begin(signal: AbortSignal): Promise<{ kind: SetupKind; version: string }> {
+  /** Does what the stored state calls for, up to the point where the user has to authorize, if at all. */
+  async begin(signal: AbortSignal): Promise<{ kind: SetupKind; version: string; needsAuthorization: boolean }> {
     const { plugin, turnId } = this;
     const before = await plugin.examine().catch(() => undefined);
     signal.throwIfAborted();
     const hasUpdate = before !== undefined && isOutdated(plugin.offer, before.version);
     const kind = this.#kind ?? kindFor(plugin.standing.state, hasUpdate);
-    plugin.enter(STATE_AT_WORK[kind], { setup: { kind, turnId } });
-    if (kind === "authorize" && before?.hasItsSkills) return { kind, version: before.version };
-    const version = await this.#step(async () => {
+    plugin.enter(STATE_AT_WORK[kind], { setup: { kind, turnId }, lastSetupTurnId: turnId });
+    if (kind === "authorize" && before?.hasItsSkills) {
+      return { kind, version: before.version, needsAuthorization: true };
+    }
+    const { version, isAuthorized } = await this.#step(async () => {
       plugin.writeFiles();
-      return plugin.cli.version();
+      return plugin.cli.health();
     });
-    plugin.enter("pending_auth", { enabled: true });
-    return { kind, version };
+    const needsAuthorization = kind !== "update" || !isAuthorized;
+    if (needsAuthorization) plugin.enter("pending_auth", { enabled: true });
+    else plugin.succeed("updated");
+    return { kind, version, needsAuthorization };
   }
 
   async complete(authorization: Authorization): Promise<void> {
@@ -51,19 +55,21 @@ export class PluginSetup {
 
   /** The user gave no authorization. An earlier one stays in force; without one the setup has failed. */
   decline(): void {
-    const { plugin } = this;
     this.#requireOpen();
-    if (plugin.isAuthorized && this.#kind === "update") plugin.succeed("updated");
-    else this.#fail(plugin.say("The authorization was not given.", "未获得授权。"));
+    this.#fail(this.plugin.say("The authorization was not given.", "未获得授权。"));
   }
 
   /** The turn is over. A setup that it left open is no failure if the turn was cut short: mostly the user stopped it. */
   abandon(requestedSkills: string[], hasCompleted: boolean): void {
     const { plugin } = this;
-    const { state, setup } = plugin.standing;
+    const { state, setup, lastSetupTurnId } = plugin.standing;
     // A page set the state for this chat, which never began the setup. While "updating" the page has no button at all.
+    // A chat that did begin one is still ending, and the state is meant for the next.
     const isNeverBegun =
-      !setup && (state === "installing" || state === "updating") && requestedSkills.includes(plugin.offer.setupSkill);
+      !setup &&
+      lastSetupTurnId !== this.turnId &&
+      (state === "installing" || state === "updating") &&
+      requestedSkills.includes(plugin.offer.setupSkill);
     if (!this.#kind && !isNeverBegun) return;
     const reason = plugin.say("The chat ended without setting up the plugin.", "对话已结束，但插件未完成设置。");
     // After a completed chat the pages roll nothing back: only a failure's event ends their flow.
@@ -72,7 +78,7 @@ export class PluginSetup {
     else if (state === "installing") plugin.remove("not_installed");
     else if (state === "updating") plugin.enter("installed", { setup: null });
     // Not `succeed`: the pages would then sync the profile, perhaps in the middle of an uninstall.
-    else if (plugin.isAuthorized) plugin.enter(this.#kind === "update" ? "updated" : "installed", { setup: null });
+    else if (plugin.isAuthorized) plugin.enter("installed", { setup: null });
     // The plugin's page offers to authorize in a new chat.
     else plugin.change({ setup: null });
   }

@@ -14,6 +14,8 @@ const Standing = openRecord({
   authorizedUntil: orNull(z.number()),
   /** The one setup that may move the state on, and the logical turn that it belongs to. */
   setup: orNull(openRecord({ kind: SetupKind, turnId: z.string() })),
+  /** Kept when that setup is over. */
+  lastSetupTurnId: orNull(z.string()),
 });
 export type Standing = z.infer<typeof Standing>;
 

@@ -22,8 +22,8 @@ export const pluginSetupTool = (pluginNamed: (name: string) => Plugin, signIn?: 
   defineTool({
     name: "plugin_setup",
     description:
-      'Installs, updates or authorizes a plugin, as its state calls for. Step "start" returns a question: ask it, ' +
-      'unchanged, with request_user_waiting. Then, whatever the answer, call step "finish".',
+      'Installs, updates or authorizes a plugin, as its state calls for. If step "start" returns a question, ask it, ' +
+      'unchanged, with request_user_waiting. Then, whatever the answer, call step "finish". Without one, all is done.',
     writes: true,
     needsMainSession: true,
     args: openRecord({ plugin: z.enum(PLUGIN_CATALOG.map(({ name }) => name)), step: z.enum(["start", "finish"]) }),
@@ -39,7 +39,8 @@ export const pluginSetupTool = (pluginNamed: (name: string) => Plugin, signIn?: 
   });
 
 async function start(plugin: Plugin, setup: PluginSetup, { signal, say }: ToolRun, toolCallId: string) {
-  const done = await setup.begin(signal);
+  const { needsAuthorization, ...done } = await setup.begin(signal);
+  if (!needsAuthorization) return done;
   const name = plugin.displayName;
   const card = {
     id: "authorization",

@@ -133,11 +133,10 @@ test("DingTalk is installed in Chinese, also when the answer goes on in a new tu
 });
 
 test.each([
-  ["updating", undefined, ["updating", "pending_auth", "plugin.updated"], "1.0.0", "up to date. Lark is connected"],
-  ["updating", DECLINE, ["updating", "pending_auth", "plugin.updated"], "1.0.0", "earlier authorization"],
+  ["updating", undefined, ["updating", "plugin.updated"], "1.0.0", "up to date. Lark stays connected"],
   ["pending_auth", undefined, ["pending_auth", "plugin.installed"], "0.9.10", "Lark is connected"],
   ["pending_auth", SKIP, ["pending_auth", "installed"], "0.9.10", "earlier authorization"],
-  ["installed", undefined, ["updating", "pending_auth", "plugin.updated"], "1.0.0", "up to date"],
+  ["installed", undefined, ["updating", "plugin.updated"], "1.0.0", "up to date"],
 ] as const)("a connected plugin set up from %s, answered %j, stays connected", async (state, answers, ...then) => {
   const [events, version, words] = then;
   const page = await withOldLark();
@@ -229,6 +228,17 @@ describe("a setup that doesn't get through", () => {
     await page.window.answer(earlier, DECLINE);
     await page.window.answer(later);
     expect((await page.record())?.state).toBe("installed");
+  });
+
+  test("a chat that has failed doesn't fail the next try while it says its last words", async () => {
+    const page = await withOldLark();
+    await page.failNextInstall();
+    const failure = page.agent.messages.next((message) => JSON.stringify(message).includes("plugin.update_failed"));
+    const chat = page.flow("updating");
+    await failure;
+    await page.setState("updating");
+    await chat;
+    expect((await page.record())?.state).toBe("updating");
   });
 
   test.each(["doesn't ask", "asks something else"])("a model that %s gets no authorization", async (trick) => {

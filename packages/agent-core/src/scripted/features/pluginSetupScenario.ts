@@ -6,9 +6,7 @@ import { answer, call, remark, type Scenario, type Scene, think } from "../Scene
 const Started = openRecord({
   data: openRecord({ version: z.string(), question: z.record(z.string(), z.unknown()) }),
 });
-const Finished = openRecord({
-  data: openRecord({ state: z.string(), authorized: z.boolean(), userName: z.string().optional() }),
-});
+const Finished = openRecord({ data: openRecord({ state: z.string(), userName: z.string().optional() }) });
 
 export const pluginSetup: Scenario = (scene) => {
   const { skillId, results, say } = scene;
@@ -27,10 +25,11 @@ export const pluginSetup: Scenario = (scene) => {
   if (!last.ok) {
     return [answer(say(`I couldn't set up ${name}. ${last.errorText}`, `${name}插件设置失败。${last.errorText}`))];
   }
-  const finished = check(Finished, last.output);
-  if (finished.ok) return [answer(outcomeOf(scene, name, finished.value.data))];
   const started = check(Started, last.output);
-  if (!started.ok) return [step("finish")];
+  if (!started.ok) {
+    const finished = check(Finished, last.output);
+    return finished.ok ? [answer(outcomeOf(scene, name, finished.value.data))] : [step("finish")];
+  }
   const { version, question } = started.value.data;
   return [
     remark(

@@ -61,7 +61,7 @@ function showVisit(initialProps: Partial<Parameters<typeof useInjectedPromptDisp
 }
 
 test("a message waits until it may go, and goes once although its conversation is mounted anew meanwhile", async () => {
-  openChat({ payload });
+  openChat({ payload, requestId: "r1" });
   const first = showVisit();
   first.unmount();
   const second = showVisit({ sendAllowed: false });
@@ -70,7 +70,7 @@ test("a message waits until it may go, and goes once although its conversation i
   expect(second.send).not.toHaveBeenCalled();
 
   await act(async () => second.rerender({}));
-  expect(second.send).toHaveBeenCalledExactlyOnceWith({ ...payload, modelRef: "auto" });
+  expect(second.send).toHaveBeenCalledExactlyOnceWith({ ...payload, modelRef: "auto" }, { requestId: "r1" });
   expect([first.send.mock.calls, takeUnsentMessages()]).toEqual([[], []]);
 });
 

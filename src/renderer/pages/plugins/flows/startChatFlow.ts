@@ -21,7 +21,7 @@ interface ChatFlowRequest {
 }
 
 export interface ChatFlow {
-  /** Resolves once the agent has been told. */
+  /** Resolves once the agent has been told. Does nothing after the chat's end. */
   stop(): Promise<void>;
   /** Only stops listening: the chat goes on. */
   dispose(): void;
@@ -33,6 +33,7 @@ let flowCount = 0;
 export function startChatFlow({ content, sessionMode, contextLease, onChange }: ChatFlowRequest): ChatFlow {
   const requestId = `chat-flow-req-${Date.now()}-${++flowCount}`;
   let sessionId: string | null = null;
+  let hasEnded = false;
   const { chat } = window.agentAPI;
   const stopListening = [
     chat.onEvent((event) => {
@@ -55,14 +56,18 @@ export function startChatFlow({ content, sessionMode, contextLease, onChange }: 
   function hear(sessionStatus: ChatSessionStatus, namedSessionId: string | null = null): void {
     if (!contextLease.isCurrent()) return void dispose();
     sessionId ??= namedSessionId;
-    if (isTerminalSessionStatus(sessionStatus)) dispose();
+    hasEnded = isTerminalSessionStatus(sessionStatus);
+    if (hasEnded) dispose();
     onChange({ sessionId, sessionStatus });
   }
 
   async function stop(): Promise<void> {
     withdrawMessage();
-    if (!contextLease.isCurrent() || stopChatRun({ requestId, ...(sessionId && { sessionId }) })) return;
-    chat.cancel({ type: "chat-cancel", requestId, ...(sessionId && { sessionId }) });
+    // The user may have gone on with something else in that chat.
+    if (hasEnded || !contextLease.isCurrent()) return;
+    const run = { requestId, ...(sessionId && { sessionId }) };
+    if (stopChatRun(run)) return;
+    chat.cancel({ type: "chat-cancel", ...run });
     if (!sessionId) return;
     const request = { resource: "session", action: "stop", params: { id: sessionId } } as const;
     await callAgentControl(request, z.unknown(), "SessionStopResponse");

@@ -16,8 +16,8 @@ interface ProfileSyncRequest {
 const WARNING_MS = 6000;
 
 /**
- * Has the agent read whose account the plugin acts for, and shows the answer. Null when the agent doesn't serve this
- * company. A failure is told to the user, and then rejects.
+ * Has the agent read whose account the plugin acts for, and shows the answer. Null when that is under way
+ * already, or the agent doesn't serve this company. A failure is told to the user, and then rejects.
  */
 export async function syncPluginUserProfile(
   request: ProfileSyncRequest,
@@ -25,7 +25,8 @@ export async function syncPluginUserProfile(
   const { pluginName, queryClient, contextLease: lease = acquireContextLease() } = request;
   if (!lease?.isCurrent()) return null;
   const { accountId, companyId } = lease;
-  const { markSyncing, markFailed, clear } = usePluginSyncStatusStore.getState();
+  const { statusOf, markSyncing, markFailed, clear } = usePluginSyncStatusStore.getState();
+  if (statusOf(accountId, companyId, pluginName).status === "syncing") return null;
   markSyncing(accountId, companyId, pluginName);
   try {
     const answer = await pluginsService.setPluginUserProfile(pluginName);

@@ -1,5 +1,6 @@
 import type { ChatSessionStatus, PluginRecord } from "@korvane/protocol";
 import { omit } from "es-toolkit";
+import { useEffect } from "react";
 import { create } from "zustand";
 
 export type PluginFlowKind = "install" | "update" | "reauthorize";
@@ -55,8 +56,16 @@ export const usePluginInstallFlowStore = create<PluginInstallFlowStore>((set, ge
   };
 });
 
-/** Whether the list, read at this time, shows that the agent has come to an end. */
-export function isPluginFlowComplete({ stateSetAt }: PluginFlow, { state }: PluginRecord, listReadAt: number): boolean {
+/** The plugin's flow, until the agent's list shows that it has come to an end. */
+export function usePluginFlow({ name, state }: PluginRecord, listReadAt: number): PluginFlow | undefined {
+  const flow = usePluginInstallFlowStore(({ flows }) => flows[name]);
   const isUnderWay = ["installing", "pending_auth", "updating"].includes(state);
-  return stateSetAt !== null && listReadAt > stateSetAt && !isUnderWay;
+  // What was read before the flow began says nothing of it: a new authorization starts from "installed".
+  const isOver = !isUnderWay && flow != null && flow.stateSetAt !== null && listReadAt > flow.stateSetAt;
+
+  useEffect(() => {
+    if (isOver) usePluginInstallFlowStore.getState().markCompleted(name);
+  }, [isOver, name]);
+
+  return isOver ? undefined : flow;
 }

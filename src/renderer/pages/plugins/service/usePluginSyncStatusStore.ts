@@ -8,6 +8,7 @@ export type PluginProfileSyncStatus =
 
 interface PluginSyncStatusStore {
   states: Record<string, PluginProfileSyncStatus>;
+  statusOf(accountId: string, companyId: string, pluginName: string): PluginProfileSyncStatus;
   markSyncing(accountId: string, companyId: string, pluginName: string): void;
   markFailed(accountId: string, companyId: string, pluginName: string, errorMessage: string): void;
   /** After a success, and when there is no account any more. */
@@ -17,12 +18,13 @@ interface PluginSyncStatusStore {
 
 const IDLE: PluginProfileSyncStatus = { status: "idle" };
 
-export const usePluginSyncStatusStore = create<PluginSyncStatusStore>((set) => {
+export const usePluginSyncStatusStore = create<PluginSyncStatusStore>((set, get) => {
   const put = (key: string, status: PluginProfileSyncStatus) =>
     set(({ states }) => ({ states: { ...states, [key]: status } }));
 
   return {
     states: {},
+    statusOf: (...plugin) => get().states[keyOf(...plugin)] ?? IDLE,
     markSyncing: (...plugin) => put(keyOf(...plugin), { status: "syncing" }),
     markFailed: (accountId, companyId, pluginName, errorMessage) =>
       put(keyOf(accountId, companyId, pluginName), { status: "failed", errorMessage }),
@@ -34,8 +36,8 @@ export const usePluginSyncStatusStore = create<PluginSyncStatusStore>((set) => {
 /** In the signed-in company. */
 export function usePluginProfileSyncStatus(pluginName: string): PluginProfileSyncStatus {
   const scope = useSessionScope();
-  return usePluginSyncStatusStore(
-    ({ states }) => (scope && states[keyOf(scope.accountId, scope.companyId, pluginName)]) ?? IDLE,
+  return usePluginSyncStatusStore(({ statusOf }) =>
+    scope ? statusOf(scope.accountId, scope.companyId, pluginName) : IDLE,
   );
 }
 
