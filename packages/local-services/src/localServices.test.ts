@@ -197,6 +197,44 @@ test("the App Store lists a company's own applications, and describes each", asy
   expect(await call("GET /dunmere-oauth/api/client/app/list")).toMatchObject(refusal(401, "TOKEN_EXPIRED"));
 });
 
+test("a changed profile is the member's everywhere, in that company alone", async () => {
+  const token = services.tokens().accessToken;
+  const profile = (method: string, company: string, body?: object) =>
+    call(`${method} /identity/v1/workspaces/${company}/members/me/profile`, { token, body });
+  expect(await profile("PATCH", "c1", { displayName: " Ann L. " })).toMatchObject({
+    body: { displayName: "Ann L.", avatarUrl: null, status: "active" },
+  });
+  expect(await me(token)).toMatchObject({ body: { member: { displayName: "Ann L." } } });
+  expect(await me(token, "c2")).toMatchObject({ body: { member: { displayName: "Ann Lee" } } });
+  expect(await profile("PATCH", "c2", { displayName: "Ann" })).toMatchObject(refusal(403, "PERMISSION_DENIED"));
+  expect(await profile("PATCH", "c1", { roles: ["owner"] })).toMatchObject({ status: 400 });
+});
+
+test("the day, the week, the month and the single records tell of the same credits", async () => {
+  // The end of a week that began with its month.
+  services.setClock({ now: new Date(2025, 8, 7, 23, 59) });
+  const token = services.tokens().accessToken;
+  const ask = async (route: string, body?: object, company = "c1") => {
+    const headers = { "x-korvane-company-id": company };
+    const [method, path] = route.split(" ");
+    return (await call(`${method} /gateway/dunmere-bms/user/usage/${path}`, { token, body, headers })).body.data;
+  };
+  const total = (records: { usage: number }[]) => records.reduce((sum, { usage }) => sum + usage, 0);
+  const range = { startDate: "2025-09-01", endDate: "2025-09-07" };
+  const records = await ask("POST records", { ...range, currentPage: 1, pageSize: 50 });
+  expect(records).toMatchObject({
+    totalNum: 23,
+    data: { length: 23, 0: { occurredAt: expect.stringContaining("2025-09-07") } },
+  });
+  const { periodUsage, ...quota } = await ask("GET quota");
+  expect(quota).toMatchObject({ quotaStatus: "NORMAL", periodStart: "2025-09-01", periodEnd: "2025-09-30" });
+  const { items } = await ask("GET distribution?type=WEEK");
+  expect([total(records.data), total(items)]).toEqual([periodUsage, periodUsage]);
+  expect(total((await ask("GET distribution?type=TODAY")).items)).toBe(items[6].usage);
+  expect((await ask("POST records", { ...range, currentPage: 3, pageSize: 10 })).data).toHaveLength(3);
+  expect(await ask("GET quota", undefined, "c2")).toMatchObject({ quotaStatus: "DISABLED", periodUsage: 0 });
+});
+
 test("an upload needs an issued token and is public afterwards", async () => {
   const credentials = await call("GET /business/oss-sts-token", { token: services.tokens().accessToken });
   const host = "storage.localhost";

@@ -35,6 +35,13 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string): S
       m4: member("a2", "c1", "王波"),
       m5: member("a3", "c1", "Cy Stone", { status: "disabled" }),
     },
+    creditAccounts: filled
+      ? {
+          m1: { quotaStatus: "NORMAL", orgCapped: false, quota: 5000 },
+          m2: { quotaStatus: "DISABLED", orgCapped: false, quota: null },
+          m4: { quotaStatus: "CAPPED", orgCapped: false, quota: 500 },
+        }
+      : {},
     applications: filled ? { c1: acmeApplications() } : {},
     applicationAccounts: filled ? { c1: acmeAccounts() } : {},
     stores: filled ? acmeStores(now) : {},

@@ -21,6 +21,7 @@ import { boardService } from "./routes/boards.ts";
 import { browserCheckService } from "./routes/browserChecks.ts";
 import { browserKernelService, kernelVersion } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
+import { creditUsageService } from "./routes/creditUsage.ts";
 import { feedbackService } from "./routes/feedback.ts";
 import { formOptionsService } from "./routes/formOptions.ts";
 import { identityService } from "./routes/identity.ts";
@@ -54,6 +55,7 @@ export interface LocalServicesOptions {
 const APIS = [
   identityService,
   businessService,
+  creditUsageService,
   feedbackService,
   appStoreService,
   formOptionsService,

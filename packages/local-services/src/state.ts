@@ -16,6 +16,8 @@ export interface State {
   people: Record<string, Person>;
   companies: Record<string, Company>;
   members: Record<string, Member>;
+  /** What members may use up, by member. */
+  creditAccounts: Record<string, CreditAccount>;
   /** What the App Store lists: by company, then by application code. */
   applications: Record<string, Record<string, Application>>;
   /** What is connected to those applications, by company. */
@@ -142,6 +144,13 @@ export interface Member extends Identity {
   status: string;
   roles: string[];
   resourceCodes: string[];
+}
+
+export interface CreditAccount {
+  quotaStatus: "DEFAULT_AVAILABLE" | "NORMAL" | "CAPPED" | "DISABLED";
+  /** The company has used up all of its credits. */
+  orgCapped: boolean;
+  quota: number | null;
 }
 
 /** One sign-in on one device. Of its refresh tokens only the last works. */

@@ -1,7 +1,7 @@
 import type { DescribedModelOption, ModelOption, RecommendationItem } from "@korvane/protocol";
 import { firstWordOf, startOf, textOf } from "../ground/model/messageText.ts";
 import type { ModelChunk, ModelInput, TurnModel } from "../ground/model/TurnModel.ts";
-import { wordingFor } from "../ground/model/wording.ts";
+import { type Wording, wordingFor } from "../ground/model/wording.ts";
 import type { Scene } from "./Scene.ts";
 import { scenarioFor } from "./scenarios.ts";
 
@@ -55,8 +55,8 @@ export class ScriptedModel implements TurnModel {
     return title ? title.charAt(0).toUpperCase() + title.slice(1) : null;
   }
 
-  async followUps({ locale }: ModelInput): Promise<RecommendationItem[]> {
-    const say = wordingFor(locale);
+  async followUps(input: ModelInput): Promise<RecommendationItem[]> {
+    const say = wordingOf(input);
     return [
       { prompt: say("Compare this with last month", "和上个月对比一下"), icon_key: "ChartLineUp" },
       { prompt: say("Which products need attention first?", "哪些商品需要优先关注？"), icon_key: "MagnifyingGlass" },
@@ -78,6 +78,11 @@ export function sceneOf(input: ModelInput): Omit<Scene, "addresses"> {
     request: textOf(input.messages[start]),
     skillId: input.skills[0]?.name,
     results: parts.filter((part) => part.type === "tool-result"),
-    say: wordingFor(input.locale),
+    say: wordingOf(input),
   };
+}
+
+/** In the language that the user has chosen for answers, else in that of the interface. */
+function wordingOf({ personalization: { language }, locale }: ModelInput): Wording {
+  return wordingFor(language === "auto" ? locale : language === "zh" ? "zh-Hans" : "en");
 }

@@ -126,6 +126,19 @@ test("an operation on forty listings succeeds in part, and each that fails has i
   expect(answerIn(liveThread(window.envelopes), turnId)).toBe("I changed 37 of 40 prices.");
 });
 
+test("the answer is in the chosen response language, whatever the interface speaks", async () => {
+  const { window } = await signedInAgent();
+  const answered = [];
+  for (const language of ["zh", "en", "auto"] as const) {
+    await window.control("personalization", "update", { field: "language", value: language });
+    await window.control("preference", "update", { uiLocale: language === "en" ? "zh-Hans" : "en" });
+    const { sessionId, turnId } = await window.run("todo");
+    answered.push(answerIn(storedThread((await window.snapshot(sessionId)).messages), turnId));
+  }
+  const english = "All three steps are done.";
+  expect(answered).toEqual(["三个步骤都已完成。", english, english]);
+});
+
 test("a plan is revised, edited, approved once, superseded and dismissed", async () => {
   const { window } = await signedInAgent();
   const { sessionId } = await window.run("prepare the sale", { requestedMode: "plan" });

@@ -1,4 +1,4 @@
-import { nonBlankText, openRecord } from "@korvane/protocol";
+import { nonBlankText, openRecord, strictRecord } from "@korvane/protocol";
 import * as z from "zod";
 import { json, NO_CONTENT, Refusal } from "../http/answers.ts";
 import { actingAs, type Call, forApplication, forMember, type MemberCall, type Service } from "../http/routing.ts";
@@ -21,6 +21,8 @@ const HandoffRequest = WithRefreshToken.extend({
   targetPath: z.string().startsWith("/"),
 });
 
+const ProfileChange = strictRecord({ displayName: nonBlankText.optional(), avatarUrl: z.url().optional() });
+
 export const identityService: Service = {
   name: "identity",
   host: "api",
@@ -32,6 +34,8 @@ export const identityService: Service = {
     "GET /identity/v1/auth/permission-members": forMember(listHolders),
     "GET /identity/v1/auth/workspaces": forMember(listCompanies),
     "POST /identity/v1/workspaces": forMember(createCompany),
+    "GET /identity/v1/workspaces/*/members/me/profile": forMember(showProfile),
+    "PATCH /identity/v1/workspaces/*/members/me/profile": forMember(changeProfile),
     "POST /identity/v1/auth/sessions": forMember(createHandoff),
   },
 };
@@ -117,6 +121,19 @@ function createCompany({ world, request, member }: MemberCall) {
   world.state.companies[companyId] = { name, status: "active", businessApps: [] };
   world.state.members[memberId] = owner;
   return json(companySummary(world, memberId, owner));
+}
+
+function showProfile({ member, wildcards: [companyId] }: MemberCall) {
+  if (companyId !== member.company) throw new Refusal(403, "PERMISSION_DENIED", "This is another company's profile.");
+  const { displayName, avatarUrl, status } = member;
+  return json({ displayName, avatarUrl, status });
+}
+
+function changeProfile(call: MemberCall) {
+  const change = call.request.requireBody(ProfileChange);
+  const answer = showProfile({ ...call, member: { ...call.member, ...change } });
+  Object.assign(call.member, change);
+  return answer;
 }
 
 function createHandoff({ world, request, member }: MemberCall) {
