@@ -66,6 +66,7 @@ registerWorkspacePages({
   skills: async () => (await import("./pages/skills/library/SkillsPage.tsx")).SkillsPage,
   "skill-detail": async () => (await import("./pages/skills/detail/SkillDetailPage.tsx")).SkillDetailPage,
   "plugin-detail": async () => (await import("./pages/plugins/detail/PluginDetailPage.tsx")).PluginDetailPage,
+  settings: async () => (await import("./pages/settings/SettingsPage.tsx")).SettingsPage,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,
   "file-preview": async () => (await import("./pages/file-preview/FilePreviewPage.tsx")).FilePreviewPage,

@@ -212,7 +212,7 @@ test("a changed profile is the member's everywhere, in that company alone", asyn
 
 test("the day, the week, the month and the single records tell of the same credits", async () => {
   // The end of a week that began with its month.
-  services.setClock({ now: new Date(2025, 8, 7, 23, 59) });
+  services.setClock({ now: new Date(2025, 8, 7, 23, 59).getTime() });
   const token = services.tokens().accessToken;
   const ask = async (route: string, body?: object, company = "c1") => {
     const headers = { "x-korvane-company-id": company };

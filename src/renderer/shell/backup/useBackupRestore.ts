@@ -10,13 +10,15 @@ export interface VerifiedBackup {
   preview: BackupPreview;
 }
 
-type RestoreState = { status: "empty" } | { status: "validating" } | VerifiedBackup;
+type RestoreState =
+  /** The file, if there is one, has been refused. */
+  { status: "empty"; file?: PickedBackupPath } | { status: "validating"; file: PickedBackupPath } | VerifiedBackup;
 
 const EMPTY: RestoreState = { status: "empty" };
 
 /** The way from picking a backup to the restart that imports it. */
 export function useBackupRestore() {
-  const [state, setState] = useState(EMPTY);
+  const [state, setState] = useState<RestoreState>(EMPTY);
   const newestRequest = useRef(0);
 
   /** Returns whether the request is still the newest. */
@@ -28,15 +30,16 @@ export function useBackupRestore() {
   async function pick(): Promise<void> {
     const isNewest = beginRequest();
     if (state.status === "validating") setState(EMPTY);
+    let file: PickedBackupPath | undefined;
     try {
-      const file = await window.dataTransferAPI.pickImportPath();
+      file = (await window.dataTransferAPI.pickImportPath()) ?? undefined;
       if (!file || !isNewest()) return;
-      setState({ status: "validating" });
+      setState({ status: "validating", file });
       const preview = await window.dataTransferAPI.preflightImport({ backupPathId: file.id });
       if (isNewest()) setState({ status: "verified", file, preview });
     } catch (error) {
       if (!isNewest()) return;
-      setState(EMPTY);
+      setState({ status: "empty", file });
       toast.error(describeBackupImportFailure(error, "preflight", translate));
     }
   }

@@ -22,7 +22,7 @@ const none = () => ({});
 
 /** From a tab to its page's properties. Without any, the panel stays empty. */
 export const workspacePageProps = {
-  settings: ({ payload }, isActive) => ({ section: payload?.section, isActive }),
+  settings: ({ id, payload }, isActive) => ({ tabId: id, section: payload?.section, isActive }),
   inbox: none,
   analysis: none,
   skills: () => ({ title: translate("skills") }),

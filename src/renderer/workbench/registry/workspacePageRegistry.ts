@@ -29,7 +29,7 @@ export const DEFAULT_BOARD_NAME = "Dashboard";
 
 /** What a tab of each kind is called and known by. What it shows comes from `registerWorkspacePages`. */
 export const workspacePageRegistry: { [Kind in WorkspacePageKind]: WorkspacePageDefinition<PagePayloads[Kind]> } = {
-  settings: navigationPage("settings"),
+  settings: { ...navigationPage("settings"), minWidth: 572 },
   inbox: { ...navigationPage("inbox"), minWidth: 730 },
   analysis: { ...navigationPage("analysis"), ...titledBy("analysisHome"), minWidth: 560 },
   skills: navigationPage("skills"),

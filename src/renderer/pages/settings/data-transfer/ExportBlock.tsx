@@ -1,0 +1,60 @@
+import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
+import { useState } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { LoadingState } from "../../../shell/states/LoadingState.tsx";
+import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { Switch } from "../../../ui-kit/controls/Switch.tsx";
+import { useReading } from "../useReading.ts";
+import { formatByteSize } from "./formatByteSize.ts";
+import { runExport, useRunningExport } from "./runExport.ts";
+import { TransferBlock } from "./TransferBlock.tsx";
+
+export function ExportBlock() {
+  const { t } = useTranslation("settings");
+  const running = useRunningExport((state) => state.running);
+  const [includeDownloads, setIncludeDownloads] = useState(running?.includeDownloads ?? true);
+  return (
+    <TransferBlock title={t("exportDeviceData")} description={t("exportDeviceDataDescription")}>
+      <Switch checked={includeDownloads} disabled={running !== null} onChange={setIncludeDownloads}>
+        {t("includeDownloads")}
+      </Switch>
+      <Estimate includeDownloads={includeDownloads} />
+      <Button loading={running !== null} onClick={() => runExport(includeDownloads)}>
+        <DownloadSimpleIcon aria-hidden size={16} />
+        {t("createBackup")}
+      </Button>
+    </TransferBlock>
+  );
+}
+
+function Estimate({ includeDownloads }: { includeDownloads: boolean }) {
+  const { t } = useTranslation("settings");
+  const scan = () => window.dataTransferAPI.scanExport({ includeDownloads });
+  const { value: estimate, status } = useReading(["export-estimate", includeDownloads], scan, { keepsPrevious: true });
+  return (
+    <div className="w-full rounded-md bg-gray-50 px-3 py-2 text-muted-foreground">
+      {status === "failed" ? (
+        t("backupExportEstimateUnavailable")
+      ) : estimate ? (
+        <>
+          <p className="text-foreground">
+            {t("backupExportEstimate", {
+              accounts: estimate.accountCount,
+              companies: estimate.companyCount,
+              files: estimate.fileCount,
+              size: formatByteSize(estimate.totalBytes),
+            })}
+          </p>
+          <p className="text-xs">
+            {t("backupExportEstimateDetail", {
+              profiles: estimate.browserProfileCount,
+              downloads: estimate.downloadFileCount,
+            })}
+          </p>
+        </>
+      ) : (
+        <LoadingState className="h-9 py-0" />
+      )}
+    </div>
+  );
+}

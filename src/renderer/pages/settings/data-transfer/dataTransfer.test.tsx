@@ -1,0 +1,122 @@
+import { screen } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import { expect, test } from "vitest";
+import { settle, showSettings } from "../settingsPage.fixture.tsx";
+import { formatByteSize } from "./formatByteSize.ts";
+
+const ESTIMATE = {
+  ...{ totalBytes: 1.5 * 1024 * 1024, fileCount: 30, accountCount: 1, companyCount: 2 },
+  ...{ browserProfileCount: 3, downloadFileCount: 4 },
+};
+const FILE = { id: "p1", displayName: "mine.zip" };
+
+const button = (name: string) => screen.getByRole("button", { name });
+const press = async (name: string) => {
+  await userEvent.click(button(name));
+  await settle();
+};
+
+const showDataTransfer = () =>
+  showSettings("data-transfer", undefined, ({ bridge }) => {
+    bridge("scanExport").mockImplementation(async ({ includeDownloads }) =>
+      includeDownloads ? ESTIMATE : { ...ESTIMATE, totalBytes: 1536, downloadFileCount: 0 },
+    );
+    bridge("pickExportPath").mockResolvedValue(FILE);
+    bridge("pickImportPath").mockResolvedValue(FILE);
+  });
+
+test("an export takes along the page's own settings, but no stray entry that would fail it", async () => {
+  const { bridge, toasts } = await showDataTransfer();
+  expect(screen.getByText("1 account · 2 companies · 30 files · 1.5 MB")).toBeVisible();
+  await userEvent.click(screen.getByRole("switch", { name: "Include downloaded files" }));
+  expect(await screen.findByText("1 account · 2 companies · 30 files · 2 KB")).toBeVisible();
+
+  for (const [key, value] of Object.entries({
+    "korvane.language.c1": "zh-CN",
+    "korvane.language.c2": "de",
+    "korvane.language.c1.old": "en",
+    "korvane.workbench-layout.a1.c1": '{"railMode":"ai"}',
+    "korvane.workbench-layout.a1.c2": "{broken",
+    "korvane.workbench-layout.a1.c3": "[1]",
+    "korvane.workbench-layout.a1": "{}",
+    "korvane.notifications.api-origin": "http://127.0.0.1",
+  }))
+    localStorage.setItem(key, value);
+  bridge("exportData").mockResolvedValueOnce({ skippedFileCount: 3 }).mockResolvedValueOnce({ skippedFileCount: 0 });
+  await press("Export local data");
+  expect(bridge("exportData").mock.calls).toEqual([
+    [
+      {
+        backupPathId: "p1",
+        includeDownloads: false,
+        rendererPreferences: {
+          language: { "korvane.language.c1": "zh-CN" },
+          workbenchLayout: { "korvane.workbench-layout.a1.c1": { railMode: "ai" } },
+        },
+      },
+    ],
+  ]);
+  await press("Export local data");
+  bridge("exportData").mockRejectedValueOnce(new Error("EBUSY"));
+  await press("Export local data");
+  bridge("pickExportPath").mockResolvedValue(null);
+  await press("Export local data");
+  expect(toasts).toEqual(["Export completed with skipped files", "Local data exported.", "Export not completed"]);
+  expect(button("Export local data")).not.toHaveAttribute("aria-busy");
+});
+
+test("a running export is still shown as such when the agent's restart has built the page anew", async () => {
+  const { bridge, buildAnew, toasts } = await showDataTransfer();
+  const exporting = Promise.withResolvers();
+  bridge("exportData").mockReturnValue(exporting.promise);
+  await userEvent.click(screen.getByRole("switch", { name: "Include downloaded files" }));
+  await press("Export local data");
+  await buildAnew();
+  expect(button("Export local data")).toHaveAttribute("aria-busy");
+  expect(screen.getByRole("switch", { name: "Include downloaded files" })).not.toBeChecked();
+  await press("Export local data");
+  exporting.resolve({ skippedFileCount: 0 });
+  await settle();
+  expect(button("Export local data")).not.toHaveAttribute("aria-busy");
+  expect([toasts, bridge("exportData").mock.calls.length]).toEqual([["Local data exported."], 1]);
+});
+
+test("only a validated and acknowledged file can be imported, and another one starts afresh", async () => {
+  const { bridge, toasts } = await showDataTransfer();
+  const acknowledgement = screen.getByRole("switch", { name: /^I understand/ });
+  const preview = { ...ESTIMATE, backupSha256: "abc", requiresReplace: false, skippedSymlinkCount: 0 };
+  bridge("preflightImport").mockResolvedValueOnce(preview);
+  await press("Select backup file");
+  expect(screen.getByText(/^This device has no transferable data/)).toBeVisible();
+  await userEvent.click(acknowledgement);
+  expect(button("Import and restart")).toBeEnabled();
+
+  bridge("preflightImport").mockRejectedValueOnce(new Error("Backup is damaged"));
+  bridge("pickImportPath").mockResolvedValueOnce({ id: "p2", displayName: "other.zip" });
+  await press("Select backup file");
+  expect(screen.getByRole("textbox", { name: "Backup file" })).toHaveValue("other.zip");
+  expect([acknowledgement, button("Import and restart")]).toSatisfy((controls) => controls.every(isDisabled));
+
+  bridge("preflightImport").mockResolvedValueOnce({ ...preview, requiresReplace: true, skippedSymlinkCount: 2 });
+  await press("Select backup file");
+  expect(screen.getByText(/will replace this device's transferable data\.$/)).toBeVisible();
+  expect(screen.getByText(/^2 symbolic links/)).toBeVisible();
+  bridge("importData").mockRejectedValueOnce(new Error("Backup changed after preview"));
+  await userEvent.click(acknowledgement);
+  await press("Import and restart");
+  expect(toasts).toEqual(["Unable to validate backup file", "Import not completed"]);
+  await press("Import and restart");
+  expect(screen.getByText(/^Import is prepared/)).toBeVisible();
+  expect(bridge("importData").mock.lastCall).toEqual([{ backupPathId: "p1", expectedBackupSha256: "abc" }]);
+});
+
+const isDisabled = (control: HTMLElement) => control.matches(":disabled");
+
+test("sizes have the unit that reads best", () => {
+  expect([1023, 1536, 1024 ** 2, 2.25 * 1024 ** 3].map(formatByteSize)).toEqual([
+    "1023 B",
+    "2 KB",
+    "1.0 MB",
+    "2304.0 MB",
+  ]);
+});

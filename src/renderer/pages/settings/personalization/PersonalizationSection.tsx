@@ -1,0 +1,145 @@
+import type { PersonalizationLanguage, PersonalizationStyle } from "@korvane/protocol";
+import { type ChangeEvent, useId } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useReadyScope } from "../../../shell/state/sessionScope.ts";
+import { FailedState } from "../../../shell/states/FailedState.tsx";
+import { Field, FieldLabel } from "../../../ui-kit/controls/Field.tsx";
+import { Textarea } from "../../../ui-kit/controls/Textarea.tsx";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
+import { Select, type SelectProps } from "../../../ui-kit/select/Select.tsx";
+import { type Reading, useReading } from "../useReading.ts";
+import { useSavedText } from "../useSavedText.ts";
+import { useStoredChoice } from "../useStoredChoice.ts";
+import { AgentMemorySetting } from "./AgentMemorySetting.tsx";
+import {
+  readMemoryEnabled,
+  readPersonalization,
+  saveInstructions,
+  saveResponseLanguage,
+  saveResponseStyle,
+} from "./agentSettings.ts";
+
+const LONGEST_INSTRUCTIONS = 5000;
+
+/** Each control can be used once the agent has told what it holds, so that nothing unread is overwritten. */
+export function PersonalizationSection() {
+  const { t } = useTranslation("settings");
+  const enabled = useReadyScope() !== null;
+  const instructions = useReading(["instructions"], () => readPersonalization("instructions"), { enabled });
+  const memory = useReading(["memory"], readMemoryEnabled, { enabled });
+  const language = useReading(["response-language"], () => readPersonalization("language"), { enabled });
+  const style = useReading(["response-style"], () => readPersonalization("style"), { enabled });
+  const unread = [instructions, memory, language, style].filter(({ status }) => status === "failed");
+
+  function retry(): void {
+    for (const reading of unread) reading.retry();
+  }
+
+  return (
+    <div className="flex flex-col gap-5">
+      {unread.length > 0 && (
+        <FailedState
+          className="rounded-lg border py-5"
+          title={t("failedToLoadPersonalizationSettings")}
+          onRetry={retry}
+        />
+      )}
+      <CustomInstructions reading={instructions} />
+      <AgentMemorySetting reading={memory} />
+      <ResponseChoice<PersonalizationLanguage>
+        label={t("responseLanguage")}
+        placeholder=""
+        options={{ auto: t("auto"), en: t("english"), zh: t("simplifiedChinese") }}
+        reading={language}
+        save={saveResponseLanguage}
+        failure={t("failedToSaveResponseLanguage")}
+      />
+      <ResponseChoice<PersonalizationStyle>
+        label={t("responseStyle")}
+        placeholder={t("selectAResponseStyle")}
+        options={{
+          concise: t("conciseReduceExplanations"),
+          balance: t("balance"),
+          verbose: t("provideMoreContextAndOptions"),
+        }}
+        reading={style}
+        save={saveResponseStyle}
+        failure={t("failedToSaveResponseStyle")}
+      />
+    </div>
+  );
+}
+
+function CustomInstructions({ reading: { value, update } }: { reading: Reading<string> }) {
+  const { t } = useTranslation("settings");
+  const id = useId();
+  const saved = value ?? "";
+  const { text, type, commit } = useSavedText(saved, async (written) => {
+    try {
+      await saveInstructions(written);
+      update(written);
+      return written;
+    } catch {
+      toast.error(t("failedToSaveCustomInstructions"));
+      return saved;
+    }
+  });
+
+  function onChange({ target }: ChangeEvent<HTMLTextAreaElement>): void {
+    type(target.value);
+    if (target.value.length === LONGEST_INSTRUCTIONS) toast.error(t("characterLimitReached50005000"));
+  }
+
+  return (
+    <Field>
+      <FieldLabel htmlFor={id}>{t("customInstructions")}</FieldLabel>
+      <Textarea
+        id={id}
+        rows={4}
+        resizable={false}
+        maxLength={LONGEST_INSTRUCTIONS}
+        placeholder={t("tellAgentAboutYourBackgroundAndPreferencesRoleIndustryPreferredLanguageResponseStyle")}
+        value={text}
+        disabled={value === undefined}
+        onChange={onChange}
+        onBlur={commit}
+      />
+    </Field>
+  );
+}
+
+interface ResponseChoiceProps<Choice extends string> extends Pick<SelectProps, "placeholder"> {
+  label: string;
+  /** What each choice is called. */
+  options: Record<Choice, string>;
+  reading: Reading<string>;
+  save(choice: Choice): Promise<void>;
+  failure: string;
+}
+
+function ResponseChoice<Choice extends string>(props: ResponseChoiceProps<Choice>) {
+  const { label, placeholder, options, reading, save, failure } = props;
+  const id = useId();
+  const isChoice = (value: string | null): value is Choice => value !== null && value in options;
+  const { isStoring, choose } = useStoredChoice(
+    reading,
+    async (choice) => {
+      if (isChoice(choice)) await save(choice);
+      return choice;
+    },
+    () => toast.error(failure),
+  );
+  return (
+    <Field>
+      <FieldLabel htmlFor={id}>{label}</FieldLabel>
+      <Select
+        id={id}
+        placeholder={placeholder}
+        options={Object.entries<string>(options).map(([value, name]) => ({ value, label: name }))}
+        value={reading.value || null}
+        disabled={reading.value === undefined || isStoring}
+        onChange={(value) => isChoice(value) && choose(value)}
+      />
+    </Field>
+  );
+}

@@ -1,0 +1,26 @@
+import { useEffect, useRef, useState } from "react";
+import { useLatest } from "../../ui-kit/useLatest.ts";
+
+/**
+ * The text of a field that is saved when it loses the focus, or goes away with its page. `save` resolves with what is
+ * saved then; after a failure that is the text before. The field goes on showing that.
+ */
+export function useSavedText(saved: string, save: (text: string) => Promise<string>) {
+  const [entry, setEntry] = useState({ saved, text: saved });
+  if (entry.saved !== saved) setEntry({ saved, text: entry.text === entry.saved ? saved : entry.text });
+  const beingSaved = useRef<string>(null);
+
+  async function commit(): Promise<void> {
+    const { text } = entry;
+    if (text === saved || text === beingSaved.current) return;
+    beingSaved.current = text;
+    const savedText = await save(text);
+    beingSaved.current = null;
+    // What has been typed since stays.
+    setEntry((now) => (now.text === text ? { ...now, text: savedText } : now));
+  }
+
+  const latestCommit = useLatest(commit);
+  useEffect(() => () => void latestCommit.current(), [latestCommit]);
+  return { text: entry.text, type: (text: string) => setEntry((now) => ({ ...now, text })), commit };
+}
