@@ -76,7 +76,8 @@ test("a language reaches page, tray and agent, or none of them; a new picture is
   await clickOn(page, "Manage");
   await untilShown(page, "Login state sync failed.");
   await clickOn(page, "Manage");
-  await expect.poll(() => services.calls({ path: "/app/account/security" })).toHaveLength(1);
+  const handedOver = () => services.calls({ path: "/identity/v1/auth/sessions" }).at(-1);
+  await expect.poll(handedOver).toMatchObject({ status: 200, body: { targetPath: "/app/account/security" } });
 
   services.addFault({ path: "*/usage/distribution", status: 500, times: 1 });
   await showSection(app, 2);
