@@ -54,6 +54,7 @@ fillRegionSlots({
   })),
 });
 const workhubPage = async () => (await import("./pages/workhub/WorkhubPlaceholderPage.tsx")).WorkhubPlaceholderPage;
+const appStoreListPage = async () => (await import("./pages/appstore/list/AppStoreListPage.tsx")).AppStoreListPage;
 // What each kind of tab shows. A kind that is missing here shows its title.
 registerWorkspacePages({
   browser: async () => (await import("./pages/browser/BrowserPage.tsx")).BrowserPage,
@@ -67,6 +68,8 @@ registerWorkspacePages({
   "skill-detail": async () => (await import("./pages/skills/detail/SkillDetailPage.tsx")).SkillDetailPage,
   "plugin-detail": async () => (await import("./pages/plugins/detail/PluginDetailPage.tsx")).PluginDetailPage,
   settings: async () => (await import("./pages/settings/SettingsPage.tsx")).SettingsPage,
+  appstore: appStoreListPage,
+  plugins: appStoreListPage,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,
   "file-preview": async () => (await import("./pages/file-preview/FilePreviewPage.tsx")).FilePreviewPage,

@@ -1,4 +1,5 @@
-import { openRecord, textOrNull } from "@korvane/protocol";
+import { checked, openRecord, textOrNull } from "@korvane/protocol";
+import { mapValues, omitBy } from "es-toolkit";
 import * as z from "zod";
 import type { ApiClient } from "../../../shell/http/ApiClient.ts";
 import { getApiClient } from "../../../shell/http/getApiClient.ts";
@@ -16,7 +17,7 @@ import { ApplicationDetail, ClientApplicationItem, toEnterpriseApplication } fro
 import { parseAppStoreResponse } from "./parseAppStoreResponse.ts";
 import { fetchStandardAccounts, findAccessibleAppCodes } from "./standardAccounts.ts";
 
-interface AccountPageQuery {
+export interface AccountPageQuery {
   currentPage: number;
   pageSize: number;
 }
@@ -82,30 +83,23 @@ export function createAppStoreClient({
       return parseAppStoreResponse(answer, ApplicationDetail, "ClientApplicationDetailResponse");
     },
 
-    getAccounts({ accountName, accountEmail, marketplaceId, ...query }: StandardAccountQuery) {
-      return fetchStandardAccounts(appStore(), query.appCode, {
-        ...query,
-        ...withoutBlanks({ accountName, accountEmail, marketplaceId }),
-      });
+    getAccounts(query: StandardAccountQuery) {
+      return fetchStandardAccounts(appStore(), query.appCode, withoutBlanks(query));
     },
 
     async getComposioAccounts(query: ComposioAccountQuery) {
-      const body = ComposioAccountQuery.parse(query);
-      return parseAppStoreResponse(
-        await appStore().post("/api/client/accounts/composio/list", body),
-        ComposioAccountPage,
-      );
+      const body = checked(ComposioAccountQuery, query);
+      const answer = await appStore().post("/api/client/accounts/composio/list", body);
+      return parseAppStoreResponse(answer, ComposioAccountPage);
     },
 
-    async getTikTokAccounts({ accountName, countryCode, ...query }: TikTokAccountQuery) {
-      const body = { ...query, ...withoutBlanks({ accountName, countryCode }) };
-      const answer = await appStore().post("/api/client/accounts/tiktok/list", body);
+    async getTikTokAccounts(query: TikTokAccountQuery) {
+      const answer = await appStore().post("/api/client/accounts/tiktok/list", withoutBlanks(query));
       return parseAppStoreResponse(answer, TikTokAccountPage, "TikTokAccountPageResponse");
     },
 
-    async getAmazonScAccounts({ accountName, ...query }: AmazonScAccountQuery) {
-      const body = { ...query, ...withoutBlanks({ accountName }) };
-      const answer = await appStore().post("/api/client/accounts/amazon-sc/list", body);
+    async getAmazonScAccounts(query: AmazonScAccountQuery) {
+      const answer = await appStore().post("/api/client/accounts/amazon-sc/list", withoutBlanks(query));
       return parseAppStoreResponse(answer, AmazonScAccountPage, "AmazonScAccountPageResponse");
     },
 
@@ -123,14 +117,14 @@ export function createAppStoreClient({
       const answer = await identity().get(`/identity/v1/auth/permission-members?${query}`, {
         includeWorkspaceHeader: true,
       });
-      const items = Array.isArray(answer) ? IdentityMembers.parse(answer) : ManagementMembers.parse(answer).items;
+      const items = Array.isArray(answer) ? checked(IdentityMembers, answer) : checked(ManagementMembers, answer).items;
       return { status: "ready" as const, items };
     },
   });
 }
 
-/** Trimmed; a filter without a text is no filter. */
-function withoutBlanks(filters: Record<string, string | undefined>): Record<string, string> {
-  const trimmed = Object.entries(filters).map(([name, value]) => [name, value?.trim()]);
-  return Object.fromEntries(trimmed.filter(([, value]) => value));
+/** With its texts trimmed: a filter that has none is no filter. */
+export function withoutBlanks<Query extends object>(query: Query): Query {
+  const trimmed = mapValues(query, (value) => (typeof value === "string" ? value.trim() : value));
+  return omitBy(trimmed, (value) => value === "" || value === undefined) as Query;
 }

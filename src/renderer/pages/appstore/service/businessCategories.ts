@@ -28,9 +28,9 @@ export const CATEGORY_SWATCHES = [
   "bg-tag-blue text-tag-blue-strong",
   "bg-tag-green text-tag-green-strong",
   "bg-tag-orange text-tag-orange-strong",
-  "bg-tag-blue-strong/25 text-tag-blue-strong",
-  "bg-tag-green-strong/25 text-tag-green-strong",
-  "bg-tag-orange-strong/25 text-tag-orange-strong",
+  "bg-tag-purple text-tag-purple-strong",
+  "bg-tag-cyan text-tag-cyan-strong",
+  "bg-tag-amber text-tag-amber-strong",
 ];
 
 /** An index into `CATEGORY_SWATCHES` for each. The order in which they are given doesn't matter. */
