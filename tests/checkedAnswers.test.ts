@@ -2,6 +2,12 @@ import { startLocalServices } from "@korvane/local-services";
 import { resolveServiceSettings, toPageSettings } from "@korvane/settings";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createIdentityClient } from "../src/main/auth/identityClient.ts";
+import {
+  fetchDataAssetsCategories,
+  fetchDataAssetsOverview,
+  queryDatasets,
+  queryIncrementRecords,
+} from "../src/renderer/pages/appstore/data-assets/dataAssetsClient.ts";
 import { appStoreClient } from "../src/renderer/pages/appstore/service/appStoreClient.ts";
 import { fetchAccessContext } from "../src/renderer/shell/access/accessContextQuery.ts";
 import { evaluateAccessContext } from "../src/renderer/shell/access/evaluateAccessContext.ts";
@@ -28,6 +34,12 @@ async function readAppStore() {
     if (authProvider === "composio") await appStoreClient.getComposioAccounts({ appCode, ...page });
     if (appCode === "AMAZON_SC") await appStoreClient.getAmazonScAccounts({ appId, ...page });
     if (appCode === "TIKTOK") await appStoreClient.getTikTokAccounts({ appId, ...page });
+  }
+  await fetchDataAssetsOverview("AMAZON_ADS");
+  await fetchDataAssetsCategories();
+  const everyDataset = { keyword: "", category: "", sort: "NAME", sortOrder: "ASC", pageSize: 50 } as const;
+  for (const { datasetUrn } of (await queryDatasets("AMAZON_ADS", everyDataset, 1)).data) {
+    await queryIncrementRecords({ datasetUrn, pageNo: 1, pageSize: 5 });
   }
   await appStoreClient.getLingxingAccounts(page);
   await appStoreClient.listAccessibleAppCodes();

@@ -70,6 +70,7 @@ registerWorkspacePages({
   settings: async () => (await import("./pages/settings/SettingsPage.tsx")).SettingsPage,
   appstore: appStoreListPage,
   plugins: appStoreListPage,
+  "appstore-detail": async () => (await import("./pages/appstore/detail/AppDetailPage.tsx")).AppDetailPage,
   "workhub/product-management": workhubPage,
   "workhub/finance-management": workhubPage,
   "file-preview": async () => (await import("./pages/file-preview/FilePreviewPage.tsx")).FilePreviewPage,

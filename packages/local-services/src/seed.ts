@@ -1,5 +1,6 @@
 import { acmeAccounts } from "./accountSeed.ts";
 import { acmeApplications } from "./applicationSeed.ts";
+import { acmeDatasets } from "./datasetSeed.ts";
 import type { BusinessApp, Member, MenuNode, Notification, State } from "./state.ts";
 import { acmeStores } from "./stores/storeSeed.ts";
 
@@ -44,6 +45,7 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string): S
       : {},
     applications: filled ? { c1: acmeApplications() } : {},
     applicationAccounts: filled ? { c1: acmeAccounts() } : {},
+    datasets: filled ? { c1: acmeDatasets(now) } : {},
     stores: filled ? acmeStores(now) : {},
     runtimeSessions: {},
     loginSessions: {},

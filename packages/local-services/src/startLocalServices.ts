@@ -22,6 +22,7 @@ import { browserCheckService } from "./routes/browserChecks.ts";
 import { browserKernelService, kernelVersion } from "./routes/browserKernel.ts";
 import { businessService } from "./routes/business.ts";
 import { creditUsageService } from "./routes/creditUsage.ts";
+import { dataAssetsService } from "./routes/dataAssets.ts";
 import { feedbackService } from "./routes/feedback.ts";
 import { formOptionsService } from "./routes/formOptions.ts";
 import { identityService } from "./routes/identity.ts";
@@ -58,6 +59,7 @@ const APIS = [
   creditUsageService,
   feedbackService,
   appStoreService,
+  dataAssetsService,
   formOptionsService,
   notificationService,
   trafficRoutingService,

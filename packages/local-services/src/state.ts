@@ -22,6 +22,8 @@ export interface State {
   applications: Record<string, Record<string, Application>>;
   /** What is connected to those applications, by company. */
   applicationAccounts: Record<string, ApplicationAccount[]>;
+  /** What the data service keeps, by company. */
+  datasets: Record<string, Dataset[]>;
   stores: Record<string, Store>;
   runtimeSessions: Record<string, RuntimeSession>;
   loginSessions: Record<string, Identity & { expiresAt: number }>;
@@ -108,6 +110,18 @@ export interface Campaign {
   id: string;
   name: string;
   adType: string;
+}
+
+export interface Dataset {
+  urn: string;
+  appCode: string;
+  name: string;
+  category: string;
+  updatedAt: string;
+  bytes: number | null;
+  metricCount: number;
+  /** One a day, the last one now. */
+  loadCount: number;
 }
 
 export interface ApplicationTool {

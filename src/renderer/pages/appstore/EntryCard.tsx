@@ -5,6 +5,8 @@ interface EntryCardProps extends Omit<ComponentProps<"article">, "title"> {
   /** 40 px. */
   icon: ReactNode;
   title: string;
+  /** For a screen reader, where the title alone says too little. */
+  titleLabel?: string;
   description: string | null;
   /** At the end of the row. What can be pressed there is `relative`, or the card takes the press. */
   children?: ReactNode;
@@ -16,6 +18,7 @@ interface EntryCardProps extends Omit<ComponentProps<"article">, "title"> {
 export function EntryCard({
   icon,
   title,
+  titleLabel,
   description,
   onOpen,
   disabled,
@@ -27,7 +30,7 @@ export function EntryCard({
     <article
       className={cn(
         "relative flex min-w-0 items-center gap-3 rounded-lg border border-border bg-background p-4 text-sm",
-        disabled ? "opacity-60" : "hover:bg-gray-50",
+        disabled ? "*:first:opacity-50" : "hover:bg-gray-50",
         className,
       )}
       {...props}
@@ -36,10 +39,11 @@ export function EntryCard({
       <div className="min-w-0 flex-1">
         <button
           type="button"
+          aria-label={titleLabel}
           title={description ?? undefined}
           disabled={disabled}
           onClick={onOpen}
-          className="focus-ring block max-w-full truncate rounded-sm font-medium after:absolute after:inset-0 disabled:cursor-not-allowed"
+          className="focus-ring block max-w-full truncate rounded-sm font-medium after:absolute after:inset-0 disabled:cursor-not-allowed disabled:text-muted-foreground"
         >
           {title}
         </button>

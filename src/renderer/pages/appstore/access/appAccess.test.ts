@@ -12,14 +12,14 @@ const [MARKET, MINE] = [[MANAGE_APP_MARKET], [MANAGE_MY_APPS]];
 const BOTH = [...MARKET, ...MINE];
 
 // Kind, status, rights, pages ("menu": the business menus name the application, but no page of it);
-// then the action, and which of accounts, introduction and page banner are shown.
+// then the action, and which of accounts, introduction, page banner and account notice are shown.
 test.each<[AppAccessInput["kind"], AppAccessInput["status"], string[], "page" | "menu" | "none", string, string]>([
   ["account-erp", "authorized", [], "page", "open", "accounts"],
   ["account-erp", "authorized", [], "menu", "none", "accounts"],
   ["account-erp", "authorized", BOTH, "none", "none", "accounts banner"],
   ["account-erp", "unactivated", MARKET, "none", "activate", "introduction"],
-  ["account-erp", "unactivated", MINE, "page", "contact-activation", "introduction"],
-  ["account-erp", "pending_authorization", MINE, "none", "none", "accounts"],
+  ["account-erp", "unactivated", MINE, "page", "contact-activation", "introduction notice"],
+  ["account-erp", "pending_authorization", MINE, "none", "none", "accounts notice"],
   ["account-erp", "pending_authorization", MARKET, "none", "contact-authorization", "introduction"],
   ["account-erp", "comingsoon", BOTH, "page", "none", "introduction"],
   ["account-only", "authorized", [], "page", "none", "accounts"],
@@ -32,8 +32,12 @@ test.each<[AppAccessInput["kind"], AppAccessInput["status"], string[], "page" | 
   ["unknown", "unactivated", BOTH, "none", "none", "introduction"],
 ])("%s, %s, with the rights %j and %s in the menus: %s, %s", (kind, status, resourceCodes, pages, action, shown) => {
   const view = resolveAppAccess({ kind, status, resourceCodes, hasApp: pages !== "none", hasPage: pages === "page" });
-  const { showAccounts, showIntroduction, showPagePermissionBanner } = view;
-  const parts = { accounts: showAccounts, introduction: showIntroduction, banner: showPagePermissionBanner };
+  const parts = {
+    accounts: view.showAccounts,
+    introduction: view.showIntroduction,
+    banner: view.showPagePermissionBanner,
+    notice: view.showAccountNotice,
+  };
   const shownParts = Object.entries(parts).flatMap(([name, isShown]) => (isShown ? name : []));
   expect([view.action, shownParts.join(" ")]).toEqual([action, shown]);
 });

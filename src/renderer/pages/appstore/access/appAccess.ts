@@ -4,6 +4,7 @@ import { normalizeAppCode } from "../service/standardAccounts.ts";
 /** The rights that matter here, as the access context names them. */
 export const MANAGE_APP_MARKET = "enterprise-apps:app-market:manage";
 export const MANAGE_MY_APPS = "enterprise-apps:my-apps:manage";
+export const MANAGE_ROLES = "role:manage";
 
 /** Pages of the web console. */
 export const CONSOLE_PATHS = {
@@ -75,6 +76,8 @@ export function resolveAppAccess({ kind, status, resourceCodes, hasApp, hasPage 
     canManageMyApps,
     showAccounts,
     showIntroduction: kind === "erp-only" || !showAccounts,
+    /** For those who can connect the application's accounts, but not yet activate it. */
+    showAccountNotice: hasAccounts && !usable && canManageMyApps && status !== "comingsoon" && action() !== "activate",
     showPagePermissionBanner: (usable && hasErp && !hasApp) || (kind === "erp-only" && !usable && canManageMyApps),
     action: action(),
   };

@@ -1,7 +1,7 @@
 import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { LockIcon } from "@phosphor-icons/react/Lock";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { useAppState } from "../../../shell/state/useAppStateStore.ts";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
@@ -49,10 +49,13 @@ export function AppStoreListPage({ initialFilters, onFiltersChange }: AppStoreLi
   const spy = useSectionSpy(area, isSearching ? null : applications);
   const labelOf = (category: string | null) => (category === null ? t("myApps") : businessCategoryLabel(category));
 
-  function search(text: string) {
-    setSearchText(text);
-    onFiltersChange?.({ view: "all", search: text, categories: [], connectionStatuses: [] });
-  }
+  // The tab remembers the search, and forgets it whenever somebody opens the App Store again.
+  const rememberedSearch = initialFilters?.search ?? "";
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the callback is a new one each time
+  useEffect(() => {
+    if (searchText === rememberedSearch) return;
+    onFiltersChange?.({ view: "all", search: searchText, categories: [], connectionStatuses: [] });
+  }, [searchText, rememberedSearch]);
 
   const grid = (shown: EnterpriseApplication[]) => (
     <div className={CARD_GRID}>
@@ -74,13 +77,7 @@ export function AppStoreListPage({ initialFilters, onFiltersChange }: AppStoreLi
     if (found.length === 0) return <StatusPanel icon={<MagnifyingGlassIcon />} title={t("noMatchingEnterpriseApps")} />;
     if (isSearching) return grid(found);
     return sections.map(({ id, category, applications: members }) => (
-      <section
-        key={id}
-        data-section={id}
-        aria-label={labelOf(category)}
-        tabIndex={-1}
-        className="mb-6 scroll-mt-20 outline-none"
-      >
+      <section key={id} data-section={id} aria-label={labelOf(category)} tabIndex={-1} className="mb-6 outline-none">
         {category !== null && (
           <h2 className="mb-3 border-border border-b pb-2 font-semibold text-sm">{labelOf(category)}</h2>
         )}
@@ -97,7 +94,7 @@ export function AppStoreListPage({ initialFilters, onFiltersChange }: AppStoreLi
       <div
         ref={area}
         onScroll={spy.follow}
-        className="@container min-h-0 flex-1 overflow-y-auto motion-safe:scroll-smooth"
+        className="@container min-h-0 flex-1 scroll-pt-20 overflow-y-auto motion-safe:scroll-smooth"
       >
         <PluginPanel />
         <div className="page-x sticky top-0 z-10 flex items-center gap-3 bg-background py-3">
@@ -109,7 +106,7 @@ export function AppStoreListPage({ initialFilters, onFiltersChange }: AppStoreLi
             />
           )}
           <div className="ml-auto w-50 shrink-0">
-            <SearchInput placeholder={t("searchApps")} value={searchText} onChange={search} />
+            <SearchInput placeholder={t("searchApps")} value={searchText} onChange={setSearchText} />
           </div>
           {canManage && (
             <Button variant="outline" onClick={() => openWebAdminPage(CONSOLE_PATHS.appMarket)}>

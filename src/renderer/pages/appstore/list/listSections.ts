@@ -1,4 +1,5 @@
 import { uniq } from "es-toolkit";
+import { matchesText } from "../matchesText.ts";
 import type { EnterpriseApplication } from "../service/applicationRecords.ts";
 
 export interface AppSection {
@@ -13,9 +14,8 @@ const EXCLUDED_APP_CODES = ["slack", "jungle_scout"];
 
 /** Only names are searched. */
 export function findApplications(applications: readonly EnterpriseApplication[], searchText: string) {
-  const wanted = searchText.trim().toLocaleLowerCase();
   return applications.filter(
-    ({ appCode, appName }) => !EXCLUDED_APP_CODES.includes(appCode) && appName.toLocaleLowerCase().includes(wanted),
+    ({ appCode, appName }) => !EXCLUDED_APP_CODES.includes(appCode) && matchesText(searchText, appName),
   );
 }
 

@@ -10,8 +10,9 @@ import { MegaphoneIcon } from "@phosphor-icons/react/Megaphone";
 import { ShoppingCartIcon } from "@phosphor-icons/react/ShoppingCart";
 import { StarIcon } from "@phosphor-icons/react/Star";
 import { StorefrontIcon } from "@phosphor-icons/react/Storefront";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useRef } from "react";
 import { cn } from "../../../ui-kit/cn.ts";
+import { useHiddenSides } from "../../../ui-kit/useHiddenSides.ts";
 import type { ScenarioCategory } from "../templates/catalogRecords.ts";
 
 interface ScenarioCategoryStripProps {
@@ -44,26 +45,14 @@ const SCROLL_STEP = 240;
 
 export function ScenarioCategoryStrip({ categories, activeCategoryId, onChange }: ScenarioCategoryStripProps) {
   const strip = useRef<HTMLDivElement>(null);
-  const [hasMoreLeft, setMoreLeft] = useState(false);
-  const [hasMoreRight, setMoreRight] = useState(false);
-  const measure = useCallback(() => {
-    const { scrollLeft = 0, clientWidth = 0, scrollWidth = 0 } = strip.current ?? {};
-    setMoreLeft(scrollLeft > 0);
-    setMoreRight(scrollLeft + clientWidth < scrollWidth - 1);
-  }, []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: more chips make the content wider, but not the strip
-  useEffect(() => {
-    const observer = new ResizeObserver(measure);
-    if (strip.current) observer.observe(strip.current);
-    return () => observer.disconnect();
-  }, [measure, categories.length]);
+  const hidden = useHiddenSides(strip, categories.length);
   const scrollBy = (left: number) => strip.current?.scrollBy({ left });
 
   return (
     <div className="relative">
       <div
         ref={strip}
-        onScroll={measure}
+        onScroll={hidden.measure}
         className="flex scroll-px-20 gap-1 overflow-x-auto [scrollbar-width:none] motion-safe:scroll-smooth"
       >
         {categories.map(({ id, label, icon }) => {
@@ -92,8 +81,8 @@ export function ScenarioCategoryStrip({ categories, activeCategoryId, onChange }
           );
         })}
       </div>
-      {hasMoreLeft && <ScrollControl side="left" onClick={() => scrollBy(-SCROLL_STEP)} />}
-      {hasMoreRight && <ScrollControl side="right" onClick={() => scrollBy(SCROLL_STEP)} />}
+      {hidden.left && <ScrollControl side="left" onClick={() => scrollBy(-SCROLL_STEP)} />}
+      {hidden.right && <ScrollControl side="right" onClick={() => scrollBy(SCROLL_STEP)} />}
     </div>
   );
 }

@@ -1,0 +1,22 @@
+import { type RefObject, useCallback, useEffect, useState } from "react";
+
+/**
+ * On which sides a frame that scrolls sideways has more than `slack` pixels out of sight. The frame calls `measure` as it
+ * scrolls; `content` is whatever decides about its inner width.
+ */
+export function useHiddenSides(frame: RefObject<HTMLElement | null>, content: unknown, slack = 1) {
+  const [left, setLeft] = useState(false);
+  const [right, setRight] = useState(false);
+  const measure = useCallback(() => {
+    const { scrollLeft = 0, clientWidth = 0, scrollWidth = 0 } = frame.current ?? {};
+    setLeft(scrollLeft > slack);
+    setRight(scrollWidth - clientWidth - scrollLeft > slack);
+  }, [frame, slack]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other content may be wider, while the frame is not
+  useEffect(() => {
+    const observer = new ResizeObserver(measure);
+    if (frame.current) observer.observe(frame.current);
+    return () => observer.disconnect();
+  }, [measure, frame, content]);
+  return { left, right, measure };
+}
