@@ -27,7 +27,7 @@ export function renderPage(content: ReactNode, { services, agent = {}, access }:
 
   page.fetch.mockImplementation(async (url, { body }) => {
     const answer = services[Object.keys(services).find((path) => new URL(url).pathname.endsWith(path)) ?? ""];
-    const data = answer?.(body ? JSON.parse(String(body)) : {});
+    const data = await answer?.(body ? JSON.parse(String(body)) : {});
     if (data === undefined) return new Response("", { status: 404 });
     return data instanceof Response ? data : Response.json({ code: 200, data });
   });
