@@ -30,7 +30,7 @@ const COLUMNS: { label: string; minWidth: number; field?: DatasetSortField; isNu
 const SHADOW_SLACK_PX = 12;
 // In a tab that has no room beside them, the outer columns scroll with the others.
 const PINNED =
-  "@min-[720px]:sticky z-10 bg-background after:pointer-events-none after:absolute after:inset-y-0 after:w-3";
+  "@min-[640px]:sticky z-10 bg-background after:pointer-events-none after:absolute after:inset-y-0 after:w-3";
 const PINNED_LEFT = `${PINNED} left-0 after:left-full`;
 const PINNED_RIGHT = `${PINNED} right-0 after:right-full`;
 
@@ -47,7 +47,7 @@ export function DatasetTable({ datasets, sort, sortOrder, onSort }: DatasetTable
       ref={frame}
       onScroll={hidden.measure}
       // What gets the focus comes out from under the pinned columns.
-      className="overflow-x-auto rounded-lg border border-border @min-[720px]:scroll-pr-35 @min-[720px]:scroll-pl-75"
+      className="@container overflow-x-auto rounded-lg border border-border @min-[720px]:scroll-pr-35 @min-[720px]:scroll-pl-75"
     >
       <table className="w-full">
         <TableHeader>
@@ -129,7 +129,10 @@ export function DatasetTable({ datasets, sort, sortOrder, onSort }: DatasetTable
                 {isOpen && (
                   <TableRow className="bg-gray-50">
                     <TableCell colSpan={COLUMNS.length} className="p-4">
-                      <IncrementRecordsPanel datasetUrn={datasetUrn} />
+                      {/* As wide as what is in view, wherever the table is scrolled to. */}
+                      <div className="sticky left-4 w-[calc(100cqw-2rem)]">
+                        <IncrementRecordsPanel datasetUrn={datasetUrn} />
+                      </div>
                     </TableCell>
                   </TableRow>
                 )}

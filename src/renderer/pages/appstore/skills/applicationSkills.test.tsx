@@ -13,31 +13,23 @@ const held = (skillCode: string, sha256: string, source = "AMAZON_VC") => ({
 
 /** The agent starts with `before`, and has `after` once a sync has succeeded. */
 function showSkills(skills: object[], before: object[], after: object[], outcomes: string[]) {
-  let [current, startedAt] = [before, 0];
+  let current = before;
   const agent = {
     "skill.list": () => current,
-    "skillSync.sync": () => {
-      startedAt = Date.now();
-      return { started: ["AMAZON_VC"] };
-    },
+    "skillSync.sync": () => ({ started: ["AMAZON_VC"] }),
     "skillSync.getStatus": () => {
-      const state = outcomes.shift() ?? "syncing";
+      const state = outcomes.shift();
       if (state === "success") current = after;
-      // The first success is one from before.
-      return [
-        {
-          source: "AMAZON_VC",
-          state: state === "stale" ? "success" : state,
-          lastSuccessAt: state === "stale" ? startedAt - 1 : Date.now(),
-        },
-      ];
+      // A success from long ago says nothing about this sync.
+      if (state === "old success") return [{ source: "AMAZON_VC", state: "success", lastSuccessAt: 1 }];
+      return [{ source: "AMAZON_VC", state, lastSuccessAt: Date.now() }];
     },
   };
   return renderPage(<ApplicationSkillsTab detail={makeApplicationDetail({ skills })} />, { services: {}, agent });
 }
 
 test("skills that differ are synced, and can be used once the agent has them", async () => {
-  const outcomes = ["stale", "syncing", "success"];
+  const outcomes = ["old success", "syncing", "success"];
   const { events } = showSkills(
     [offered("a")],
     [held("a", "old")],
