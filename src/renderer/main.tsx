@@ -4,6 +4,7 @@ import { createRoot } from "react-dom/client";
 import { openBiCardInCurrentChat } from "./chat/openers/openBiCardInCurrentChat.ts";
 import { openChat } from "./chat/openers/openChat.ts";
 import { chatQueryKeys } from "./chat/runtime/queries/chatQueryKeys.ts";
+import { rereadAfterChatTurns } from "./chat/runtime/queries/rereadAfterChatTurns.ts";
 import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
 import { pluginSlots } from "./pages/plugins/service/pluginSlots.ts";
 import { followSkillChanges } from "./pages/skills/model/followSkillChanges.ts";
@@ -52,6 +53,9 @@ fillRegionSlots({
   SessionHistoryPanel: lazy(async () => ({
     default: (await import("./chat/ui/sessions/SessionHistoryPanel.tsx")).SessionHistoryPanel,
   })),
+  BoardTreeNav: lazy(async () => ({
+    default: (await import("./pages/analysis/tree/BoardTreeNav.tsx")).BoardTreeNav,
+  })),
 });
 const workhubPage = async () => (await import("./pages/workhub/WorkhubPlaceholderPage.tsx")).WorkhubPlaceholderPage;
 const appStoreListPage = async () => (await import("./pages/appstore/list/AppStoreListPage.tsx")).AppStoreListPage;
@@ -59,6 +63,8 @@ const appStoreListPage = async () => (await import("./pages/appstore/list/AppSto
 registerWorkspacePages({
   browser: async () => (await import("./pages/browser/BrowserPage.tsx")).BrowserPage,
   home: async () => (await import("./pages/home/HomePage.tsx")).HomePage,
+  "analysis-board": async () => (await import("./pages/analysis/board/AnalysisBoardPage.tsx")).AnalysisBoardPage,
+  erp: async () => (await import("./pages/appstore/erp/ErpPage.tsx")).ErpPage,
   inbox: async () => (await import("./pages/inbox/InboxPage.tsx")).InboxPage,
   "action-approval": async () => (await import("./tools/tabs/ActionApprovalTabHost.tsx")).ActionApprovalTabHost,
   "action-results": async () => (await import("./tools/tabs/ActionResultsTabHost.tsx")).ActionResultsTabHost,
@@ -79,7 +85,10 @@ registerWorkspacePages({
 });
 startWorkspaceTabs();
 startPageServices();
-if (hasBridge()) followSkillChanges();
+if (hasBridge()) {
+  followSkillChanges();
+  rereadAfterChatTurns("analysis");
+}
 
 const container = document.getElementById("app");
 // An error boundary logs what it catches by itself, with more to say than React has.

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { copyTextToClipboard } from "./copyTextToClipboard.ts";
 
 /** For a button that says "Copied" for a moment. When the clipboard refuses, it just doesn't say so. */
-export function useCopy(shownForMs: number): { isCopied: boolean; copy: (text: string) => void } {
+export function useCopy(shownForMs: number, onCopied?: () => void) {
   const [copies, setCopies] = useState(0);
   useEffect(() => {
     if (copies === 0) return;
@@ -12,9 +12,12 @@ export function useCopy(shownForMs: number): { isCopied: boolean; copy: (text: s
 
   return {
     isCopied: copies > 0,
-    copy: (text) =>
+    copy: (text: string) =>
       void copyTextToClipboard(text).then(
-        () => setCopies((count) => count + 1),
+        () => {
+          setCopies((count) => count + 1);
+          onCopied?.();
+        },
         () => setCopies(0),
       ),
   };

@@ -1,8 +1,10 @@
 import type { Answer } from "../http/answers.ts";
+import { APPLICATION_ORIGIN } from "../http/createRequestListener.ts";
 import type { Handler, MemberCall } from "../http/routing.ts";
 import { requireMembership } from "../logins.ts";
 import { lookUp, useUp, type World } from "../World.ts";
-import { html, page } from "./page.ts";
+import { html, ownScript, page } from "./page.ts";
+import passRequestsOn from "./passRequestsOn.page.ts?script";
 
 const COOKIE = "console-session";
 
@@ -33,14 +35,35 @@ export function forConsoleMember(handler: Handler<MemberCall>): Handler {
   };
 }
 
-/** Stands for any page of the console, and shows whose it is, so that a wrong company is seen at once. */
-export function showConsolePage({ request, member, company }: MemberCall): Answer {
+/**
+ * Stands for any page of the console, and shows whose it is, so that a wrong company is seen at once. Its buttons ask the
+ * application for what a console page may ask for.
+ */
+export function showConsolePage({ world, request, member, company }: MemberCall): Answer {
+  const requests = {
+    "Open a menu": { type: "KORVANE_ADMIN_OPEN_MENU", version: 1, routingPath: "/erp/vendor/orders" },
+    "Open a dataset": {
+      type: "KORVANE_BI_OPEN_ADMIN_TARGET",
+      url: `${world.origin("console")}/data-assets?targetPath=/datasets/orders`,
+    },
+    "Ask in the chat": {
+      type: "KORVANE_ADMIN_OPEN_CHAT",
+      version: 1,
+      skillId: "bi-dashboard",
+      prompt: `What should I look at on ${request.url.pathname}?`,
+    },
+  };
+  const buttons = Object.entries(requests).map(
+    ([label, message]) => html`<button hidden data-message="${JSON.stringify(message)}">${label}</button>`,
+  );
   return page(
     "Web console",
     html`<dl class="card">
       <div><dt>Account</dt><dd>${member.displayName} (${member.account})</dd></div>
       <div><dt>Company</dt><dd>${company.name} (${member.company})</dd></div>
       <div><dt>Path</dt><dd>${request.url.pathname + request.url.search}</dd></div>
-    </dl>`,
+    </dl>
+    <div class="buttons">${buttons}</div>
+    ${ownScript(`${passRequestsOn}(${JSON.stringify(APPLICATION_ORIGIN)})`)}`,
   );
 }

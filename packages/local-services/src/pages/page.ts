@@ -76,6 +76,7 @@ button, .button, .field, [readonly] { height: 36px; padding: 0 14px; border: 1px
   background: #fff; color: inherit; font: inherit }
 button, .button { display: grid; place-items: center; font-weight: 500; text-decoration: none; cursor: pointer }
 button:hover { background: #f5f7f4 }
+[hidden] { display: none }
 .primary { border: 0; background: #374bab; color: #fff; box-shadow: 0 1px 1px rgb(23 27 24 / 0.07) }
 .primary:hover { background: #2b3c90 }
 .buttons { display: grid; gap: 8px }

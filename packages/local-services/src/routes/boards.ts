@@ -1,7 +1,7 @@
 import { bytes, NO_CONTENT, Refusal } from "../http/answers.ts";
 import { forMember, type MemberCall, type Service } from "../http/routing.ts";
 import type { World } from "../World.ts";
-import { readObject, storeObject } from "./objectStorage.ts";
+import { readObject, removeObject, storeObject } from "./objectStorage.ts";
 
 const MARKDOWN = "text/markdown; charset=utf-8";
 
@@ -9,7 +9,11 @@ const MARKDOWN = "text/markdown; charset=utf-8";
 export const boardService: Service = {
   name: "boards",
   host: "api",
-  routes: { "PUT /boards/*/*": forMember(publish), "GET /boards/*/*": forMember(download) },
+  routes: {
+    "PUT /boards/*/*": forMember(publish),
+    "GET /boards/*/*": forMember(download),
+    "DELETE /boards/*/*": forMember(withdraw),
+  },
 };
 
 /** Owner and file as they stand in an address. */
@@ -18,10 +22,20 @@ export function readBoard(world: World, company: string, [owner = "", file = ""]
 }
 
 function publish({ world, request, member, wildcards: [owner = "", file = ""] }: MemberCall) {
-  if (owner !== member.account) throw new Refusal(403, "PERMISSION_DENIED", "Only its owner publishes a board.");
+  requireOwner(member, owner);
   if (!file || request.bytes.length === 0) throw new Refusal(400, "BAD_REQUEST", "A board needs a name and a text.");
   storeObject(world, keyOf(member.company, owner, file), request.bytes, MARKDOWN);
   return NO_CONTENT;
+}
+
+function withdraw({ world, member, wildcards: [owner = "", file = ""] }: MemberCall) {
+  requireOwner(member, owner);
+  removeObject(world, keyOf(member.company, owner, file));
+  return NO_CONTENT;
+}
+
+function requireOwner({ account }: MemberCall["member"], owner: string): void {
+  if (owner !== account) throw new Refusal(403, "PERMISSION_DENIED", "Only its owner publishes or withdraws a board.");
 }
 
 function download({ world, member, wildcards }: MemberCall) {

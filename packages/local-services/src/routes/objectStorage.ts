@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import { bytes, Refusal } from "../http/answers.ts";
@@ -21,6 +21,11 @@ export function storeObject(world: World, path: string, content: Uint8Array, con
 
 export function readObject(world: World, path: string): Buffer | undefined {
   return lookUp(world.state.objects, path) && readFileSync(fileOf(world, path));
+}
+
+export function removeObject(world: World, path: string): void {
+  delete world.state.objects[path];
+  rmSync(fileOf(world, path), { force: true });
 }
 
 export function answerWithObject(world: World, path: string) {

@@ -1,5 +1,5 @@
 import { anyFields, check, openRecord } from "@korvane/protocol";
-import { MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
+import { MutationCache, QueryCache, QueryClient, type QueryKey } from "@tanstack/react-query";
 import * as z from "zod";
 import type { FailureReport } from "#shared/failures/FailureReporter.ts";
 import { isFinalRefusal } from "../http/isFinalRefusal.ts";
@@ -37,6 +37,13 @@ export const queryClient = createQueryClient();
 export function resetQueryCache(): void {
   queryClient.removeQueries({ predicate: (query) => query.getObserversCount() === 0 });
   void queryClient.resetQueries();
+}
+
+/** For after a change that the caches can't know of. */
+export async function rereadQueries(queryKey: QueryKey): Promise<void> {
+  // A first reading that is under way would be kept, and its answer may be from before the change.
+  await queryClient.cancelQueries({ queryKey });
+  await queryClient.invalidateQueries({ queryKey });
 }
 
 function createQueryClient(): QueryClient {

@@ -4,28 +4,45 @@ import { HttpError } from "../http/apiErrors.ts";
 import { useAppState } from "../state/useAppStateStore.ts";
 import { buildWebAdminPath, createHandoffUrl } from "./webAdminHandoff.ts";
 
-/** Neither loading, forbidden nor with an address: the handoff has failed, or there is no path. */
+/** Neither loading nor with an address: the handoff has failed, or there is no path. */
 export interface HandoffFrame {
   loading: boolean;
   forbidden: boolean;
   iframeUrl: string | null;
   /** On the clock of `performance.now()`. */
   handoffStartedAt: number | null;
+  error: Error | null;
 }
 
-const NO_FRAME: HandoffFrame = { loading: false, forbidden: false, iframeUrl: null, handoffStartedAt: null };
+interface HandoffOptions {
+  testTag?: string | null;
+  /** A page that nobody has seen yet waits: the one on screen mustn't queue behind it. */
+  isShown?: boolean;
+}
+
+const NO_FRAME: HandoffFrame = {
+  loading: false,
+  forbidden: false,
+  iframeUrl: null,
+  handoffStartedAt: null,
+  error: null,
+};
 const LOADING_FRAME: HandoffFrame = { ...NO_FRAME, loading: true };
 
 /** The address for a frame that shows a page of the console, signed in. It is made anew for another company. */
-export function useWebAdminHandoffFrame(path: string | null, testTag?: string | null): HandoffFrame {
+export function useWebAdminHandoffFrame(path: string | null, options: HandoffOptions = {}): HandoffFrame {
+  const { testTag, isShown = true } = options;
   const companyId = useAppState(({ session }) => session.companyId);
   const [frame, setFrame] = useState(path ? LOADING_FRAME : NO_FRAME);
+  const [wasShown, setWasShown] = useState(isShown);
+  if (isShown && !wasShown) setWasShown(true);
 
   useEffect(() => {
     if (!path || !companyId) return setFrame(NO_FRAME);
     let isSuperseded = false;
     const startedAt = performance.now();
     setFrame(LOADING_FRAME);
+    if (!wasShown) return;
     void handOff(path, testTag, startedAt).then((next) => {
       if (isSuperseded) return;
       setFrame(next);
@@ -37,7 +54,7 @@ export function useWebAdminHandoffFrame(path: string | null, testTag?: string | 
     return () => {
       isSuperseded = true;
     };
-  }, [path, testTag, companyId]);
+  }, [path, testTag, companyId, wasShown]);
 
   return frame;
 }
@@ -46,8 +63,9 @@ async function handOff(path: string, testTag: string | null | undefined, started
   try {
     const iframeUrl = await createHandoffUrl(buildWebAdminPath(path, testTag));
     return { ...NO_FRAME, iframeUrl, handoffStartedAt: startedAt };
-  } catch (error) {
-    return { ...NO_FRAME, forbidden: error instanceof HttpError && error.status === 403 };
+  } catch (cause) {
+    const error = cause instanceof Error ? cause : new Error(String(cause));
+    return { ...NO_FRAME, forbidden: error instanceof HttpError && error.status === 403, error };
   }
 }
 

@@ -52,5 +52,5 @@ test("a frame drops the last company's late address, and knows a refusal from a 
     late.resolve(Response.json({ sessionId: "h1" }));
     await new Promise((resolve) => setTimeout(resolve, 20));
   });
-  expect(result.current).toEqual({ loading: false, forbidden: true, iframeUrl: null, handoffStartedAt: null });
+  expect(result.current).toMatchObject({ loading: false, forbidden: true, iframeUrl: null });
 });

@@ -68,8 +68,13 @@ export const workspacePageProps = {
     readSessionPlanDocument: payload.readSessionPlanDocument === true,
   }),
   schedule: none,
-  "analysis-board": ({ payload: { nodeId, url, name } }) => ({ nodeId, url, name: name || DEFAULT_BOARD_NAME }),
-  erp: ({ payload }) => ({ ...payload, name: payload.name || "ERP" }),
+  "analysis-board": ({ payload: { nodeId, url, name } }, isActive) => ({
+    nodeId,
+    url,
+    name: name || DEFAULT_BOARD_NAME,
+    isActive,
+  }),
+  erp: ({ payload }, isActive) => ({ ...payload, name: payload.name || "ERP", isActive }),
 } satisfies { [Kind in WorkspacePageKind]: (tab: TabOf<Kind>, isActive: boolean) => object | undefined };
 
 function ifValid<Value>(record: Check<Value>, payload: unknown): Value | undefined {

@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { BoardPublication, ChatRequestMessage } from "@korvane/protocol";
 import { expect, test } from "vitest";
@@ -17,7 +17,7 @@ async function publishingAgent() {
   return { webConsole, ...(await agentWithBoards({ boardPublishUrl: webConsole.url })) };
 }
 
-test("a board keeps its address through an update and a new name, and its file goes with it", async () => {
+test("a board keeps its address through an update and a new name, and file and copy go with it", async () => {
   const { window, webConsole, home } = await publishingAgent();
   const { nodeId, url } = await dataOf(publish(window, { name: "../Sales 销售", parentPathSegments: ["A", "B"] }));
   expect(url).toMatch(/^\/bi\/account-1\/sales--[0-9a-f]{8}\.md$/);
@@ -30,7 +30,24 @@ test("a board keeps its address through an update and a new name, and its file g
     nodeId: (await topLevelIn(window))[0]?.nodeId ?? "",
     mode: "cascade",
   });
-  expect(readdirSync(join(companyFolderIn(home), "boards"))).toEqual([]);
+  await expect.poll(() => readdirSync(join(companyFolderIn(home), "boards")), PATIENCE).toEqual([]);
+  expect(webConsole.boards.size).toBe(0);
+});
+
+test("a board deleted while the console is out of reach is withdrawn at the next start, and its text is gone", async () => {
+  const { agent, window, webConsole, home } = await publishingAgent();
+  const { nodeId, url } = await dataOf(publish(window, { name: "A" }));
+  webConsole.intercept = async () => 503;
+  await window.control("boardTree", "deleteNode", { nodeId });
+  const folder = join(companyFolderIn(home), "boards");
+  expect(readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"))).toEqual([""]);
+  expect(webConsole.boards.has(url)).toBe(true);
+
+  agent.kill();
+  webConsole.intercept = async () => undefined;
+  const again = await agentWithBoards({ home, boardPublishUrl: webConsole.url });
+  await again.agent.ask("updateToken", { accessToken: "token" });
+  await expect.poll(() => [webConsole.boards.size, readdirSync(folder)], PATIENCE).toEqual([0, []]);
 });
 
 test("an empty node becomes a board once, even when two ask at the same time", async () => {
@@ -114,10 +131,13 @@ test("a slow upload holds up no other board, and is refused when its place has g
   await idOf({ mode: "update", nodeId: third, name: "C" });
   await window.control("boardTree", "deleteNode", { nodeId: deleted });
   await window.control("boardTree", "moveNode", { nodeId: moved, targetParentNodeId: third, targetIndex: 0 });
+  webConsole.intercept = async () => undefined;
   for (const release of releases) release();
   expect(await slow).toMatchObject([refusal("NOT_FOUND"), refusal("NOT_FOUND"), refusal("INVALID_STATE")]);
   expect(await outlineIn(window)).toBe("A(B(C*(Moved*)))");
-  expect(readdirSync(join(companyFolderIn(home), "boards"))).toHaveLength(2);
+  await expect.poll(() => readdirSync(join(companyFolderIn(home), "boards")), PATIENCE).toHaveLength(2);
+  // The late upload had brought the deleted board's copy back.
+  expect([...webConsole.boards.keys()].filter((path) => path.includes("slow--"))).toEqual([]);
 });
 
 test("the scenario publishes beside what is there or under the node referred to, and tells of a failure", async () => {

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import type { BoardPublication, BoardTreeDeleteMode, BoardTreeNode, CheckedControlParams } from "@korvane/protocol";
@@ -107,9 +107,13 @@ export class Boards {
     this.#add(board, this.#newFileName(board.name), null);
   }
 
-  /** Publishes the boards that the present publish address hasn't got. One that fails goes on waiting. */
+  /** Publishes the boards that the present publish address hasn't got, and withdraws deleted ones. What fails goes on waiting. */
   async uploadWaiting(): Promise<void> {
-    const waiting = this.tree.all().filter(({ content }) => content && this.#awaitsUpload(content));
+    const boards = this.tree.all();
+    const kept = boards.flatMap(({ content }) => (content ? [content.fileName] : []));
+    const left = existsSync(this.#folder) ? readdirSync(this.#folder).filter((name) => !kept.includes(name)) : [];
+    for (const fileName of left) await this.#withdraw(fileName);
+    const waiting = boards.filter(({ content }) => content && this.#awaitsUpload(content));
     for (const { id } of waiting) await this.confirmCopy(id);
   }
 
@@ -124,8 +128,12 @@ export class Boards {
   }
 
   remove(id: string, mode: BoardTreeDeleteMode): void {
-    for (const { content } of this.tree.remove(id, mode)) {
-      if (content) rmSync(this.#pathOf(content), { force: true });
+    for (const { id: goneId, content } of this.tree.remove(id, mode)) {
+      if (!content) continue;
+      // An empty file without a node stands for a copy that is still on the console.
+      replaceFileSync(this.#pathOf(content), "");
+      // Behind an upload that is under way, which would bring the copy back.
+      void this.#afterOthers(goneId, () => this.#withdraw(content.fileName));
     }
   }
 
@@ -149,11 +157,29 @@ export class Boards {
     this.#confirmedFiles.add(content.fileName);
   }
 
+  /** Takes the copy of a deleted board from the console, and then the file that stands for it. Never rejects. */
+  async #withdraw(fileName: string): Promise<void> {
+    const { life, log } = this.services;
+    try {
+      await this.published.remove(fileName);
+      rmSync(join(this.#folder, fileName), { force: true });
+    } catch (error) {
+      // The next start tries again.
+      if (!life.aborted) log.warn("deleted board not withdrawn", { code: codeOf(error) });
+    }
+  }
+
   async #inTurn<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
+    return this.#afterOthers(id, () => {
+      refuseIfUnloaded(this.services.life);
+      return work();
+    });
+  }
+
+  async #afterOthers<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
     const lock = this.#lockOf(id);
     await lock.acquire();
     try {
-      refuseIfUnloaded(this.services.life);
       return await work();
     } finally {
       lock.release();
@@ -206,7 +232,11 @@ export class Boards {
 
   /** A store may come from an imported backup, so not even its names may lead out of the folder. */
   #pathOf({ fileName }: BoardContent): string {
-    return join(this.services.store.folder.path, "boards", basename(fileName));
+    return join(this.#folder, basename(fileName));
+  }
+
+  get #folder(): string {
+    return join(this.services.store.folder.path, "boards");
   }
 
   /** It stays when the board is renamed, so that shared links hold. */

@@ -24,6 +24,13 @@ export class PublishedBoards {
     if (!ok) throw this.#refusalFor(status);
   }
 
+  async remove(fileName: string): Promise<void> {
+    if (this.address === null) return;
+    const call = { reason: "board_withdraw", method: "DELETE" };
+    const { ok, status } = await this.#call(this.services.context.accountId, fileName, call);
+    if (!ok && status !== 404) throw this.#refusalFor(status);
+  }
+
   /** Undefined when there is no such board. */
   async get(owner: string, fileName: string): Promise<string | undefined> {
     if (this.address === null) return undefined;

@@ -18,7 +18,9 @@ export async function startConsole() {
     const [path, body] = [request.url ?? "", await text(request)];
     const status = await webConsole.intercept(path);
     if (!status && request.method === "PUT") webConsole.boards.set(path, body);
-    response.writeHead(status ?? (webConsole.boards.has(path) ? 200 : 404)).end(webConsole.boards.get(path));
+    const board = webConsole.boards.get(path);
+    if (!status && request.method === "DELETE") webConsole.boards.delete(path);
+    response.writeHead(status ?? (board === undefined ? 404 : 200)).end(board);
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   onTestFinished(() => void server.close().closeAllConnections());

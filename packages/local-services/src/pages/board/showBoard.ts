@@ -10,6 +10,8 @@ import { parseBoard } from "./parseBoard.ts";
 import { snapshotModules } from "./snapshotModules.ts";
 import talkToApplication from "./talkToApplication.page.ts?script";
 
+/** With the mark that tells boards of one name apart. */
+const FILE_ENDING = /(--[0-9a-f]+)?\.md$/;
 const PLAYED_MANNERS = ["loading", "old", "silent"] as const;
 
 const SAMPLE_BOARD = `# Sample board
@@ -25,7 +27,7 @@ _Nothing has been published at this address in this company._
 export function showBoard({ world, request, member, company, wildcards }: MemberCall): Answer {
   const board = parseBoard(readBoard(world, member.company, wildcards)?.toString() ?? SAMPLE_BOARD);
   const title = plainText(board.title ?? "").trim() || "Board";
-  const manner = PLAYED_MANNERS.find((name) => name === wildcards[1]?.replace(/\.md$/, "")) ?? "ready";
+  const manner = PLAYED_MANNERS.find((name) => name === wildcards[1]?.replace(FILE_ENDING, "")) ?? "ready";
   const setup: BoardFrameSetup = {
     applicationOrigin: APPLICATION_ORIGIN,
     manner,
@@ -53,7 +55,6 @@ header { display: flex; justify-content: space-between; gap: 16px }
 h1, p, .left { text-align: left }
 h2 { margin: 0; font-weight: 600 }
 button { flex: none }
-[hidden] { display: none }
 .modules { display: grid; grid-template-columns: repeat(auto-fit, minmax(min(340px, 100%), 1fr)); gap: 16px }
 section { display: grid; align-content: start; gap: 12px; padding: 16px; overflow-x: auto; border: 1px solid #dde2dc;
   border-radius: 10px; background: #fff }

@@ -1,7 +1,7 @@
 import type { SkillSyncEvent } from "@korvane/protocol";
 import { createStore } from "zustand";
-import { isRunEnd } from "../../../chat/runtime/state/EventEnvelope.ts";
-import { queryClient } from "../../../shell/operations/queryClient.ts";
+import { rereadAfterChatTurns } from "../../../chat/runtime/queries/rereadAfterChatTurns.ts";
+import { rereadQueries } from "../../../shell/operations/queryClient.ts";
 import { onDidChangeAppState } from "../../../shell/state/useAppStateStore.ts";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { skillQueryKeys } from "../service/skillQueryKeys.ts";
@@ -14,7 +14,7 @@ export const skillSyncStore = createStore(() => NO_SYNC_RUN);
 export function followSkillChanges(): () => void {
   const stops = [
     window.agentAPI.onSkillSyncEvent(followSync),
-    followChatTurns(),
+    rereadAfterChatTurns(skillQueryKeys.all[0]),
     // A run ends without a word when its company is left, or the agent dies.
     onDidChangeAppState(
       ({ contextReady }) => contextReady,
@@ -26,32 +26,11 @@ export function followSkillChanges(): () => void {
   };
 }
 
-/** The agent announces nothing when a chat writes a skill. Chat events are many, so listening waits for a first query. */
-function followChatTurns(): () => void {
-  let stopListening: (() => void) | undefined;
-  const stopWaiting = queryClient.getQueryCache().subscribe(({ query }) => {
-    if (query.queryKey[0] !== skillQueryKeys.all[0]) return;
-    stopListening ??= window.agentAPI.chat.onEvent(({ event }) => {
-      if (isRunEnd(event) || event.type === "WAITING_REQUESTED") void rereadSkills();
-    });
-  });
-  return () => {
-    stopWaiting();
-    stopListening?.();
-  };
-}
-
 async function followSync(event: SkillSyncEvent): Promise<void> {
   if (event.type === "skill.sync.skill.completed" && event.status === "failed") {
     trackTelemetryEvent("skill_builtin_update_failed", { skill_id: event.skillCode, skill_source: event.appType });
   }
   // The placeholders stay until their cards are there.
-  if (event.type === "skill.sync.completed") await rereadSkills();
+  if (event.type === "skill.sync.completed") await rereadQueries(skillQueryKeys.all);
   skillSyncStore.setState((state) => reduceSkillSyncEvent(state, event));
-}
-
-async function rereadSkills(): Promise<void> {
-  // A first reading that is under way would be kept, and its answer may be from before the change.
-  await queryClient.cancelQueries({ queryKey: skillQueryKeys.all });
-  await queryClient.invalidateQueries({ queryKey: skillQueryKeys.all });
 }

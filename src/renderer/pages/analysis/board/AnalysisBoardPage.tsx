@@ -1,0 +1,112 @@
+import { ChatCircleTextIcon } from "@phosphor-icons/react/ChatCircleText";
+import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { useEffect, useRef, useState } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { queryClient } from "../../../shell/operations/queryClient.ts";
+import { showOpenFailure } from "../../../shell/web-admin/openWebAdminPage.ts";
+import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHandoffFrame.ts";
+import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
+import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
+import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
+import type { WorkspacePageProps } from "../../../workbench/registry/workspacePageProps.ts";
+import { analysisQueryKeys, useDashboardTree } from "../service/analysisQueries.ts";
+import { findTreeNode } from "../service/boardTree.ts";
+import { useRenameBoardTreeNode } from "../service/boardTreeChanges.ts";
+import { addBoardToChat, askForBoard } from "./addBoardToChat.ts";
+import { BoardMenu } from "./BoardMenu.tsx";
+import { BoardTitle } from "./BoardTitle.tsx";
+import { useShownBoard } from "./useShownBoard.ts";
+
+/** One board as the web console publishes it, or the place where one can be made. */
+export function AnalysisBoardPage(props: WorkspacePageProps<"analysis-board">) {
+  const { nodeId, isActive } = props;
+  const { t } = useTranslation("analysis");
+  const node = findTreeNode(useDashboardTree().data?.tree.nodes ?? [], nodeId)?.node;
+  const name = node?.name ?? props.name;
+  // A node that becomes a board while its tab is open doesn't tell the tab.
+  const link = props.url || node?.url || "";
+  const { mutate: rename } = useRenameBoardTreeNode();
+
+  const handoff = useWebAdminHandoffFrame(link || null, { isShown: isActive });
+  const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
+  const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
+  const reportLoad = useLoadReport(nodeId, handoff.handoffStartedAt);
+  useEffect(() => {
+    if (handoff.error) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
+  }, [handoff.error, t]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another board was opened last
+  useEffect(() => void queryClient.invalidateQueries({ queryKey: analysisQueryKeys.recent }), [nodeId]);
+
+  return (
+    <div data-slot="board-page" className="flex h-full flex-col">
+      <header className="page-x flex h-15 shrink-0 items-center gap-2 border-b">
+        <BoardTitle name={name} onRename={(newName) => rename({ nodeId, name: newName })} />
+        <div className="ml-auto flex shrink-0 items-center gap-1">
+          {handoff.iframeUrl ? (
+            <AddToChatButton key={handoff.iframeUrl} nodeId={nodeId} name={name} shownBoard={shownBoard} />
+          ) : (
+            <Button size="sm" onClick={() => askForBoard({ nodeId, name })}>
+              <PlusIcon size={16} />
+              {t("createAsset")}
+            </Button>
+          )}
+          <BoardMenu nodeId={nodeId} name={name} link={link} canShare={handoff.iframeUrl !== null} />
+        </div>
+      </header>
+      <div className="min-h-0 flex-1">
+        <WebAdminFrame
+          ref={setFrame}
+          handoff={handoff}
+          title={name}
+          loadingText={t("loadingPreview")}
+          onLoad={reportLoad}
+        >
+          <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noBoard")} />
+        </WebAdminFrame>
+      </div>
+    </div>
+  );
+}
+
+interface AddToChatButtonProps {
+  nodeId: string;
+  name: string;
+  shownBoard: ReturnType<typeof useShownBoard>;
+}
+
+function AddToChatButton({ nodeId, name, shownBoard }: AddToChatButtonProps) {
+  const { t } = useTranslation("analysis");
+  const [isAdding, setAdding] = useState(false);
+
+  async function add() {
+    if (!shownBoard.current) return;
+    setAdding(true);
+    const isAdded = await addBoardToChat({ nodeId, name }, shownBoard.current);
+    setAdding(false);
+    if (!isAdded) return;
+    trackTelemetryEvent("dashboard_added_to_chat", { dashboard_id: nodeId, dashboard_source: "analysis_board" });
+  }
+
+  return (
+    <Button size="sm" loading={isAdding} onClick={add}>
+      <ChatCircleTextIcon size={16} />
+      {t("addToChat")}
+    </Button>
+  );
+}
+
+/** For the frame's load event. What the board itself loads afterwards doesn't count. */
+function useLoadReport(nodeId: string, handoffStartedAt: number | null): () => void {
+  const reportedNodeId = useRef<string>(undefined);
+  return () => {
+    if (reportedNodeId.current === nodeId) return;
+    reportedNodeId.current = nodeId;
+    if (handoffStartedAt !== null) {
+      const duration_ms = Math.round(performance.now() - handoffStartedAt);
+      trackTelemetryEvent("desktop_handoff_iframe_loaded", { duration_ms });
+    }
+    trackTelemetryEvent("dashboard_opened", { dashboard_id: nodeId, dashboard_type: "published" });
+  };
+}

@@ -1,0 +1,15 @@
+import { openWorkspaceTarget } from "../../../workbench/open/openWorkspaceTarget.ts";
+import { dashboardTreeClient } from "./dashboardClients.ts";
+
+export interface BoardToOpen {
+  nodeId: string;
+  url: string;
+  name: string;
+}
+
+/** Opens the board's tab, and has it remembered among the recent ones. */
+export function openAnalysisBoard({ nodeId, url, name }: BoardToOpen): void {
+  // That a board isn't remembered is no reason to say anything.
+  dashboardTreeClient.openNode({ nodeId }).catch(() => {});
+  openWorkspaceTarget({ kind: "analysis-board", params: { nodeId, url, name } });
+}

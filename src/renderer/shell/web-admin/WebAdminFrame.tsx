@@ -1,0 +1,35 @@
+import type { ReactNode, Ref } from "react";
+import { LoadingState } from "../states/LoadingState.tsx";
+import type { HandoffFrame } from "./useWebAdminHandoffFrame.ts";
+
+interface WebAdminFrameProps {
+  handoff: HandoffFrame;
+  /** The page's name for a screen reader. */
+  title: string;
+  loadingText?: string;
+  /** Stands in for a page that can't be shown. */
+  children: ReactNode;
+  ref?: Ref<HTMLIFrameElement>;
+  onLoad?(): void;
+}
+
+/**
+ * A page of the web console, signed in. It fills its parent. Its address works once, so the frame must never move in the
+ * document: that would load it again.
+ */
+export function WebAdminFrame({ handoff, title, loadingText, children, ref, onLoad }: WebAdminFrameProps) {
+  const { loading, iframeUrl } = handoff;
+  if (loading) return <LoadingState className="h-full" text={loadingText} />;
+  if (!iframeUrl) return children;
+  return (
+    <iframe
+      key={iframeUrl}
+      ref={ref}
+      src={iframeUrl}
+      title={title}
+      allow="fullscreen; clipboard-write"
+      className="block size-full border-0"
+      onLoad={onLoad}
+    />
+  );
+}
