@@ -29,6 +29,8 @@ const BRIDGE_OBJECTS = [
   "browserModeAPI",
   "favoritesAPI",
   "updateAPI",
+  "dashboardTreeAPI",
+  "dashboardInstallAPI",
 ];
 const BRIDGE_GROUPS = ["inboxNotifications", "chat", "shell"];
 

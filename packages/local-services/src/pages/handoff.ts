@@ -41,7 +41,11 @@ export function forConsoleMember(handler: Handler<MemberCall>): Handler {
  */
 export function showConsolePage({ world, request, member, company }: MemberCall): Answer {
   const requests = {
-    "Open a menu": { type: "KORVANE_ADMIN_OPEN_MENU", version: 1, routingPath: "/erp/vendor/orders" },
+    "Open a menu": {
+      type: "KORVANE_ADMIN_OPEN_MENU",
+      version: 1,
+      routingPath: "/erp/vendor/finance/invoices/disputes",
+    },
     "Open a dataset": {
       type: "KORVANE_BI_OPEN_ADMIN_TARGET",
       url: `${world.origin("console")}/data-assets?targetPath=/datasets/orders`,

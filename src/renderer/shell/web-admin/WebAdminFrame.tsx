@@ -1,4 +1,4 @@
-import type { ReactNode, Ref } from "react";
+import { type ReactNode, type Ref, useState } from "react";
 import { LoadingState } from "../states/LoadingState.tsx";
 import type { HandoffFrame } from "./useWebAdminHandoffFrame.ts";
 
@@ -10,6 +10,7 @@ interface WebAdminFrameProps {
   /** Stands in for a page that can't be shown. */
   children: ReactNode;
   ref?: Ref<HTMLIFrameElement>;
+  /** Also for what the page itself loads later. */
   onLoad?(): void;
 }
 
@@ -19,17 +20,27 @@ interface WebAdminFrameProps {
  */
 export function WebAdminFrame({ handoff, title, loadingText, children, ref, onLoad }: WebAdminFrameProps) {
   const { loading, iframeUrl } = handoff;
-  if (loading) return <LoadingState className="h-full" text={loadingText} />;
-  if (!iframeUrl) return children;
+  const [loadedUrl, setLoadedUrl] = useState<string>();
+  const isLoaded = iframeUrl !== null && iframeUrl === loadedUrl;
+  if (!loading && !iframeUrl) return children;
   return (
-    <iframe
-      key={iframeUrl}
-      ref={ref}
-      src={iframeUrl}
-      title={title}
-      allow="fullscreen; clipboard-write"
-      className="block size-full border-0"
-      onLoad={onLoad}
-    />
+    <div className="relative size-full">
+      {iframeUrl && (
+        <iframe
+          key={iframeUrl}
+          ref={ref}
+          src={iframeUrl}
+          title={title}
+          allow="fullscreen; clipboard-write"
+          className="block size-full border-0"
+          data-loaded={isLoaded || undefined}
+          onLoad={() => {
+            setLoadedUrl(iframeUrl);
+            onLoad?.();
+          }}
+        />
+      )}
+      {!isLoaded && <LoadingState className="absolute inset-0" text={loadingText} />}
+    </div>
   );
 }

@@ -1,6 +1,6 @@
 import { ChatCircleTextIcon } from "@phosphor-icons/react/ChatCircleText";
-import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { queryClient } from "../../../shell/operations/queryClient.ts";
@@ -32,6 +32,7 @@ export function AnalysisBoardPage(props: WorkspacePageProps<"analysis-board">) {
   const handoff = useWebAdminHandoffFrame(link || null, { isShown: isActive });
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
+  const [loadedUrl, setLoadedUrl] = useState<string | null>(null);
   const reportLoad = useLoadReport(nodeId, handoff.handoffStartedAt);
   useEffect(() => {
     if (handoff.error) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
@@ -44,8 +45,15 @@ export function AnalysisBoardPage(props: WorkspacePageProps<"analysis-board">) {
       <header className="page-x flex h-15 shrink-0 items-center gap-2 border-b">
         <BoardTitle name={name} onRename={(newName) => rename({ nodeId, name: newName })} />
         <div className="ml-auto flex shrink-0 items-center gap-1">
-          {handoff.iframeUrl ? (
-            <AddToChatButton key={handoff.iframeUrl} nodeId={nodeId} name={name} shownBoard={shownBoard} />
+          {handoff.iframeUrl || handoff.loading ? (
+            <AddToChatButton
+              key={handoff.iframeUrl}
+              nodeId={nodeId}
+              name={name}
+              shownBoard={shownBoard}
+              // A board that has yet to load hears no question, and would pass for one that can't answer.
+              disabled={!handoff.iframeUrl || loadedUrl !== handoff.iframeUrl}
+            />
           ) : (
             <Button size="sm" onClick={() => askForBoard({ nodeId, name })}>
               <PlusIcon size={16} />
@@ -61,7 +69,10 @@ export function AnalysisBoardPage(props: WorkspacePageProps<"analysis-board">) {
           handoff={handoff}
           title={name}
           loadingText={t("loadingPreview")}
-          onLoad={reportLoad}
+          onLoad={() => {
+            setLoadedUrl(handoff.iframeUrl);
+            reportLoad();
+          }}
         >
           <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noBoard")} />
         </WebAdminFrame>
@@ -74,9 +85,10 @@ interface AddToChatButtonProps {
   nodeId: string;
   name: string;
   shownBoard: ReturnType<typeof useShownBoard>;
+  disabled: boolean;
 }
 
-function AddToChatButton({ nodeId, name, shownBoard }: AddToChatButtonProps) {
+function AddToChatButton({ nodeId, name, shownBoard, disabled }: AddToChatButtonProps) {
   const { t } = useTranslation("analysis");
   const [isAdding, setAdding] = useState(false);
 
@@ -90,7 +102,7 @@ function AddToChatButton({ nodeId, name, shownBoard }: AddToChatButtonProps) {
   }
 
   return (
-    <Button size="sm" loading={isAdding} onClick={add}>
+    <Button size="sm" disabled={disabled} loading={isAdding} onClick={add}>
       <ChatCircleTextIcon size={16} />
       {t("addToChat")}
     </Button>

@@ -61,6 +61,7 @@ export function BoardTreeRow({ node, depth, view }: BoardTreeRowProps) {
     <li>
       <div
         data-board-node={nodeId}
+        data-drag={dragLook}
         className={cn(
           ROW,
           isSelected ? "surface-sheet bg-background text-foreground shadow-xs" : "text-gray-700",

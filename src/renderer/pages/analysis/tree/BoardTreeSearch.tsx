@@ -1,7 +1,7 @@
 import { Autocomplete } from "@base-ui/react/autocomplete";
 import type { BoardTreeNodeRef } from "@korvane/protocol";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
@@ -14,6 +14,7 @@ export function BoardTreeSearch({ onSelect }: { onSelect(item: BoardTreeNodeRef)
   const { t } = useTranslation("analysis");
   const [text, setText] = useState("");
   const [isOpen, setOpen] = useState(false);
+  const field = useRef<HTMLDivElement>(null);
   const { query, recent, hits, isSearching, hasFailed } = useBoardSearch(text, isOpen);
   const items = query ? hits : recent;
 
@@ -36,15 +37,19 @@ export function BoardTreeSearch({ onSelect }: { onSelect(item: BoardTreeNodeRef)
       open={isOpen}
       onOpenChange={setOpen}
     >
-      <Autocomplete.Input
-        aria-label={t("searchPlaceholder")}
-        placeholder={t("searchPlaceholder")}
-        onFocus={() => setOpen(true)}
-        onBlur={() => setOpen(false)}
-        render={<Input prefix={<MagnifyingGlassIcon size={14} />} fieldClassName="h-7 px-2" inputClassName="text-xs" />}
-      />
+      <div ref={field}>
+        <Autocomplete.Input
+          aria-label={t("searchPlaceholder")}
+          placeholder={t("searchPlaceholder")}
+          onFocus={() => setOpen(true)}
+          onBlur={() => setOpen(false)}
+          render={
+            <Input prefix={<MagnifyingGlassIcon size={14} />} fieldClassName="h-7 px-2" inputClassName="text-xs" />
+          }
+        />
+      </div>
       <Autocomplete.Portal>
-        <Autocomplete.Positioner side="bottom" align="start" sideOffset={4} className="z-popover">
+        <Autocomplete.Positioner anchor={field} side="bottom" align="start" sideOffset={4} className="z-popover">
           <Autocomplete.Popup className={cn(POPUP_CARD, "w-90 p-1")}>
             <p role="status" className="wrap-anywhere px-2 py-1.5 text-muted-foreground text-xs">
               {heading()}

@@ -1,0 +1,126 @@
+import { QueryClientProvider } from "@tanstack/react-query";
+import { fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import type { ReactNode } from "react";
+import { expect, test } from "vitest";
+import { queryClient } from "../../shell/operations/queryClient.ts";
+import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
+import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
+import { openWorkspaceTarget } from "../../workbench/open/openWorkspaceTarget.ts";
+import { workspaceTabs } from "../../workbench/tabs/useWorkspaceTabsStore.ts";
+import { AnalysisBoardPage } from "./board/AnalysisBoardPage.tsx";
+import { makeBoardTree } from "./service/boardTree.fixture.ts";
+import { BoardTreeNav } from "./tree/BoardTreeNav.tsx";
+
+const treeOf = (outline: string) => ({ tree: { nodes: makeBoardTree(outline) } });
+
+function show(content: ReactNode, outline: string) {
+  const page = scriptPage();
+  workspaceTabs().reset({ hydrated: true });
+  beSignedIn(ACME);
+  useAppStateStore.getState().setAgentReady(true);
+  useAppStateStore.getState().setContextReady(true);
+  page.bridge("getSnapshot").mockResolvedValue(treeOf(outline));
+  page.bridge("isFavorite").mockResolvedValue(true);
+  render(<QueryClientProvider client={queryClient}>{content}</QueryClientProvider>);
+  return page;
+}
+
+const nav = <BoardTreeNav selectedNodeId={null} onClose={() => {}} onGoHome={() => {}} />;
+const openTabs = () => workspaceTabs().tabs.map(({ title }) => title);
+const openBoard = (nodeId: string) =>
+  openWorkspaceTarget({ kind: "analysis-board", params: { nodeId, url: "", name: nodeId } });
+
+async function choose(node: string, entry: string): Promise<void> {
+  await userEvent.click(await screen.findByRole("button", { name: `Open actions for ${node}` }));
+  await userEvent.click(await screen.findByRole("menuitem", { name: entry }));
+}
+
+test("a rename is sent once, and its favorite and its tab follow", async () => {
+  const { bridge } = show(nav, "A(B) C");
+  bridge("renameNode").mockResolvedValue(treeOf("A(New) C"));
+  bridge("list").mockResolvedValue([{ itemId: "B", data: { name: "B", url: "/bi/a1/b.md" } }]);
+  bridge("add").mockResolvedValue(undefined);
+  openBoard("B");
+  await choose("B", "Rename");
+  const field = await screen.findByRole("textbox", { name: "Rename" });
+  await waitFor(() => expect(field).toHaveFocus());
+  await userEvent.clear(field);
+  await userEvent.type(field, " New {Enter}");
+  fireEvent.blur(field);
+  await screen.findByText("New");
+  expect(bridge("renameNode").mock.calls).toEqual([[{ nodeId: "B", name: "New" }]]);
+  await waitFor(() =>
+    expect(bridge("add")).toHaveBeenCalledWith("dashboard", "B", { name: "New", url: "/bi/a1/b.md" }),
+  );
+  expect(openTabs()).toEqual(["New"]);
+});
+
+test("a deletion that fails costs no favorites, and one that succeeds closes the tabs of all that went", async () => {
+  const { bridge, toasts } = show(nav, "A(B) C");
+  for (const nodeId of ["A", "B", "C"]) openBoard(nodeId);
+  bridge("deleteNode").mockRejectedValueOnce(new Error("NOT_FOUND: Gone")).mockResolvedValue(treeOf("C"));
+  bridge("remove").mockResolvedValue(undefined);
+  const removeAll = async () => {
+    await choose("A", "Delete");
+    await userEvent.click(screen.getByRole("radio", { name: /all child pages/ }));
+    await userEvent.click(screen.getByRole("button", { name: "Delete" }));
+    await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  };
+  await removeAll();
+  expect([toasts, bridge("remove").mock.calls, openTabs()]).toEqual([["Failed to delete node"], [], ["A", "B", "C"]]);
+  await removeAll();
+  expect(bridge("remove").mock.calls).toEqual([
+    ["dashboard", "A"],
+    ["dashboard", "B"],
+  ]);
+  expect(openTabs()).toEqual(["C"]);
+});
+
+test("the tree in answer to a change isn't replaced by an older reading that comes later", async () => {
+  const { bridge } = show(nav, "A");
+  await screen.findByText("A");
+  const late = Promise.withResolvers();
+  bridge("getSnapshot").mockReturnValueOnce(late.promise);
+  void queryClient.refetchQueries();
+  bridge("createNode").mockResolvedValue({ ...treeOf("A B"), affectedNode: makeBoardTree("B")[0] });
+  await userEvent.click(screen.getAllByRole("button", { name: "New group" })[0] as HTMLElement);
+  await userEvent.type(await screen.findByRole("textbox", { name: "Group name" }), "B{Enter}");
+  await screen.findByText("B");
+  late.resolve(treeOf("A"));
+  await waitFor(() => expect(openTabs()).toEqual(["B"]));
+  screen.getByText("B");
+});
+
+test("a late answer to an earlier search is dropped", async () => {
+  const { bridge } = show(nav, "A");
+  const hit = (name: string) => ({ items: [{ nodeId: name, name, url: "", path: [] }], total: 1 });
+  const first = Promise.withResolvers();
+  bridge("searchNodes").mockReturnValueOnce(first.promise).mockResolvedValue(hit("Second"));
+  const field = screen.getByRole("combobox");
+  await userEvent.type(field, "se");
+  await waitFor(() => expect(bridge("searchNodes")).toHaveBeenCalledTimes(1));
+  await userEvent.type(field, "c");
+  await screen.findByText("Second");
+  first.resolve(hit("First"));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(within(screen.getByRole("listbox")).getAllByRole("option")).toHaveLength(1);
+  screen.getByText("Second");
+});
+
+test("a board that nobody has seen asks for no session, and one that can't be opened says why", async () => {
+  const board = (isActive: boolean) => (
+    <QueryClientProvider client={queryClient}>
+      <AnalysisBoardPage nodeId="A" name="A" url="/bi/a1/A.md" isActive={isActive} />
+    </QueryClientProvider>
+  );
+  const { fetch, bridge, toasts } = show(null, "A");
+  bridge("getRefreshToken").mockResolvedValue("r");
+  fetch.mockResolvedValue(new Response("", { status: 403 }));
+  const { rerender } = render(board(false));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(fetch).not.toHaveBeenCalled();
+  rerender(board(true));
+  await screen.findByText("No board available");
+  expect(toasts).toEqual(["Failed to load dashboard"]);
+});
