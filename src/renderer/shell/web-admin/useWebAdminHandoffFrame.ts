@@ -11,13 +11,7 @@ export interface HandoffFrame {
   iframeUrl: string | null;
   /** On the clock of `performance.now()`. */
   handoffStartedAt: number | null;
-  error: Error | null;
-}
-
-interface HandoffOptions {
-  testTag?: string | null;
-  /** A page that nobody has seen yet waits: the one on screen mustn't queue behind it. */
-  isShown?: boolean;
+  error: unknown;
 }
 
 const NO_FRAME: HandoffFrame = {
@@ -30,19 +24,15 @@ const NO_FRAME: HandoffFrame = {
 const LOADING_FRAME: HandoffFrame = { ...NO_FRAME, loading: true };
 
 /** The address for a frame that shows a page of the console, signed in. It is made anew for another company. */
-export function useWebAdminHandoffFrame(path: string | null, options: HandoffOptions = {}): HandoffFrame {
-  const { testTag, isShown = true } = options;
+export function useWebAdminHandoffFrame(path: string | null, testTag?: string | null): HandoffFrame {
   const companyId = useAppState(({ session }) => session.companyId);
   const [frame, setFrame] = useState(path ? LOADING_FRAME : NO_FRAME);
-  const [wasShown, setWasShown] = useState(isShown);
-  if (isShown && !wasShown) setWasShown(true);
 
   useEffect(() => {
     if (!path || !companyId) return setFrame(NO_FRAME);
     let isSuperseded = false;
     const startedAt = performance.now();
     setFrame(LOADING_FRAME);
-    if (!wasShown) return;
     void handOff(path, testTag, startedAt).then((next) => {
       if (isSuperseded) return;
       setFrame(next);
@@ -54,7 +44,7 @@ export function useWebAdminHandoffFrame(path: string | null, options: HandoffOpt
     return () => {
       isSuperseded = true;
     };
-  }, [path, testTag, companyId, wasShown]);
+  }, [path, testTag, companyId]);
 
   return frame;
 }
@@ -63,8 +53,7 @@ async function handOff(path: string, testTag: string | null | undefined, started
   try {
     const iframeUrl = await createHandoffUrl(buildWebAdminPath(path, testTag));
     return { ...NO_FRAME, iframeUrl, handoffStartedAt: startedAt };
-  } catch (cause) {
-    const error = cause instanceof Error ? cause : new Error(String(cause));
+  } catch (error) {
     return { ...NO_FRAME, forbidden: error instanceof HttpError && error.status === 403, error };
   }
 }

@@ -11,6 +11,7 @@ import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import type { WorkspacePageProps } from "../../../workbench/registry/workspacePageProps.ts";
+import { OnceShown } from "../../../workbench/workspace/OnceShown.tsx";
 import { analysisQueryKeys, useDashboardTree } from "../service/analysisQueries.ts";
 import { findTreeNode } from "../service/boardTree.ts";
 import { useRenameBoardTreeNode } from "../service/boardTreeChanges.ts";
@@ -20,8 +21,16 @@ import { BoardTitle } from "./BoardTitle.tsx";
 import { useShownBoard } from "./useShownBoard.ts";
 
 /** One board as the web console publishes it, or the place where one can be made. */
-export function AnalysisBoardPage(props: WorkspacePageProps<"analysis-board">) {
-  const { nodeId, isActive } = props;
+export function AnalysisBoardPage({ isActive, ...board }: WorkspacePageProps<"analysis-board">) {
+  return (
+    <OnceShown isActive={isActive}>
+      <BoardPage {...board} />
+    </OnceShown>
+  );
+}
+
+function BoardPage(props: { nodeId: string; url: string; name: string }) {
+  const { nodeId } = props;
   const { t } = useTranslation("analysis");
   const node = findTreeNode(useDashboardTree().data?.tree.nodes ?? [], nodeId)?.node;
   const name = node?.name ?? props.name;
@@ -29,7 +38,7 @@ export function AnalysisBoardPage(props: WorkspacePageProps<"analysis-board">) {
   const link = props.url || node?.url || "";
   const { mutate: rename } = useRenameBoardTreeNode();
 
-  const handoff = useWebAdminHandoffFrame(link || null, { isShown: isActive });
+  const handoff = useWebAdminHandoffFrame(link || null);
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
   const [loadedUrl, setLoadedUrl] = useState<string | null>(null);

@@ -7,18 +7,24 @@ import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHan
 import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
 import type { WorkspacePageProps } from "../../../workbench/registry/workspacePageProps.ts";
 import { AccessForbiddenPage } from "../../../workbench/workspace/errorPages.tsx";
+import { OnceShown } from "../../../workbench/workspace/OnceShown.tsx";
 
 /** A page of the web console in a tab, if the member may see it. */
-export function ErpPage({ businessAccess, ...page }: WorkspacePageProps<"erp">) {
+export function ErpPage({ businessAccess, name, url, isActive }: WorkspacePageProps<"erp">) {
   const access = useAppState((state) => state.access.context);
   // What the console itself refuses is shown in the same way.
   const isRefused = businessAccess && access && !hasBusinessAccess(access.businessApps ?? [], businessAccess);
-  return isRefused ? <AccessForbiddenPage /> : <ErpFrame {...page} />;
+  if (isRefused) return <AccessForbiddenPage />;
+  return (
+    <OnceShown isActive={isActive}>
+      <ErpFrame name={name} url={url} />
+    </OnceShown>
+  );
 }
 
-function ErpFrame({ name, url, isActive }: Omit<WorkspacePageProps<"erp">, "businessAccess">) {
+function ErpFrame({ name, url }: { name: string; url: string }) {
   const { t } = useTranslation("common");
-  const handoff = useWebAdminHandoffFrame(url || null, { testTag: getCurrentTestTag(), isShown: isActive });
+  const handoff = useWebAdminHandoffFrame(url || null, getCurrentTestTag());
   return (
     <WebAdminFrame handoff={handoff} title={name}>
       {handoff.forbidden ? (
