@@ -36,16 +36,18 @@ export function PluginFacts({ plugin, status, version, update }: PluginFactsProp
         </Fact>
         {installedAt && <Fact name={t("installedAtLabel")}>{installedAt}</Fact>}
         <Fact name={t("authorLabel")}>{author}</Fact>
-        <Fact name={t("websiteLabel")}>
-          <button
-            type="button"
-            className="focus-ring inline-flex cursor-pointer items-center gap-1 rounded-sm text-primary hover:underline"
-            onClick={() => openExternalLink(/^https?:\/\//i.test(website) ? website : `https://${website}`)}
-          >
-            {website}
-            <ArrowSquareOutIcon size={14} />
-          </button>
-        </Fact>
+        {website && (
+          <Fact name={t("websiteLabel")}>
+            <button
+              type="button"
+              className="focus-ring inline-flex cursor-pointer items-center gap-1 rounded-sm text-primary hover:underline"
+              onClick={() => openExternalLink(/^https?:\/\//i.test(website) ? website : `https://${website}`)}
+            >
+              {website}
+              <ArrowSquareOutIcon size={14} />
+            </button>
+          </Fact>
+        )}
       </dl>
     </Section>
   );

@@ -76,7 +76,7 @@ async function remove(task: PluginTask, { disableFirst = false } = {}): Promise<
       usePluginInstallFlowStore.getState().markCompleted(pluginName);
       usePluginSyncStatusStore.getState().clear(lease.accountId, lease.companyId, pluginName);
       reloadPlugins(lease);
-      // No chat turn ends here, after which they would be read again anyway.
+      // They are read again after each chat turn, but here none may end.
       void queryClient.invalidateQueries({ queryKey: skillQueryKeys.all });
     }
   }

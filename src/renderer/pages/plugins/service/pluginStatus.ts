@@ -24,6 +24,8 @@ const STATUS_OF_STATE = {
   update_failed: "update-failed",
 } as const satisfies Record<PluginState, PluginDisplayStatus>;
 
+const STATUS_OF_FLOW = { install: "installing", update: "updating", reauthorize: "pending-auth" } as const;
+
 export function toPluginState(state: string, otherwise: PluginState): PluginState {
   return PluginState.catch(otherwise).parse(state);
 }
@@ -31,10 +33,6 @@ export function toPluginState(state: string, otherwise: PluginState): PluginStat
 /** The plugin can be used, also during an update and after one that failed. */
 export function isPluginInstalledLike({ state }: Pick<PluginRecord, "state">): boolean {
   return ["installed", "updated", "updating", "update_failed"].includes(state);
-}
-
-export function hasPluginUpdate(update: PluginUpdateResponse | undefined): boolean {
-  return update?.supported === true && update.upToDate === false;
 }
 
 interface PluginStanding {
@@ -57,9 +55,10 @@ export function resolvePluginDisplayStatus({ plugin, flow, updateResult }: Plugi
     case "update-failed":
       return status;
     case "installed":
-      return flow?.phase ?? (hasPluginUpdate(updateResult) ? "update-available" : status);
+      if (flow) return STATUS_OF_FLOW[flow.kind];
+      return updateResult?.supported && updateResult.upToDate === false ? "update-available" : status;
     case "not-installed":
     case "install-failed":
-      return flow?.phase ?? status;
+      return flow ? STATUS_OF_FLOW[flow.kind] : status;
   }
 }

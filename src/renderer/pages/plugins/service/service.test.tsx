@@ -14,13 +14,7 @@ import { syncPluginUserProfile } from "./syncPluginUserProfile.ts";
 import { type PluginFlow, usePluginInstallFlowStore } from "./usePluginInstallFlowStore.ts";
 import { usePluginSyncStatusStore } from "./usePluginSyncStatusStore.ts";
 
-const installing: PluginFlow = {
-  kind: "install",
-  phase: "installing",
-  sessionId: null,
-  sessionStatus: null,
-  stateSetAt: null,
-};
+const installing: PluginFlow = { kind: "install", sessionId: null, sessionStatus: null, stateSetAt: null };
 const flows = usePluginInstallFlowStore.getState;
 const syncStates = () => Object.values(usePluginSyncStatusStore.getState().states);
 
@@ -51,8 +45,8 @@ test("two plugins are set up side by side, and each keeps to its own session", (
   flows().syncSessionStatus("dingtalk", "in_progress");
   flows().syncSessionStatus("gmail", "in_progress");
   expect(flows().flows).toMatchObject({
-    lark: { phase: "installing", sessionId: "s1" },
-    dingtalk: { phase: "updating", sessionId: null },
+    lark: { kind: "install", sessionId: "s1", sessionStatus: null },
+    dingtalk: { kind: "update", sessionId: null, sessionStatus: "in_progress" },
   });
   flows().markCompleted("lark");
   expect(Object.keys(flows().flows)).toEqual(["dingtalk"]);

@@ -8,7 +8,6 @@ export type PluginFlowKind = "install" | "update" | "reauthorize";
 /** A chat in which the agent sets a plugin up. */
 export interface PluginFlow {
   kind: PluginFlowKind;
-  phase: "installing" | "updating" | "pending-auth";
   sessionId: string | null;
   sessionStatus: ChatSessionStatus | null;
   /** When the agent was told. Its list says nothing of this flow before that. */
@@ -27,8 +26,6 @@ interface PluginInstallFlowStore {
   reset(): void;
 }
 
-const FIRST_PHASE = { install: "installing", update: "updating", reauthorize: "pending-auth" } as const;
-
 /** The shell empties it when the company or the agent's context changes. */
 export const usePluginInstallFlowStore = create<PluginInstallFlowStore>((set, get) => {
   function change(pluginName: string, changes: Partial<PluginFlow>): void {
@@ -39,18 +36,14 @@ export const usePluginInstallFlowStore = create<PluginInstallFlowStore>((set, ge
   return {
     flows: {},
     start(pluginName, kind) {
-      const flow = { kind, phase: FIRST_PHASE[kind], sessionId: null, sessionStatus: null, stateSetAt: null };
+      const flow = { kind, sessionId: null, sessionStatus: null, stateSetAt: null };
       set(({ flows }) => ({ flows: { ...flows, [pluginName]: flow } }));
     },
     markStateSet: (pluginName) => change(pluginName, { stateSetAt: Date.now() }),
     bindSession(pluginName, sessionId) {
       if (!get().flows[pluginName]?.sessionId) change(pluginName, { sessionId });
     },
-    syncSessionStatus(pluginName, sessionStatus) {
-      const isUpdate = get().flows[pluginName]?.kind === "update";
-      const phase = isUpdate ? "updating" : "installing";
-      change(pluginName, { sessionStatus, ...(sessionStatus === "in_progress" && { phase }) });
-    },
+    syncSessionStatus: (pluginName, sessionStatus) => change(pluginName, { sessionStatus }),
     markCompleted: (pluginName) => set(({ flows }) => ({ flows: omit(flows, [pluginName]) })),
     reset: () => set({ flows: {} }),
   };
