@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { closeDatabase, createDatabase } from "@korvane/db";
 import { openMainDatabase } from "../storage/mainDatabase.ts";
@@ -38,9 +47,13 @@ export function writeProfile(folder: string, owner: Owner): void {
     mkdirSync(dirname(join(folder, path)), { recursive: true });
     writeFileSync(join(folder, path), owner);
   }
-  const database = openMainDatabase(join(folder, "korvane.db"));
+  const path = join(folder, "korvane.db");
+  const database = openMainDatabase(path);
   database.prepare("INSERT INTO desktop_preference VALUES ('owner', ?, 0)").run(owner);
+  // The old launch was killed, and has left its last changes in the log. What is staged is one file.
+  if (owner === "old") for (const suffix of ["", "-wal"]) copyFileSync(path + suffix, `${path}${suffix}.kept`);
   closeDatabase(database);
+  if (owner === "old") for (const suffix of ["", "-wal"]) renameSync(`${path}${suffix}.kept`, path + suffix);
 }
 
 /** Whose profile this is. Names each root that belongs to another, if there is any. */

@@ -1,0 +1,30 @@
+// Loaded first into a process, this kills it at one of its steps on files: `KILL_AT_FILE_STEP=12` means right before the
+// twelfth. Only the moves and deletions of an import count, and the writes of its journal, each of which ends in a move.
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { join } from "node:path";
+
+const { rmSync, readdirSync, statSync } = fs;
+const killAt = Number(process.env.KILL_AT_FILE_STEP);
+let steps = 0;
+
+function killingAt<Args extends unknown[], Result>(operation: (...args: Args) => Result, isDeletion = false) {
+  return (...args: Args): Result => {
+    const isOfImport = args.some((path) => typeof path === "string" && /\.data-transfer|korvane\.db-/.test(path));
+    if (isOfImport && ++steps === killAt) {
+      if (isDeletion) deletePart(String(args[0]));
+      process.kill(process.pid, "SIGKILL");
+    }
+    return operation(...args);
+  };
+}
+
+function deletePart(folder: string): void {
+  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return;
+  const [first] = readdirSync(folder);
+  if (first) rmSync(join(folder, first), { recursive: true });
+}
+
+fs.rmSync = killingAt(rmSync, true);
+Object.assign(fs.promises, { rm: killingAt(fs.promises.rm, true), rename: killingAt(fs.promises.rename) });
+syncBuiltinESMExports();

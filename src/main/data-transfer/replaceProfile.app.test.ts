@@ -1,0 +1,68 @@
+import { spawn } from "node:child_process";
+import { cpSync, symlinkSync, truncateSync } from "node:fs";
+import { join } from "node:path";
+import { bundleForNode } from "@korvane/shell/build";
+import { expect, test } from "vitest";
+import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
+import { settleInterruptedImport } from "../app/bootstrap/settleInterruptedImport.ts";
+import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
+import { resolveUserDataPaths } from "../app/userDataPaths.ts";
+import { ownerOf, writeProfile } from "./stagedProfile.fixture.ts";
+import { stagedImportJournal, writeDataTransferJournal } from "./transferJournal.ts";
+
+// The first steps are the same in each, so the first case sees to them.
+test.each([
+  { database: "a sound", agent: "fails", from: 1, ends: "old" },
+  { database: "a sound", agent: "loads", from: 22, ends: "new" },
+  { database: "an empty", agent: "loads", from: 22, ends: "old" },
+])(
+  "killed at any step, and again while it recovers, an import of $database database that the agent $agent leaves one whole profile",
+  async ({ database, agent, from, ends }) => {
+    const folder = temporaryFolder();
+    const script = await bundleStart(join(folder, "bundle"));
+    writeProfile(join(folder, "old"), "old");
+    writeProfile(join(folder, "new"), "new");
+    if (database === "an empty") truncateSync(join(folder, "new/korvane.db"));
+
+    /** Whether the start was killed at the step. */
+    function start(userDataDir: string, killAt: number): Promise<boolean> {
+      const env = { ...process.env, KILL_AT_FILE_STEP: String(killAt) };
+      const child = spawn(process.execPath, [script, userDataDir, agent], { env, stdio: "inherit" });
+      return new Promise((resolve, reject) => {
+        child.on("exit", (code, signal) => (code ? reject(new Error(`Exit code ${code}`)) : resolve(signal !== null)));
+      });
+    }
+
+    async function killAtStep(killAt: number) {
+      const userDataDir = join(folder, String(killAt));
+      const journal = stagedImportJournal(userDataDir, "import-1");
+      cpSync(join(folder, "old"), userDataDir, { recursive: true });
+      cpSync(join(folder, "new"), journal.incomingDir, { recursive: true });
+      await writeDataTransferJournal(userDataDir, journal);
+
+      const wasKilled = await start(userDataDir, killAt);
+      // Each time somewhere else.
+      if (wasKilled) await start(userDataDir, 1 + ((killAt * 7) % 16));
+      await settleInterruptedImport(resolveUserDataPaths(userDataDir), createRecordingLogger());
+      return { wasKilled, owner: ownerOf(userDataDir) };
+    }
+
+    const owners = new Set<string>();
+    let next = from;
+    async function killOneByOne(): Promise<string> {
+      const { wasKilled, owner } = await killAtStep(next++);
+      owners.add(owner);
+      return wasKilled ? killOneByOne() : owner;
+    }
+    const unharmed = await Promise.all([1, 2, 3, 4].map(killOneByOne));
+    expect(unharmed).toEqual([ends, ends, ends, ends]);
+    expect([...owners].filter((owner) => owner !== "old" && owner !== "new")).toEqual([]);
+    expect(next).toBeGreaterThan(from + 8);
+  },
+);
+
+async function bundleStart(outDir: string): Promise<string> {
+  await bundleForNode({ input: { start: join(import.meta.dirname, "killedImport.fixture.ts") }, outDir });
+  symlinkSync(join(import.meta.dirname, "../../../node_modules"), join(outDir, "node_modules"));
+  return join(outDir, "start.js");
+}
