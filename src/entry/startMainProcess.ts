@@ -14,6 +14,7 @@ import { createUncaughtExceptionHandler } from "../main/app/lifecycle/uncaughtEx
 import { MissingSoftwareNotices } from "../main/app/system/MissingSoftwareNotices.ts";
 import { registerSystemIpc } from "../main/app/system/registerSystemIpc.ts";
 import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
+import { inTransferWorker } from "../main/data-transfer/inTransferWorker.ts";
 import { runStartupMigrationPrompt } from "../main/migration/startupMigrationPrompt.ts";
 import { createDiagnostics, type Diagnostics } from "../main/telemetry/createDiagnostics.ts";
 import { builtFiles } from "./builtFiles.ts";
@@ -153,13 +154,15 @@ function tellOfMissingSoftware({ shell, paths, language, log }: MainCore): void 
   shell.app.on("software-missing", (missing) => void notices.tell(missing));
 }
 
-async function startWhenReady({ shell, diagnostics, watchdogs }: MainCore, bootstrap: Bootstrap): Promise<void> {
+async function startWhenReady(core: MainCore, bootstrap: Bootstrap): Promise<void> {
+  const { shell, diagnostics, watchdogs } = core;
   try {
     await shell.app.whenReady();
   } catch (failure) {
     return failBeforePhases(failure, shell, diagnostics);
   }
   watchdogs.start();
-  await runStartupMigrationPrompt(bootstrap);
+  const jobs = inTransferWorker(builtFiles.processEntry("data-transfer-worker"));
+  await runStartupMigrationPrompt(bootstrap, { ...core, channel: RELEASE_CHANNEL, jobs });
   watchdogs.markReady();
 }

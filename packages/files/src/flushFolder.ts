@@ -1,3 +1,4 @@
+import { closeSync, fsyncSync, openSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { systemErrorCode } from "./fileErrors.ts";
 
@@ -13,5 +14,15 @@ export async function flushFolder(path: string): Promise<void> {
     if (!["EINVAL", "ENOTSUP"].includes(systemErrorCode(error) ?? "")) throw error;
   } finally {
     await folder.close();
+  }
+}
+
+/** Makes sure that a copied file's content is on the disk, before something relies on the copy. */
+export function flushFile(path: string): void {
+  const file = openSync(path, "r+");
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
   }
 }

@@ -20,5 +20,7 @@ export function inTransferWorker(scriptPath: string): TransferJobs {
     archiveSnapshot: run("archiveSnapshot"),
     previewBackup: run("previewBackup"),
     importBackup: run("importBackup"),
+    exportLegacyDatabaseSnapshot: run("exportLegacyDatabaseSnapshot"),
+    migrateConversationStores: run("migrateConversationStores"),
   };
 }

@@ -1,3 +1,5 @@
+import { exportLegacyDatabaseSnapshot } from "../migration/legacyTables.ts";
+import { migrateConversationStores } from "../migration/migrateConversationStores.ts";
 import { collectExportFiles, summarizeExportEstimate } from "./content/collectExportFiles.ts";
 import { archiveSnapshot } from "./export/archiveSnapshot.ts";
 import { takeSnapshot } from "./export/takeSnapshot.ts";
@@ -11,4 +13,6 @@ export const transferJobs = {
   archiveSnapshot,
   previewBackup,
   importBackup,
+  exportLegacyDatabaseSnapshot,
+  migrateConversationStores,
 };

@@ -1,7 +1,110 @@
-/**
- * The place for the offer to take over the earlier product's data, which may install the "migration" phase before the
- * phases run. The offer isn't built yet: every launch starts with its own profile.
- */
-export async function runStartupMigrationPrompt(bootstrap: { run(): Promise<void> }): Promise<void> {
+import type { Database } from "@korvane/db";
+import type { ReleaseChannel } from "@korvane/protocol";
+import type { Shell } from "@korvane/shell";
+import { mainCommonTexts } from "#shared/i18n/mainTexts.ts";
+import type { Logger } from "#shared/logging/Logger.ts";
+import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
+import type { ChosenProfile } from "../app/bootstrap/recoveryProfile.ts";
+import { showRecoveryProfileNotice } from "../data-transfer/importNotices.ts";
+import type { TransferJobs } from "../data-transfer/inTransferWorker.ts";
+import { checkLegacyMigration, type LegacyMigrationCandidate } from "./checkLegacyMigration.ts";
+import {
+  type LegacyMigrationState,
+  transitionLegacyMigrationState,
+  writeLegacyMigrationState,
+} from "./legacyMigrationState.ts";
+import { runLegacyMigration } from "./runLegacyMigration.ts";
+
+export interface StartupMigrationParts {
+  shell: Pick<Shell, "app" | "dialogs" | "desktop">;
+  profile: ChosenProfile;
+  channel: ReleaseChannel;
+  /** In a thread of their own: what they read can be large, and the watchdogs wait for this one. */
+  jobs: Pick<TransferJobs, "exportLegacyDatabaseSnapshot" | "migrateConversationStores">;
+  log: Logger;
+}
+
+interface MigratingBootstrap {
+  phases: { migration?(services: { sqlite: Database }): Promise<void> };
+  run(): Promise<void>;
+}
+
+const ANSWERS = ["migrate", "start-fresh", "quit"] as const;
+
+/** Before a fresh profile is used for the first time, offers to take over the earlier product's data. */
+export async function runStartupMigrationPrompt(
+  bootstrap: MigratingBootstrap,
+  parts: StartupMigrationParts,
+): Promise<void> {
+  const { shell, profile, log } = parts;
+  try {
+    await showRecoveryProfileNotice(profile, parts);
+    if ((await offerMigration(bootstrap, parts)) === "quit") {
+      shell.app.quit();
+      return;
+    }
+  } catch (error) {
+    log.error("[migration] startup migration preparation failed", error);
+  }
   await bootstrap.run();
+}
+
+async function offerMigration(bootstrap: MigratingBootstrap, parts: StartupMigrationParts) {
+  const { shell, profile, channel } = parts;
+  // The data would land in the user's own profile, which is being kept as it is.
+  if (profile.onRecoveryProfile) return;
+  const candidate = checkLegacyMigration(channel, shell.app.path("appData"));
+  if (candidate.kind !== "candidate") return;
+
+  const answer = await askWhatToDo(shell);
+  if (answer === "migrate") {
+    const confirmed = enter("confirmed", candidate);
+    bootstrap.phases.migration = ({ sqlite }) => migrate({ ...candidate, state: confirmed }, sqlite, parts);
+  } else if (answer === "start-fresh") {
+    enter("declined", candidate);
+  }
+  return answer;
+}
+
+async function askWhatToDo({ app, dialogs }: StartupMigrationParts["shell"]): Promise<(typeof ANSWERS)[number]> {
+  const texts = mainCommonTexts[normalizeUiLanguage(app.locale())];
+  const { button } = await dialogs.message({
+    type: "info",
+    title: texts.migrationLocalDataTitle,
+    message: texts.migrationLocalDataMessage,
+    detail: texts.migrationLocalDataDetail,
+    buttons: [texts.migrationAndContinue, texts.migrationStartFresh, texts.migrationQuit],
+    defaultId: 0,
+    cancelId: 2,
+  });
+  return ANSWERS[button] ?? "quit";
+}
+
+function enter(status: "confirmed" | "declined", { state, statePath }: LegacyMigrationCandidate): LegacyMigrationState {
+  // The last launch may have ended right after the same answer.
+  if (state.status === status) return state;
+  const next = transitionLegacyMigrationState(state, status, Date.now());
+  writeLegacyMigrationState(statePath, next);
+  return next;
+}
+
+async function migrate(
+  candidate: LegacyMigrationCandidate,
+  database: Database,
+  { jobs, log }: StartupMigrationParts,
+): Promise<void> {
+  const { state, statePath, sourceDatabasePath, targetUserDataDir: stagingDir } = candidate;
+  const { sourceUserDataDir, sourceAgentHome, targetAgentHome } = candidate;
+  await runLegacyMigration(state, {
+    database,
+    readLegacyRows: () => jobs.exportLegacyDatabaseSnapshot({ sourceDatabasePath, stagingDir }),
+    async moveConversations() {
+      const homes = { sourceUserDataDir, sourceAgentHome, targetAgentHome, stagingDir };
+      const { summary, failures } = await jobs.migrateConversationStores(homes);
+      log.info("[migration] tenant conversation stores:", summary);
+      for (const failure of failures) log.warn("[migration] a conversation store was left out:", failure);
+    },
+    persist: (next) => writeLegacyMigrationState(statePath, next),
+    now: Date.now,
+  });
 }

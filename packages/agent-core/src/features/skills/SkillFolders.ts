@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { isFolderId, isInside } from "../../ground/store/CompanyFolder.ts";
+import { isInside } from "@korvane/files";
+import { isFolderId } from "../../ground/store/CompanyFolder.ts";
 
 /** A folder's files by their paths inside it. */
 export type SkillFiles = Record<string, string | Buffer>;

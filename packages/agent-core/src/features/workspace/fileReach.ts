@@ -1,7 +1,7 @@
 import { existsSync, realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { isInside } from "@korvane/files";
 import type { ToolScope } from "../../conversation/tools/Tool.ts";
-import { isInside } from "../../ground/store/CompanyFolder.ts";
 
 /** The folders of a company that hold work and instructions, as opposed to its store and its plugins' profiles. */
 const READABLE_IN_COMPANY = ["sessions", "workspace", "skills"];

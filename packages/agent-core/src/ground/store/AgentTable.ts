@@ -1,6 +1,7 @@
 import { relative, resolve } from "node:path";
+import { isInside } from "@korvane/files";
 import { AgentDefinition, checked } from "@korvane/protocol";
-import { type CompanyFolder, isInside } from "./CompanyFolder.ts";
+import type { CompanyFolder } from "./CompanyFolder.ts";
 import type { Sql } from "./Sql.ts";
 
 interface AgentRow {

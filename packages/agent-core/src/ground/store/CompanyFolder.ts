@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { join, resolve, sep } from "node:path";
 import type { AppContext } from "@korvane/protocol";
 
 /** Valid JSON for "./", in a spelling that `JSON.stringify` never writes, so no text of the user's is taken for it. */
@@ -7,11 +7,6 @@ const RELATIVE_MARK = ".\\/";
 
 /** An id becomes a folder's name, so it may hold nothing that leads elsewhere. */
 export const isFolderId = (id: string) => /^[A-Za-z0-9][A-Za-z0-9_-]*$/.test(id);
-
-export function isInside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
 
 /** Where one account keeps what it has in one company. */
 export class CompanyFolder {

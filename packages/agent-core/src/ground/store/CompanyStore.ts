@@ -117,8 +117,11 @@ export class CompanyStore {
       for (const table of SESSION_TABLES) this.sql.run(`DELETE FROM ${table} WHERE session_id = ?`, id);
       this.sql.run("DELETE FROM session WHERE id = ?", id);
     });
-    for (const table of ["checkpoints", "writes"])
-      this.#checkpoints.run(`DELETE FROM ${table} WHERE thread_id = ?`, id);
+    // Those of an earlier agent, too.
+    const tables = this.#checkpoints.all<{ name: string }>(
+      `SELECT t.name FROM sqlite_schema t, pragma_table_info(t.name) c WHERE t.type = 'table' AND c.name = 'thread_id'`,
+    );
+    for (const { name } of tables) this.#checkpoints.run(`DELETE FROM "${name}" WHERE thread_id = ?`, id);
   }
 
   close(): void {

@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { assertDatabaseIntegrity, closeDatabase, createDatabase, type Database } from "@korvane/db";
 import { expect, test } from "vitest";
@@ -67,4 +67,29 @@ test.each([
   const before = shapeOf(home);
   expect(() => bootstrap(home)).toThrow(message);
   expect(shapeOf(home)).toEqual(before);
+});
+
+test("a chat whose checkpoints another agent wrote goes on, and is deleted from all of them", async () => {
+  const { home, agent, window } = await signedInAgent();
+  const { sessionId } = await window.run("hello");
+  await agent.ask("unloadContext");
+  const path = join(companyFolderIn(home), "checkpoints.sqlite");
+  rmSync(path);
+  const foreign = createDatabase(path);
+  foreign.exec(`CREATE TABLE checkpoints (
+      thread_id TEXT NOT NULL, checkpoint_ns TEXT NOT NULL, checkpoint BLOB NOT NULL, PRIMARY KEY (thread_id, checkpoint_ns));
+    CREATE TABLE writes (task TEXT NOT NULL);
+    INSERT INTO checkpoints VALUES ('${sessionId}', '', x'00'), ('other', '', x'00');
+    PRAGMA user_version = 7;`);
+  closeDatabase(foreign);
+
+  const again = await agent.signIn();
+  await again.run("go on", { sessionId });
+  expect((await again.snapshot(sessionId)).turns).toHaveLength(2);
+  await again.control("session", "delete", { id: sessionId });
+  await agent.ask("unloadContext");
+  const left = createDatabase(path);
+  const threads = "SELECT thread_id FROM earlier_checkpoints UNION ALL SELECT thread_id FROM checkpoints";
+  expect(left.prepare(threads).pluck().all()).toEqual(["other"]);
+  closeDatabase(left);
 });

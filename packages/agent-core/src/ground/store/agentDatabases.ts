@@ -63,7 +63,7 @@ export function openAgentDatabases(storePath: string, checkpointPath: string): A
   const store = naming(storePath, () => openUpToDate(storePath, STORE_STEPS));
   try {
     naming(storePath, () => ensureDefaultAgent(store, join(dirname(storePath), "workspace")));
-    return { store, checkpoints: naming(checkpointPath, () => openUpToDate(checkpointPath, CHECKPOINT_STEPS)) };
+    return { store, checkpoints: naming(checkpointPath, () => openCheckpoints(checkpointPath)) };
   } catch (error) {
     closeDatabase(store);
     throw error;
@@ -101,10 +101,24 @@ function ensureDefaultAgent(store: Database, workspace: string): void {
     .run(DEFAULT_AGENT_ID, workspace);
 }
 
-function openUpToDate(path: string, steps: string[]): Database {
+/** Chats from the earlier product bring a file that another agent wrote. Its tables stay, out of the way of ours. */
+function openCheckpoints(path: string): Database {
+  return openUpToDate(path, CHECKPOINT_STEPS, (database) => {
+    const columns = database.prepare("SELECT name FROM pragma_table_info('checkpoints')").pluck().all();
+    if (columns.length === 0 || (columns.includes("turn_id") && columns.includes("state"))) return;
+    const findTable = database.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?");
+    for (const table of ["checkpoints", "writes"]) {
+      if (findTable.get(table)) database.exec(`ALTER TABLE ${table} RENAME TO earlier_${table}`);
+    }
+    database.pragma("user_version = 0");
+  });
+}
+
+function openUpToDate(path: string, steps: string[], makeRoom?: (database: Database) => void): Database {
   mkdirSync(dirname(path), { recursive: true });
   const database = createDatabase(path);
   try {
+    if (makeRoom) database.transaction(makeRoom)(database);
     const version = Number(database.pragma("user_version", { simple: true }));
     if (version > steps.length) throw new Error("The agent's data was written by a newer version of the application");
     if (version < steps.length) {

@@ -1,0 +1,106 @@
+import { lstatSync, statfsSync, statSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { ReleaseChannel } from "@korvane/protocol";
+import { legacyProfilePaths } from "../app/appProfile.ts";
+import {
+  type LegacyMigrationState,
+  legacyMigrationStatePath,
+  readLegacyMigrationState,
+  writeLegacyMigrationState,
+} from "./legacyMigrationState.ts";
+
+/** Any of them shows that the profile has been used. */
+const TARGET_PROFILE_MARKERS = [
+  "korvane.db",
+  "korvane",
+  "auth-session.json",
+  "app-context.json",
+  "log-shipper-cursor.json",
+  "pending-update.json",
+  "test-tag.json",
+];
+
+const SPARE_BYTES = 64n * 1024n * 1024n;
+
+export interface LegacyMigrationCandidate {
+  kind: "candidate";
+  sourceUserDataDir: string;
+  targetUserDataDir: string;
+  sourceDatabasePath: string;
+  sourceAgentHome: string;
+  targetAgentHome: string;
+  statePath: string;
+  state: LegacyMigrationState;
+}
+
+type Obstacle = "target-used" | "no-source" | "insufficient-space";
+export type LegacyMigrationCheck =
+  LegacyMigrationCandidate | { kind: "not-needed"; reason: Obstacle | "terminal-state" };
+
+/** Whether the earlier product's data can be offered. Notes in the target folder that it was found. */
+export function checkLegacyMigration(
+  channel: ReleaseChannel,
+  appDataDir: string,
+  now: () => number = Date.now,
+): LegacyMigrationCheck {
+  const { sourceUserDataDir, targetUserDataDir } = legacyProfilePaths({ channel, appDataDir });
+  const statePath = legacyMigrationStatePath(targetUserDataDir);
+  const stored = readLegacyMigrationState(statePath);
+  const known = stored?.channel === channel ? settleInterruption(stored) : undefined;
+  if (known && known !== stored) writeLegacyMigrationState(statePath, known);
+  if (known?.status === "complete" || known?.status === "declined") {
+    return { kind: "not-needed", reason: "terminal-state" };
+  }
+
+  const sourceDatabasePath = join(sourceUserDataDir, "quorell.db");
+  const obstacle = findObstacle(sourceDatabasePath, targetUserDataDir);
+  if (obstacle) return { kind: "not-needed", reason: obstacle };
+
+  const state = known ?? ({ schemaVersion: 1, channel, status: "discovered", updatedAt: now() } as const);
+  if (!known) writeLegacyMigrationState(statePath, state);
+  return {
+    kind: "candidate",
+    sourceUserDataDir,
+    targetUserDataDir,
+    sourceDatabasePath,
+    sourceAgentHome: join(sourceUserDataDir, "korvane"),
+    targetAgentHome: join(targetUserDataDir, "korvane"),
+    statePath,
+    state,
+  };
+}
+
+export function findObstacle(
+  sourceDatabasePath: string,
+  targetUserDataDir: string,
+  freeBytes: (folder: string) => bigint = freeBytesIn,
+): Obstacle | null {
+  if (isProfileUsed(targetUserDataDir)) return "target-used";
+  const source = lstatSync(sourceDatabasePath, { throwIfNoEntry: false, bigint: true });
+  if (!source?.isFile() || source.size === 0n) return "no-source";
+  return freeBytes(dirname(targetUserDataDir)) < source.size * 2n + SPARE_BYTES ? "insufficient-space" : null;
+}
+
+/** The launch that was at it has ended, and nothing of this kind goes on in the background. */
+function settleInterruption(state: LegacyMigrationState): LegacyMigrationState {
+  const { schemaVersion, channel, status, updatedAt } = state;
+  if (status !== "exporting" && status !== "importing" && status !== "verifying") return state;
+  const failure = { code: "interrupted" } as const;
+  return { schemaVersion, channel, status: "failed-retryable", updatedAt: updatedAt + 1, failure };
+}
+
+function isProfileUsed(userDataDir: string): boolean {
+  const folder = statSync(userDataDir, { throwIfNoEntry: false });
+  if (!folder) return false;
+  const holds = (name: string) => lstatSync(join(userDataDir, name), { throwIfNoEntry: false }) !== undefined;
+  return !folder.isDirectory() || TARGET_PROFILE_MARKERS.some(holds);
+}
+
+function freeBytesIn(folder: string): bigint {
+  try {
+    const { bavail, bsize } = statfsSync(folder, { bigint: true });
+    return bavail * bsize;
+  } catch {
+    return 0n;
+  }
+}

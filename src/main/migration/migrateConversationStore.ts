@@ -1,0 +1,160 @@
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, renameSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { bootstrapAgentDatabase } from "@korvane/agent-core/store";
+import { closeDatabase, createDatabase, type Database, openDatabaseReadOnly } from "@korvane/db";
+import { flushFolder, isInside } from "@korvane/files";
+import { rewriteWorkspaces } from "../data-transfer/import/adoptAgentStore.ts";
+import { copyLegacyDatabase, requireSound } from "./copyLegacyDatabase.ts";
+import { copyableColumns, copyTableRowsByColumnIntersection, type RowCopy } from "./copyTableRows.ts";
+
+export interface AgentHomes {
+  /** The earlier product's user-data folder. */
+  sourceUserDataDir: string;
+  sourceAgentHome: string;
+  targetAgentHome: string;
+  /** On the disk of the target. */
+  stagingDir: string;
+}
+
+export interface StoreCounts {
+  /** The agent can't go on with them. */
+  skippedSessions: number;
+  sessions: number;
+  turns: number;
+  messages: number;
+  messageParts: number;
+}
+
+/** The agent can't go on with any chat of the store. */
+export class NoRecoverableCheckpointsError extends Error {
+  override readonly name = "NoRecoverableCheckpointsError";
+  readonly code = "NO_RECOVERABLE_CHECKPOINTS";
+
+  constructor(
+    readonly skippedSessions: number,
+    options?: ErrorOptions,
+  ) {
+    super("No recoverable checkpoints for conversation store", options);
+  }
+}
+
+const OF_SESSIONS = "IN (SELECT value FROM json_each(?))";
+
+/** Copies the chats of one company into a store of our own, which appears in its place in one step. */
+export async function migrateConversationStore(companyFolder: string, homes: AgentHomes): Promise<StoreCounts> {
+  const sourceFolder = join(homes.sourceAgentHome, companyFolder);
+  const targetFolder = join(homes.targetAgentHome, companyFolder);
+  if (existsSync(targetFolder)) throw refusal("Target conversation store already exists");
+
+  mkdirSync(homes.stagingDir, { recursive: true });
+  const folder = mkdtempSync(join(homes.stagingDir, "korvane-agent-store-"));
+  const staged = join(folder, "company");
+  mkdirSync(staged);
+  const sourceCopy = join(folder, "source.sqlite");
+  const storePath = join(staged, "store.sqlite");
+  try {
+    await copyLegacyDatabase(join(sourceFolder, "store.sqlite"), sourceCopy, "Legacy conversation store");
+    const source = openDatabaseReadOnly(sourceCopy);
+    try {
+      const sessionIds = readSessionIds(source);
+      const checkpointPath = join(staged, "checkpoints.sqlite");
+      const kept = await copyCheckpoints(join(sourceFolder, "checkpoints.sqlite"), checkpointPath, sessionIds);
+
+      bootstrapAgentDatabase(storePath, join(folder, "unused.sqlite"));
+      const isLeftBehind = (path: string) => isInside(homes.sourceUserDataDir, path);
+      const counts = fillStore(source, storePath, { kept, targetFolder, isLeftBehind });
+      requireSound(storePath, "Migrated conversation store");
+      await moveIntoPlace(staged, targetFolder);
+      return { skippedSessions: sessionIds.length - kept.length, ...counts };
+    } finally {
+      closeDatabase(source);
+    }
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+function readSessionIds(source: Database): string[] {
+  if (!hasTable(source, "session")) throw refusal("Legacy conversation store has no session table");
+  return source.prepare<[], string>("SELECT id FROM session WHERE id <> ''").pluck().all();
+}
+
+/** Returns the sessions that the agent can go on with. */
+async function copyCheckpoints(sourcePath: string, copyPath: string, sessionIds: string[]): Promise<string[]> {
+  try {
+    if (!lstatSync(sourcePath).isFile()) throw refusal("The checkpoints are no file");
+    await copyLegacyDatabase(sourcePath, copyPath, "Staged checkpoint");
+  } catch (cause) {
+    throw new NoRecoverableCheckpointsError(sessionIds.length, { cause });
+  }
+  const checkpoints = createDatabase(copyPath);
+  try {
+    const isUsable = hasTable(checkpoints, "checkpoints") && hasTable(checkpoints, "writes");
+    const threads = isUsable ? checkpoints.prepare("SELECT DISTINCT thread_id FROM checkpoints").pluck().all() : [];
+    const known = new Set(threads);
+    const kept = sessionIds.filter((id) => known.has(id));
+    if (kept.length === 0) throw new NoRecoverableCheckpointsError(sessionIds.length);
+    return kept;
+  } finally {
+    closeDatabase(checkpoints);
+  }
+}
+
+function fillStore(
+  source: Database,
+  storePath: string,
+  options: { kept: string[]; targetFolder: string; isLeftBehind(path: string): boolean },
+): Omit<StoreCounts, "skippedSessions"> {
+  const { kept, targetFolder, isLeftBehind } = options;
+  const store = createDatabase(storePath);
+  try {
+    const agentId = store.prepare<[], string>("SELECT id FROM agent WHERE is_default = 1").pluck().get();
+    if (!agentId) throw refusal("Missing default Korvane agent in migration store");
+    const overrides = { agent_id: agentId };
+    for (const table of ["session", "turn", "message", "message_part"]) {
+      const isCopyable = copyableColumns(source, store, table, table === "session" ? overrides : {}).length > 0;
+      if (!isCopyable) throw refusal(`Unsupported legacy conversation table: ${table}`);
+    }
+
+    const value = JSON.stringify(kept);
+    const copy = (table: string, where: string, more: RowCopy = {}) =>
+      copyTableRowsByColumnIntersection(source, store, table, { ...more, filter: { where, value } });
+    const counts = store.transaction(() => {
+      const copied = {
+        sessions: copy("session", `id ${OF_SESSIONS}`, { overrides }),
+        turns: copy("turn", `session_id ${OF_SESSIONS}`),
+        messages: copy("message", `session_id ${OF_SESSIONS}`),
+        messageParts: copy("message_part", `message_id IN (SELECT id FROM message WHERE session_id ${OF_SESSIONS})`),
+      };
+      copy("session_compaction", `session_id ${OF_SESSIONS}`);
+      copy("chat_turn_presentation_tombstone", `session_id ${OF_SESSIONS}`);
+      copy("turn_timeline_item", `turn_id IN (SELECT id FROM turn WHERE session_id ${OF_SESSIONS})`);
+      // Or the agent would go on writing into the earlier product's folder.
+      rewriteWorkspaces(store, targetFolder, isLeftBehind);
+      return copied;
+    })();
+    // An open log would stay behind when the folder moves.
+    store.pragma("wal_checkpoint(TRUNCATE)");
+    return counts;
+  } finally {
+    closeDatabase(store);
+  }
+}
+
+async function moveIntoPlace(staged: string, targetFolder: string): Promise<void> {
+  if (existsSync(join(targetFolder, "store.sqlite"))) {
+    throw refusal("Target conversation store was created during migration");
+  }
+  mkdirSync(dirname(targetFolder), { recursive: true });
+  if (existsSync(targetFolder)) throw refusal("Target conversation company was created during migration");
+  renameSync(staged, targetFolder);
+  await flushFolder(dirname(targetFolder));
+}
+
+function hasTable(database: Database, name: string): boolean {
+  return database.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(name) !== undefined;
+}
+
+function refusal(message: string): Error {
+  return Object.assign(new Error(message), { code: "LEGACY_STORE_REFUSED" });
+}
