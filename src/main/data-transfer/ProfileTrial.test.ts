@@ -1,0 +1,104 @@
+import { readdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createTestShell } from "@korvane/shell/testing";
+import { expect, test } from "vitest";
+import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
+import { settleInterruptedImport } from "../app/bootstrap/settleInterruptedImport.ts";
+import { WriteGate } from "../app/lifecycle/WriteGate.ts";
+import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
+import { resolveUserDataPaths } from "../app/userDataPaths.ts";
+import { openMainDatabase } from "../storage/mainDatabase.ts";
+import { ProfileTrial } from "./ProfileTrial.ts";
+import { ownerOf, stageImport, writeProfile } from "./stagedProfile.fixture.ts";
+import { type DataTransferPhase, readDataTransferJournal, writeDataTransferJournal } from "./transferJournal.ts";
+
+const RECOVER = "--quorell-data-recovery";
+const VERIFY = "--quorell-verify-restored-data";
+
+/** A running application. Without a phase, no import is under way. */
+async function running(phase?: DataTransferPhase, { verifyRestoredData = false, onRecoveryProfile = false } = {}) {
+  const userDataDir = temporaryFolder();
+  const paths = resolveUserDataPaths(userDataDir);
+  const log = createRecordingLogger();
+  const shell = createTestShell({ userData: userDataDir });
+  if (phase) await stageImport(userDataDir);
+  else writeProfile(userDataDir, "old");
+  if (phase && phase !== "commit-pending") {
+    await settleInterruptedImport(paths, log);
+    const journal = await readDataTransferJournal(userDataDir);
+    if (journal) await writeDataTransferJournal(userDataDir, { ...journal, phase });
+  }
+  const database = openMainDatabase(paths.dbPath);
+  const order: string[] = [];
+  const closing = (name: string) => async () => void order.push(name);
+  const trial = new ProfileTrial({
+    shell,
+    profile: { verifyRestoredData, onRecoveryProfile, primaryUserDataDir: userDataDir },
+    userDataDir,
+    args: ["main.js", VERIFY],
+    agentRef: { shutdown: closing("agent") },
+    browserMode: { blockLaunches: () => () => {}, closeAllBrowserRuntimes: closing("browsers") },
+    writeGate: new WriteGate(),
+    getMainDatabase: () => database,
+    log,
+  });
+  return {
+    trial,
+    userDataDir,
+    order,
+    async outcome() {
+      database.close();
+      const phaseNow = (await readDataTransferJournal(userDataDir))?.phase;
+      const recorded = await shell.test.recorded();
+      const relaunches = recorded.flatMap(({ kind, data }) => (kind === "relaunch" ? [data.args] : []));
+      return { owner: ownerOf(userDataDir), phase: phaseNow, relaunches };
+    },
+  };
+}
+
+test("an imported profile that the agent can't load gives way to the old one, once all that uses it is closed", async () => {
+  const app = await running("restart-pending");
+  await Promise.all([app.trial.onAgentContextFailed(), app.trial.onAgentContextFailed()]);
+  expect(app.order).toEqual(["browsers", "agent"]);
+  expect(await app.outcome()).toEqual({ owner: "old", phase: undefined, relaunches: [["main.js", VERIFY]] });
+});
+
+test.each<[string, Parameters<typeof running>, object]>([
+  [
+    "an import that waits for the next start",
+    ["commit-pending"],
+    { owner: "old", phase: "commit-pending", relaunches: [] },
+  ],
+  ["an import that has proved itself", ["agent-healthy"], { owner: "new", phase: "agent-healthy", relaunches: [] }],
+  ["a profile in everyday use", [], { owner: "old", relaunches: [] }],
+  [
+    "a restored profile",
+    [undefined, { verifyRestoredData: true }],
+    { owner: "old", relaunches: [["main.js", RECOVER]] },
+  ],
+  [
+    "the recovery profile",
+    [undefined, { verifyRestoredData: true, onRecoveryProfile: true }],
+    { owner: "old", relaunches: [] },
+  ],
+])("when the agent fails on %s, nothing is lost", async (_, given, expected) => {
+  const app = await running(...given);
+  await app.trial.onAgentContextFailed();
+  expect(await app.outcome()).toEqual(expected);
+});
+
+test("the old profile goes once the agent has loaded the new one and the page has its preferences", async () => {
+  const app = await running("restart-pending");
+  const preferences = join(app.userDataDir, "pending-renderer-preferences.json");
+  writeFileSync(preferences, "new");
+  const phase = async () => (await readDataTransferJournal(app.userDataDir))?.phase;
+
+  await app.trial.onAgentContextReady();
+  await settleInterruptedImport(resolveUserDataPaths(app.userDataDir), createRecordingLogger());
+  expect(await phase()).toBe("agent-healthy");
+
+  rmSync(preferences);
+  await app.trial.onPreferencesTaken();
+  expect(await app.outcome()).toEqual({ owner: "new", relaunches: [] });
+  expect(readdirSync(join(app.userDataDir, ".data-transfer/rollback"))).toEqual([]);
+});
