@@ -18,6 +18,7 @@ import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
 import { Watchdogs } from "../main/app/watchdog/Watchdogs.ts";
 import { createBrowserMode } from "../main/browser-mode/browserMode.ts";
 import { createDataTransfer } from "../main/data-transfer/dataTransfer.ts";
+import { inTransferWorker } from "../main/data-transfer/inTransferWorker.ts";
 import type { Diagnostics } from "../main/telemetry/createDiagnostics.ts";
 import { createUpdates } from "../main/update/updates.ts";
 import { builtFiles } from "./builtFiles.ts";
@@ -96,6 +97,7 @@ export function createMainCore(parts: MainCoreParts) {
   const drafts = createDraftProtections(draftSaves, { platform, log });
   const { userDataDir } = paths;
   const args = process.argv.slice(1);
+  const transferJobs = inTransferWorker(builtFiles.processEntry("data-transfer-worker"));
   return {
     ...parts,
     log,
@@ -112,6 +114,7 @@ export function createMainCore(parts: MainCoreParts) {
     mcpOAuth,
     browserMode,
     updates,
+    transferJobs,
     dataTransfer: createDataTransfer({
       ...parts,
       userDataDir,
@@ -120,7 +123,7 @@ export function createMainCore(parts: MainCoreParts) {
       browserMode,
       writeGate,
       drafts,
-      workerPath: builtFiles.processEntry("data-transfer-worker"),
+      transferJobs,
       log,
     }),
   };

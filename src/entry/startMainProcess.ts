@@ -14,7 +14,6 @@ import { createUncaughtExceptionHandler } from "../main/app/lifecycle/uncaughtEx
 import { MissingSoftwareNotices } from "../main/app/system/MissingSoftwareNotices.ts";
 import { registerSystemIpc } from "../main/app/system/registerSystemIpc.ts";
 import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
-import { inTransferWorker } from "../main/data-transfer/inTransferWorker.ts";
 import { runStartupMigrationPrompt } from "../main/migration/startupMigrationPrompt.ts";
 import { createDiagnostics, type Diagnostics } from "../main/telemetry/createDiagnostics.ts";
 import { builtFiles } from "./builtFiles.ts";
@@ -162,7 +161,6 @@ async function startWhenReady(core: MainCore, bootstrap: Bootstrap): Promise<voi
     return failBeforePhases(failure, shell, diagnostics);
   }
   watchdogs.start();
-  const jobs = inTransferWorker(builtFiles.processEntry("data-transfer-worker"));
-  await runStartupMigrationPrompt(bootstrap, { ...core, channel: RELEASE_CHANNEL, jobs });
+  await runStartupMigrationPrompt(bootstrap, { ...core, channel: RELEASE_CHANNEL });
   watchdogs.markReady();
 }

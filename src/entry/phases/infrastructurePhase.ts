@@ -9,9 +9,10 @@ import type { MainCore } from "../mainCore.ts";
 export type InfrastructureServices = Awaited<ReturnType<typeof runInfrastructurePhase>>;
 
 /** Settles what the last launch left unfinished, then opens the profile. */
-export async function runInfrastructurePhase({ shell, paths, log, updates, urlScheme }: MainCore) {
+export async function runInfrastructurePhase(core: MainCore) {
+  const { shell, paths, log, updates, urlScheme } = core;
   log.info("[bootstrap:infra] paths:", paths);
-  const { pendingDataTransferCommitError } = await settleInterruptedImport(paths, log);
+  const { pendingDataTransferCommitError } = await settleInterruptedImport(paths, core);
   const { pendingImmediateUpdateCheck } = await updates.verifyPendingUpdate(paths);
 
   const sqlite = openMainDatabase(paths.dbPath);

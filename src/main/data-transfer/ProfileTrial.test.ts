@@ -3,13 +3,12 @@ import { join } from "node:path";
 import { createTestShell } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
-import { settleInterruptedImport } from "../app/bootstrap/settleInterruptedImport.ts";
 import { WriteGate } from "../app/lifecycle/WriteGate.ts";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { resolveUserDataPaths } from "../app/userDataPaths.ts";
 import { openMainDatabase } from "../storage/mainDatabase.ts";
 import { ProfileTrial } from "./ProfileTrial.ts";
-import { ownerOf, stageImport, writeProfile } from "./stagedProfile.fixture.ts";
+import { ownerOf, stageImport, startOn, writeProfile } from "./stagedProfile.fixture.ts";
 import { type DataTransferPhase, readDataTransferJournal, writeDataTransferJournal } from "./transferJournal.ts";
 
 const RECOVER = "--quorell-data-recovery";
@@ -24,7 +23,7 @@ async function running(phase?: DataTransferPhase, { verifyRestoredData = false, 
   if (phase) await stageImport(userDataDir);
   else writeProfile(userDataDir, "old");
   if (phase && phase !== "commit-pending") {
-    await settleInterruptedImport(paths, log);
+    await startOn(userDataDir);
     const journal = await readDataTransferJournal(userDataDir);
     if (journal) await writeDataTransferJournal(userDataDir, { ...journal, phase });
   }
@@ -94,7 +93,7 @@ test("the old profile goes once the agent has loaded the new one and the page ha
   const phase = async () => (await readDataTransferJournal(app.userDataDir))?.phase;
 
   await app.trial.onAgentContextReady();
-  await settleInterruptedImport(resolveUserDataPaths(app.userDataDir), createRecordingLogger());
+  await startOn(app.userDataDir);
   expect(await phase()).toBe("agent-healthy");
 
   rmSync(preferences);

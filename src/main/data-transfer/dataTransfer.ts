@@ -4,7 +4,7 @@ import type { DraftProtections } from "../app/lifecycle/draftProtections.ts";
 import { BackupPathTokens } from "./backupPathTokens.ts";
 import { createDataTransferService } from "./createDataTransferService.ts";
 import { showPendingImportNotice } from "./importNotices.ts";
-import { inTransferWorker } from "./inTransferWorker.ts";
+import type { TransferJobs } from "./inTransferWorker.ts";
 import { logDataTransfer } from "./logDataTransfer.ts";
 import { ProfileTrial, type ProfileTrialParts } from "./ProfileTrial.ts";
 import { createRuntimeQuiescer, type RuntimeParts } from "./quiesceRuntime.ts";
@@ -27,12 +27,11 @@ interface DataTransferParts extends ProfileTrialParts, RuntimeParts {
   agentRef: ProfileTrialParts["agentRef"] & RuntimeParts["agentRef"];
   writeGate: ProfileTrialParts["writeGate"];
   drafts: Pick<DraftProtections, "withDraftSaveProtection">;
-  /** The script that reads, checks and packs the user's files. */
-  workerPath: string;
+  transferJobs: TransferJobs;
 }
 
 export function createDataTransfer(parts: DataTransferParts): DataTransfer {
-  const { shell, userDataDir, args, workerPath, getMainDatabase, log } = parts;
+  const { shell, userDataDir, args, transferJobs, getMainDatabase, log } = parts;
   const profileTrial = new ProfileTrial(parts);
   const tokens = new BackupPathTokens(Date.now);
   return {
@@ -46,7 +45,7 @@ export function createDataTransfer(parts: DataTransferParts): DataTransfer {
         appVersion: shell.app.version || "unknown",
         getMainDatabase,
         withQuiescedRuntime: createRuntimeQuiescer(parts),
-        jobs: inTransferWorker(workerPath),
+        jobs: transferJobs,
         now: Date.now,
       });
       registerDataTransferIpc(ipcRegistry, {

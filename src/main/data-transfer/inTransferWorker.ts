@@ -22,5 +22,6 @@ export function inTransferWorker(scriptPath: string): TransferJobs {
     importBackup: run("importBackup"),
     exportLegacyDatabaseSnapshot: run("exportLegacyDatabaseSnapshot"),
     migrateConversationStores: run("migrateConversationStores"),
+    assertSoundMainDatabase: run("assertSoundMainDatabase"),
   };
 }

@@ -1,14 +1,13 @@
 import "./killAtFileStep.fixture.ts";
 import { createDatabase } from "@korvane/db";
-import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
-import { settleInterruptedImport } from "../app/bootstrap/settleInterruptedImport.ts";
 import { resolveUserDataPaths } from "../app/userDataPaths.ts";
 import { markDataTransferAgentHealthy, recoverDataTransfer } from "./replaceProfile.ts";
+import { startOn } from "./stagedProfile.fixture.ts";
 
 /** A start of the application, as far as its profile goes: `node killedImport.js FOLDER loads|fails`. */
 const [userDataDir = "", agent] = process.argv.slice(2);
 const paths = resolveUserDataPaths(userDataDir);
-const { pendingDataTransferCommitError } = await settleInterruptedImport(paths, createRecordingLogger());
+const { pendingDataTransferCommitError } = await startOn(userDataDir);
 if (!pendingDataTransferCommitError) {
   // Stays open, and so leaves a log behind.
   createDatabase(paths.dbPath).exec("INSERT OR REPLACE INTO desktop_preference VALUES ('theme', 'dark', 0)");

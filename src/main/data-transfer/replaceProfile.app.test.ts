@@ -3,11 +3,8 @@ import { cpSync, symlinkSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { bundleForNode } from "@korvane/shell/build";
 import { expect, test } from "vitest";
-import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
-import { settleInterruptedImport } from "../app/bootstrap/settleInterruptedImport.ts";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
-import { resolveUserDataPaths } from "../app/userDataPaths.ts";
-import { ownerOf, writeProfile } from "./stagedProfile.fixture.ts";
+import { ownerOf, startOn, writeProfile } from "./stagedProfile.fixture.ts";
 import { stagedImportJournal, writeDataTransferJournal } from "./transferJournal.ts";
 
 // The first steps are the same in each, so the first case sees to them.
@@ -43,7 +40,7 @@ test.each([
       const wasKilled = await start(userDataDir, killAt);
       // Each time somewhere else.
       if (wasKilled) await start(userDataDir, 1 + ((killAt * 7) % 16));
-      await settleInterruptedImport(resolveUserDataPaths(userDataDir), createRecordingLogger());
+      await startOn(userDataDir);
       return { wasKilled, owner: ownerOf(userDataDir) };
     }
 

@@ -1,18 +1,15 @@
-import { rmSync, truncateSync } from "node:fs";
+import { readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
-import { settleInterruptedImport } from "../app/bootstrap/settleInterruptedImport.ts";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
-import { resolveUserDataPaths } from "../app/userDataPaths.ts";
 import { cancelStagedImport, markDataTransferAgentHealthy } from "./replaceProfile.ts";
-import { ownerOf, stageImport } from "./stagedProfile.fixture.ts";
-import { readDataTransferJournal, stagedImportJournal } from "./transferJournal.ts";
+import { ownerOf, stageImport, startOn } from "./stagedProfile.fixture.ts";
+import { dataTransferJournalPath, readDataTransferJournal, stagedImportJournal } from "./transferJournal.ts";
 
 async function stagedImport() {
   const userDataDir = temporaryFolder();
   await stageImport(userDataDir);
-  const start = () => settleInterruptedImport(resolveUserDataPaths(userDataDir), createRecordingLogger());
+  const start = () => startOn(userDataDir);
   return { userDataDir, start, phase: async () => (await readDataTransferJournal(userDataDir))?.phase };
 }
 
@@ -35,4 +32,14 @@ test.each([
   expect([ownerOf(userDataDir), await phase()]).toEqual(["old", "commit-pending"]);
   expect(await cancelStagedImport({ userDataDir })).toBe(true);
   expect([ownerOf(userDataDir), await phase()]).toEqual(["old", undefined]);
+});
+
+test("a journal that leads out of its folder stops the start, and nothing is touched", async () => {
+  const { userDataDir, start } = await stagedImport();
+  const path = dataTransferJournalPath(userDataDir);
+  const journal = JSON.parse(readFileSync(path, "utf8"));
+  writeFileSync(path, JSON.stringify({ ...journal, rollbackDir: join(userDataDir, "logs") }));
+  const cause = { message: "Data transfer journal has unsafe paths" };
+  await expect(start()).rejects.toMatchObject({ name: "DataTransferRecoveryFailure", cause });
+  expect(ownerOf(userDataDir)).toBe("old");
 });

@@ -10,7 +10,10 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { closeDatabase, createDatabase } from "@korvane/db";
-import { openMainDatabase } from "../storage/mainDatabase.ts";
+import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
+import { settleInterruptedImport } from "../app/bootstrap/settleInterruptedImport.ts";
+import { resolveUserDataPaths } from "../app/userDataPaths.ts";
+import { assertSoundMainDatabase, openMainDatabase } from "../storage/mainDatabase.ts";
 import { MANAGED_PROFILE_ROOTS, stagedImportJournal, writeDataTransferJournal } from "./transferJournal.ts";
 
 type Owner = "old" | "new";
@@ -54,6 +57,12 @@ export function writeProfile(folder: string, owner: Owner): void {
   if (owner === "old") for (const suffix of ["", "-wal"]) copyFileSync(path + suffix, `${path}${suffix}.kept`);
   closeDatabase(database);
   if (owner === "old") for (const suffix of ["", "-wal"]) renameSync(`${path}${suffix}.kept`, path + suffix);
+}
+
+/** What a start of the application does first. */
+export function startOn(userDataDir: string): ReturnType<typeof settleInterruptedImport> {
+  const transferJobs = { assertSoundMainDatabase: async (path: string) => assertSoundMainDatabase(path) };
+  return settleInterruptedImport(resolveUserDataPaths(userDataDir), { transferJobs, log: createRecordingLogger() });
 }
 
 /** Whose profile this is. Names each root that belongs to another, if there is any. */

@@ -1,5 +1,6 @@
 import { exportLegacyDatabaseSnapshot } from "../migration/legacyTables.ts";
 import { migrateConversationStores } from "../migration/migrateConversationStores.ts";
+import { assertSoundMainDatabase } from "../storage/mainDatabase.ts";
 import { collectExportFiles, summarizeExportEstimate } from "./content/collectExportFiles.ts";
 import { archiveSnapshot } from "./export/archiveSnapshot.ts";
 import { takeSnapshot } from "./export/takeSnapshot.ts";
@@ -15,4 +16,5 @@ export const transferJobs = {
   importBackup,
   exportLegacyDatabaseSnapshot,
   migrateConversationStores,
+  assertSoundMainDatabase: async (path: string) => assertSoundMainDatabase(path),
 };

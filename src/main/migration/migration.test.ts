@@ -18,6 +18,8 @@ import { runStartupMigrationPrompt } from "./startupMigrationPrompt.ts";
 const MIGRATE = 0;
 const START_FRESH = 1;
 const QUIT = 2;
+/** In the notice of the recovery profile. */
+const OPEN_DATA = 0;
 
 /** A machine with a home of its own. `start` goes as far as the migration phase. */
 function machine() {
@@ -41,13 +43,14 @@ function machine() {
         closeDatabase(sqlite);
       },
     };
-    await runStartupMigrationPrompt(bootstrap, { shell, profile, channel: "prod", jobs: transferJobs, log });
+    await runStartupMigrationPrompt(bootstrap, { shell, profile, channel: "prod", transferJobs, log });
     return bootstrap.outcome;
   }
 
   return {
     shell,
     log,
+    profile,
     paths,
     earlier,
     start,
@@ -167,6 +170,18 @@ test("the offer is repeated after Quit and after a crash, and never after an ans
   const asked = (await shell.test.recorded()).length;
   expect(await start()).toBeUndefined();
   expect((await shell.test.recorded()).length).toBe(asked);
+});
+
+test("on the recovery profile the user is told where the data is, in their language, and offered nothing", async () => {
+  const { shell, earlier, start, profile } = machine();
+  await writeEarlierProfile({ folder: earlier, chats: [] });
+  profile.onRecoveryProfile = true;
+  await shell.test.set({ locale: "zh-TW" });
+  expect(await start(OPEN_DATA)).toBeUndefined();
+  expect(await shell.test.recorded()).toMatchObject([
+    { kind: "dialog", data: { title: "已进入安全恢复环境" } },
+    { kind: "opened", data: { path: profile.primaryUserDataDir } },
+  ]);
 });
 
 test("Start fresh is remembered", async () => {

@@ -20,7 +20,7 @@ export interface StartupMigrationParts {
   profile: ChosenProfile;
   channel: ReleaseChannel;
   /** In a thread of their own: what they read can be large, and the watchdogs wait for this one. */
-  jobs: Pick<TransferJobs, "exportLegacyDatabaseSnapshot" | "migrateConversationStores">;
+  transferJobs: Pick<TransferJobs, "exportLegacyDatabaseSnapshot" | "migrateConversationStores">;
   log: Logger;
 }
 
@@ -91,16 +91,16 @@ function enter(status: "confirmed" | "declined", { state, statePath }: LegacyMig
 async function migrate(
   candidate: LegacyMigrationCandidate,
   database: Database,
-  { jobs, log }: StartupMigrationParts,
+  { transferJobs, log }: StartupMigrationParts,
 ): Promise<void> {
   const { state, statePath, sourceDatabasePath, targetUserDataDir: stagingDir } = candidate;
   const { sourceUserDataDir, sourceAgentHome, targetAgentHome } = candidate;
   await runLegacyMigration(state, {
     database,
-    readLegacyRows: () => jobs.exportLegacyDatabaseSnapshot({ sourceDatabasePath, stagingDir }),
+    readLegacyRows: () => transferJobs.exportLegacyDatabaseSnapshot({ sourceDatabasePath, stagingDir }),
     async moveConversations() {
       const homes = { sourceUserDataDir, sourceAgentHome, targetAgentHome, stagingDir };
-      const { summary, failures } = await jobs.migrateConversationStores(homes);
+      const { summary, failures } = await transferJobs.migrateConversationStores(homes);
       log.info("[migration] tenant conversation stores:", summary);
       for (const failure of failures) log.warn("[migration] a conversation store was left out:", failure);
     },

@@ -1,8 +1,7 @@
-import { attempt } from "es-toolkit";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
+import type { TransferJobs } from "../../data-transfer/inTransferWorker.ts";
 import { commitDataTransfer, recoverDataTransfer } from "../../data-transfer/replaceProfile.ts";
-import { assertSoundMainDatabase } from "../../storage/mainDatabase.ts";
 import type { UserDataPaths } from "../userDataPaths.ts";
 
 /** The profile may be half replaced, so the application must not run on it. */
@@ -21,10 +20,14 @@ export class DataTransferRecoveryFailure extends Error {
  */
 export async function settleInterruptedImport(
   { userDataDir, dbPath }: UserDataPaths,
-  log: Logger,
+  { transferJobs, log }: { transferJobs: Pick<TransferJobs, "assertSoundMainDatabase">; log: Logger },
 ): Promise<{ pendingDataTransferCommitError?: unknown }> {
-  const assertSound = () => assertSoundMainDatabase(dbPath);
-  const isSound = () => attempt(assertSound)[0] === null;
+  const assertSound = () => transferJobs.assertSoundMainDatabase(dbPath);
+  const isSound = () =>
+    assertSound().then(
+      () => true,
+      () => false,
+    );
 
   async function commit() {
     try {
