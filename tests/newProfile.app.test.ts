@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { chatRequest } from "@korvane/agent-core/testing";
 import { closeDatabase, createDatabase } from "@korvane/db";
@@ -27,6 +27,7 @@ async function launchWithStagedImport(): Promise<{ app: Korvane; sessionId: stri
   await app.quit();
   const { userDataDir } = app.paths;
   async function stage(): Promise<string> {
+    rmSync(transferDirOf(userDataDir), { recursive: true, force: true });
     const journal = stagedImportJournal(userDataDir, "import-1");
     for (const root of ["korvane.db", "korvane"]) {
       cpSync(join(userDataDir, root), join(journal.incomingDir, root), { recursive: true });
