@@ -78,21 +78,15 @@ const killedAtStep = (step: number) => ({
 
 test("an application that is killed while it imports comes up with one whole profile", async () => {
   const { app, stage } = await launchWithStagedImport();
-  const owners: unknown[] = [];
-  for (const step of (process.env.STEPS ?? "6,14").split(",").map(Number)) {
+  for (const step of [6, 14]) {
     await stage();
     const killed = await app.launchAgain(killedAtStep(step));
-    // The old session went aside with the old profile, and the last steps wait for the agent.
-    void killed.signIn().catch(() => {});
     expect(await killed.exited).toBe(null);
     const next = await app.launchAgain();
     await untilReady(next);
-    const marks = new Set(marksIn(app.paths.userDataDir));
-    owners.push(step, [...marks].join());
+    expect(marksIn(app.paths.userDataDir)).toEqual(["old", "old", "old"]);
     await next.quit();
-    expect(marks.size).toBe(1);
   }
-  console.log(owners);
 });
 
 test("an import that the agent can't load gives way to the old profile, and a damaged one is told of", async () => {
@@ -103,7 +97,7 @@ test("an import that the agent can't load gives way to the old profile, and a da
   await untilReady(imported);
   expect(marksIn(app.paths.userDataDir)).toEqual(["new", "new", "new"]);
   const firstPid = await imported.mainPid();
-  // The session stays with the old profile.
+  // Nobody is signed in on the new profile, and nobody will be: the agent can't load it.
   await imported.signIn().catch(() => {});
   await expect.poll(() => imported.mainPid(), { timeout: 60_000 }).not.toBe(firstPid);
   await expectEverybodyOn(imported, ANN);

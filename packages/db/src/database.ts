@@ -26,6 +26,10 @@ export function openDatabaseReadOnly(path: string): Database {
   return database;
 }
 
+export function hasTable(database: Database, name: string): boolean {
+  return database.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(name) !== undefined;
+}
+
 export function closeDatabase(database: Database): void {
   if (database.open) database.close();
 }

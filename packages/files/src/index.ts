@@ -3,6 +3,7 @@ export * from "./encodePalettePng.ts";
 export * from "./fileErrors.ts";
 export * from "./findStorageTrouble.ts";
 export * from "./flushFolder.ts";
+export * from "./freeBytes.ts";
 export * from "./isInside.ts";
 export * from "./makePrivateFolder.ts";
 export * from "./readJsonFile.ts";

@@ -206,7 +206,9 @@ async function discardStaging(userDataDir: string, journal: DataTransferJournal)
   for (const folder of folders) {
     await retryTransientFileOp(() => rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 100 }));
   }
-  await rm(dataTransferJournalPath(userDataDir), { force: true });
+  // A large profile takes its time, and the user may have imported another backup meanwhile.
+  const current = await readDataTransferJournal(userDataDir);
+  if (current?.id === journal.id) await rm(dataTransferJournalPath(userDataDir));
 }
 
 function placesOf(root: ManagedRoot, userDataDir: string, journal: DataTransferJournal) {

@@ -1,5 +1,6 @@
-import { lstatSync, statfsSync, statSync } from "node:fs";
+import { lstatSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { freeBytes } from "@korvane/files";
 import type { ReleaseChannel } from "@korvane/protocol";
 import { legacyProfilePaths } from "../app/appProfile.ts";
 import {
@@ -8,6 +9,7 @@ import {
   readLegacyMigrationState,
   writeLegacyMigrationState,
 } from "./legacyMigrationState.ts";
+import { removeLeftStagingFolders } from "./stagingFolders.ts";
 
 /** Any of them shows that the profile has been used. */
 const TARGET_PROFILE_MARKERS = [
@@ -38,16 +40,15 @@ export type LegacyMigrationCheck =
   LegacyMigrationCandidate | { kind: "not-needed"; reason: Obstacle | "terminal-state" };
 
 /** Whether the earlier product's data can be offered. Notes in the target folder that it was found. */
-export function checkLegacyMigration(
-  channel: ReleaseChannel,
-  appDataDir: string,
-  now: () => number = Date.now,
-): LegacyMigrationCheck {
+export function checkLegacyMigration(channel: ReleaseChannel, appDataDir: string): LegacyMigrationCheck {
   const { sourceUserDataDir, targetUserDataDir } = legacyProfilePaths({ channel, appDataDir });
   const statePath = legacyMigrationStatePath(targetUserDataDir);
   const stored = readLegacyMigrationState(statePath);
   const known = stored?.channel === channel ? settleInterruption(stored) : undefined;
-  if (known && known !== stored) writeLegacyMigrationState(statePath, known);
+  if (known && known !== stored) {
+    writeLegacyMigrationState(statePath, known);
+    removeLeftStagingFolders(targetUserDataDir);
+  }
   if (known?.status === "complete" || known?.status === "declined") {
     return { kind: "not-needed", reason: "terminal-state" };
   }
@@ -56,7 +57,7 @@ export function checkLegacyMigration(
   const obstacle = findObstacle(sourceDatabasePath, targetUserDataDir);
   if (obstacle) return { kind: "not-needed", reason: obstacle };
 
-  const state = known ?? ({ schemaVersion: 1, channel, status: "discovered", updatedAt: now() } as const);
+  const state = known ?? ({ schemaVersion: 1, channel, status: "discovered", updatedAt: Date.now() } as const);
   if (!known) writeLegacyMigrationState(statePath, state);
   return {
     kind: "candidate",
@@ -73,12 +74,12 @@ export function checkLegacyMigration(
 export function findObstacle(
   sourceDatabasePath: string,
   targetUserDataDir: string,
-  freeBytes: (folder: string) => bigint = freeBytesIn,
+  availableBytes: (folder: string) => bigint = freeBytesOrNone,
 ): Obstacle | null {
   if (isProfileUsed(targetUserDataDir)) return "target-used";
   const source = lstatSync(sourceDatabasePath, { throwIfNoEntry: false, bigint: true });
   if (!source?.isFile() || source.size === 0n) return "no-source";
-  return freeBytes(dirname(targetUserDataDir)) < source.size * 2n + SPARE_BYTES ? "insufficient-space" : null;
+  return availableBytes(dirname(targetUserDataDir)) < source.size * 2n + SPARE_BYTES ? "insufficient-space" : null;
 }
 
 /** The launch that was at it has ended, and nothing of this kind goes on in the background. */
@@ -96,10 +97,9 @@ function isProfileUsed(userDataDir: string): boolean {
   return !folder.isDirectory() || TARGET_PROFILE_MARKERS.some(holds);
 }
 
-function freeBytesIn(folder: string): bigint {
+function freeBytesOrNone(folder: string): bigint {
   try {
-    const { bavail, bsize } = statfsSync(folder, { bigint: true });
-    return bavail * bsize;
+    return freeBytes(folder);
   } catch {
     return 0n;
   }

@@ -20,14 +20,14 @@ export async function copyLegacyDatabase(sourcePath: string, copyPath: string, n
       closeDatabase(source);
     }
   }
-  requireSound(copyPath, name, () => foldLog(copyPath));
+  requireSound(copyPath, name);
   flushFile(copyPath);
 }
 
-/** The name tells which of the many databases of a migration is damaged. */
-export function requireSound(path: string, name: string, open?: () => void): void {
+/** Leaves one file. The name tells which of the many databases of a migration is damaged. */
+export function requireSound(path: string, name: string): void {
   try {
-    open?.();
+    foldLog(path);
     assertDatabaseIntegrity(path);
   } catch (cause) {
     const code = "LEGACY_DATABASE_UNREADABLE";

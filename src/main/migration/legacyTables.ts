@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { closeDatabase, type Database, openDatabaseReadOnly } from "@korvane/db";
+import { closeDatabase, type Database, hasTable, openDatabaseReadOnly } from "@korvane/db";
 import { check } from "@korvane/protocol";
 import { z } from "zod";
 import { copyLegacyDatabase } from "./copyLegacyDatabase.ts";
+import { withStagingFolder } from "./stagingFolders.ts";
 
 const text = z.string().refine((value) => value.trim() !== "");
 const count = z.int().min(0);
@@ -45,9 +45,7 @@ export async function exportLegacyDatabaseSnapshot(order: {
   sourceDatabasePath: string;
   stagingDir: string;
 }): Promise<LegacyRows> {
-  mkdirSync(order.stagingDir, { recursive: true });
-  const folder = mkdtempSync(join(order.stagingDir, "korvane-migration-snapshot-"));
-  try {
+  return withStagingFolder(order.stagingDir, "tables", async (folder) => {
     const copyPath = join(folder, "quorell.db");
     await copyLegacyDatabase(order.sourceDatabasePath, copyPath, "Legacy database");
     const database = openDatabaseReadOnly(copyPath);
@@ -60,9 +58,7 @@ export async function exportLegacyDatabaseSnapshot(order: {
     } finally {
       closeDatabase(database);
     }
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 /** All of them or none. Returns how many rows of each table are new or have changed. */
@@ -81,8 +77,7 @@ export function importLegacySnapshot(database: Database, rows: LegacyRows): Lega
 }
 
 function readRows<Row>(database: Database, table: LegacyTable, record: z.ZodType<Row>): Row[] {
-  const exists = database.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(table);
-  if (!exists) return [];
+  if (!hasTable(database, table)) return [];
   const rows = database.prepare<[], { tenant_id?: unknown }>(`SELECT * FROM ${table}`).all();
   return rows.flatMap((row) => {
     // Early versions called a company a tenant.

@@ -1,11 +1,12 @@
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, renameSync, rmSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, renameSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { bootstrapAgentDatabase } from "@korvane/agent-core/store";
-import { closeDatabase, createDatabase, type Database, openDatabaseReadOnly } from "@korvane/db";
+import { closeDatabase, createDatabase, type Database, hasTable, openDatabaseReadOnly } from "@korvane/db";
 import { flushFolder, isInside } from "@korvane/files";
 import { rewriteWorkspaces } from "../data-transfer/import/adoptAgentStore.ts";
 import { copyLegacyDatabase, requireSound } from "./copyLegacyDatabase.ts";
 import { copyableColumns, copyTableRowsByColumnIntersection, type RowCopy } from "./copyTableRows.ts";
+import { withStagingFolder } from "./stagingFolders.ts";
 
 export interface AgentHomes {
   /** The earlier product's user-data folder. */
@@ -46,20 +47,18 @@ export async function migrateConversationStore(companyFolder: string, homes: Age
   const targetFolder = join(homes.targetAgentHome, companyFolder);
   if (existsSync(targetFolder)) throw refusal("Target conversation store already exists");
 
-  mkdirSync(homes.stagingDir, { recursive: true });
-  const folder = mkdtempSync(join(homes.stagingDir, "korvane-agent-store-"));
-  const staged = join(folder, "company");
-  mkdirSync(staged);
-  const sourceCopy = join(folder, "source.sqlite");
-  const storePath = join(staged, "store.sqlite");
-  try {
+  return withStagingFolder(homes.stagingDir, "conversations", async (folder) => {
+    const sourceCopy = join(folder, "source.sqlite");
     await copyLegacyDatabase(join(sourceFolder, "store.sqlite"), sourceCopy, "Legacy conversation store");
     const source = openDatabaseReadOnly(sourceCopy);
     try {
+      const staged = join(folder, "company");
+      mkdirSync(staged);
       const sessionIds = readSessionIds(source);
       const checkpointPath = join(staged, "checkpoints.sqlite");
       const kept = await copyCheckpoints(join(sourceFolder, "checkpoints.sqlite"), checkpointPath, sessionIds);
 
+      const storePath = join(staged, "store.sqlite");
       bootstrapAgentDatabase(storePath, join(folder, "unused.sqlite"));
       const isLeftBehind = (path: string) => isInside(homes.sourceUserDataDir, path);
       const counts = fillStore(source, storePath, { kept, targetFolder, isLeftBehind });
@@ -69,9 +68,7 @@ export async function migrateConversationStore(companyFolder: string, homes: Age
     } finally {
       closeDatabase(source);
     }
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 function readSessionIds(source: Database): string[] {
@@ -119,7 +116,7 @@ function fillStore(
     const value = JSON.stringify(kept);
     const copy = (table: string, where: string, more: RowCopy = {}) =>
       copyTableRowsByColumnIntersection(source, store, table, { ...more, filter: { where, value } });
-    const counts = store.transaction(() => {
+    return store.transaction(() => {
       const copied = {
         sessions: copy("session", `id ${OF_SESSIONS}`, { overrides }),
         turns: copy("turn", `session_id ${OF_SESSIONS}`),
@@ -133,9 +130,6 @@ function fillStore(
       rewriteWorkspaces(store, targetFolder, isLeftBehind);
       return copied;
     })();
-    // An open log would stay behind when the folder moves.
-    store.pragma("wal_checkpoint(TRUNCATE)");
-    return counts;
   } finally {
     closeDatabase(store);
   }
@@ -149,10 +143,6 @@ async function moveIntoPlace(staged: string, targetFolder: string): Promise<void
   if (existsSync(targetFolder)) throw refusal("Target conversation company was created during migration");
   renameSync(staged, targetFolder);
   await flushFolder(dirname(targetFolder));
-}
-
-function hasTable(database: Database, name: string): boolean {
-  return database.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(name) !== undefined;
 }
 
 function refusal(message: string): Error {

@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { createTestAgent, TEST_CONTEXT } from "@korvane/agent-core/testing";
 import { closeDatabase, createDatabase } from "@korvane/db";
 import { createTestShell } from "@korvane/shell/testing";
@@ -157,11 +157,14 @@ test("the offer is repeated after Quit and after a crash, and never after an ans
   expect(await start(QUIT)).toBe("not run");
   expect([shell.exitCode(), storedState().status]).toEqual([0, "discovered"]);
 
+  const leftOver = join(dirname(statePath), "korvane-agent-store-x");
+  mkdirSync(leftOver);
   for (const status of ["confirmed", "importing"]) {
     writeFileSync(statePath, JSON.stringify({ ...storedState(), status }));
     expect(await start(QUIT)).toBe("not run");
   }
   expect(storedState()).toMatchObject({ status: "failed-retryable", failure: { code: "interrupted" } });
+  expect(existsSync(leftOver)).toBe(false);
 
   writeFileSync(statePath, JSON.stringify({ schemaVersion: 1, channel: "prod", status: "confirmed", updatedAt: 1 }));
   truncateSync(join(earlier, "quorell.db"), 5000);

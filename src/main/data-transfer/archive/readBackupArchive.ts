@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { closeSync, constants, mkdirSync, openSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import { closeSync, constants, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
-import { retryTransientFileOp } from "@korvane/files";
+import { freeBytes, retryTransientFileOp } from "@korvane/files";
 import { type Entry, fromFdPromise, type ZipFile } from "yauzl";
 import {
   BACKUP_LIMITS,
@@ -76,11 +76,6 @@ export function assertImportDiskSpace(
   if (availableBytes(stagingDir) < 2n * payload + DISK_MARGIN_BYTES) {
     throw new BackupArchiveError("Insufficient disk space to import this backup");
   }
-}
-
-function freeBytes(folder: string): bigint {
-  const { bavail, bsize } = statfsSync(folder, { bigint: true });
-  return bavail * bsize;
 }
 
 /** By name, without the folders. */

@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { closeDatabase, createDatabase, type Database } from "@korvane/db";
+import { closeDatabase, createDatabase, type Database, hasTable } from "@korvane/db";
 import { FEATURE_TABLES } from "./featureTables.ts";
 
 export const DEFAULT_AGENT_ID = "main";
@@ -106,9 +106,8 @@ function openCheckpoints(path: string): Database {
   return openUpToDate(path, CHECKPOINT_STEPS, (database) => {
     const columns = database.prepare("SELECT name FROM pragma_table_info('checkpoints')").pluck().all();
     if (columns.length === 0 || (columns.includes("turn_id") && columns.includes("state"))) return;
-    const findTable = database.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?");
     for (const table of ["checkpoints", "writes"]) {
-      if (findTable.get(table)) database.exec(`ALTER TABLE ${table} RENAME TO earlier_${table}`);
+      if (hasTable(database, table)) database.exec(`ALTER TABLE ${table} RENAME TO earlier_${table}`);
     }
     database.pragma("user_version = 0");
   });
