@@ -7,7 +7,7 @@ import { useStoredChoice } from "./useStoredChoice.ts";
 export function NotificationsSection() {
   const { t } = useTranslation("settings");
   const reading = useReading(["inbox-notifications"], readEnabled);
-  const { isStoring, choose } = useStoredChoice(reading, storeEnabled);
+  const { isDisabled, choose } = useStoredChoice(reading);
   return (
     <div className="flex items-center gap-3 rounded-lg border p-4">
       <BellIcon aria-hidden size={18} className="shrink-0 text-gray-600" />
@@ -20,8 +20,8 @@ export function NotificationsSection() {
       <Switch
         aria-labelledby="system-notifications"
         checked={reading.value ?? false}
-        disabled={reading.value === undefined || isStoring}
-        onChange={choose}
+        disabled={isDisabled}
+        onChange={(enabled) => choose(enabled, () => storeEnabled(enabled))}
       />
     </div>
   );

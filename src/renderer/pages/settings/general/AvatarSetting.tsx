@@ -21,9 +21,12 @@ export function AvatarSetting({ profile, onSave }: AvatarSettingProps) {
   const { t } = useTranslation("settings");
   const { upload, isUploading } = useObjectStorageUpload();
   const chooser = useRef<HTMLInputElement>(null);
+  /** The address of the one that is being cropped. */
   const [picture, setPicture] = useState<string>();
-  // The address holds the file in memory until then.
-  useEffect(() => () => URL.revokeObjectURL(picture ?? ""), [picture]);
+  useEffect(() => {
+    // Until then, the address keeps the file in memory.
+    if (picture) return () => URL.revokeObjectURL(picture);
+  }, [picture]);
   const { avatarUrl, displayName } = profile ?? {};
   const [initial = "?"] = displayName ?? "";
 

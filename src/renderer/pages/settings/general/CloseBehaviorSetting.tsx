@@ -1,33 +1,25 @@
-import { useId } from "react";
 import type { CloseBehavior } from "#shared/localData/closeBehavior.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
-import { Field, FieldLabel } from "../../../ui-kit/controls/Field.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { Select } from "../../../ui-kit/select/Select.tsx";
+import { ChoiceField } from "../ChoiceField.tsx";
 import { useReading } from "../useReading.ts";
 import { useStoredChoice } from "../useStoredChoice.ts";
 
 /** Only Windows asks what closing the main window does. */
 export function CloseBehaviorSetting() {
-  return window.desktopAPI.platform === "win32" && window.systemAPI.closeBehavior ? <CloseBehaviorSelect /> : null;
+  return window.desktopAPI.platform === "win32" && window.systemAPI.closeBehavior ? <CloseBehaviorField /> : null;
 }
 
-function CloseBehaviorSelect() {
+function CloseBehaviorField() {
   const { t } = useTranslation("settings");
-  const id = useId();
-  const reading = useReading(["close-behavior"], read);
-  const { isStoring, choose } = useStoredChoice(reading, window.systemAPI.closeBehavior.set, () =>
-    toast.error(t("closeBehaviorSaveError")),
-  );
-  const options = [
-    { value: "ask", label: t("closeBehaviorAsk") },
-    { value: "hide", label: t("closeBehaviorHide") },
-    { value: "quit", label: t("closeBehaviorQuit") },
-  ] satisfies { value: CloseBehavior; label: string }[];
+  const { closeBehavior } = window.systemAPI;
+  const reading = useReading<CloseBehavior>(["close-behavior"], read);
+  const { isDisabled, choose } = useStoredChoice(reading);
+  const tellFailure = () => toast.error(t("closeBehaviorSaveError"));
 
   async function read(): Promise<CloseBehavior> {
     try {
-      return await window.systemAPI.closeBehavior.get();
+      return await closeBehavior.get();
     } catch (error) {
       toast.error(t("closeBehaviorLoadError"));
       throw error;
@@ -35,18 +27,12 @@ function CloseBehaviorSelect() {
   }
 
   return (
-    <Field>
-      <FieldLabel htmlFor={id}>{t("closeBehavior")}</FieldLabel>
-      <Select
-        id={id}
-        options={options}
-        value={reading.value ?? "ask"}
-        disabled={reading.value === undefined || isStoring}
-        onChange={(value) => {
-          const behavior = options.find((option) => option.value === value);
-          if (behavior) void choose(behavior.value);
-        }}
-      />
-    </Field>
+    <ChoiceField<CloseBehavior>
+      label={t("closeBehavior")}
+      names={{ ask: t("closeBehaviorAsk"), hide: t("closeBehaviorHide"), quit: t("closeBehaviorQuit") }}
+      value={reading.value ?? "ask"}
+      disabled={isDisabled}
+      onChoose={(behavior) => choose(behavior, () => closeBehavior.set(behavior), tellFailure)}
+    />
   );
 }

@@ -11,9 +11,8 @@ import { SavedMemoriesDialog } from "./SavedMemoriesDialog.tsx";
 export function AgentMemorySetting({ reading }: { reading: Reading<boolean> }) {
   const { t } = useTranslation("settings");
   const [isManaging, setManaging] = useState(false);
-  const { isStoring, choose } = useStoredChoice(reading, saveMemoryEnabled, () =>
-    toast.error(t("failedToUpdateMemorySettings")),
-  );
+  const { isDisabled, choose } = useStoredChoice(reading);
+  const tellFailure = () => toast.error(t("failedToUpdateMemorySettings"));
   const isOn = reading.value === true;
   return (
     <div className="flex h-7 items-center gap-3">
@@ -28,8 +27,8 @@ export function AgentMemorySetting({ reading }: { reading: Reading<boolean> }) {
       <Switch
         aria-labelledby="agent-memory"
         checked={isOn}
-        disabled={reading.value === undefined || isStoring}
-        onChange={choose}
+        disabled={isDisabled}
+        onChange={(enabled) => choose(enabled, () => saveMemoryEnabled(enabled), tellFailure)}
       />
       <SavedMemoriesDialog open={isManaging && isOn} onClose={() => setManaging(false)} />
     </div>

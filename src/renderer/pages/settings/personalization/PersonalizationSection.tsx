@@ -6,7 +6,7 @@ import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { Field, FieldLabel } from "../../../ui-kit/controls/Field.tsx";
 import { Textarea } from "../../../ui-kit/controls/Textarea.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { Select, type SelectProps } from "../../../ui-kit/select/Select.tsx";
+import { ChoiceField, type ChoiceFieldProps } from "../ChoiceField.tsx";
 import { type Reading, useReading } from "../useReading.ts";
 import { useSavedText } from "../useSavedText.ts";
 import { useStoredChoice } from "../useStoredChoice.ts";
@@ -49,7 +49,7 @@ export function PersonalizationSection() {
       <ResponseChoice<PersonalizationLanguage>
         label={t("responseLanguage")}
         placeholder=""
-        options={{ auto: t("auto"), en: t("english"), zh: t("simplifiedChinese") }}
+        names={{ auto: t("auto"), en: t("english"), zh: t("simplifiedChinese") }}
         reading={language}
         save={saveResponseLanguage}
         failure={t("failedToSaveResponseLanguage")}
@@ -57,7 +57,7 @@ export function PersonalizationSection() {
       <ResponseChoice<PersonalizationStyle>
         label={t("responseStyle")}
         placeholder={t("selectAResponseStyle")}
-        options={{
+        names={{
           concise: t("conciseReduceExplanations"),
           balance: t("balance"),
           verbose: t("provideMoreContextAndOptions"),
@@ -108,38 +108,27 @@ function CustomInstructions({ reading: { value, update } }: { reading: Reading<s
   );
 }
 
-interface ResponseChoiceProps<Choice extends string> extends Pick<SelectProps, "placeholder"> {
-  label: string;
-  /** What each choice is called. */
-  options: Record<Choice, string>;
+interface ResponseChoiceProps<Choice extends string>
+  extends Pick<ChoiceFieldProps<Choice>, "label" | "names" | "placeholder"> {
   reading: Reading<string>;
-  save(choice: Choice): Promise<void>;
+  save(choice: Choice): Promise<string>;
   failure: string;
 }
 
-function ResponseChoice<Choice extends string>(props: ResponseChoiceProps<Choice>) {
-  const { label, placeholder, options, reading, save, failure } = props;
-  const id = useId();
-  const isChoice = (value: string | null): value is Choice => value !== null && value in options;
-  const { isStoring, choose } = useStoredChoice(
-    reading,
-    async (choice) => {
-      if (isChoice(choice)) await save(choice);
-      return choice;
-    },
-    () => toast.error(failure),
-  );
+function ResponseChoice<Choice extends string>({ reading, save, failure, ...field }: ResponseChoiceProps<Choice>) {
+  const { isDisabled, choose } = useStoredChoice(reading);
   return (
-    <Field>
-      <FieldLabel htmlFor={id}>{label}</FieldLabel>
-      <Select
-        id={id}
-        placeholder={placeholder}
-        options={Object.entries<string>(options).map(([value, name]) => ({ value, label: name }))}
-        value={reading.value || null}
-        disabled={reading.value === undefined || isStoring}
-        onChange={(value) => isChoice(value) && choose(value)}
-      />
-    </Field>
+    <ChoiceField
+      {...field}
+      value={reading.value}
+      disabled={isDisabled}
+      onChoose={(choice) =>
+        choose(
+          choice,
+          () => save(choice),
+          () => toast.error(failure),
+        )
+      }
+    />
   );
 }

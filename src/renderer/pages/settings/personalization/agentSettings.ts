@@ -34,14 +34,16 @@ export async function saveInstructions(value: string): Promise<void> {
   trackTelemetryEvent("settings_instructions_saved", {});
 }
 
-export async function saveResponseLanguage(value: PersonalizationLanguage): Promise<void> {
+export async function saveResponseLanguage(value: PersonalizationLanguage): Promise<string> {
   await savePersonalization({ field: "language", value });
   trackTelemetryEvent("settings_response_language_saved", { response_language: value });
+  return value;
 }
 
-export async function saveResponseStyle(value: PersonalizationStyle): Promise<void> {
+export async function saveResponseStyle(value: PersonalizationStyle): Promise<string> {
   await savePersonalization({ field: "style", value });
   trackTelemetryEvent("settings_response_style_saved", { response_style: value });
+  return value;
 }
 
 /** The agent both recalls memories and saves new ones. */

@@ -19,10 +19,10 @@ export function UsageChart({ items, period }: UsageChartProps) {
       <ResponsiveContainer width="100%" height={200}>
         <BarChart data={items} margin={{ top: 4, right: 0, bottom: 0, left: 0 }}>
           <CartesianGrid vertical={false} strokeDasharray="3 3" stroke="var(--color-gray-200)" />
-          <XAxis dataKey="label" height={20} {...AXIS} />
+          <XAxis dataKey="label" height={20} interval="equidistantPreserveStart" {...AXIS} />
           <YAxis width={40} {...AXIS} />
           <Tooltip
-            cursor={{ fill: "var(--color-gray-50)" }}
+            cursor={{ fill: "var(--color-gray-50)", stroke: "none" }}
             isAnimationActive={false}
             content={({ payload }) => {
               const item: UsageDistributionItem | undefined = payload[0]?.payload;
@@ -44,8 +44,8 @@ export function UsageChart({ items, period }: UsageChartProps) {
 
 function UsageTooltip({ item: { date, label, usage }, period }: { item: UsageDistributionItem; period: UsagePeriod }) {
   return (
-    <p className={cn(POPUP_CARD, "px-2 py-1 text-xs")}>
-      {period === "TODAY" ? `${date} ${label}` : date} {formatCredits(usage)}
+    <p className={cn(POPUP_CARD, "flex gap-2 px-2 py-1 text-xs")}>
+      {period === "TODAY" ? `${date} ${label}` : date} <strong>{formatCredits(usage)}</strong>
     </p>
   );
 }

@@ -22,7 +22,7 @@ export function UsageRecords({ range }: { range: UsageRange }) {
   const total = hasFailed ? 0 : (value?.totalNum ?? 0);
   return (
     <>
-      <Table aria-busy={status === "reading"} className={cn(status === "reading" && "opacity-60")}>
+      <Table aria-busy={status === "reading"} className={cn(status === "reading" && value && "opacity-60")}>
         <TableHeader>
           <TableRow>
             <TableHead>{t("occurredAt")}</TableHead>
@@ -41,7 +41,7 @@ export function UsageRecords({ range }: { range: UsageRange }) {
           ))}
           {hasFailed && (
             <WideRow>
-              <FailedState className="py-0" title={t("failedToLoadPleaseTryAgain")} onRetry={retry} />
+              <FailedState className="py-0 text-foreground" title={t("failedToLoadPleaseTryAgain")} onRetry={retry} />
             </WideRow>
           )}
           {isFirstReading && (
