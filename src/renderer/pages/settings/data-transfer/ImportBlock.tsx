@@ -31,7 +31,6 @@ export function ImportBlock() {
       {preview && <Contents preview={preview} />}
       <Switch
         className="items-start"
-        aria-label={t("confirmBackupReplacement")}
         checked={state.status === "confirmed" || isImporting}
         disabled={!preview || isImporting}
         onChange={setConfirmed}
