@@ -9,6 +9,12 @@ import {
   queryIncrementRecords,
 } from "../src/renderer/pages/appstore/data-assets/dataAssetsClient.ts";
 import { appStoreClient } from "../src/renderer/pages/appstore/service/appStoreClient.ts";
+import { changeMemberProfile } from "../src/renderer/pages/settings/general/memberProfile.ts";
+import {
+  readCreditQuota,
+  readUsageDistribution,
+  readUsageRecords,
+} from "../src/renderer/pages/settings/usage/creditUsage.ts";
 import { fetchAccessContext } from "../src/renderer/shell/access/accessContextQuery.ts";
 import { evaluateAccessContext } from "../src/renderer/shell/access/evaluateAccessContext.ts";
 import { createFeedbackSyncHandler } from "../src/renderer/shell/chat-environment/turnFeedback.ts";
@@ -75,6 +81,10 @@ test.each(["default", "empty"] as const)("the application can read every member'
     await createOrganization("Gamma Goods");
     await createHandoffUrl("/erp/vendor/orders");
     await fetchUploadCredentials();
+    await changeMemberProfile({ accountId, companyId }, { displayName: "Ann L." });
+    await readCreditQuota();
+    await readUsageDistribution("TODAY");
+    await readUsageRecords({ startDate: "2025-06-02", endDate: "2025-06-08" }, 1);
     await createFeedbackSyncHandler()(FEEDBACK);
     await readAppStore();
     await identity.logoutSession(refreshToken, companyId);

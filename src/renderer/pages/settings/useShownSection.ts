@@ -11,19 +11,19 @@ interface SectionChoice {
 }
 
 /** Outside the page, which is built anew whenever the agent restarts. */
-const useSectionChoice = create<SectionChoice | object>(() => ({}));
+const useSectionChoice = create<SectionChoice | null>(() => null);
 
 /** The section that the tab was last asked for, or that the user has chosen since. */
 export function useShownSection(tabId: string, section: string | undefined) {
   const asked = normalizeSettingsSection(section);
   const choice = useSectionChoice();
-  const isChosen = "tabId" in choice && choice.tabId === tabId && choice.asked === asked;
-  const shown = isChosen ? choice.chosen : asked;
+  const current = choice?.tabId === tabId && choice.asked === asked ? choice : null;
+  const shown = current?.chosen ?? asked;
   const select = (chosen: SettingsSection) => useSectionChoice.setState({ tabId, asked, chosen });
   // Asked for this section again after another, the tab has to show it, whatever was chosen in between.
   useEffect(() => {
-    if (!isChosen) useSectionChoice.setState({ tabId, asked, chosen: asked });
-  }, [isChosen, tabId, asked]);
+    if (!current) useSectionChoice.setState({ tabId, asked, chosen: asked });
+  }, [current, tabId, asked]);
   return { shown, select };
 }
 
