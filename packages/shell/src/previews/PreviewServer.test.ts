@@ -57,6 +57,7 @@ test("the handler sees the original address and never the secret; only our pages
     "content-type": "video/mp4",
     "access-control-allow-origin": "https://app.invalid",
     "referrer-policy": "no-referrer",
+    "x-content-type-options": "nosniff",
   });
 });
 

@@ -11,11 +11,15 @@ import { toLoadable } from "./toLoadable.ts";
 
 const SECRET_HEADER = "x-shell-key";
 
-/** These hold over the handler's own: only our pages may read a preview, and no preview tells its address. */
+/**
+ * These hold over the handler's own: only our pages may read a preview, and no preview tells its address. Nor does any
+ * run as a script by its looks alone: a previewed report could read the values of a file such as ".env" that way.
+ */
 const FIXED_HEADERS = {
   "access-control-allow-origin": PAGE_ORIGIN,
   "access-control-expose-headers": "accept-ranges, content-length, content-range",
   "referrer-policy": "no-referrer",
+  "x-content-type-options": "nosniff",
 };
 
 /** Where the browser must send a request for the preview origin, and the header that lets it in. */

@@ -1,7 +1,9 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { toFilePreviewPathUrl, toFilePreviewQueryUrl, toVideoThumbnailUrl } from "@korvane/protocol";
 import { createTestShell } from "@korvane/shell/testing";
+import { chunk } from "es-toolkit";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../temporaryFolder.fixture.ts";
 import { filePathOfUrl } from "./filePathOfUrl.ts";
@@ -45,12 +47,35 @@ test("a page is rewritten only when it is UTF-8", async () => {
   );
 });
 
-test("only the sources of images change, wherever else the same text stands", () => {
+/** What becomes of a page whose next piece is always there when it is asked for. */
+function rewritten(nextPiece: () => Buffer | undefined): ReadableStream<Uint8Array> {
+  const page = new ReadableStream<Uint8Array>({
+    pull(controller) {
+      const piece = nextPiece();
+      if (piece) controller.enqueue(piece);
+      else controller.close();
+    },
+  });
+  return page.pipeThrough(rewriteHtmlImageSources((address) => `${address}&v`));
+}
+
+test.each([1, 7, 1000])("only the sources of images change, in pieces of %i bytes", async (length) => {
   const page = (first: string, second: string) =>
-    `😀<!-- <img src='file:///a b.png'> --><p>file:///a b.png</p>\r\n<IMG alt=x ${first} srcset="file:///a b.png">
-     <script>"<img src='file:///a b.png'>"</script><template><img ${second}></template>
-     <img src="near.png"><img src="file://server/share.png"><img src=https://shop.example/a.png>`;
-  expect(rewriteHtmlImageSources(page("SRC = 'file:///a b.png'", "src=C:\\b.png"), (address) => `${address}&v`)).toBe(
+    `😀<!-- <img src='file:///a b.png'> --><p title="<img src='file:///a b.png'>">file:///a b.png 1 < 2</p>\r\n
+     <IMG alt=x ${first} srcset="file:///a b.png"><svg><title/></svg>
+     <script>"<img src='file:///a b.png'>"</script><template><img ${second}></template><img src="data:,${"x".repeat(99)}">
+     <img src="near.png"><img src="file://server/share.png"><img src=https://shop.example/a.png><img src="file:///cut`;
+  const pieces = chunk([...Buffer.from(page("SRC = 'file:///a&#32;b.png'", "src=C:\\b.png"))], length);
+  expect(await text(rewritten(() => (pieces.length ? Buffer.from(pieces.shift() ?? []) : undefined)))).toBe(
     page('src="file-preview://local?path=%2Fa%20b.png&amp;v"', 'src="file-preview://local?path=C%3A%5Cb.png&amp;v"'),
   );
 });
+
+test.each(["<td>1</td>", "<script>const a = 1;", "<!-- a "])(
+  "a page of endless %s passes without being held",
+  async (piece) => {
+    const reader = rewritten(() => Buffer.from(piece)).getReader();
+    for (let length = 0; length < 10_000; ) length += (await reader.read()).value?.length ?? 0;
+    await reader.cancel();
+  },
+);

@@ -1,4 +1,3 @@
-import { isUtf8 } from "node:buffer";
 import type { Images, Previews } from "@korvane/shell";
 import { filePathOfUrl } from "./filePathOfUrl.ts";
 
@@ -13,7 +12,7 @@ export function registerFilePreviewProtocol({ previews, images }: { previews: Pr
     if (url.searchParams.get("thumbnail") === "video") return videoThumbnail(images, path);
 
     const response = await previews.fetchFile(path, request);
-    return isWholeHtmlPage(path, request, response) ? withLoadableImages(response, previews) : response;
+    return isWholeHtmlPage(path, request, response) ? withLoadableImages(response, path, request, previews) : response;
   });
 }
 
@@ -33,17 +32,20 @@ function isWholeHtmlPage(path: string, request: Request, response: Response): bo
   );
 }
 
-async function withLoadableImages(response: Response, previews: Previews): Promise<Response> {
-  const bytes = Buffer.from(await response.arrayBuffer());
-  const init = { status: response.status, statusText: response.statusText, headers: new Headers(response.headers) };
-  if (!isUtf8(bytes)) return new Response(bytes, init);
-
+async function withLoadableImages(
+  response: Response,
+  path: string,
+  request: Request,
+  previews: Previews,
+): Promise<Response> {
   // The HTML parser is large, and most runs never preview a page.
-  const { rewriteHtmlImageSources } = await import("./rewriteHtmlImageSources.ts");
-  const html = bytes.toString("utf8");
-  const rewritten = rewriteHtmlImageSources(html, (address) => previews.loadable(address));
-  if (rewritten === html) return new Response(bytes, init);
-  init.headers.delete("content-length");
-  init.headers.delete("etag");
-  return new Response(rewritten, init);
+  const { mayNameLocalImages, rewriteHtmlImageSources } = await import("./rewriteHtmlImageSources.ts");
+  const { body } = await previews.fetchFile(path, request);
+  if (!response.body || !body || !(await mayNameLocalImages(body))) return response;
+
+  const { status, statusText, headers } = response;
+  const page = response.body.pipeThrough(rewriteHtmlImageSources((address) => previews.loadable(address)));
+  const rewritten = new Response(page, { status, statusText, headers });
+  for (const name of ["content-length", "etag"]) rewritten.headers.delete(name);
+  return rewritten;
 }
