@@ -1,0 +1,46 @@
+// biome-ignore-all lint/a11y/useSemanticElements: see SheetGrid.tsx
+import { memo } from "react";
+import { cn } from "../../../ui-kit/cn.ts";
+import { cellAddress } from "./cellAddress.ts";
+import { COLUMN_WIDTH, ROW_HEIGHT } from "./gridWindow.ts";
+import type { SheetCell } from "./sheetMessages.ts";
+
+interface SheetCellButtonProps {
+  cell: SheetCell;
+  isTabStop: boolean;
+  /** The part that is drawn: a merged area can be larger than any window. */
+  top: number;
+  left: number;
+  rows: number;
+  columns: number;
+}
+
+/** More characters than this narrow wouldn't fit. */
+const NARROWEST_CHARACTER = 4;
+const PADDING = 24;
+
+/** Its clicks and keys are the grid's. */
+export const SheetCellButton = memo(({ cell, isTabStop, top, left, rows, columns }: SheetCellButtonProps) => {
+  const width = columns * COLUMN_WIDTH;
+  const longest = Math.max(1, Math.ceil((width - PADDING) / NARROWEST_CHARACTER));
+  return (
+    <button
+      type="button"
+      role="gridcell"
+      aria-rowindex={cell.row + 1}
+      aria-colindex={cell.column + 1}
+      aria-rowspan={cell.rowSpan}
+      aria-colspan={cell.colSpan}
+      title={cellAddress(cell.row, cell.column)}
+      tabIndex={isTabStop ? 0 : -1}
+      className="focus-ring -outline-offset-2! absolute flex items-start bg-background px-3 hover:bg-gray-50 focus-visible:z-1"
+      // One pixel less, for the lines.
+      style={{ top: top * ROW_HEIGHT, left: left * COLUMN_WIDTH, width: width - 1, height: rows * ROW_HEIGHT - 1 }}
+    >
+      {/* In a merged area the text stays in view for as long as any of the area does. */}
+      <span className={cn("truncate leading-6.75", (rows > 1 || columns > 1) && "sticky top-0 left-3")}>
+        {cell.content.length > longest ? `${cell.content.slice(0, longest)}…` : cell.content}
+      </span>
+    </button>
+  );
+});

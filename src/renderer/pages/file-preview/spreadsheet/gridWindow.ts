@@ -1,0 +1,75 @@
+import type { CellRange, SheetCell, SheetInfo } from "./sheetMessages.ts";
+
+export const ROW_HEIGHT = 28;
+export const COLUMN_WIDTH = 160;
+const ROWS_AROUND = 24;
+const COLUMNS_AROUND = 2;
+
+export interface GridWindow {
+  /** The cells on the page: those in view and some around them. Empty when `rowEnd` is less than `rowStart`. */
+  rendered: CellRange;
+  /** How many fit on one screen. */
+  screenRows: number;
+  screenColumns: number;
+  /** In view at the top left. */
+  firstRow: number;
+  firstColumn: number;
+}
+
+interface ScrollBox {
+  scrollTop: number;
+  scrollLeft: number;
+  clientWidth: number;
+  clientHeight: number;
+}
+
+export function gridWindowOf(box: ScrollBox, { rows, columns }: SheetInfo): GridWindow {
+  const firstRow = Math.floor(box.scrollTop / ROW_HEIGHT);
+  const firstColumn = Math.floor(box.scrollLeft / COLUMN_WIDTH);
+  const lastRow = Math.ceil((box.scrollTop + box.clientHeight) / ROW_HEIGHT) - 1;
+  const lastColumn = Math.ceil((box.scrollLeft + box.clientWidth) / COLUMN_WIDTH) - 1;
+  return {
+    rendered: within(rows, columns, {
+      rowStart: firstRow - ROWS_AROUND,
+      rowEnd: lastRow + ROWS_AROUND,
+      columnStart: firstColumn - COLUMNS_AROUND,
+      columnEnd: lastColumn + COLUMNS_AROUND,
+    }),
+    screenRows: Math.ceil(box.clientHeight / ROW_HEIGHT),
+    screenColumns: Math.ceil(box.clientWidth / COLUMN_WIDTH),
+    firstRow,
+    firstColumn,
+  };
+}
+
+/** The rendered cells and so many screens around them. */
+export function rangeAround(window: GridWindow, screens: number, { rows, columns }: SheetInfo): CellRange {
+  const { rendered, screenRows, screenColumns } = window;
+  return within(rows, columns, {
+    rowStart: rendered.rowStart - screens * screenRows,
+    rowEnd: rendered.rowEnd + screens * screenRows,
+    columnStart: rendered.columnStart - screens * screenColumns,
+    columnEnd: rendered.columnEnd + screens * screenColumns,
+  });
+}
+
+/** The part of a cell that is rendered, in rows and columns; less than one of either when it lies outside. */
+export function renderedPart(cell: SheetCell, { rowStart, rowEnd, columnStart, columnEnd }: CellRange) {
+  const top = Math.max(cell.row, rowStart);
+  const left = Math.max(cell.column, columnStart);
+  return {
+    top,
+    left,
+    rows: Math.min(cell.row + cell.rowSpan, rowEnd + 1) - top,
+    columns: Math.min(cell.column + cell.colSpan, columnEnd + 1) - left,
+  };
+}
+
+function within(rows: number, columns: number, range: CellRange): CellRange {
+  return {
+    rowStart: Math.max(0, range.rowStart),
+    rowEnd: Math.min(rows - 1, range.rowEnd),
+    columnStart: Math.max(0, range.columnStart),
+    columnEnd: Math.min(columns - 1, range.columnEnd),
+  };
+}

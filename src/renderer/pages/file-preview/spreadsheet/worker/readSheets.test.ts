@@ -1,0 +1,79 @@
+import { utils, write } from "@e965/xlsx";
+import { expect, test } from "vitest";
+import { cellsIn } from "./cellsIn.ts";
+import { readSheets, type Sheet } from "./readSheets.ts";
+
+const utf8 = (text: string) => new TextEncoder().encode(text);
+
+function textsOf(sheet: Sheet | undefined): string[][] {
+  const { rows = 0, columns = 0 } = sheet ?? {};
+  const cells = cellsIn(sheet, { rowStart: 0, rowEnd: rows - 1, columnStart: 0, columnEnd: columns - 1 });
+  return Array.from({ length: rows }, (_, row) => cells.filter((it) => it.row === row).map(({ content }) => content));
+}
+
+test.each([
+  [
+    "codes and dates stay as they are",
+    utf8("202506021234567890,00123,2025/6/2\n,1e5,=A1\n"),
+    [
+      ["202506021234567890", "00123", "2025/6/2"],
+      ["", "1e5", "=A1"],
+    ],
+  ],
+  ["GBK", Uint8Array.of(0xb5, 0xea, 0xc6, 0xcc, 0x2c, 0x31), [["店铺", "1"]]],
+  [
+    "a byte-order mark",
+    utf8("\uFEFFID,a\r\n1,2\r\n"),
+    [
+      ["ID", "a"],
+      ["1", "2"],
+    ],
+  ],
+  [
+    "quotes, and an empty row",
+    utf8('"a, ""b""\nc",Cable 6" long\n\n"d"'),
+    [
+      ['a, "b"\nc', 'Cable 6" long'],
+      ["", ""],
+      ["d", ""],
+    ],
+  ],
+  [
+    "semicolons beside decimal commas",
+    utf8('"Prices, net"\nName;Preis\nLampe;9,50,1\n'),
+    [
+      ["Prices, net", ""],
+      ["Name", "Preis"],
+      ["Lampe", "9,50,1"],
+    ],
+  ],
+  ["a named separator", utf8("sep=|\na,b|c\n"), [["a,b", "c"]]],
+  ["no text at all", utf8(""), []],
+])("a CSV file with %s", async (_case, bytes, expected) => {
+  const [sheet] = await readSheets(bytes, "csv");
+  expect(textsOf(sheet)).toEqual(expected);
+});
+
+test("a workbook's cells show as formatted, and a merged area comes first, from its own corner", async () => {
+  const prices = utils.aoa_to_sheet([[0.125, 45_810, null, "end"], []]);
+  Object.assign(prices.A1, { z: "0.0%" });
+  Object.assign(prices.B1, { z: "m/d/yy" });
+  const merged = { "!ref": "A1:A1", "!merges": [utils.decode_range("B2:D4")] };
+  const book = { SheetNames: ["Prices", "价格", "None"], Sheets: { Prices: prices, 价格: merged, None: {} } };
+  const sheets = await readSheets(new Uint8Array(write(book, { type: "array" })), "xlsx");
+
+  expect(sheets.map(({ name, rows, columns }) => [name, rows, columns])).toEqual([
+    ["Prices", 1, 4],
+    ["价格", 4, 4],
+    ["None", 0, 0],
+  ]);
+  expect(textsOf(sheets[0])).toEqual([["12.5%", "2025-06-02", "", "end"]]);
+  const cells = cellsIn(sheets[1], { rowStart: 0, rowEnd: 2, columnStart: 0, columnEnd: 1 });
+  expect(cells.map(({ row, column, rowSpan, colSpan }) => [row, column, rowSpan, colSpan])).toEqual([
+    [1, 1, 3, 3],
+    [0, 0, 1, 1],
+    [0, 1, 1, 1],
+    [1, 0, 1, 1],
+    [2, 0, 1, 1],
+  ]);
+});

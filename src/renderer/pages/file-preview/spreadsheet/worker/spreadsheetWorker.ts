@@ -1,0 +1,41 @@
+import { errorMessage } from "#shared/errorMessage.ts";
+import type { SpreadsheetRequest, SpreadsheetResponse } from "../sheetMessages.ts";
+import { cellsIn } from "./cellsIn.ts";
+import { readSheets, type Sheet } from "./readSheets.ts";
+
+let sheets: Sheet[] | undefined;
+let loading = new AbortController();
+
+addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetRequest>) => {
+  try {
+    if (request.type === "load") await load(request.url, request.ext);
+    else if (sheets) {
+      const { id, sheet, range } = request;
+      answer({ type: "range", id, sheet, cells: cellsIn(sheets[sheet], range) });
+    }
+  } catch (error) {
+    answer({ type: "error", message: errorMessage(error) });
+  }
+});
+
+async function load(url: string, ext: string): Promise<void> {
+  loading.abort();
+  loading = new AbortController();
+  const { signal } = loading;
+  sheets = undefined;
+  try {
+    const response = await fetch(url, { signal });
+    if (!response.ok) throw new Error(`Failed to load file (${response.status})`);
+    const read = await readSheets(new Uint8Array(await response.arrayBuffer()), ext);
+    if (signal.aborted) return;
+    sheets = read;
+    answer({ type: "loaded", sheets: read.map(({ name, rows, columns }) => ({ name, rows, columns })) });
+  } catch (error) {
+    // A newer file has taken its place.
+    if (!signal.aborted) throw error;
+  }
+}
+
+function answer(response: SpreadsheetResponse): void {
+  postMessage(response);
+}
