@@ -2,20 +2,26 @@ import { type ComponentType, lazy } from "react";
 import type { RenderStrategy } from "#shared/files/filePreview.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { FilePreviewErrorState } from "./FilePreviewErrorState.tsx";
-import { FilePreviewFailure } from "./FilePreviewFailure.tsx";
 import { useFilePreviewActions } from "./useFilePreviewActions.ts";
 import type { ViewerProps } from "./ViewerProps.ts";
 
-/** Each is loaded when it is first used. */
+/** Each is loaded when it is first used. An unsupported file has none: the system opens it. */
 const VIEWERS: Partial<Record<RenderStrategy, ComponentType<ViewerProps>>> = {
   executable: ExecutableFile,
+  "docx-viewer": lazy(async () => ({ default: (await import("./word/WordViewer.tsx")).WordViewer })),
+  "html-viewer": lazy(async () => ({ default: (await import("./WebPageViewer.tsx")).WebPageViewer })),
+  "image-viewer": lazy(async () => ({ default: (await import("./ImageViewer.tsx")).ImageViewer })),
   "markdown-viewer": lazy(async () => ({ default: (await import("./markdown/MarkdownViewer.tsx")).MarkdownViewer })),
+  "pdf-viewer": lazy(async () => ({ default: (await import("./pdf/PdfViewer.tsx")).PdfViewer })),
+  "spreadsheet-viewer": lazy(async () => ({
+    default: (await import("./spreadsheet/SpreadsheetViewer.tsx")).SpreadsheetViewer,
+  })),
   "text-viewer": lazy(async () => ({ default: (await import("./text/TextCodeViewer.tsx")).TextCodeViewer })),
 };
 
 export function FilePreviewViewer({ stat }: ViewerProps) {
-  const Viewer = VIEWERS[stat.renderStrategy] ?? UnbuiltViewer;
-  return <Viewer stat={stat} />;
+  const Viewer = VIEWERS[stat.renderStrategy];
+  return Viewer && <Viewer stat={stat} />;
 }
 
 function ExecutableFile({ stat }: ViewerProps) {
@@ -27,9 +33,4 @@ function ExecutableFile({ stat }: ViewerProps) {
       secondaryAction={{ label: t("showInFolder"), onClick: showInFolder }}
     />
   );
-}
-
-/** Stands in for the viewers of PDF, spreadsheets, Word, web pages and pictures, until they are in `VIEWERS`. */
-function UnbuiltViewer({ stat }: ViewerProps) {
-  return <FilePreviewFailure path={stat.resolvedPath} />;
 }

@@ -17,7 +17,10 @@ import { splitPreviewPath } from "./splitPreviewPath.ts";
 export function FilePreviewHeader({ stat: { resolvedPath, fileName } }: ViewerProps) {
   const folders = splitPreviewPath(resolvedPath).slice(0, -1);
   return (
-    <div data-slot="file-header" className="flex h-12.5 shrink-0 items-center gap-3 border-border border-b px-4">
+    <div
+      data-slot="file-header"
+      className="flex h-12.5 shrink-0 items-center gap-3 border-border border-b pr-[calc(16px+var(--launcher-room,0px))] pl-4"
+    >
       <Breadcrumb className="min-w-0 flex-1 *:gap-0" separator={<CaretRightIcon size={12} />}>
         {folders.map(({ label, path }) => (
           <Fragment key={path}>

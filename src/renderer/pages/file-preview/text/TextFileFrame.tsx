@@ -1,9 +1,10 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
+import { FileFrame } from "../FileFrame.tsx";
 import type { ViewerProps } from "../ViewerProps.ts";
 
-/** Names the file above its text, and says when that is only the beginning. */
+/** Says when the text is only the beginning of the file. */
 export function TextFileFrame({
   stat,
   truncated,
@@ -11,17 +12,8 @@ export function TextFileFrame({
 }: ViewerProps & { truncated: boolean; children: ReactNode }) {
   const { t } = useTranslation("common");
   return (
-    <div className="flex h-full flex-col">
-      <div className="flex items-center gap-3 border-border border-b px-5.5 py-2.5">
-        <div className="min-w-0 flex-1 select-text">
-          <h2 className="truncate font-medium text-sm">{stat.fileName}</h2>
-          <p title={stat.resolvedPath} className="truncate text-muted-foreground text-xs">
-            {stat.resolvedPath}
-          </p>
-        </div>
-        {truncated && <Badge variant="warning">{t("truncatedPreview")}</Badge>}
-      </div>
-      <div className="min-h-0 flex-1">{children}</div>
-    </div>
+    <FileFrame stat={stat} aside={truncated && <Badge variant="warning">{t("truncatedPreview")}</Badge>}>
+      {children}
+    </FileFrame>
   );
 }

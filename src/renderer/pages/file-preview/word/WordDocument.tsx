@@ -1,0 +1,43 @@
+import { type MouseEvent, useLayoutEffect, useRef, useState } from "react";
+import { ExternalLinkDialog } from "../../../markdown/ExternalLinkDialog.tsx";
+
+/** Shows a rendered document in a tree of its own: its styles, made from what is in the file, reach nothing else. */
+export function WordDocument({ nodes }: { nodes: Node[] }) {
+  const hostRef = useRef<HTMLDivElement>(null);
+  const [askedUrl, setAskedUrl] = useState<string>();
+
+  useLayoutEffect(() => {
+    const host = hostRef.current;
+    if (!host) return;
+    const root = host.shadowRoot ?? host.attachShadow({ mode: "open" });
+    root.replaceChildren(...nodes);
+    // The library sets the counters of lists on the whole page.
+    for (const style of root.querySelectorAll("style"))
+      style.textContent = style.textContent.replaceAll(":root", ":host");
+  }, [nodes]);
+
+  /** A link leads to a place in the document, or asks before it opens a web page. Any other is dead. */
+  function followLink(event: MouseEvent): void {
+    const link = event.nativeEvent.composedPath().find((it) => it instanceof HTMLAnchorElement);
+    const address = link?.getAttribute("href");
+    if (!address) return;
+    event.preventDefault();
+    if (address.startsWith("#")) hostRef.current?.shadowRoot?.getElementById(address.slice(1))?.scrollIntoView();
+    else if (/^https?:/i.test(address)) setAskedUrl(address);
+  }
+
+  return (
+    <div className="h-full overflow-auto bg-white">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the clicks on the links in it */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: a link makes a click of the Enter key */}
+      <div
+        data-slot="word-document"
+        ref={hostRef}
+        className="mx-auto max-w-215 select-text p-8"
+        onClick={followLink}
+        onAuxClick={followLink}
+      />
+      {askedUrl && <ExternalLinkDialog url={askedUrl} onClose={() => setAskedUrl(undefined)} />}
+    </div>
+  );
+}

@@ -1,0 +1,193 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { utils, write } from "@e965/xlsx";
+import { buildDeepLink } from "@korvane/protocol";
+import type { TestPage } from "@korvane/shell/testing";
+import { range } from "es-toolkit";
+import { PNG } from "pngjs";
+import { expect, test } from "vitest";
+import { accessibilityFaults } from "./accessibilityFaults.ts";
+import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { clickOn, screenText, untilShown } from "./onScreen.ts";
+import { pdfText, writePdf } from "./writePdf.ts";
+import { writeWordFile } from "./writeWordFile.ts";
+
+const VIEWER = "[data-slot=file-viewer]";
+const GRID_BOX = `${VIEWER} div:has(> [role=grid])`;
+const PDF_LIST = `${VIEWER} [data-preview-scroll]`;
+
+async function launch(): Promise<Korvane> {
+  const app = await launchKorvane({ signIn: true, state: { locale: "en-US" } });
+  await app.page.pointOf("[data-nav-item=inbox]");
+  await app.page.resize(1500, 900);
+  return app;
+}
+
+async function openFile({ test, page, home }: Korvane, name: string): Promise<void> {
+  await test.emit("open-url", buildDeepLink("korvane", "file-preview", { path: join(home, name) }));
+  await page.waitFor(`[data-slot=file-header] [title="${name}"]`);
+}
+
+function scroll(page: TestPage, selector: string, left: number, top: number): Promise<void> {
+  const turnWheel = (box: string, toLeft: number, toTop: number) => {
+    document.querySelector(box)?.dispatchEvent(new WheelEvent("wheel", { bubbles: true }));
+    document.querySelector(box)?.scrollTo(toLeft, toTop);
+  };
+  return page.evaluate(turnWheel, selector, left, top);
+}
+
+/** What can be seen at the top left of the sheet. */
+const topLeftCell = (page: TestPage) =>
+  page.evaluate((box) => {
+    const { x = 0, y = 0 } = document.querySelector(box)?.getBoundingClientRect() ?? {};
+    return document.elementFromPoint(x + 5, y + 5)?.closest("[role=gridcell]")?.textContent;
+  }, GRID_BOX);
+
+/**
+ * How many times more ink 鑫 has than 一 in a line of the page that is in view. A missing character would be blank, or
+ * the same box as any other.
+ */
+function strokesInView(page: TestPage): Promise<number> {
+  const compare = (list: string) => {
+    const canvases = [...document.querySelectorAll<HTMLCanvasElement>(`${list} canvas`)];
+    const middle = innerHeight / 2;
+    const canvas = canvases.find(
+      (it) => it.getBoundingClientRect().top < middle && it.getBoundingClientRect().bottom > middle,
+    );
+    const context = canvas?.getContext("2d");
+    if (!canvas || !context) return 0;
+    const scale = canvas.width / canvas.offsetWidth;
+    const line = Math.ceil(canvas.offsetTop / 150);
+    const inkFrom = (left: number) => {
+      const [x, y] = [left - canvas.offsetLeft, line * 150 + 75 - canvas.offsetTop];
+      const { data } = context.getImageData(x * scale, y * scale, 50 * scale, 60 * scale);
+      return data.filter((value, index) => index % 4 === 0 && value < 128).length;
+    };
+    return inkFrom(300) / inkFrom(90);
+  };
+  return page.evaluate(compare, PDF_LIST);
+}
+
+/** How far the list is scrolled into which page. */
+function topOfPages(page: TestPage): Promise<string | undefined> {
+  const read = (list: string) => {
+    const edge = document.querySelector(list)?.getBoundingClientRect().top ?? 0;
+    const pages = [...document.querySelectorAll<HTMLElement>(`${list} [data-index]`)];
+    const first = pages.find((it) => it.getBoundingClientRect().bottom > edge);
+    return first && `${edge - first.getBoundingClientRect().top} from page ${first.dataset.index}`;
+  };
+  return page.evaluate(read, PDF_LIST);
+}
+
+test("price lists, workbooks and PDF files read as in the file, and come back where they were left", async () => {
+  const app = await launch();
+  const { page, home } = app;
+  // 店铺,编号 in GBK
+  writeFileSync(join(home, "prices.csv"), Buffer.from("b5eac6cc2cb1e0bac50a3030313233", "hex"));
+  await openFile(app, "prices.csv");
+  await untilShown(page, "店铺");
+  expect(await screenText(page)).toContain("00123");
+
+  const book = utils.book_new();
+  utils.book_append_sheet(book, utils.aoa_to_sheet([["Lamps"]]), "Prices");
+  utils.book_append_sheet(book, utils.aoa_to_sheet([["Chairs"]]), "Stock");
+  const orders = utils.aoa_to_sheet(range(2000).map((row) => range(40).map((column) => `order ${row}/${column}`)));
+  orders["!merges"] = [utils.decode_range("A301:AN400")];
+  utils.book_append_sheet(book, orders, "Orders");
+  writeFileSync(join(home, "book.xlsx"), write(book, { type: "buffer" }));
+  await openFile(app, "book.xlsx");
+  await untilShown(page, "Lamps");
+  await clickOn(page, "Orders");
+  await expect.poll(() => topLeftCell(page)).toBe("order 0/0");
+  expect(await accessibilityFaults(page, VIEWER)).toEqual([]);
+  await scroll(page, GRID_BOX, 800, 350 * 28);
+  await expect.poll(() => topLeftCell(page)).toBe("order 300/0");
+  await scroll(page, GRID_BOX, 1600, 1000 * 28 + 4);
+  await expect.poll(() => topLeftCell(page)).toBe("order 1000/10");
+
+  const lines = range(8).map((line) => pdfText("一", 60, 762 - 100 * line) + pdfText("鑫", 200, 762 - 100 * line));
+  writePdf(
+    join(home, "价格.pdf"),
+    range(20).map(() => ({ content: lines.join("") })),
+  );
+  await openFile(app, "价格.pdf");
+  await expect.poll(() => strokesInView(page)).toBeGreaterThan(2);
+  expect(await accessibilityFaults(page, VIEWER)).toEqual([]);
+  await scroll(page, PDF_LIST, 0, 12_000);
+  await expect.poll(() => strokesInView(page)).toBeGreaterThan(2);
+  const leftAt = await topOfPages(page);
+  expect(leftAt).toMatch(/^\d+ from page \d+$/);
+
+  await openFile(app, "book.xlsx");
+  await expect.poll(() => topLeftCell(page)).toBe("order 1000/10");
+  await page.evaluate((box) => document.querySelector<HTMLElement>(`${box} [tabindex="0"]`)?.focus(), GRID_BOX);
+  for (const key of ["ArrowDown", "ArrowRight", "Enter"]) await page.press(key);
+  await untilShown(page, "Orders · L1002");
+
+  await page.press("Escape");
+  await openFile(app, "价格.pdf");
+  await expect.poll(() => strokesInView(page)).toBeGreaterThan(2);
+  await expect.poll(() => topOfPages(page)).toBe(leftAt);
+});
+
+test("a picture is turned and copied, a report runs without reading other files, and Word files show or say why not", async () => {
+  const app = await launch();
+  const { page, home } = app;
+  writeFileSync(join(home, "chart.png"), PNG.sync.write(new PNG({ width: 70, height: 50 })));
+  await openFile(app, "chart.png");
+  const isTurned = () =>
+    page.evaluate((viewer) => {
+      const { width = 0, height = 0 } = document.querySelector(`${viewer} img`)?.getBoundingClientRect() ?? {};
+      return height > width;
+    }, VIEWER);
+  await page.click('[aria-label="Rotate right"]');
+  await expect.poll(isTurned).toBe(true);
+  expect(await accessibilityFaults(page, VIEWER)).toEqual([]);
+  await page.click(`${VIEWER} img`, "right");
+  await clickOn(page, "Copy");
+  await untilShown(page, "Image copied");
+
+  writeFileSync(join(home, ".env"), 'KEY="secret"');
+  writeFileSync(join(home, "notes.txt"), "private");
+  writeFileSync(
+    join(home, "report.html"),
+    `<img src="chart.png"><img src="file://${home}/chart.png"><script src=".env"></script>
+     <script>onload = async () => {
+       const notes = await fetch("notes.txt").then((answer) => answer.text()).catch(() => "refused");
+       parent.postMessage([...[...document.images].map((image) => image.naturalWidth), notes, typeof KEY], "*");
+     }</script>`,
+  );
+  await page.evaluate(() =>
+    addEventListener("message", ({ data }) => {
+      document.body.dataset.told = String(data);
+    }),
+  );
+  await openFile(app, "report.html");
+  await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined");
+
+  const paragraph = (content: string) => `<w:p>${content}</w:p>`;
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  await writeWordFile(join(home, "letter.docx"), {
+    body: `${paragraph(run("季度报告"))}<w:altChunk r:id="html"/>${paragraph(`<w:hyperlink r:id="shop">${run("Our shop")}</w:hyperlink>`)}`,
+    links: { shop: "https://shop.example/a" },
+    html: "<script>parent.document.body.dataset.brokenIn = ''</script>",
+  });
+  await openFile(app, "letter.docx");
+  const readWord = () => document.querySelector("[data-slot=word-document]")?.shadowRoot?.textContent;
+  await expect.poll(() => page.evaluate(readWord)).toContain("季度报告");
+  await page.evaluate(() =>
+    document.querySelector("[data-slot=word-document]")?.shadowRoot?.querySelector("a")?.click(),
+  );
+  await untilShown(page, "https://shop.example/a");
+  expect(await page.evaluate(() => document.body.dataset.brokenIn)).toBeUndefined();
+  await page.press("Escape");
+
+  writeFileSync(join(home, "damaged.docx"), "no document");
+  await openFile(app, "damaged.docx");
+  await untilShown(page, "Can't find end of central directory");
+  await clickOn(page, "Show in Folder");
+  await clickOn(page, "Open Externally");
+  const handedOver = async () =>
+    (await app.test.recorded()).filter(({ data }) => JSON.stringify(data).includes("damaged"));
+  await expect.poll(async () => (await handedOver()).length).toBe(2);
+});
