@@ -4,7 +4,9 @@ import { createRequire } from "node:module";
 import { join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig, type Plugin } from "vite";
+import { createElement, type ReactNode } from "react";
+import { renderToStaticMarkup } from "react-dom/server";
+import { defineConfig, type Plugin, runnerImport } from "vite";
 import { buildConstants } from "./scripts/buildConstants.mjs";
 
 const root = join(import.meta.dirname, "src/renderer");
@@ -14,7 +16,7 @@ export default defineConfig({
   root,
   base: "./",
   define: buildConstants,
-  plugins: [react(), tailwindcss(), debugIds(), pdfData()],
+  plugins: [react(), tailwindcss(), debugIds(), pdfData(), firstPicture()],
   worker: { format: "es", plugins: () => [decoderWithoutDocument()] },
   build: {
     target: "chrome140",
@@ -44,6 +46,19 @@ function decoderWithoutDocument(): Plugin {
     enforce: "pre",
     resolveId: (id, importer) =>
       id === "decode-named-character-reference" && importer ? createRequire(importer).resolve(id) : undefined,
+  };
+}
+
+/** Draws the starting screen into the page itself, so that it is painted before the first script has come. */
+function firstPicture(): Plugin {
+  return {
+    name: "first-picture",
+    apply: "build",
+    async transformIndexHtml(html) {
+      const file = join(root, "shell/startup/FirstPicture.tsx");
+      const { module } = await runnerImport<{ FirstPicture: () => ReactNode }>(file);
+      return html.replace('<div id="app">', `$&${renderToStaticMarkup(createElement(module.FirstPicture))}`);
+    },
   };
 }
 
