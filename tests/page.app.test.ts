@@ -163,14 +163,12 @@ test("a finished run becomes a notification, and a switch during another run ask
   await untilWorkingIn(app, "Beta Trading");
 });
 
-test("the sign-in screen speaks the system's language, and says when no service is set and that it can't restore", async () => {
+test("the sign-in screen speaks the system's language, and says when no service is set, and offers a restore all the same", async () => {
   const env = { KORVANE_BUSINESS_ORIGIN: "http://plain.example" };
   const app = await launchKorvane({ env, state: { locale: "zh-TW" } });
   await untilShown(app.page, "此设备尚未配置 Korvane 服务");
   await clickOn(app.page, "导入备份数据");
   await untilShown(app.page, "1. 选择备份文件");
-  await clickOn(app.page, "选择备份文件");
-  await untilShown(app.page, "当前版本暂不支持导入备份");
   await app.page.press("Escape");
   await untilGone(app.page, "1. 选择备份文件");
 });
