@@ -1,7 +1,7 @@
 import { acmeAccounts } from "./accountSeed.ts";
 import { acmeApplications } from "./applicationSeed.ts";
 import { acmeDatasets } from "./datasetSeed.ts";
-import type { BusinessApp, Member, MenuNode, Notification, State } from "./state.ts";
+import type { BusinessApp, Member, MenuNode, Notification, State, TaskSuggestions } from "./state.ts";
 import { acmeStores } from "./stores/storeSeed.ts";
 
 export type SeedName = "default" | "empty";
@@ -46,6 +46,7 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string): S
     applications: filled ? { c1: acmeApplications() } : {},
     applicationAccounts: filled ? { c1: acmeAccounts() } : {},
     datasets: filled ? { c1: acmeDatasets(now) } : {},
+    taskSuggestions: filled ? { c1: acmeTaskSuggestions() } : {},
     stores: filled ? acmeStores(now) : {},
     runtimeSessions: {},
     loginSessions: {},
@@ -95,6 +96,46 @@ function acmeBusinessApps(): BusinessApp[] {
     },
     { code: "shop", name: "Shop", resourceTree: [page("sales", "Sales", "/bi/u1/sales")] },
   ];
+}
+
+function acmeTaskSuggestions(): TaskSuggestions {
+  return {
+    templates: [
+      {
+        id: "t1",
+        name: "Weekly sales report",
+        description: "Sales, returns and ad spend of the week, with what changed most.",
+        query: "Sum up last week's sales, returns and ad spend by store, and explain the five biggest changes.",
+      },
+      {
+        id: "t2",
+        name: "Restock warning",
+        description: "Products that run out within three weeks.",
+        query: "List the products with less than three weeks of stock, with supplier and delivery time.",
+      },
+      { id: "t3", name: "Competitor prices", description: null, query: "Compare our prices with competing listings." },
+    ],
+    guidePrompts: [
+      {
+        id: "g1",
+        name: "Remind me of listings that run out of stock",
+        icon: "bell",
+        query: "Every morning at 9, tell me which listings will run out of stock this week.",
+      },
+      {
+        id: "g2",
+        name: "Collect new reviews every day",
+        icon: "tray",
+        query: "Every evening at 6, collect the new reviews of all stores and sort them by subject.",
+      },
+      {
+        id: "g3",
+        name: "Keep an eye on ad spend",
+        icon: "refresh",
+        query: "Every 2 hours, check whether a campaign spends more than usual.",
+      },
+    ],
+  };
 }
 
 function acmeNotifications(now: number, consoleOrigin: string): Notification[] {

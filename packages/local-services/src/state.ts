@@ -24,6 +24,8 @@ export interface State {
   applicationAccounts: Record<string, ApplicationAccount[]>;
   /** What the data service keeps, by company. */
   datasets: Record<string, Dataset[]>;
+  /** What the scheduled tasks' page suggests, by company. */
+  taskSuggestions: Record<string, TaskSuggestions>;
   stores: Record<string, Store>;
   runtimeSessions: Record<string, RuntimeSession>;
   loginSessions: Record<string, Identity & { expiresAt: number }>;
@@ -150,6 +152,11 @@ export interface ApplicationTemplate {
   templateTag: string[];
   thumbnailUrl: string | null;
   status: string;
+}
+
+export interface TaskSuggestions {
+  templates: { id: string; name: string; description: string | null; query: string }[];
+  guidePrompts: { id: string; name: string; icon: string; query: string }[];
 }
 
 export interface Member extends Identity {

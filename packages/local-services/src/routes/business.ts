@@ -28,9 +28,17 @@ export const businessService: Service = {
   routes: {
     "POST /business/api/v1/client-error-logs": takeLogBatch,
     "POST /business/api/v1/turn-feedbacks": forMember(takeTurnFeedback),
+    "GET /business/api/v1/task-templates": forMember((call) =>
+      json({ success: true, data: taskSuggestionsOf(call)?.templates ?? [] }),
+    ),
+    "GET /business/api/v1/task-guide-prompts": forMember((call) =>
+      json({ success: true, data: taskSuggestionsOf(call)?.guidePrompts ?? [] }),
+    ),
     "GET /business/oss-sts-token": forMember(issueUploadCredentials),
   },
 };
+
+const taskSuggestionsOf = ({ world, member }: MemberCall) => lookUp(world.state.taskSuggestions, member.company);
 
 function takeLogBatch({ request }: Call) {
   request.requireHeader("X-Korvane-Client-Key");

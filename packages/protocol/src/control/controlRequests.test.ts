@@ -71,6 +71,11 @@ test.each<[string, unknown, unknown]>([
   ],
   [
     "cronTask.update",
+    template({ requestedSkills: ["a", skill(1)] }),
+    template({ input: "", requestedSkills: [{ id: "legacy-skill-1:a", skillId: "a", order: 1 }, skill(1)] }),
+  ],
+  [
+    "cronTask.update",
     template({ references: ["R"] }),
     template({ input: "", references: [{ kind: "other", title: "R", locatorType: "opaque", locator: "R" }] }),
   ],
@@ -94,7 +99,10 @@ test.each<[string, unknown, unknown]>([
   ],
 ])("%s sends the checked form of %j", (pair, params, sent) => {
   const payload = Object.freeze(request(pair, params));
-  expect(checked(ControlRequestMessage, { event: "control.request", payload }).payload.params).toEqual(sent);
+  const checkedParams = (params: unknown) =>
+    checked(ControlRequestMessage, { event: "control.request", payload: { ...payload, params } }).payload.params;
+  expect(checkedParams(params)).toEqual(sent);
+  expect(checkedParams(sent), "the agent checks it again").toEqual(sent);
 });
 
 test.each<[string, unknown, string]>([

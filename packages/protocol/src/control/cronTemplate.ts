@@ -3,6 +3,7 @@ import { ChatAttachment, ChatReference } from "../chat/chatReferences.ts";
 import { ProjectBinding, RequestedSkill, skillOrderIsContinuous } from "../chat/requestData.ts";
 import {
   anyFields,
+  type Check,
   keepingRecord,
   maybeText,
   nonBlankText,
@@ -59,7 +60,7 @@ const givenTemplate = strictRecord({
 type GivenTemplate = z.infer<typeof givenTemplate>;
 
 /** What a scheduled task sends each time it runs. Skills and references given as bare texts come out as records. */
-export const CronTaskRequestTemplate = withRules(givenTemplate, skillOrderIsContinuous, hasContent).transform(
+export const CronTaskRequestTemplate = withRules(givenTemplate, givenOrderIsContinuous, hasContent).transform(
   ({ input, requestedSkills, references, data }) => ({
     input: input ?? "",
     ...(requestedSkills?.length ? { requestedSkills: requestedSkills.map(toSkillRecord) } : {}),
@@ -69,11 +70,22 @@ export const CronTaskRequestTemplate = withRules(givenTemplate, skillOrderIsCont
 );
 export type CronTaskRequestTemplate = z.infer<typeof CronTaskRequestTemplate>;
 
-/** For reading a template back: one stored under older or newer rules must still open. */
-export const StoredCronTaskRequestTemplate = givenTemplate
-  .loose()
-  .extend({ data: CronTaskBindingData.loose().optional() });
-export type StoredCronTaskRequestTemplate = z.infer<typeof StoredCronTaskRequestTemplate>;
+export type StoredCronTaskRequestTemplate = GivenTemplate & Record<string, unknown>;
+/** For reading a template back. One stored under older or newer rules must still open, so nothing in it is checked. */
+export const StoredCronTaskRequestTemplate = anyFields as Check<StoredCronTaskRequestTemplate>;
+
+const CONVERTED_SKILL_ID = "legacy-skill-";
+
+/**
+ * The bridge converts a template, and the agent checks it again. A skill that was a bare text has its place as its order
+ * by then, which another may have too, so it counts no more than before.
+ */
+function givenOrderIsContinuous({ requestedSkills }: GivenTemplate, report: ReportIssue): void {
+  const given = requestedSkills?.filter((skill) => typeof skill === "object" && !isConverted(skill));
+  skillOrderIsContinuous({ requestedSkills: given }, report);
+}
+
+const isConverted = ({ id, skillId, order }: RequestedSkill) => id === `${CONVERTED_SKILL_ID}${order}:${skillId}`;
 
 function hasContent({ input, requestedSkills, references, data }: GivenTemplate, report: ReportIssue): void {
   if (input?.trim() || requestedSkills?.length || references?.length || data?.context?.files?.length) return;
@@ -82,7 +94,7 @@ function hasContent({ input, requestedSkills, references, data }: GivenTemplate,
 
 function toSkillRecord(skill: string | RequestedSkill, index: number): RequestedSkill {
   const order = index + 1;
-  return typeof skill === "string" ? { id: `legacy-skill-${order}:${skill}`, skillId: skill, order } : skill;
+  return typeof skill === "string" ? { id: `${CONVERTED_SKILL_ID}${order}:${skill}`, skillId: skill, order } : skill;
 }
 
 function toReferenceRecord(reference: string | ChatReference): ChatReference {

@@ -16,8 +16,9 @@ export function monthName(month: Date, names: Record<string, string>): string {
   return Object.values(names)[month.getMonth()] ?? "";
 }
 
-export function startOfDay(date: Date): Date {
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate());
+/** Midnight of that day, or of the one `offset` days from it. */
+export function startOfDay(date: Date, offset = 0): Date {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + offset);
 }
 
 /** The month of `date`, or the one `offset` months from it. */

@@ -120,7 +120,7 @@ export class ChatDesk {
         return { type: "chat-session-title-update-result", sessionId, ...changes };
       }
       case "chat-session-archive":
-        store.sessions.update(sessionId, { archived: true, updatedAt });
+        this.conversations.archive(sessionId, updatedAt);
         return { type: "chat-session-archive-result", sessionId, archived: true, updatedAt };
       case "chat-session-unarchive":
         store.sessions.update(sessionId, { archived: false, updatedAt });

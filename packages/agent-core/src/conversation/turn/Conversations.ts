@@ -24,6 +24,7 @@ import { resolveWaiting } from "./waitings.ts";
 export class Conversations {
   readonly #runs = new Map<string, Run>();
   readonly #endListeners: ((turn: Turn) => void)[] = [];
+  readonly #archiveListeners: (() => void)[] = [];
 
   constructor(private readonly services: TurnServices) {}
 
@@ -73,6 +74,16 @@ export class Conversations {
    */
   onDidEndTurn(listener: (turn: Turn) => void): void {
     this.#endListeners.push(listener);
+  }
+
+  archive(sessionId: string, updatedAt: string): void {
+    this.services.store.sessions.update(sessionId, { archived: true, updatedAt });
+    for (const listener of this.#archiveListeners) listener();
+  }
+
+  /** An archived session takes no messages: what has waited for it to be free must go elsewhere. */
+  onDidArchive(listener: () => void): void {
+    this.#archiveListeners.push(listener);
   }
 
   decidePlan(decision: PlanDecision, port: WindowPort, reply: Reply): void {

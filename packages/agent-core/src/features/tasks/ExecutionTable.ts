@@ -12,6 +12,8 @@ export interface Execution extends Omit<CronTaskExecution, "durationMs"> {
 
 const MOST_WITHOUT_PAGING = 1_000;
 const USUAL_PAGE_SIZE = 20;
+/** As SQLite reads a limit. */
+const ALL = -1;
 
 const SELECT_EXECUTIONS = `SELECT id AS executionId, task_id AS taskId, trigger_source AS triggerSource, status,
   triggered_at AS triggeredAt, started_at AS startedAt, finished_at AS finishedAt, summary, error,
@@ -53,7 +55,9 @@ export class ExecutionTable {
   }
 
   list(params: CheckedControlParams<"cronTaskExecution", "list">): ControlPage<Execution> {
-    const { page = 1, pageSize = params.page ? USUAL_PAGE_SIZE : MOST_WITHOUT_PAGING } = params;
+    // A calendar that asks for some weeks has to show all that ran in them.
+    const mostAtOnce = params.startedAfter === undefined ? MOST_WITHOUT_PAGING : ALL;
+    const { page = 1, pageSize = params.page ? USUAL_PAGE_SIZE : mostAtOnce } = params;
     const conditions = Object.entries(CONDITIONS).flatMap(([name, condition]) =>
       Reflect.get(params, name) === undefined ? [] : condition,
     );
@@ -67,7 +71,12 @@ export class ExecutionTable {
       skipped: (page - 1) * pageSize,
     };
     const items = this.#all(`${where} ${NEWEST_FIRST} LIMIT @pageSize OFFSET @skipped`, values);
-    return { items, page, pageSize, total: this.sql.count(`SELECT count(*) FROM cron_run ${where}`, values) };
+    return {
+      items,
+      page,
+      pageSize: pageSize === ALL ? items.length : pageSize,
+      total: this.sql.count(`SELECT count(*) FROM cron_run ${where}`, values),
+    };
   }
 
   save(execution: Execution): Execution {

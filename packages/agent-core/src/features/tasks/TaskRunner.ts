@@ -34,6 +34,7 @@ export class TaskRunner {
       for (const execution of open) if (execution.sessionId === sessionId) this.#followTurn(execution);
       if (open.some(({ status }) => status === "queued")) setImmediate(() => this.startQueued());
     });
+    this.conversations.onDidArchive(() => setImmediate(() => this.startQueued()));
   }
 
   /** Stores an execution without starting it: "queued", or "skipped" while the one before is open. */

@@ -1,8 +1,10 @@
-import type { ControlParams, CronTaskExecution } from "@korvane/protocol";
+import { join } from "node:path";
+import { closeDatabase, createDatabase } from "@korvane/db";
+import { type ControlParams, type CronTaskExecution, checked, cronTaskOperations } from "@korvane/protocol";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ScriptedModel } from "../../scripted/ScriptedModel.ts";
 import { answerFieldsFor, type TestAgentOptions, type TestWindow, usualAnswersTo } from "../../testing/index.ts";
-import { freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -201,6 +203,39 @@ test("runs share the bound session, queue behind the user's own turn, and leave 
   expect(await window.control("cronTask", "update", { id, boundSessionId: third })).toMatchObject({
     data: { boundSessionId: null },
   });
+});
+
+test("a run that is queued behind a waiting session starts in another when that one is archived", async () => {
+  const { window, create, runNow, expectRuns } = await agentWithTasks();
+  const { id } = await create("hello", { cron: null, sessionPolicy: "reuse_bound_session" });
+  const sessionId = (await runNow(id)).sessionId ?? "";
+  await expectRuns(id, { status: "success" });
+  await window.run("ask", { sessionId });
+  expect(await runNow(id)).toMatchObject({ status: "queued", sessionId });
+  await window.query({ type: "chat-session-archive", sessionId }, "chat-session-archive-result");
+  await expectRuns(id, { status: "success", sessionId: expect.not.stringContaining(sessionId) }, { sessionId });
+});
+
+test("a time span is answered whole, and a template that an earlier version stored doesn't fail the list", async () => {
+  const first = await agentWithTasks();
+  const { id } = await first.create("hello");
+  first.agent.kill();
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  store.exec(`WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 1500)
+    INSERT INTO cron_run SELECT 'run' || n, '${id}', 'schedule', 'success', '2026-12-01T08:00:00.000Z',
+      NULL, '2026-12-01T08:00:00.000Z', NULL, NULL, NULL, NULL FROM numbers;
+    UPDATE cron_task SET state = json_set(state, '$.requestTemplate', json('{"input":7,"requestedSkills":[{}]}'))`);
+  closeDatabase(store);
+
+  const { window } = await agentWithTasks({ home: first.home });
+  const runs = (params: ControlParams<"cronTaskExecution", "list">) =>
+    dataOf(window.control("cronTaskExecution", "list", params));
+  const startedAfter = Date.parse("2026-11-30");
+  expect(await runs({ startedAfter, startedBefore: Date.parse("2026-12-02") })).toMatchObject({ total: 1500 });
+  expect((await runs({ startedAfter })).items).toHaveLength(1500);
+  expect((await runs({ taskId: id })).items).toHaveLength(1000);
+  const tasks = await dataOf(window.control("cronTask", "list", {}));
+  expect(checked(cronTaskOperations.list.answer, tasks).items).toHaveLength(1);
 });
 
 test("a model that is gone fails the start, tells the inbox once and leaves no session", async () => {

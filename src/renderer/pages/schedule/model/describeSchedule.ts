@@ -1,0 +1,59 @@
+import { isEqual } from "es-toolkit";
+import type { Translate } from "../../../i18n/i18n.ts";
+import { ascending, cronToSchedule, type TaskSchedule } from "./TaskSchedule.ts";
+
+type T = Translate<"schedule">;
+
+const WORKDAYS = [1, 2, 3, 4, 5];
+/** More days than this are counted instead of named. */
+const MOST_NAMED_DAYS = 3;
+
+/** From Sunday on. */
+export const WEEKDAYS = [
+  { short: "weekdaySundayShort", narrow: "weekdaySundayNarrow" },
+  { short: "weekdayMondayShort", narrow: "weekdayMondayNarrow" },
+  { short: "weekdayTuesdayShort", narrow: "weekdayTuesdayNarrow" },
+  { short: "weekdayWednesdayShort", narrow: "weekdayWednesdayNarrow" },
+  { short: "weekdayThursdayShort", narrow: "weekdayThursdayNarrow" },
+  { short: "weekdayFridayShort", narrow: "weekdayFridayNarrow" },
+  { short: "weekdaySaturdayShort", narrow: "weekdaySaturdayNarrow" },
+] as const;
+
+export function describeSchedule(schedule: TaskSchedule, t: T): string {
+  switch (schedule.type) {
+    case "daily":
+      return t("scheduleTextDailyAtTime", { time: schedule.time });
+    case "weekly":
+      return describeWeekly(ascending(schedule.weekDays), schedule.time, t);
+    case "monthly":
+      return describeMonthly(ascending(schedule.monthDays), schedule.time, t);
+    case "interval":
+      return t("scheduleTextIntervalHours", { count: schedule.every });
+    case "manual":
+      return t("manualTrigger");
+  }
+}
+
+/** A cron that no schedule can hold stands for itself. */
+export function describeCron(cron: string | null, t: T): string {
+  const schedule = cronToSchedule(cron);
+  return schedule ? describeSchedule(schedule, t) : (cron ?? "");
+}
+
+function describeWeekly(days: number[], time: string, t: T): string {
+  const count = days.length;
+  if (count === WEEKDAYS.length) return t("scheduleTextDailyAtTime", { time });
+  if (count <= MOST_NAMED_DAYS) {
+    const names = days.map((day) => (WEEKDAYS[day] ? t(WEEKDAYS[day].short) : day));
+    return t("scheduleTextWeeklyDaysAtTime", { days: names.join("/"), time });
+  }
+  if (isEqual(days, WORKDAYS)) return t("scheduleTextWorkdaysAtTime", { time });
+  return t("scheduleTextWeeklyCountAtTime", { count, time });
+}
+
+function describeMonthly(days: number[], time: string, t: T): string {
+  const count = days.length;
+  if (count === 31) return t("scheduleTextDailyAtTime", { time });
+  if (count <= MOST_NAMED_DAYS) return t("scheduleTextMonthlyDaysAtTime", { days: days.join("/"), time });
+  return t("scheduleTextMonthlyCountAtTime", { count, time });
+}

@@ -1,0 +1,83 @@
+import type { CronTaskExecution, CronTaskSummary } from "@korvane/protocol";
+import { startOfDay } from "../../../ui-kit/date/calendarDays.ts";
+import { formatDate } from "../../../ui-kit/date/formatDate.ts";
+import { clockLabel } from "./scheduleDates.ts";
+import { cronToSchedule, hoursOfInterval, type TaskSchedule } from "./TaskSchedule.ts";
+
+/** One time that a task runs or has run. */
+export interface ScheduleTimelineEntry {
+  taskId: string;
+  taskName: string;
+  /** Like "2026-12-21", in local time. */
+  date: string;
+  timeLabel: string;
+  timestamp: number;
+  status: "planned" | "running" | "done" | "failed";
+}
+
+type Task = Pick<CronTaskSummary, "id" | "name" | "status" | "cron" | "nextExecutionTime">;
+type Run = Pick<CronTaskExecution, "taskId" | "status" | "triggeredAt">;
+
+const RUN_STATUSES: Record<string, ScheduleTimelineEntry["status"]> = {
+  running: "running",
+  failed: "failed",
+  startup_failed: "failed",
+};
+
+/** The planned times of the enabled tasks, from the day of `from` to the day of `to`. */
+export function expandTaskOccurrences(tasks: readonly Task[], from: Date, to: Date): ScheduleTimelineEntry[] {
+  const scheduled = tasks.flatMap((task) =>
+    task.status === "enabled" && task.cron ? { task, schedule: cronToSchedule(task.cron) } : [],
+  );
+  const entries: ScheduleTimelineEntry[] = [];
+  for (let day = startOfDay(from); day <= to; day = startOfDay(day, 1)) {
+    for (const { task, schedule } of scheduled) {
+      for (const time of timesOn(day, schedule, task.nextExecutionTime)) entries.push(entryOf(task, time, "planned"));
+    }
+  }
+  return inOrder(entries);
+}
+
+/** Runs of tasks that are gone have no name, and are left out. */
+export function pastOccurrences(tasks: readonly Task[], runs: readonly Run[]): ScheduleTimelineEntry[] {
+  const tasksById = new Map(tasks.map((task) => [task.id, task]));
+  const entries = runs.flatMap(({ taskId, status, triggeredAt }) => {
+    const task = tasksById.get(taskId);
+    return task ? entryOf(task, new Date(triggeredAt), RUN_STATUSES[status] ?? "done") : [];
+  });
+  return inOrder(entries);
+}
+
+/** What ran on the days from `from` to `to` and, from now on, what will run. A past day never shows its plan. */
+export function occurrencesBetween(
+  tasks: readonly Task[],
+  runs: readonly Run[],
+  from: Date,
+  to: Date,
+): ScheduleTimelineEntry[] {
+  const now = Date.now();
+  const planned = to.getTime() < now ? [] : expandTaskOccurrences(tasks, new Date(Math.max(now, from.getTime())), to);
+  return [...pastOccurrences(tasks, runs), ...planned.filter(({ timestamp }) => timestamp >= now)];
+}
+
+/** Of a cron that no schedule can hold, only the next time is known. */
+function timesOn(day: Date, schedule: TaskSchedule | null, nextTime: string | null): Date[] {
+  const at = (hour: number, minute: number) => new Date(day.getFullYear(), day.getMonth(), day.getDate(), hour, minute);
+  const next = nextTime ? new Date(nextTime) : undefined;
+  if (!schedule) return next && startOfDay(next).getTime() === day.getTime() ? [next] : [];
+  if (schedule.type === "manual") return [];
+  if (schedule.type === "interval") {
+    return hoursOfInterval(schedule.every, next?.getHours()).map((hour) => at(hour, next?.getMinutes() ?? 0));
+  }
+  if (schedule.type === "weekly" && !schedule.weekDays.includes(day.getDay())) return [];
+  if (schedule.type === "monthly" && !schedule.monthDays.includes(day.getDate())) return [];
+  const [hour = 0, minute = 0] = schedule.time.split(":").map(Number);
+  return [at(hour, minute)];
+}
+
+function entryOf({ id, name }: Task, time: Date, status: ScheduleTimelineEntry["status"]): ScheduleTimelineEntry {
+  const names = { taskId: id, taskName: name };
+  return { ...names, date: formatDate(time), timeLabel: clockLabel(time), timestamp: time.getTime(), status };
+}
+
+const inOrder = (entries: ScheduleTimelineEntry[]) => entries.sort((a, b) => a.timestamp - b.timestamp);
