@@ -70,6 +70,7 @@ registerWorkspacePages({
   "action-results": async () => (await import("./tools/tabs/ActionResultsTabHost.tsx")).ActionResultsTabHost,
   plan: async () => (await import("./tools/plan/PlanTabHost.tsx")).PlanTabHost,
   "tool-panel": async () => (await import("./tools/panel/ToolPanelHost.tsx")).ToolPanelHost,
+  schedule: async () => (await import("./pages/schedule/ScheduledTasksPage.tsx")).ScheduledTasksPage,
   skills: async () => (await import("./pages/skills/library/SkillsPage.tsx")).SkillsPage,
   "skill-detail": async () => (await import("./pages/skills/detail/SkillDetailPage.tsx")).SkillDetailPage,
   "plugin-detail": async () => (await import("./pages/plugins/detail/PluginDetailPage.tsx")).PluginDetailPage,

@@ -28,7 +28,9 @@ export function ChatComposer(props: ChatComposerProps) {
   const attachments = useStore(editor.attachments.state);
   const hasContent = !useStore(editor.isEmpty) || attachments.length > 0;
   const composerRef = useRef<HTMLDivElement>(null);
+  const toolbarRef = useRef<HTMLDivElement>(null);
   const isHome = variant === "home";
+  const isForm = variant === "form";
   const side = isHome ? "bottom" : "top";
 
   return (
@@ -53,11 +55,14 @@ export function ChatComposer(props: ChatComposerProps) {
         )}
         <EditorSurface
           editor={editor}
-          placeholder={t("editor.placeholder")}
-          className={cn(isHome ? "flex-1" : "max-h-40", isHome && attachments.length === 0 ? "mt-4" : "mt-2.5")}
+          placeholder={props.placeholder ?? t("editor.placeholder")}
+          className={cn(
+            isHome ? "flex-1" : isForm ? "max-h-60 min-h-33" : "max-h-40",
+            isHome && attachments.length === 0 ? "mt-4" : "mt-2.5",
+          )}
         />
         <EditorLists editor={editor} side={side} />
-        <div inert={!editable} className="flex shrink-0 items-center gap-1 p-2">
+        <div ref={toolbarRef} inert={!editable} className="flex shrink-0 items-center gap-1 p-2">
           <ComposerActionsMenu
             anchorRef={composerRef}
             side={side}
@@ -66,21 +71,23 @@ export function ChatComposer(props: ChatComposerProps) {
             onPickFile={pickFile}
             onSelectSkill={editor.appendSkill}
             onSelectPlan={() => changeMode("plan")}
+            hidePlanMode={isForm}
             planModeDisabled={isPlanModeUnsupportedModel({
               modelRef: props.modelRef,
               displayName: props.modelDisplayName,
             })}
           />
+          {props.leftActions}
           {!isHome && authorizationControl}
           {requestedMode === "plan" && <PlanModeChip onClear={() => changeMode(undefined)} />}
           <span className="flex-1" />
           {isHome && authorizationControl}
-          {typeof rightActions === "function" ? rightActions({ requestedMode, composerRef }) : rightActions}
+          {typeof rightActions === "function" ? rightActions({ requestedMode, composerRef, toolbarRef }) : rightActions}
           {canStop && !isHome ? (
             <IconButton key="stop" variant="secondary" label={t("editor.stop")} onClick={() => props.onStop?.()}>
               <StopIcon aria-hidden size={16} weight="fill" />
             </IconButton>
-          ) : (
+          ) : isForm ? null : (
             <IconButton
               key="send"
               variant="default"
@@ -96,7 +103,7 @@ export function ChatComposer(props: ChatComposerProps) {
       </div>
       <div className="flex h-8 items-center justify-between gap-2 px-1 pt-1 text-gray-600 text-xs">
         <ProjectPickerMenu selectedProject={selectedProject} onPickNew={pickProject} />
-        <RunLocationMenu />
+        {!isForm && <RunLocationMenu />}
       </div>
     </div>
   );

@@ -17,8 +17,13 @@ export interface ChatComposerProps
     SkillSource,
     Pick<ChatEditorOptions, "canSend" | "beforeSend" | "onSend" | "onDraftChange"> {
   ref?: Ref<ChatComposerHandle>;
-  /** On the home page the box is taller, its lists open below it, and it never offers Stop. */
-  variant?: "chat" | "home";
+  /**
+   * On the home page the box is taller, its lists open below it, and it never offers Stop. In a form it is one field
+   * among others: nothing is sent from it, Enter starts a new line, and the host reads it through `getPayload`.
+   */
+  variant?: "chat" | "home" | "form";
+  /** In place of the chat's own words. */
+  placeholder?: string;
   editable?: boolean;
   canStop?: boolean;
   onStop?(): void;
@@ -43,6 +48,8 @@ export interface ChatComposerProps
   modelDisplayName?: string | null;
   authorizationPreference?: AuthorizationPreference;
   authorizationControl?: ReactNode;
+  /** After the plus. */
+  leftActions?: ReactNode;
   rightActions?: ReactNode | ((context: RightActionsContext) => ReactNode);
 
   /** Shown once. Handing it in again, or one that the composer has reported itself, undoes no typing. */
@@ -56,6 +63,8 @@ export interface RightActionsContext {
   requestedMode: ChatTurnMode | undefined;
   /** The message box. */
   composerRef: RefObject<HTMLElement | null>;
+  /** The row at its lower edge. */
+  toolbarRef: RefObject<HTMLElement | null>;
 }
 
 export interface ChatComposerHandle {

@@ -27,6 +27,7 @@ export function useComposer(props: ChatComposerProps) {
   const editor = useChatEditor({
     ...props,
     editable,
+    breaksLines: props.variant === "form",
     getEnvelope: () => ({
       data: withProjectBinding(props.extraData, selectedProject),
       ...(modelRef && { modelRef }),

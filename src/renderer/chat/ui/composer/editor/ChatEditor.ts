@@ -26,6 +26,8 @@ export interface SendOptions {
 
 export interface ChatEditorOptions extends AttachmentOptions, SkillSource {
   canSend: boolean;
+  /** Enter starts a new line, and sends nothing. */
+  breaksLines?: boolean;
   /** What every message carries beside what was written. */
   getEnvelope(): Omit<ChatSendPayload, "text">;
   /** False keeps the message in the editor. */
@@ -189,6 +191,7 @@ export class ChatEditor {
     const list = this.shownList;
     switch (event.key) {
       case "Enter":
+        if (this.options().breaksLines && !list?.highlighted) return false;
         // Also when the send throws.
         event.preventDefault();
         this.#pickOrSubmit();

@@ -1,0 +1,92 @@
+import { type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { monthOf, startOfDay } from "../../../ui-kit/date/calendarDays.ts";
+import { formatDate } from "../../../ui-kit/date/formatDate.ts";
+import { useLatest } from "../../../ui-kit/useLatest.ts";
+import { WEEKDAYS } from "../model/describeSchedule.ts";
+import type { DayHandlers } from "./CalendarDayCell.tsx";
+import type { CalendarViewHandle, CalendarViewProps } from "./CalendarViewProps.ts";
+import { CalendarWeekRow } from "./CalendarWeekRow.tsx";
+import { sundayOf, sundaysOf, weeksBetween } from "./calendarMonths.ts";
+import { type DayOccurrences, DayOccurrencesPopover } from "./DayOccurrencesPopover.tsx";
+import { RowsInTime, type RowsInTimeHandle } from "./RowsInTime.tsx";
+
+const ROW_PX = 176;
+const MONTHS_AHEAD = 12;
+const MORE_MONTHS = 6;
+const NEAR_THE_END = 5;
+const OVERSCAN = 2;
+
+/** Week after week, without an end. */
+export function CalendarMonthGrid(props: CalendarViewProps & { ref: Ref<CalendarViewHandle>; onCreate(): void }) {
+  const { ref, tasks, now, firstMonth, activeMonth, onMonthInView } = props;
+  const { t } = useTranslation("schedule");
+  const rowsRef = useRef<RowsInTimeHandle>(null);
+  const [monthsAhead, setMonthsAhead] = useState(MONTHS_AHEAD);
+  const [openDay, setOpenDay] = useState<DayOccurrences>();
+  const thisMonth = monthOf(now).getTime();
+
+  const months = useMemo(
+    () => ({ first: firstMonth, end: monthOf(new Date(thisMonth), monthsAhead + 1) }),
+    [firstMonth, thisMonth, monthsAhead],
+  );
+  const rows = useMemo(
+    () => sundaysOf(months).map((sunday) => ({ key: formatDate(sunday), height: ROW_PX, sunday })),
+    [months],
+  );
+  const indexOf = (month: Date) => weeksBetween(sundayOf(months.first), month);
+
+  useImperativeHandle(ref, () => ({
+    scrollToMonth(month) {
+      const index = indexOf(month);
+      if (rows[index] && month >= months.first) rowsRef.current?.scrollToIndex(index);
+    },
+  }));
+
+  const latest = useLatest(props);
+  const [handlers] = useState(
+    (): DayHandlers => ({
+      onChoose: (entry) => latest.current.onChoose(entry),
+      onCreate: () => latest.current.onCreate(),
+      onShowAll: (day, entries, button) => setOpenDay({ day, entries, button }),
+    }),
+  );
+
+  function noteView(first: number, last: number): void {
+    if (last > rows.length - NEAR_THE_END) setMonthsAhead(monthsAhead + MORE_MONTHS);
+    const [top, next] = [rows[first]?.sunday, rows[first + 1]?.sunday];
+    const month = (next && monthBegunIn(next)) ?? (top && (monthBegunIn(top) ?? monthOf(top)));
+    if (month) onMonthInView(month);
+  }
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <div
+        aria-hidden
+        className="grid grid-cols-7 border-border border-b overflow-hidden [scrollbar-gutter:stable] text-center text-gray-600 text-xs leading-8"
+      >
+        {WEEKDAYS.map(({ narrow, short }) => (
+          <span key={short}>{t(narrow)}</span>
+        ))}
+      </div>
+      <RowsInTime
+        ref={rowsRef}
+        rows={rows}
+        firstIndex={indexOf(activeMonth)}
+        overscan={OVERSCAN}
+        label={t("gridViewAriaLabel")}
+        onView={noteView}
+        drawRow={({ sunday }) => <CalendarWeekRow {...{ sunday, tasks, months, activeMonth, now, handlers }} />}
+      />
+      {openDay && (
+        <DayOccurrencesPopover {...openDay} onChoose={props.onChoose} onClose={() => setOpenDay(undefined)} />
+      )}
+    </div>
+  );
+}
+
+/** The month whose first day lies in the week. */
+function monthBegunIn(sunday: Date): Date | undefined {
+  const month = monthOf(startOfDay(sunday, 6));
+  return month >= sunday ? month : undefined;
+}

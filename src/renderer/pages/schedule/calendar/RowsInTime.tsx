@@ -1,0 +1,78 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { sumBy } from "es-toolkit";
+import { type ReactNode, type Ref, useCallback, useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { useLatest } from "../../../ui-kit/useLatest.ts";
+
+export interface RowInTime {
+  key: string;
+  height: number;
+}
+
+export interface RowsInTimeHandle {
+  /** Puts the row at the top. */
+  scrollToIndex(index: number): void;
+}
+
+interface RowsInTimeProps<Row extends RowInTime> {
+  ref?: Ref<RowsInTimeHandle>;
+  rows: readonly Row[];
+  /** The row that stands at the top to begin with. */
+  firstIndex: number;
+  overscan: number;
+  label: string;
+  drawRow(row: Row): ReactNode;
+  /** Told of the first and last row in view, whenever those or the rows change. */
+  onView(first: number, last: number): void;
+}
+
+/** As long as a scroll is marked by `data-scrolling` after it has ended. */
+const SCROLLING_MS = 800;
+
+/** Rows of known heights, of which only those near the view are drawn. Rows that come in above it don't move it. */
+export function RowsInTime<Row extends RowInTime>(props: RowsInTimeProps<Row>) {
+  const { ref, rows, firstIndex, overscan, label, drawRow } = props;
+  const box = useRef<HTMLDivElement>(null);
+  const onView = useLatest(props.onView);
+  const getItemKey = useCallback((index: number) => rows[index]?.key ?? index, [rows]);
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => box.current,
+    estimateSize: (index) => rows[index]?.height ?? 0,
+    getItemKey,
+    overscan,
+    initialOffset: () => sumBy(rows.slice(0, firstIndex), ({ height }) => height),
+    isScrollingResetDelay: SCROLLING_MS,
+    // Keeps the first row in view where it is.
+    anchorTo: "end",
+  });
+  useImperativeHandle(ref, () => ({ scrollToIndex: (index) => virtualizer.scrollToIndex(index, { align: "start" }) }));
+
+  const { startIndex = 0, endIndex = 0 } = virtualizer.range ?? {};
+  const isMeasured = virtualizer.range !== null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other rows are another view
+  useLayoutEffect(() => {
+    if (isMeasured) onView.current(startIndex, endIndex);
+  }, [isMeasured, startIndex, endIndex, rows, onView]);
+
+  return (
+    <section
+      ref={box}
+      aria-label={label}
+      data-scrolling={virtualizer.isScrolling || undefined}
+      className="min-h-0 flex-1 overflow-y-auto [overflow-anchor:none] [scrollbar-gutter:stable]"
+    >
+      <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+        {virtualizer.getVirtualItems().map(({ index, key, start, size }) => {
+          const row = rows[index];
+          return (
+            row && (
+              <div key={key} className="absolute inset-x-0" style={{ top: start, height: size }}>
+                {drawRow(row)}
+              </div>
+            )
+          );
+        })}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,151 @@
+import { type UseQueryResult, useQueries } from "@tanstack/react-query";
+import { type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { LoadingState } from "../../../shell/states/LoadingState.tsx";
+import { cn } from "../../../ui-kit/cn.ts";
+import { isSameDay, monthOf, startOfDay } from "../../../ui-kit/date/calendarDays.ts";
+import { shortDay } from "../model/scheduleDates.ts";
+import { cronToSchedule } from "../model/TaskSchedule.ts";
+import { runsInSpanQuery } from "../service/scheduleQueries.ts";
+import type { CalendarViewHandle, CalendarViewProps } from "./CalendarViewProps.ts";
+import { endOfWeek, sundaysOf } from "./calendarMonths.ts";
+import { RowsInTime, type RowsInTimeHandle } from "./RowsInTime.tsx";
+import { RunsFailure } from "./RunsFailure.tsx";
+import { dayOfRow, daysUntilEndOf, firstRowOf, type TimelineRow, timelineRows, weekKeyOf } from "./timelineRows.ts";
+
+const FEWEST_DAYS_AHEAD = 30;
+const MORE_DAYS = 30;
+/** Beyond the end of the month that is shown. */
+const EXTRA_DAYS = 14;
+const NEAR_THE_END = 5;
+const OVERSCAN = 3;
+
+const partsOf = <Data,>(results: UseQueryResult<Data>[]) =>
+  results.map(({ data, isError, refetch }) => ({ data, isError, refetch }));
+
+/** What ran and what will run, line by line. */
+export function ScheduleTimeline(props: CalendarViewProps & { ref: Ref<CalendarViewHandle> }) {
+  const { ref, tasks, now, firstMonth, activeMonth, onMonthInView, onChoose } = props;
+  const { t } = useTranslation("schedule");
+  const rowsRef = useRef<RowsInTimeHandle>(null);
+  const daysNeededFor = (month: Date) => Math.max(daysUntilEndOf(month, now) + EXTRA_DAYS, FEWEST_DAYS_AHEAD);
+  const [daysAhead, setDaysAhead] = useState(() => daysNeededFor(activeMonth));
+  /** The weeks that have come into view. The others are read when they do. */
+  const [wanted, setWanted] = useState<ReadonlySet<string>>(new Set());
+  /** The month to go to, for as long as its rows are missing. */
+  const target = useRef<Date | null>(activeMonth);
+
+  const today = startOfDay(now).getTime();
+  const weeks = useMemo(
+    () =>
+      sundaysOf({ first: firstMonth, end: startOfDay(new Date(today), 1) }).map((from) => ({
+        key: weekKeyOf(from),
+        from,
+        to: endOfWeek(from),
+      })),
+    [firstMonth, today],
+  );
+  const answers = useQueries({
+    queries: weeks.map((week) => ({ ...runsInSpanQuery(week), enabled: wanted.has(week.key) })),
+    combine: partsOf,
+  });
+  const rows = useMemo(
+    () =>
+      timelineRows(
+        tasks,
+        weeks.map((week, index) => ({ ...week, runs: answers[index]?.data })),
+        now,
+        startOfDay(now, daysAhead),
+      ),
+    [tasks, weeks, answers, now, daysAhead],
+  );
+
+  function goToTarget(): void {
+    const index = target.current ? firstRowOf(target.current, rows) : -1;
+    if (index < 0) return;
+    rowsRef.current?.scrollToIndex(index);
+    if (rows[index]?.kind === "entry") target.current = null;
+  }
+
+  useLayoutEffect(goToTarget, [rows]);
+
+  useImperativeHandle(ref, () => ({
+    scrollToMonth(month) {
+      target.current = month;
+      setDaysAhead((days) => Math.max(days, daysNeededFor(month)));
+      goToTarget();
+    },
+  }));
+
+  function noteView(first: number, last: number): void {
+    const unread = rows.slice(first, last + 1).flatMap((row) => (row.kind === "unread" ? row.key : []));
+    if (unread.some((key) => !wanted.has(key))) setWanted(new Set([...wanted, ...unread]));
+    const repeats = tasks.some(({ status, cron }) => status === "enabled" && cron && cronToSchedule(cron));
+    if (repeats && last >= rows.length - NEAR_THE_END) setDaysAhead(daysAhead + MORE_DAYS);
+    const top = rows.slice(first, last + 1).find(({ kind }) => kind === "entry");
+    if (top && !target.current) onMonthInView(monthOf(dayOfRow(top)));
+  }
+
+  function drawRow(row: TimelineRow) {
+    if (row.kind === "upcoming") {
+      return <h2 className="px-6 pt-4 font-semibold text-sm">{t("upcoming")}</h2>;
+    }
+    if (row.kind === "entry") return <TimelineEntry {...row} now={now} onChoose={onChoose} />;
+    const answer = answers[weeks.findIndex(({ key }) => key === row.key)];
+    return answer?.isError ? <RunsFailure className="h-full" onRetry={answer.refetch} /> : <LoadingState />;
+  }
+
+  if (rows.length === 0) {
+    return <p className="py-16 text-center text-muted-foreground text-sm">{t("noPlannedTasks")}</p>;
+  }
+  return (
+    <RowsInTime
+      ref={rowsRef}
+      rows={rows}
+      firstIndex={Math.max(firstRowOf(activeMonth, rows), 0)}
+      overscan={OVERSCAN}
+      label={t("timelineViewAriaLabel")}
+      onView={noteView}
+      drawRow={drawRow}
+    />
+  );
+}
+
+type TimelineEntryProps = Extract<TimelineRow, { kind: "entry" }> & Pick<CalendarViewProps, "now" | "onChoose">;
+
+function TimelineEntry({ entry, isUpcoming, showsDay, now, onChoose }: TimelineEntryProps) {
+  const { t, language } = useTranslation("schedule");
+  const day = new Date(entry.timestamp);
+  const isToday = isSameDay(day, now);
+  return (
+    <div className="flex h-full gap-3 px-6 pt-2 text-sm">
+      <span className="w-13.5 shrink-0 pt-3 text-right text-muted-foreground text-xs">
+        {showsDay && (isToday ? t("today") : shortDay(day, language))}
+      </span>
+      <span aria-hidden className="relative w-2 shrink-0">
+        <span className="absolute -top-2 -bottom-0 left-1/2 border-border border-l border-dashed" />
+        <span
+          className={cn(
+            "absolute top-4 size-2 rounded-full",
+            isToday && !isUpcoming && "bg-gray-800",
+            !isToday && !isUpcoming && "bg-gray-300",
+            isUpcoming && "border border-gray-400 bg-background",
+          )}
+        />
+      </span>
+      <button
+        type="button"
+        data-task={entry.taskId}
+        data-status={entry.status}
+        onClick={() => onChoose(entry)}
+        className={cn(
+          "focus-ring flex h-13 min-w-0 flex-1 items-center gap-3 rounded-lg border border-border px-4 text-left hover:border-gray-300",
+          !isUpcoming && "border-transparent bg-gray-50 text-muted-foreground",
+        )}
+      >
+        <span className="min-w-0 flex-1 truncate font-medium">{entry.taskName}</span>
+        <span className={cn("text-xs", entry.status === "failed" && "text-destructive")}>{entry.timeLabel}</span>
+      </button>
+    </div>
+  );
+}

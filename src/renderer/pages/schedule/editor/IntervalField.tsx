@@ -1,0 +1,44 @@
+import { useState } from "react";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
+
+const MOST_HOURS = 12;
+
+export function IntervalField({ every, onChange }: { every: number; onChange(every: number): void }) {
+  const { t } = useTranslation("schedule");
+  /** While it is being typed; otherwise the value shows. */
+  const [typed, setTyped] = useState<string>();
+
+  function type(text: string) {
+    setTyped(text);
+    const hours = hoursIn(text);
+    if (hours) onChange(hours);
+  }
+
+  function leave() {
+    if (typed !== undefined && !hoursIn(typed)) toast.error(t("intervalHoursRangeError"));
+    setTyped(undefined);
+  }
+
+  return (
+    <div className="flex items-center gap-2">
+      <Input
+        type="number"
+        min={1}
+        max={MOST_HOURS}
+        aria-label={t("hours")}
+        className="w-20"
+        value={typed ?? every}
+        onChange={({ target }) => type(target.value)}
+        onBlur={leave}
+      />
+      {t("hours")}
+    </div>
+  );
+}
+
+function hoursIn(text: string): number | null {
+  const hours = Number.parseInt(text, 10);
+  return hours >= 1 && hours <= MOST_HOURS ? hours : null;
+}

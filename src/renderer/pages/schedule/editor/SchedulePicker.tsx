@@ -1,0 +1,89 @@
+import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
+import { CheckIcon } from "@phosphor-icons/react/Check";
+import { ClockIcon } from "@phosphor-icons/react/Clock";
+import { range } from "es-toolkit";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { Dropdown } from "../../../ui-kit/overlays/Dropdown.tsx";
+import { WEEKDAYS } from "../model/describeSchedule.ts";
+import type { ScheduleType, TaskSchedule } from "../model/TaskSchedule.ts";
+import { DayToggles } from "./DayToggles.tsx";
+import { IntervalField } from "./IntervalField.tsx";
+import { TimeOfDayPicker } from "./TimeOfDayPicker.tsx";
+
+export interface SchedulePickerProps {
+  cron: string | null;
+  /** Null while the cron says more than a schedule can. */
+  schedule: TaskSchedule | null;
+  onChange(schedule: TaskSchedule): void;
+}
+
+const TYPES = {
+  daily: "scheduleTypeDaily",
+  weekly: "scheduleTypeWeekly",
+  monthly: "scheduleTypeMonthly",
+  interval: "scheduleTypeInterval",
+  manual: "scheduleTypeManual",
+} as const satisfies Record<ScheduleType, string>;
+
+const FIRST_CHOICES: TaskSchedule[] = [
+  { type: "daily", time: "09:00" },
+  { type: "weekly", weekDays: [1], time: "09:00" },
+  { type: "monthly", monthDays: [1], time: "09:00" },
+  { type: "interval", every: 2, unit: "hour" },
+  { type: "manual" },
+];
+
+export function SchedulePicker({ cron, schedule, onChange }: SchedulePickerProps) {
+  const { t } = useTranslation("schedule");
+  return (
+    <div className="flex flex-col gap-3 text-sm">
+      <Dropdown.Root modal={false}>
+        <Dropdown.Trigger render={<Button variant="outline" fullWidth className="justify-start" />}>
+          <ClockIcon aria-hidden size={16} className="text-gray-600" />
+          <span className="flex-1 text-left">{schedule ? t(TYPES[schedule.type]) : cron}</span>
+          <CaretDownIcon aria-hidden size={12} weight="bold" className="text-gray-500" />
+        </Dropdown.Trigger>
+        <Dropdown.Popup placement="bottomLeft" className="w-(--anchor-width)">
+          {FIRST_CHOICES.map((choice) => (
+            <Dropdown.Item key={choice.type} onClick={() => onChange(choice)}>
+              <span className="flex-1">{t(TYPES[choice.type])}</span>
+              {choice.type === schedule?.type && (
+                <CheckIcon aria-hidden size={14} weight="bold" className="text-primary" />
+              )}
+            </Dropdown.Item>
+          ))}
+        </Dropdown.Popup>
+      </Dropdown.Root>
+      {schedule && <ScheduleFields schedule={schedule} onChange={onChange} />}
+    </div>
+  );
+}
+
+function ScheduleFields({ schedule, onChange }: { schedule: TaskSchedule; onChange(schedule: TaskSchedule): void }) {
+  const { t } = useTranslation("schedule");
+  if (schedule.type === "manual")
+    return <p className="max-w-70 text-muted-foreground">{t("manualScheduleDescription")}</p>;
+  if (schedule.type === "interval") {
+    return <IntervalField every={schedule.every} onChange={(every) => onChange({ ...schedule, every })} />;
+  }
+  return (
+    <>
+      {schedule.type === "weekly" && (
+        <DayToggles
+          days={WEEKDAYS.map(({ short, narrow }, value) => ({ value, label: t(narrow), name: t(short) }))}
+          chosen={schedule.weekDays}
+          onChange={(weekDays) => onChange({ ...schedule, weekDays })}
+        />
+      )}
+      {schedule.type === "monthly" && (
+        <DayToggles
+          days={range(1, 32).map((value) => ({ value, label: String(value) }))}
+          chosen={schedule.monthDays}
+          onChange={(monthDays) => onChange({ ...schedule, monthDays })}
+        />
+      )}
+      <TimeOfDayPicker value={schedule.time} onChange={(time) => onChange({ ...schedule, time })} />
+    </>
+  );
+}

@@ -1,0 +1,183 @@
+import type { CronSessionPolicy } from "@korvane/protocol";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useChatTransport } from "../../../chat/runtime/ChatProvider.tsx";
+import { ChatComposer } from "../../../chat/ui/composer/ChatComposer.tsx";
+import type { ChatComposerHandle, RightActionsContext } from "../../../chat/ui/composer/ChatComposerProps.ts";
+import { desktopComposerFiles } from "../../../chat/ui/composer/desktopComposerFiles.ts";
+import { ModelPicker } from "../../../chat/ui/composer/models/ModelPicker.tsx";
+import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { cn } from "../../../ui-kit/cn.ts";
+import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
+import { EMPTY_REQUEST, hasContent, type TaskRequest, toComposerPayload, toTaskRequest } from "../model/TaskRequest.ts";
+import { cronToSchedule, scheduleToCron, type TaskSchedule } from "../model/TaskSchedule.ts";
+import type { ScheduledTaskDetail, ScheduledTaskForm } from "../service/ScheduledTask.ts";
+import type { TaskTemplate } from "../service/scheduleService.ts";
+import { ScheduleButton } from "./ScheduleButton.tsx";
+import { SessionModeButton } from "./SessionModeButton.tsx";
+import { TaskTemplatePicker } from "./TaskTemplatePicker.tsx";
+import { useTaskModel } from "./useTaskModel.ts";
+
+export interface TaskFormProps {
+  /** Null for a new one. */
+  task: ScheduledTaskDetail | null;
+  view: "form" | "templates";
+  isSubmitting: boolean;
+  onViewChange(view: "form" | "templates"): void;
+  onFirstEdit?(): void;
+  onClose(): void;
+  onSave(form: ScheduledTaskForm): void;
+}
+
+interface Draft {
+  name: string;
+  /** What is saved. It may say more than a schedule can. */
+  cron: string | null;
+  schedule: TaskSchedule | null;
+  sessionPolicy: CronSessionPolicy;
+  /** What the composer began with. The text itself is in the composer. */
+  request: TaskRequest;
+  hasContent: boolean;
+}
+
+const FIRST_SCHEDULE: TaskSchedule = { type: "daily", time: "08:00" };
+
+const NEW_DRAFT: Draft = {
+  name: "",
+  cron: scheduleToCron(FIRST_SCHEDULE),
+  schedule: FIRST_SCHEDULE,
+  sessionPolicy: "new_session_per_run",
+  request: EMPTY_REQUEST,
+  hasContent: false,
+};
+
+export function TaskForm(props: TaskFormProps) {
+  const { task, view, isSubmitting, onViewChange, onFirstEdit, onClose, onSave } = props;
+  const { t } = useTranslation("schedule");
+  const transport = useChatTransport();
+  const nameField = useRef<HTMLInputElement>(null);
+  const composer = useRef<ChatComposerHandle>(null);
+  const [draft, setDraft] = useState(() => (task ? draftOf(task) : NEW_DRAFT));
+  const [restoredRequest] = useState(() => toComposerPayload(draft.request));
+  const model = useTaskModel(
+    task?.modelRef ? { modelRef: task.modelRef, displayName: task.modelDisplayName ?? undefined } : null,
+  );
+  const { project } = draft.request.data;
+  const isReady = draft.name.trim() !== "" && draft.hasContent && model.selected !== null;
+  const canSave = isReady && model.check === "passed" && !isSubmitting;
+
+  useEffect(() => nameField.current?.focus(), []);
+
+  function edit(changes: Partial<Draft>): void {
+    setDraft((now) => ({ ...now, ...changes }));
+    onFirstEdit?.();
+  }
+
+  function fillFrom({ name, query }: TaskTemplate): void {
+    const request = { ...EMPTY_REQUEST, input: query };
+    edit({ ...NEW_DRAFT, name, request, hasContent: hasContent(request) });
+    composer.current?.restorePayload(toComposerPayload(request));
+    onViewChange("form");
+  }
+
+  async function save(): Promise<void> {
+    const { selected } = model;
+    if (!canSave || !selected || !(await model.validate(selected)) || !composer.current) return;
+    const payload = composer.current.getPayload();
+    const { name, cron, sessionPolicy } = draft;
+    const { modelRef, displayName: modelDisplayName = null } = selected;
+    console.debug("[TaskEditorDialog] payload");
+    onSave({ name, cron, sessionPolicy, modelRef, modelDisplayName, request: toTaskRequest(payload, draft.request) });
+  }
+
+  const drawModelPicker = ({ composerRef, toolbarRef }: RightActionsContext): ReactNode => (
+    <ModelPicker
+      compact
+      triggerVariant="text"
+      models={model.models ?? []}
+      value={model.selected?.modelRef}
+      valueDisplayName={model.selected?.displayName}
+      invalid={model.check === "failed"}
+      disabled={model.check === "running"}
+      onOpen={model.load}
+      onChange={(chosen) => {
+        onFirstEdit?.();
+        model.select(chosen);
+      }}
+      popupLayout={{ anchorRef: toolbarRef, widthRef: composerRef, side: "top", align: "end", sideOffset: 4 }}
+    />
+  );
+
+  return (
+    <>
+      {view === "templates" && (
+        <TaskTemplatePicker onBack={() => onViewChange("form")} onChoose={fillFrom} onCancel={onClose} />
+      )}
+      <div className={cn("flex flex-col gap-3 p-6", view === "templates" && "hidden")}>
+        <div className="flex items-center gap-2 pr-8">
+          <Input
+            ref={nameField}
+            aria-label={t("taskNamePlaceholder")}
+            placeholder={t("taskNamePlaceholder")}
+            value={draft.name}
+            onChange={({ target }) => edit({ name: target.value })}
+          />
+          <Button variant="outline" onClick={() => onViewChange("templates")}>
+            {t("useTemplate")}
+          </Button>
+          <Dialog.Close className="top-8" />
+        </div>
+        <div>
+          <ChatComposer
+            ref={composer}
+            variant="form"
+            {...desktopComposerFiles}
+            placeholder={t("editorSuggestion")}
+            canSend={false}
+            onSend={() => {}}
+            fetchSkills={() => transport.getSkillList("")}
+            initialProject={project ? { path: project.projectPath, name: project.projectName } : null}
+            restoreDraft={restoredRequest}
+            onDraftChange={(payload) =>
+              payload && edit({ hasContent: hasContent(toTaskRequest(payload, draft.request)) })
+            }
+            leftActions={
+              <>
+                <ScheduleButton
+                  cron={draft.cron}
+                  schedule={draft.schedule}
+                  onChange={(schedule) => edit({ schedule, cron: scheduleToCron(schedule) })}
+                />
+                <SessionModeButton policy={draft.sessionPolicy} onChange={(sessionPolicy) => edit({ sessionPolicy })} />
+              </>
+            }
+            rightActions={drawModelPicker}
+          />
+          {model.models?.length === 0 && <p className="text-muted-foreground text-sm">{t("noModelsAvailable")}</p>}
+          {model.check === "failed" && (
+            <p role="alert" className="text-destructive text-sm">
+              {t("modelUnavailable")}
+            </p>
+          )}
+        </div>
+        <Dialog.Footer className="mt-1">
+          <Button variant="outline" onClick={onClose}>
+            {t("cancel")}
+          </Button>
+          <Button
+            loading={isSubmitting || model.check === "running"}
+            disabled={!isReady || model.check === "failed"}
+            onClick={save}
+          >
+            {t(isSubmitting ? "saving" : "save")}
+          </Button>
+        </Dialog.Footer>
+      </div>
+    </>
+  );
+}
+
+function draftOf({ name, cron, sessionPolicy, request }: ScheduledTaskDetail): Draft {
+  return { name, cron, schedule: cronToSchedule(cron), sessionPolicy, request, hasContent: hasContent(request) };
+}
