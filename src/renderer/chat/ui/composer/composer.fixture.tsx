@@ -13,7 +13,10 @@ Range.prototype.getClientRects ??= () => [] as unknown as DOMRectList;
 Range.prototype.getBoundingClientRect ??= () => new DOMRect();
 globalThis.ClipboardEvent ??= Event as unknown as typeof ClipboardEvent;
 
-export const field = () => screen.getByRole<HTMLElement & { editor: Editor }>("textbox");
+type Field = HTMLElement & { editor: Editor };
+
+/** Not a plain field of the same form. */
+export const field = () => screen.getAllByRole("textbox").find((it): it is Field => "editor" in it) as Field;
 
 /** Letter by letter, as a person does. */
 export async function type(text: string): Promise<void> {

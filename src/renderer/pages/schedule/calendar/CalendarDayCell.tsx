@@ -3,6 +3,7 @@ import { memo } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { isDayBefore, isSameDay } from "../../../ui-kit/date/calendarDays.ts";
+import { formatDate } from "../../../ui-kit/date/formatDate.ts";
 import type { ScheduleTimelineEntry } from "../model/occurrences.ts";
 import { fullDay, shortDay } from "../model/scheduleDates.ts";
 import { OccurrenceChip } from "./OccurrenceChip.tsx";
@@ -40,7 +41,7 @@ export const CalendarDayCell = memo(function CalendarDayCell(props: CalendarDayC
     >
       <div className="mb-1 flex h-6 items-center justify-between">
         <time
-          dateTime={day.toDateString()}
+          dateTime={formatDate(day)}
           aria-current={isToday ? "date" : undefined}
           className={cn(
             "rounded-full px-1 text-xs leading-6",

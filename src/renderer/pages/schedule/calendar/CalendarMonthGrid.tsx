@@ -34,12 +34,13 @@ export function CalendarMonthGrid(props: CalendarViewProps & { ref: Ref<Calendar
     () => sundaysOf(months).map((sunday) => ({ key: formatDate(sunday), height: ROW_PX, sunday })),
     [months],
   );
-  const indexOf = (month: Date) => weeksBetween(sundayOf(months.first), month);
+  const indexOf = (day: Date) => weeksBetween(sundayOf(months.first), day);
+  /** A month begins at the top, but today is in view however late in the month it is. */
+  const placeOf = (day: Date): [number, number] => [indexOf(monthOf(day)), indexOf(day)];
 
   useImperativeHandle(ref, () => ({
-    scrollToMonth(month) {
-      const index = indexOf(month);
-      if (rows[index] && month >= months.first) rowsRef.current?.scrollToIndex(index);
+    goTo(day) {
+      if (months.first <= day && day < months.end) rowsRef.current?.scrollTo(...placeOf(day));
     },
   }));
 
@@ -72,7 +73,7 @@ export function CalendarMonthGrid(props: CalendarViewProps & { ref: Ref<Calendar
       <RowsInTime
         ref={rowsRef}
         rows={rows}
-        firstIndex={indexOf(activeMonth)}
+        first={placeOf(activeMonth.getTime() === thisMonth ? now : activeMonth)}
         overscan={OVERSCAN}
         label={t("gridViewAriaLabel")}
         onView={noteView}

@@ -14,5 +14,6 @@ export interface CalendarViewProps {
 }
 
 export interface CalendarViewHandle {
-  scrollToMonth(month: Date): void;
+  /** To a month, or to today. */
+  goTo(day: Date): void;
 }

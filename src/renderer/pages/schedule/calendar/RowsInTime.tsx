@@ -9,19 +9,19 @@ export interface RowInTime {
 }
 
 export interface RowsInTimeHandle {
-  /** Puts the row at the top. */
-  scrollToIndex(index: number): void;
+  /** Puts a row at the top, or as near to it as keeps another one in view. */
+  scrollTo(top: number, inView?: number): void;
 }
 
 interface RowsInTimeProps<Row extends RowInTime> {
   ref?: Ref<RowsInTimeHandle>;
   rows: readonly Row[];
-  /** The row that stands at the top to begin with. */
-  firstIndex: number;
+  /** Where it begins. */
+  first: Parameters<RowsInTimeHandle["scrollTo"]>;
   overscan: number;
   label: string;
   drawRow(row: Row): ReactNode;
-  /** Told of the first and last row in view, whenever those or the rows change. */
+  /** Told of the first and the last row in view, whenever those or the rows change. */
   onView(first: number, last: number): void;
 }
 
@@ -30,22 +30,30 @@ const SCROLLING_MS = 800;
 
 /** Rows of known heights, of which only those near the view are drawn. Rows that come in above it don't move it. */
 export function RowsInTime<Row extends RowInTime>(props: RowsInTimeProps<Row>) {
-  const { ref, rows, firstIndex, overscan, label, drawRow } = props;
+  const { ref, rows, first, overscan, label, drawRow } = props;
   const box = useRef<HTMLDivElement>(null);
   const onView = useLatest(props.onView);
   const getItemKey = useCallback((index: number) => rows[index]?.key ?? index, [rows]);
+  const startOf = (index: number) => sumBy(rows.slice(0, index), ({ height }) => height);
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => box.current,
     estimateSize: (index) => rows[index]?.height ?? 0,
     getItemKey,
     overscan,
-    initialOffset: () => sumBy(rows.slice(0, firstIndex), ({ height }) => height),
+    initialOffset: () => startOf(first[0]),
     isScrollingResetDelay: SCROLLING_MS,
     // Keeps the first row in view where it is.
     anchorTo: "end",
   });
-  useImperativeHandle(ref, () => ({ scrollToIndex: (index) => virtualizer.scrollToIndex(index, { align: "start" }) }));
+
+  function scrollTo(top: number, inView = top): void {
+    const height = box.current?.clientHeight ?? 0;
+    virtualizer.scrollToOffset(Math.max(startOf(top), startOf(inView + 1) - height));
+  }
+  useImperativeHandle(ref, () => ({ scrollTo }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only at the start
+  useLayoutEffect(() => scrollTo(...first), []);
 
   const { startIndex = 0, endIndex = 0 } = virtualizer.range ?? {};
   const isMeasured = virtualizer.range !== null;

@@ -42,10 +42,10 @@ export function ScheduleCalendarView({ tasks, mode, onModeChange, onChoose, onCr
     if (month.getTime() !== activeMonth.getTime()) setActiveMonth(month);
   }
 
-  function goTo(month: Date): void {
-    view.current?.scrollToMonth(month);
+  function goTo(day: Date): void {
+    view.current?.goTo(day);
     // The grid reports the month that it has come to. In the timeline its rows may still have to be read.
-    if (mode === "timeline") setActiveMonth(month);
+    if (mode === "timeline") setActiveMonth(monthOf(day));
   }
 
   const shared = { ref: view, tasks, now, firstMonth, activeMonth, onMonthInView: noteMonth, onChoose };
@@ -62,7 +62,7 @@ export function ScheduleCalendarView({ tasks, mode, onModeChange, onChoose, onCr
         </h2>
         <MonthStepButton step={1} onClick={() => goTo(monthOf(activeMonth, 1))} />
         <span className="flex-1" />
-        <Button variant="outline" size="sm" className="mr-2" onClick={() => goTo(monthOf(now))}>
+        <Button variant="outline" size="sm" className="mr-2" onClick={() => goTo(now)}>
           {t("today")}
         </Button>
         <ModeSwitch mode={mode} onChange={onModeChange} />

@@ -32,7 +32,7 @@ export function ScheduleTimeline(props: CalendarViewProps & { ref: Ref<CalendarV
   const [daysAhead, setDaysAhead] = useState(() => daysNeededFor(activeMonth));
   /** The weeks that have come into view. The others are read when they do. */
   const [wanted, setWanted] = useState<ReadonlySet<string>>(new Set());
-  /** The month to go to, for as long as its rows are missing. */
+  /** The day to go to, for as long as its rows are missing. */
   const target = useRef<Date | null>(activeMonth);
 
   const today = startOfDay(now).getTime();
@@ -63,16 +63,16 @@ export function ScheduleTimeline(props: CalendarViewProps & { ref: Ref<CalendarV
   function goToTarget(): void {
     const index = target.current ? firstRowOf(target.current, rows) : -1;
     if (index < 0) return;
-    rowsRef.current?.scrollToIndex(index);
+    rowsRef.current?.scrollTo(index);
     if (rows[index]?.kind === "entry") target.current = null;
   }
 
   useLayoutEffect(goToTarget, [rows]);
 
   useImperativeHandle(ref, () => ({
-    scrollToMonth(month) {
-      target.current = month;
-      setDaysAhead((days) => Math.max(days, daysNeededFor(month)));
+    goTo(day) {
+      target.current = startOfDay(day);
+      setDaysAhead((days) => Math.max(days, daysNeededFor(day)));
       goToTarget();
     },
   }));
@@ -102,7 +102,7 @@ export function ScheduleTimeline(props: CalendarViewProps & { ref: Ref<CalendarV
     <RowsInTime
       ref={rowsRef}
       rows={rows}
-      firstIndex={Math.max(firstRowOf(activeMonth, rows), 0)}
+      first={[Math.max(firstRowOf(activeMonth, rows), 0)]}
       overscan={OVERSCAN}
       label={t("timelineViewAriaLabel")}
       onView={noteView}

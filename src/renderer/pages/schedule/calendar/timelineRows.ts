@@ -48,9 +48,9 @@ export function timelineRows(
   return [...rows, separator, ...entryRows(planned, true, dayBefore)];
 }
 
-/** The row at which the month begins, or a week that may hold its first run. -1 while there is none. */
-export function firstRowOf(month: Date, rows: readonly TimelineRow[]): number {
-  return rows.findIndex(({ kind, until }) => kind !== "upcoming" && until >= month.getTime());
+/** The first row from that day on, or a week that may hold it. -1 while there is none. */
+export function firstRowOf(day: Date, rows: readonly TimelineRow[]): number {
+  return rows.findIndex(({ kind, until }) => kind !== "upcoming" && until >= day.getTime());
 }
 
 export function daysUntilEndOf(month: Date, now: Date): number {

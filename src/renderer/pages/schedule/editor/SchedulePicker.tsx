@@ -39,11 +39,15 @@ export function SchedulePicker({ cron, schedule, onChange }: SchedulePickerProps
   return (
     <div className="flex flex-col gap-3 text-sm">
       <Dropdown.Root modal={false}>
-        <Dropdown.Trigger render={<Button variant="outline" fullWidth className="justify-start" />}>
-          <ClockIcon aria-hidden size={16} className="text-gray-600" />
-          <span className="flex-1 text-left">{schedule ? t(TYPES[schedule.type]) : cron}</span>
-          <CaretDownIcon aria-hidden size={12} weight="bold" className="text-gray-500" />
-        </Dropdown.Trigger>
+        <Dropdown.Trigger
+          render={
+            <Button variant="outline" fullWidth>
+              <ClockIcon aria-hidden size={16} className="text-gray-600" />
+              <span className="flex-1 text-left">{schedule ? t(TYPES[schedule.type]) : cron}</span>
+              <CaretDownIcon aria-hidden size={12} weight="bold" className="text-gray-500" />
+            </Button>
+          }
+        />
         <Dropdown.Popup placement="bottomLeft" className="w-(--anchor-width)">
           {FIRST_CHOICES.map((choice) => (
             <Dropdown.Item key={choice.type} onClick={() => onChange(choice)}>
