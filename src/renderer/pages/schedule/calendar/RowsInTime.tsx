@@ -6,6 +6,8 @@ import { useLatest } from "../../../ui-kit/useLatest.ts";
 export interface RowInTime {
   key: string;
   height: number;
+  /** It makes way for other rows, or for none. */
+  isPassing?: boolean;
 }
 
 export interface RowsInTimeHandle {
@@ -28,7 +30,7 @@ interface RowsInTimeProps<Row extends RowInTime> {
 /** As long as a scroll is marked by `data-scrolling` after it has ended. */
 const SCROLLING_MS = 800;
 
-/** Rows of known heights, of which only those near the view are drawn. Rows that come in above it don't move it. */
+/** Rows of known heights, of which only those near the view are drawn. What is read stays in place when others come in. */
 export function RowsInTime<Row extends RowInTime>(props: RowsInTimeProps<Row>) {
   const { ref, rows, first, overscan, label, drawRow } = props;
   const box = useRef<HTMLDivElement>(null);
@@ -43,17 +45,34 @@ export function RowsInTime<Row extends RowInTime>(props: RowsInTimeProps<Row>) {
     overscan,
     initialOffset: () => startOf(first[0]),
     isScrollingResetDelay: SCROLLING_MS,
-    // Keeps the first row in view where it is.
-    anchorTo: "end",
   });
 
+  /** The first row in view, and how far below the upper edge it begins. */
+  const held = useRef<{ key: unknown; below: number }>(undefined);
+
   function scrollTo(top: number, inView = top): void {
+    held.current = undefined;
     const height = box.current?.clientHeight ?? 0;
     virtualizer.scrollToOffset(Math.max(startOf(top), startOf(inView + 1) - height));
   }
   useImperativeHandle(ref, () => ({ scrollTo }));
   // biome-ignore lint/correctness/useExhaustiveDependencies: only at the start
   useLayoutEffect(() => scrollTo(...first), []);
+
+  function hold(): void {
+    const top = box.current?.scrollTop ?? 0;
+    const row = virtualizer.getVirtualItems().find(({ index, end }) => end > top && !rows[index]?.isPassing);
+    held.current = row && { key: row.key, below: row.start - top };
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only other rows can move it
+  useLayoutEffect(() => {
+    const { key, below = 0 } = held.current ?? {};
+    const index = rows.findIndex((row) => row.key === key);
+    if (index < 0) return;
+    const top = startOf(index) - below;
+    if (top !== box.current?.scrollTop) virtualizer.scrollToOffset(top);
+  }, [rows]);
+  useLayoutEffect(hold);
 
   const { startIndex = 0, endIndex = 0 } = virtualizer.range ?? {};
   const isMeasured = virtualizer.range !== null;
@@ -66,6 +85,7 @@ export function RowsInTime<Row extends RowInTime>(props: RowsInTimeProps<Row>) {
     <section
       ref={box}
       aria-label={label}
+      onScroll={hold}
       data-scrolling={virtualizer.isScrolling || undefined}
       className="min-h-0 flex-1 overflow-y-auto [overflow-anchor:none] [scrollbar-gutter:stable]"
     >

@@ -9,7 +9,7 @@ import { MonthStepButton } from "../../../ui-kit/date/MonthStepButton.tsx";
 import type { ScheduleTimelineEntry } from "../model/occurrences.ts";
 import { monthTitle } from "../model/scheduleDates.ts";
 import type { ScheduledTaskItem } from "../service/ScheduledTask.ts";
-import { useFirstRun } from "../service/scheduleQueries.ts";
+import { useFirstMonth } from "../service/scheduleQueries.ts";
 import { CalendarMonthGrid } from "./CalendarMonthGrid.tsx";
 import type { CalendarViewHandle } from "./CalendarViewProps.ts";
 import { ScheduleTimeline } from "./ScheduleTimeline.tsx";
@@ -34,8 +34,7 @@ export function ScheduleCalendarView({ tasks, mode, onModeChange, onChoose, onCr
   const view = useRef<CalendarViewHandle>(null);
   const [activeMonth, setActiveMonth] = useState(() => monthOf(now));
   const [since] = useState(() => startOfDay(now, -DAYS_BACK));
-  const firstRun = useFirstRun(since).data?.triggeredAt;
-  const firstTime = monthOf(firstRun ? new Date(firstRun) : now, -1).getTime();
+  const firstTime = monthOf(useFirstMonth(since).data ?? now, -1).getTime();
   const firstMonth = useMemo(() => new Date(firstTime), [firstTime]);
 
   function noteMonth(month: Date): void {

@@ -37,7 +37,7 @@ export function timelineRows(
   const rows: TimelineRow[] = weeks.flatMap((week): TimelineRow[] =>
     week.runs
       ? entryRows(pastOccurrences(tasks, week.runs), false)
-      : [{ kind: "unread", key: week.key, height: ENTRY_PX, until: week.to.getTime(), week }],
+      : [{ kind: "unread", isPassing: true, key: week.key, height: ENTRY_PX, until: week.to.getTime(), week }],
   );
   const planned = expandTaskOccurrences(tasks, now, lastDay).filter(({ timestamp }) => timestamp >= now.getTime());
   if (planned.length === 0) return rows;

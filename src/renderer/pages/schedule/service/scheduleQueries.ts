@@ -99,13 +99,13 @@ export const runsInSpanQuery = ({ from, to }: TimeSpan) =>
     meta: queryMeta("listExecutionsInRange"),
   });
 
-export function useFirstRun(since: Date) {
+export function useFirstMonth(since: Date) {
   return useQuery({
     queryKey: [...keys.calendar, "first", since.toISOString()],
-    queryFn: () => service.findFirstExecution(since),
+    queryFn: () => service.findFirstMonth(since),
     staleTime: TASKS_FRESH_MS,
     refetchOnWindowFocus: false,
-    meta: queryMeta("findFirstExecution"),
+    meta: queryMeta("findFirstMonth"),
   });
 }
 

@@ -13,6 +13,7 @@ import { callAgentControl } from "../../../shell/operations/callAgentControl.ts"
 import { annotateError } from "../../../shell/operations/errorObservations.ts";
 import { createObservedService } from "../../../shell/operations/observeOperation.ts";
 import { parseWithContract } from "../../../shell/operations/parseWithContract.ts";
+import { monthOf } from "../../../ui-kit/date/calendarDays.ts";
 import { type ScheduledTaskForm, type ScheduledTaskItem, toTaskDetail, toTaskItem } from "./ScheduledTask.ts";
 
 const TASK_PAGE_SIZE = 100;
@@ -52,7 +53,7 @@ export const scheduleService = createObservedService("schedule", {
     ask("cronTaskExecution", "list", { taskId, page, pageSize: RUN_PAGE_SIZE }),
   listExecutionsInRange: async ({ from, to }: TimeSpan) =>
     (await ask("cronTaskExecution", "list", { startedAfter: from.getTime(), startedBefore: to.getTime() })).items,
-  findFirstExecution,
+  findFirstMonth,
   validateTaskModel: (modelRef: string) => ask("model", "validate", { modelRef }),
   listTemplates: () => listSuggestions("task-templates", TaskTemplate),
   listTaskGuidePrompts: () => listSuggestions("task-guide-prompts", TaskGuidePrompt),
@@ -68,12 +69,14 @@ async function listTasks(): Promise<ScheduledTaskItem[]> {
   }
 }
 
-/** The oldest run since then, found on the last page. */
-async function findFirstExecution(since: Date) {
-  const wanted = { startedAfter: since.getTime(), pageSize: 1 };
-  const { items, total } = await ask("cronTaskExecution", "list", { ...wanted, page: 1 });
-  const last = total > 1 ? await ask("cronTaskExecution", "list", { ...wanted, page: total }) : { items };
-  return last.items[0] ?? null;
+/** The first month since then in which anything ran. */
+async function findFirstMonth(since: Date): Promise<Date | null> {
+  for (let month = monthOf(since); month <= new Date(); month = monthOf(month, 1)) {
+    const [startedAfter, startedBefore] = [Math.max(since.getTime(), month.getTime()), monthOf(month, 1).getTime() - 1];
+    const { total } = await ask("cronTaskExecution", "list", { startedAfter, startedBefore, page: 1, pageSize: 1 });
+    if (total > 0) return month;
+  }
+  return null;
 }
 
 function ask<Resource extends "cronTask" | "cronTaskExecution" | "model", Action extends ControlActionOf<Resource>>(
