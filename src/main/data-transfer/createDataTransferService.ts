@@ -13,7 +13,7 @@ import { parseRendererPreferences } from "./content/parseRendererPreferences.ts"
 import { namingFullDisk } from "./export/diskTrouble.ts";
 import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
 import { PENDING_PREFERENCES_NAME } from "./import/stageBackupImport.ts";
-import type { TransferJobs } from "./inTransferWorker.ts";
+import type { TransferWorker } from "./inTransferWorker.ts";
 import type { WithQuiescedRuntime } from "./quiesceRuntime.ts";
 import { readDataTransferJournal, transferDirOf } from "./transferJournal.ts";
 
@@ -41,7 +41,7 @@ export interface DataTransferServiceParts {
   appVersion: string;
   getMainDatabase(): Database | undefined;
   withQuiescedRuntime: WithQuiescedRuntime;
-  jobs: TransferJobs;
+  jobs: TransferWorker;
   now(): number;
 }
 
@@ -83,6 +83,7 @@ async function exportData(order: ExportOrder, parts: DataTransferServiceParts): 
   if (existsSync(backupPath)) throw new BackupArchiveError("Backup file already exists");
 
   const snapshotDir = join(transferDirOf(userDataDir), "export", randomUUID());
+  jobs.warmUp();
   try {
     const snapshot = await withQuiescedRuntime(async () => {
       await mkdir(snapshotDir, { recursive: true, mode: 0o700 });

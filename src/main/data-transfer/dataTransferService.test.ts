@@ -49,7 +49,7 @@ function startOn(userDataDir: string) {
   };
   const writeGate = new WriteGate();
   const getMainDatabase = () => database;
-  const jobs = { ...transferJobs };
+  const jobs = { ...transferJobs, warmUp() {} };
   const service = createDataTransferService({
     userDataDir,
     platform: "linux",

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import {
   createWriteStream,
   mkdtempSync,
@@ -16,6 +16,9 @@ import { ZipFile } from "yazl";
 import { BACKUP_LIMITS, type BackupLimits } from "./backupManifest.ts";
 import { type BackupEntryInput, createBackupArchive } from "./createBackupArchive.ts";
 import { readBackupArchive } from "./readBackupArchive.ts";
+
+/** More than is unpacked in one go. */
+const LARGE = 17 * 1024 ** 2;
 
 let folder: string;
 let backupPath: string;
@@ -50,7 +53,7 @@ const text = (path: string, contents = path): BackupEntryInput => ({
 
 test("what was written comes back, under names that lead nowhere", async () => {
   const large = join(folder, "large");
-  writeFileSync(large, Buffer.alloc(3 * 1024 * 1024));
+  writeFileSync(large, randomBytes(LARGE));
   const entries = [text("b/../..\\c:d"), text("empty", ""), { path: "large", source: { path: large }, mode: 0o100640 }];
   const created = await create(entries);
   const backup = await read();
@@ -63,7 +66,7 @@ test("what was written comes back, under names that lead nowhere", async () => {
   expect(contents).toEqual([
     ["b/../..\\c:d", 11, undefined],
     ["empty", 0, undefined],
-    ["large", 3 * 1024 * 1024, 0o640],
+    ["large", LARGE, 0o640],
   ]);
 });
 

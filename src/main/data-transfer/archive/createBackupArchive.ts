@@ -1,10 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
-import { createReadStream, createWriteStream, mkdirSync, rmSync } from "node:fs";
+import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { Transform } from "node:stream";
-import { pipeline } from "node:stream/promises";
 import { retryTransientFileOp, systemErrorCode } from "@korvane/files";
-import { ZipFile } from "yazl";
 import {
   BACKUP_LIMITS,
   BackupArchiveError,
@@ -14,8 +11,10 @@ import {
   type SkippedSymlink,
   writeManifest,
 } from "./backupManifest.ts";
-import { hashBackupFile } from "./hashBackupFile.ts";
+import { fileChunks } from "./fileChunks.ts";
+import { hashChunks } from "./hashBackupFile.ts";
 import { placeNewFile } from "./placeNewFile.ts";
+import { ZipWriter } from "./ZipWriter.ts";
 
 export interface BackupEntryInput {
   /** Its name in the backup. */
@@ -54,7 +53,7 @@ export async function createBackupArchive(input: BackupInput): Promise<CreatedBa
   const temporaryPath = join(folder, `.${basename(backupPath)}.${backupId}.partial`);
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    const sha256 = await retryTransientFileOp(() => {
+    const sha256 = await retryTransientFileOp(async () => {
       rmSync(temporaryPath, { force: true });
       return writeZip(temporaryPath, manifest, hashed, limits);
     });
@@ -78,52 +77,35 @@ function hashEntries(entries: BackupEntryInput[]): HashedEntry[] {
   }
   const inOrder = entries.toSorted((a, b) => (a.path < b.path ? -1 : 1));
   return inOrder.map(({ path, source, mode }, position) => {
-    const { sizeBytes: bytes, sha256 } =
-      "contents" in source
-        ? { sizeBytes: source.contents.length, sha256: sha256Of(source.contents) }
-        : hashBackupFile(source.path);
-    const archivePath = `files/${sha256Of(path)}/${position}`;
+    const { sizeBytes: bytes, sha256 } = hashChunks(chunksOf(source));
+    const archivePath = `files/${createHash("sha256").update(path).digest("hex")}/${position}`;
     return { source, stored: { path, archivePath, bytes, sha256, ...(mode !== undefined && { mode: mode & 0o777 }) } };
   });
 }
 
+const chunksOf = (source: BackupEntryInput["source"]) =>
+  "contents" in source ? [source.contents] : fileChunks(source.path);
+
 /** Returns the digest of what it wrote. */
-async function writeZip(path: string, manifest: Buffer, entries: HashedEntry[], limits: BackupLimits): Promise<string> {
-  const zip = new ZipFile();
+function writeZip(path: string, manifest: Buffer, entries: HashedEntry[], { maxArchiveBytes }: BackupLimits): string {
   const digest = createHash("sha256");
   let length = 0;
-  const meter = new Transform({
-    transform(chunk: Buffer, _encoding, done) {
-      length += chunk.length;
-      if (length > limits.maxArchiveBytes) return done(new BackupArchiveError("Backup file exceeds the size limit"));
-      digest.update(chunk);
-      done(null, chunk);
-    },
-  });
-  zip.on("error", (error) => meter.destroy(error));
-
-  let reading: ReturnType<typeof createReadStream> | undefined;
-  const options = { forceZip64Format: true };
-  zip.addBuffer(manifest, MANIFEST_NAME, options);
-  for (const { stored, source } of entries) {
-    if ("contents" in source) zip.addBuffer(Buffer.from(source.contents), stored.archivePath, options);
-    else
-      zip.addReadStreamLazy(stored.archivePath, { ...options, size: stored.bytes }, (deliver) => {
-        reading = createReadStream(source.path).on("error", (error) => zip.emit("error", error));
-        deliver(null, reading);
-      });
-  }
-  zip.end({ ...options, comment: "" });
+  const file = openSync(path, "wx", 0o600);
   try {
-    await pipeline(zip.outputStream, meter, createWriteStream(path, { flags: "wx", mode: 0o600, flush: true }));
+    const zip = new ZipWriter((bytes) => {
+      length += bytes.length;
+      if (length > maxArchiveBytes) throw new BackupArchiveError("Backup file exceeds the size limit");
+      digest.update(bytes);
+      writeFileSync(file, bytes);
+    });
+    zip.add(MANIFEST_NAME, [manifest]);
+    for (const { stored, source } of entries) zip.add(stored.archivePath, chunksOf(source));
+    zip.end();
+    fsyncSync(file);
   } finally {
-    reading?.destroy();
+    closeSync(file);
   }
   return digest.digest("hex");
-}
-
-function sha256Of(content: string | Uint8Array): string {
-  return createHash("sha256").update(content).digest("hex");
 }
 
 function removeQuietly(path: string): void {

@@ -1,9 +1,8 @@
 import { createHash } from "node:crypto";
 import { closeSync, constants, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Readable } from "node:stream";
 import { freeBytes, retryTransientFileOp } from "@korvane/files";
-import { type Entry, fromFdPromise, type ZipFile } from "yauzl";
+import type { Entry } from "yauzl";
 import {
   BACKUP_LIMITS,
   BackupArchiveError,
@@ -14,7 +13,9 @@ import {
   manifestTooLarge,
   readManifest,
 } from "./backupManifest.ts";
-import { hashOpenFile } from "./hashBackupFile.ts";
+import { openFileChunks } from "./fileChunks.ts";
+import { hashChunks } from "./hashBackupFile.ts";
+import { ZipSource } from "./ZipSource.ts";
 
 export interface ExtractedBackupEntry {
   /** Its name in the backup. */
@@ -51,13 +52,13 @@ export async function readBackupArchive(reading: BackupReading): Promise<Extract
   // Opened once: what was hashed is what is read, whatever takes its place in the folder meanwhile.
   const file = await retryTransientFileOp(async () => openSync(backupPath, "r"));
   try {
-    const { sizeBytes, sha256: archiveSha256 } = hashOpenFile(file);
+    const { sizeBytes, sha256: archiveSha256 } = hashChunks(openFileChunks(file));
     if (expectedSha256 !== undefined && archiveSha256 !== expectedSha256) {
       throw new BackupArchiveError("Backup changed after preview");
     }
     if (sizeBytes > limits.maxArchiveBytes) throw new BackupArchiveError("Backup file exceeds the size limit");
     mkdirSync(stagingDir, { recursive: true, mode: 0o700 });
-    const zip = await orRefuse("Backup manifest is missing", fromFdPromise(file, { strictFileNames: true }));
+    const zip = await orRefuse("Backup manifest is missing", ZipSource.open(file, sizeBytes));
     const zipEntries = await orRefuse("Backup manifest is invalid", listEntries(zip, limits));
     const manifest = await readManifestEntry(zip, zipEntries.get(MANIFEST_NAME), limits);
     assertImportDiskSpace(stagingDir, manifest, availableBytes);
@@ -79,10 +80,10 @@ export function assertImportDiskSpace(
 }
 
 /** By name, without the folders. */
-async function listEntries(zip: ZipFile, { maxEntryCount }: BackupLimits): Promise<Map<string, Entry>> {
+async function listEntries(zip: ZipSource, { maxEntryCount }: BackupLimits): Promise<Map<string, Entry>> {
   const entries = new Map<string, Entry>();
   let count = 0;
-  for await (const entry of zip.eachEntry()) {
+  for await (const entry of zip.entries()) {
     count++;
     const isLink = ((entry.externalFileAttributes >>> 16) & constants.S_IFMT) === constants.S_IFLNK;
     if (isLink || count > maxEntryCount + 1) {
@@ -95,7 +96,7 @@ async function listEntries(zip: ZipFile, { maxEntryCount }: BackupLimits): Promi
   return entries;
 }
 
-async function readManifestEntry(zip: ZipFile, entry: Entry | undefined, limits: BackupLimits) {
+async function readManifestEntry(zip: ZipSource, entry: Entry | undefined, limits: BackupLimits) {
   if (!entry) throw new BackupArchiveError("Backup manifest is missing");
   if (entry.uncompressedSize > limits.maxManifestBytes) throw manifestTooLarge();
   const chunks: Buffer[] = [];
@@ -105,7 +106,7 @@ async function readManifestEntry(zip: ZipFile, entry: Entry | undefined, limits:
 }
 
 async function extractEntries(
-  zip: ZipFile,
+  zip: ZipSource,
   zipEntries: Map<string, Entry>,
   { entries }: BackupManifest,
   stagingDir: string,
@@ -143,7 +144,7 @@ function assertPlausibleSize(
   if (!isPlausible) throw new BackupArchiveError("Backup entry exceeds the compression-ratio limit");
 }
 
-async function extractEntry(zip: ZipFile, entry: Entry, expected: BackupManifestEntry, path: string): Promise<void> {
+async function extractEntry(zip: ZipSource, entry: Entry, expected: BackupManifestEntry, path: string): Promise<void> {
   const hash = createHash("sha256");
   const file = openSync(path, "wx", 0o600);
   try {
@@ -157,11 +158,11 @@ async function extractEntry(zip: ZipFile, entry: Entry, expected: BackupManifest
   if (hash.digest("hex") !== expected.sha256) throw new BackupArchiveError("Backup entry is invalid");
 }
 
-async function readEntry(zip: ZipFile, entry: Entry, refusal: string, take: (chunk: Buffer) => void): Promise<void> {
-  const read = async (stream: Readable) => {
-    for await (const chunk of stream) take(chunk);
+async function readEntry(zip: ZipSource, entry: Entry, refusal: string, take: (chunk: Buffer) => void): Promise<void> {
+  const read = async () => {
+    for await (const chunk of zip.contentOf(entry)) take(chunk);
   };
-  await orRefuse(refusal, zip.openReadStreamPromise(entry).then(read));
+  await orRefuse(refusal, read());
 }
 
 /** The library describes damage in words that no page knows. What the system says about files passes unchanged. */
