@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
-import { mkdir, readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { constants, existsSync } from "node:fs";
+import { access, mkdir, readFile, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import type { Database } from "@korvane/db";
 import { isMissingFileError } from "@korvane/files";
 import type { Platform } from "@korvane/shell";
@@ -79,8 +79,7 @@ async function exportData(order: ExportOrder, parts: DataTransferServiceParts): 
   const { backupPath, includeDownloads } = order;
   const { userDataDir, appVersion, withQuiescedRuntime, jobs, now } = parts;
   const rendererPreferences = parseRendererPreferences(Buffer.from(JSON.stringify(order.rendererPreferences)));
-  // Said before anything is stopped for it.
-  if (existsSync(backupPath)) throw new BackupArchiveError("Backup file already exists");
+  await assertFreePlace(backupPath);
 
   const snapshotDir = join(transferDirOf(userDataDir), "export", randomUUID());
   jobs.warmUp();
@@ -96,6 +95,13 @@ async function exportData(order: ExportOrder, parts: DataTransferServiceParts): 
   } finally {
     await removeDirWithRetry(snapshotDir);
   }
+}
+
+/** What the user can mend by another choice is said before anything is stopped for it. */
+async function assertFreePlace(backupPath: string): Promise<void> {
+  if (existsSync(backupPath)) throw new BackupArchiveError("Backup file already exists");
+  const folder = dirname(backupPath);
+  if (existsSync(folder)) await access(folder, constants.W_OK);
 }
 
 async function copyMainDatabase(database: Database | undefined, copyPath: string): Promise<void> {

@@ -246,6 +246,36 @@ test.each<[string, Record<string, BackupEntryInput["source"] | undefined>, strin
   expect(await readDataTransferJournal(userDataDir)).toBeNull();
 });
 
+test("names that Linux tells apart and Windows doesn't are all there after an import on Windows", async () => {
+  const [userDataDir, folder] = [temporaryFolder(), temporaryFolder()];
+  const files = { "desktop/korvane.db": databaseFile(""), "renderer/preferences.json": json(PREFERENCES) };
+  const names = ["a:b", "A", "a", "..\\up", "CON"];
+  const entries = [
+    ...Object.entries(files).map(([path, source]) => ({ path, source })),
+    ...names.map((name) => ({ path: `downloads/${name}`, source: { contents: Buffer.from(name) } })),
+  ];
+  const backupPath = join(folder, "backup.zip");
+  const { sha256: expectedBackupSha256 } = await createBackupArchive({
+    backupPath,
+    entries,
+    createdAt: "",
+    appVersion: "",
+  });
+  await transferJobs.importBackup({ backupPath, expectedBackupSha256, userDataDir, platform: "win32" });
+
+  const { incomingDir = "" } = { ...(await readDataTransferJournal(userDataDir)) };
+  const downloads = join(incomingDir, "browser-mode/downloads");
+  const map = JSON.parse(readFileSync(join(downloads, ".quorell-name-map.json"), "utf8"));
+  const renamed = Object.fromEntries(
+    map.entries.map(({ original, restored }: Record<string, string>) => [original, restored]),
+  );
+  const contents = names.map((name) => readFileSync(join(downloads, renamed[name] ?? name), "utf8"));
+  expect(contents).toEqual(names);
+  const comparable = readdirSync(downloads).map((name) => name.toLowerCase());
+  expect(new Set(comparable).size).toBe(names.length + 1);
+  expect(comparable.filter((name) => /[:\\]|^con$/.test(name))).toEqual([]);
+});
+
 test("the next start removes what a crash has left, but no import that waits for it", async () => {
   const userDataDir = temporaryFolder();
   const staging = join(userDataDir, ".data-transfer");

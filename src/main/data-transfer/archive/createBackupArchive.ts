@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { retryTransientFileOp, systemErrorCode } from "@korvane/files";
+import { flushFolder, retryTransientFileOp, systemErrorCode } from "@korvane/files";
 import {
   BACKUP_LIMITS,
   BackupArchiveError,
@@ -58,6 +58,8 @@ export async function createBackupArchive(input: BackupInput): Promise<CreatedBa
       return writeZip(temporaryPath, manifest, hashed, limits);
     });
     await placeNewFile(temporaryPath, backupPath);
+    // The next thing the user does may be to pull out the stick. Not every folder can be flushed.
+    await flushFolder(folder).catch(() => {});
     return { backupId, sha256 };
   } catch (cause) {
     throw systemErrorCode(cause) === "EEXIST" ? new BackupArchiveError("Backup file already exists", { cause }) : cause;
