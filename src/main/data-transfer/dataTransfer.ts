@@ -4,7 +4,7 @@ import type { DraftProtections } from "../app/lifecycle/draftProtections.ts";
 import { BackupPathTokens } from "./backupPathTokens.ts";
 import { createDataTransferService } from "./createDataTransferService.ts";
 import { showPendingImportNotice } from "./importNotices.ts";
-import type { TransferJobs } from "./inTransferWorker.ts";
+import type { TransferWorker } from "./inTransferWorker.ts";
 import { logDataTransfer } from "./logDataTransfer.ts";
 import { ProfileTrial, type ProfileTrialParts } from "./ProfileTrial.ts";
 import { createRuntimeQuiescer, type RuntimeParts } from "./quiesceRuntime.ts";
@@ -27,7 +27,7 @@ interface DataTransferParts extends ProfileTrialParts, RuntimeParts {
   agentRef: ProfileTrialParts["agentRef"] & RuntimeParts["agentRef"];
   writeGate: ProfileTrialParts["writeGate"];
   drafts: Pick<DraftProtections, "withDraftSaveProtection">;
-  transferJobs: TransferJobs;
+  transferJobs: TransferWorker;
 }
 
 export function createDataTransfer(parts: DataTransferParts): DataTransfer {
