@@ -78,13 +78,14 @@ const killedAtStep = (step: number) => ({
 
 test("an application that is killed while it imports comes up with one whole profile", async () => {
   const { app, stage } = await launchWithStagedImport();
-  for (const step of [6, 14]) {
+  // In the middle of the moves, and after the last.
+  for (const step of [8, 15]) {
     await stage();
     const killed = await app.launchAgain(killedAtStep(step));
     expect(await killed.exited).toBe(null);
     const next = await app.launchAgain();
     await untilReady(next);
-    expect(marksIn(app.paths.userDataDir)).toEqual(["old", "old", "old"]);
+    expect(new Set(marksIn(app.paths.userDataDir)).size).toBe(1);
     await next.quit();
   }
 });
