@@ -13,7 +13,7 @@ export function SiteBadge({ countryCode, label }: SiteBadgeProps) {
   const Flag = country && flagOf(country);
   return (
     <span className="flex items-center gap-1.5">
-      {Flag && <Flag aria-hidden className="size-4 shrink-0 rounded-full" />}
+      {Flag && <Flag aria-hidden className="size-4 shrink-0 rounded-full ring-1 ring-border" />}
       {label?.trim() || normalizeCode(countryCode) || "—"}
     </span>
   );

@@ -11,7 +11,8 @@ const YEAR_LENGTH = "2026-".length;
 
 /** How much there is, and how it has grown. */
 export function DataAssetsSummary({ overview }: { overview: DataAssetsOverview | undefined }) {
-  if (!overview) return <LoadingState className="h-40" text="加载中" />;
+  // As high as what comes, so that the search below doesn't move away from under the pointer.
+  if (!overview) return <LoadingState className="h-100" text="加载中" />;
   const { datasetCount, totalPhysicalBytes, totalRowCount, incrementRowCount, incrementChangeRate, lastUpdatedAt } =
     overview;
   const changeRate =

@@ -97,7 +97,7 @@ export function AppStoreListPage({ initialFilters, onFiltersChange }: AppStoreLi
         className="@container min-h-0 flex-1 scroll-pt-20 overflow-y-auto motion-safe:scroll-smooth"
       >
         <PluginPanel />
-        <div className="page-x sticky top-0 z-10 flex items-center gap-3 bg-background py-3">
+        <div className="page-x sticky top-0 z-10 flex flex-wrap items-center gap-x-3 gap-y-2 bg-background py-3">
           {!isSearching && (
             <CategoryNav
               items={sections.map(({ id, category }) => ({ id, label: labelOf(category) }))}

@@ -22,7 +22,7 @@ export function CategoryNav({ items, activeId, onChoose }: CategoryNavProps) {
     <nav
       ref={strip}
       aria-label={t("appCategories")}
-      className="flex min-w-0 gap-1 overflow-x-auto [scrollbar-width:none]"
+      className="flex min-w-0 flex-1 basis-full gap-1 @min-[560px]:basis-0 overflow-x-auto [scrollbar-width:none]"
     >
       {items.map(({ id, label }) => (
         <button

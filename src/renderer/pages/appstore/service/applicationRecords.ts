@@ -66,6 +66,11 @@ const ApplicationTool = openRecord({
 });
 export type ApplicationTool = z.infer<typeof ApplicationTool>;
 
+/** A tool of which nothing is known counts as authorized. */
+export function isUnauthorized({ authorization }: ApplicationTool): boolean {
+  return authorization?.status === "unauthorized";
+}
+
 const ApplicationSkill = openRecord({
   skillCode: z.string(),
   skillName: z.string(),

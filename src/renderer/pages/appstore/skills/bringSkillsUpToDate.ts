@@ -21,18 +21,17 @@ const POLL_MS = 1000;
 
 /** Has the agent fetch an application's skills if its own differ, and resolves with how that has ended. */
 export async function bringSkillsUpToDate(request: SkillsToCheck): Promise<"ready" | "failed"> {
-  const { appCode, skills, trigger, signal, onProgress } = request;
+  const { appCode, trigger, signal, onProgress } = request;
   onProgress("checking");
-  const match = await compareWithAgent(appCode, skills);
+  const match = await compareWithAgent(request);
   if (match !== "mismatched") return match === "matched" ? "ready" : "failed";
 
-  signal.throwIfAborted();
   onProgress("refreshing");
   const startedAt = Date.now();
   trackTelemetryEvent("appstore_refresh_trigger", { target: "app", source: trigger });
   const { started } = await skillsService.triggerSkillSync({ target: "app", appCode });
   if (!started.includes(appCode) || !(await untilSynced(appCode, startedAt, signal))) return "failed";
-  return (await compareWithAgent(appCode, skills)) === "matched" ? "ready" : "failed";
+  return (await compareWithAgent(request)) === "matched" ? "ready" : "failed";
 }
 
 /** False for a sync that has failed. A success from before says nothing about this one. */
@@ -46,8 +45,10 @@ async function untilSynced(appCode: string, startedAt: number, signal: AbortSign
   }
 }
 
-async function compareWithAgent(appCode: string, skills: readonly ApplicationSkill[]) {
+async function compareWithAgent({ appCode, skills, signal }: SkillsToCheck) {
   const held = await skillsService.listSkills(appCode);
+  // The agent may serve another company by now.
+  signal.throwIfAborted();
   queryClient.setQueryData(skillQueryKeys.scopedList(appCode), held);
   return compareSkills(appCode, skills, held);
 }

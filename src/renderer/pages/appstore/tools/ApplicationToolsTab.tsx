@@ -9,7 +9,7 @@ import { Tooltip } from "../../../ui-kit/overlays/Tooltip.tsx";
 import { CARD_GRID } from "../cardGrid.ts";
 import { EntryCard, EntryGlyph } from "../EntryCard.tsx";
 import { matchesText } from "../matchesText.ts";
-import type { ApplicationTool } from "../service/applicationRecords.ts";
+import { type ApplicationTool, isUnauthorized } from "../service/applicationRecords.ts";
 import { ToolDialog } from "./ToolDialog.tsx";
 
 const FILTERS = [
@@ -18,9 +18,6 @@ const FILTERS = [
   { filter: "unauthorized", key: "toolUnauthorized" },
 ] as const;
 type Filter = (typeof FILTERS)[number]["filter"];
-
-/** A tool of which nothing is known counts as authorized. */
-export const isUnauthorized = ({ authorization }: ApplicationTool) => authorization?.status === "unauthorized";
 
 export function ApplicationToolsTab({ tools }: { tools: ApplicationTool[] }) {
   const { t } = useTranslation("appstore");

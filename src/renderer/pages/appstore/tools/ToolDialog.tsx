@@ -8,14 +8,14 @@ import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { CONSOLE_PATHS, MANAGE_ROLES } from "../access/appAccess.ts";
 import { ResourceManagerList } from "../access/ResourceManagerList.tsx";
-import type { ApplicationTool } from "../service/applicationRecords.ts";
+import { type ApplicationTool, isUnauthorized } from "../service/applicationRecords.ts";
 
 /** What a tool does, and who can allow it. */
 export function ToolDialog({ tool, onClose }: { tool: ApplicationTool; onClose(): void }) {
   const { t } = useTranslation("appstore");
   const canManageRoles = useAppState(({ access }) => access.context?.resourceCodes.includes(MANAGE_ROLES));
   const [showsManagers, setShowsManagers] = useState(false);
-  const isUnauthorized = tool.authorization?.status === "unauthorized";
+  const isLocked = isUnauthorized(tool);
 
   const wayOut = canManageRoles ? (
     <Button variant="outline" size="sm" onClick={() => openWebAdminPage(CONSOLE_PATHS.roles)}>
@@ -35,14 +35,14 @@ export function ToolDialog({ tool, onClose }: { tool: ApplicationTool; onClose()
         <Dialog.Header className="flex-row flex-wrap items-center justify-between gap-2">
           <Dialog.Title>
             {tool.toolName}
-            {isUnauthorized && (
+            {isLocked && (
               <span className="ml-2 inline-flex items-center gap-1 font-normal text-muted-foreground text-xs">
                 <LockIcon size={12} />
                 {t("toolNotAuthorized")}
               </span>
             )}
           </Dialog.Title>
-          {isUnauthorized && wayOut}
+          {isLocked && wayOut}
         </Dialog.Header>
         <Dialog.Content className="space-y-3">
           {!tool.authorization && <p className="text-xs">{t("toolPermissionUnavailable")}</p>}
