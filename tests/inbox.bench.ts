@@ -1,41 +1,17 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { startLocalServices } from "@korvane/local-services";
-import { launchApp, type TestPage } from "@korvane/shell/testing";
+import type { TestPage } from "@korvane/shell/testing";
 import Database from "better-sqlite3";
 import { median } from "es-toolkit";
+import { measureOnStore } from "./measureOnStore.ts";
 
 const OPENINGS = 21;
 
-export default async function measure() {
-  const home = mkdtempSync(join(tmpdir(), "korvane-bench-"));
-  const services = await startLocalServices();
-  const app = await launchApp(join(import.meta.dirname, "../dist/main/main.js"), { env: services.env, home });
-  try {
-    const page = app.test.page();
-    services.patchState({ visitor: { account: "a1", company: "c1" } });
-    await page.call("authAPI.openLoginBrowser", { attemptId: "bench", url: `${services.consoleUrl}/auth/login` });
-    await page.pointOf("[data-nav-item=inbox]");
-    const store = readdirSync(home, { recursive: true, encoding: "utf8" }).find((it) => it.endsWith("store.sqlite"));
-    const few = await openingMs(page, join(home, store ?? ""), 100);
-    const many = await openingMs(page, join(home, store ?? ""), 10_000);
-    const yardstick = { what: "of 100", value: few };
-    return [
-      {
-        what: "inbox: from the click to the first page of 10,000 messages",
-        value: many,
-        unit: "ms",
-        yardstick,
-        goal: 2,
-      },
-    ];
-  } finally {
-    await app.stop();
-    await services.close();
-    rmSync(home, { recursive: true });
-  }
-}
+export default () =>
+  measureOnStore(async (page, storePath) => {
+    const few = await openingMs(page, storePath, 100);
+    const many = await openingMs(page, storePath, 10_000);
+    const what = "inbox: from the click to the first page of 10,000 messages";
+    return [{ what, value: many, unit: "ms", yardstick: { what: "of 100", value: few }, goal: 2 }];
+  });
 
 async function openingMs(page: TestPage, storePath: string, count: number): Promise<number> {
   const store = new Database(storePath);

@@ -1,43 +1,19 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { startLocalServices } from "@korvane/local-services";
-import { launchApp, type TestPage } from "@korvane/shell/testing";
+import type { TestPage } from "@korvane/shell/testing";
 import Database from "better-sqlite3";
 import { median } from "es-toolkit";
+import { measureOnStore } from "./measureOnStore.ts";
 
 const OPENINGS = 5;
 const HOURS_BACK = 24 * 90;
 
-export default async function measure() {
-  const home = mkdtempSync(join(tmpdir(), "korvane-bench-"));
-  const services = await startLocalServices();
-  const app = await launchApp(join(import.meta.dirname, "../dist/main/main.js"), { env: services.env, home });
-  try {
-    const page = app.test.page();
-    services.patchState({ visitor: { account: "a1", company: "c1" } });
-    await page.call("authAPI.openLoginBrowser", { attemptId: "bench", url: `${services.consoleUrl}/auth/login` });
-    await page.pointOf("[data-nav-item=scheduled-tasks]");
+export default () =>
+  measureOnStore(async (page, storePath) => {
     await page.resize(1440, 900);
-    const store = readdirSync(home, { recursive: true, encoding: "utf8" }).find((it) => it.endsWith("store.sqlite"));
-    const few = await openingMs(page, join(home, store ?? ""), { hourly: 1, daily: 4 });
-    const many = await openingMs(page, join(home, store ?? ""), { hourly: 19, daily: 76 });
-    const yardstick = { what: "of 5", value: few };
-    return [
-      {
-        what: "scheduled tasks: from the click to the calendar of 100 tasks, 20 of them hourly, with yesterday's runs",
-        value: many,
-        unit: "ms",
-        yardstick,
-        goal: 2,
-      },
-    ];
-  } finally {
-    await app.stop();
-    await services.close();
-    rmSync(home, { recursive: true });
-  }
-}
+    const few = await openingMs(page, storePath, { hourly: 1, daily: 4 });
+    const many = await openingMs(page, storePath, { hourly: 19, daily: 76 });
+    const what = "scheduled tasks: from the click to the calendar of 100, 20 of them hourly, with what has run";
+    return [{ what, value: many, unit: "ms", yardstick: { what: "of 5", value: few }, goal: 2 }];
+  });
 
 /** With so many tasks more, of which the hourly ones have run for 90 days. */
 async function openingMs(page: TestPage, storePath: string, more: { hourly: number; daily: number }): Promise<number> {
@@ -79,6 +55,12 @@ async function timeOpening(): Promise<number> {
   await pause(1_500);
   const began = performance.now();
   show("scheduled-tasks");
-  while (!document.querySelector("[data-slot=schedule-page] [data-status=done]")) await pause();
+  const today = new Date().toLocaleDateString("sv");
+  const isDrawn = () => {
+    const weeks = [...document.querySelectorAll<HTMLElement>("[data-slot=schedule-page] [data-week]")];
+    const begun = weeks.filter(({ dataset }) => `${dataset.week}` < today);
+    return begun.length > 0 && begun.every((week) => week.querySelector("[data-status=done]"));
+  };
+  while (!isDrawn()) await pause();
   return performance.now() - began;
 }

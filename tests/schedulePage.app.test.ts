@@ -7,6 +7,7 @@ import { openPage } from "./navigationInWindow.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import { launchWithPanel, THREAD, textOf, untilReads } from "./panelInWindow.ts";
 import { reportedCodes } from "./processWatching.ts";
+import { pressControl } from "./threadInWindow.ts";
 
 const PAGE = "[data-slot=schedule-page]";
 const EDITOR = "[data-slot=dialog-popup]";
@@ -41,7 +42,8 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
   };
 
   await openPage(page, "schedule");
-  await untilShown(page, "Collect new reviews every day");
+  await pressControl(page, "Collect new reviews every day", PAGE);
+  await page.waitFor(`${PAGE} [role=tab]`);
   const weekdays = await create("Weekday check", "30 9 * * 1-5");
   const hourly = await create("Price watch", "0 * * * *");
   inStore(
@@ -51,6 +53,10 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
        ORDER BY n DESC RETURNING 1`,
     hourly,
   );
+
+  // The page has looked for the first run already.
+  await page.reload();
+  await openPage(page, "schedule");
 
   const longAgo = new Date(Date.now() - 80 * DAY_MS);
   const title = longAgo.toLocaleDateString("en", { year: "numeric", month: "long" });
@@ -119,6 +125,7 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
   await clickOn(page, "Tasks");
   await page.click(`${await card("Greeting")} h2 button`);
   await page.waitFor(`${PANEL} [data-run=success]`);
+  expect(await accessibilityFaults(page, PAGE)).toEqual([]);
   await clickOn(page, "View");
   await untilReads(page, THREAD, "hello");
   // The refused pause, once.

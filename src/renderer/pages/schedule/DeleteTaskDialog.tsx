@@ -2,7 +2,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
 import type { ScheduledTaskItem } from "./service/ScheduledTask.ts";
-import { useDeleteTask } from "./service/scheduleQueries.ts";
+import { useDeleteTask } from "./service/scheduleMutations.ts";
 
 interface DeleteTaskDialogProps {
   task: Pick<ScheduledTaskItem, "id" | "name">;

@@ -4,9 +4,7 @@ import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { FailedState } from "../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
-import { toast } from "../../ui-kit/feedback/toast.ts";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui-kit/navigation/Tabs.tsx";
-import { useLatest } from "../../ui-kit/useLatest.ts";
 import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import { TaskBoard } from "./board/TaskBoard.tsx";
 import { type CalendarMode, ScheduleCalendarView } from "./calendar/ScheduleCalendarView.tsx";
@@ -16,25 +14,21 @@ import { TaskDetailPanel } from "./detail/TaskDetailPanel.tsx";
 import { TaskEditorDialog } from "./editor/TaskEditorDialog.tsx";
 import { CreateTaskButton } from "./header/CreateTaskButton.tsx";
 import { KeepAwakeSwitch } from "./header/KeepAwakeSwitch.tsx";
-import { formatFirstRunTime } from "./model/scheduleDates.ts";
 import { ScheduleEmptyState } from "./ScheduleEmptyState.tsx";
 import { scheduleTexts } from "./scheduleTexts.ts";
-import type { ScheduledTaskDetail, ScheduledTaskForm, ScheduledTaskItem } from "./service/ScheduledTask.ts";
-import {
-  useCreateTask,
-  useRunTaskNow,
-  useScheduledTasks,
-  useSwitchTask,
-  useUpdateTask,
-} from "./service/scheduleQueries.ts";
+import type { ScheduledTaskItem } from "./service/ScheduledTask.ts";
+import { useRunTaskNow, useSwitchTask } from "./service/scheduleMutations.ts";
+import { useScheduledTasks } from "./service/scheduleQueries.ts";
 import type { TaskActions } from "./TaskActions.ts";
 import { useViewAnalytics } from "./useViewAnalytics.ts";
 
 type TopTab = "calendar" | "board";
 
+const VIEW_TYPES = { grid: "calendar", timeline: "timeline" } as const;
+
 /** What the agent does by itself. A list that can't be read anew stays on show. */
 export function ScheduledTasksPage() {
-  const { t, language } = useTranslation("schedule");
+  const { t } = useTranslation("schedule");
   const texts = useTexts(scheduleTexts);
   const list = useScheduledTasks();
   const tasks = list.tasks ?? [];
@@ -45,9 +39,7 @@ export function ScheduledTasksPage() {
   /** Without an id it makes a new task. */
   const [editor, setEditor] = useState<{ taskId?: string }>();
   const [taskToDelete, setTaskToDelete] = useState<Pick<ScheduledTaskItem, "id" | "name">>();
-  const creation = useCreateTask();
-  const update = useUpdateTask();
-  useViewAnalytics(hasTasks, topTab === "board" ? "task_card" : calendarMode === "grid" ? "calendar" : calendarMode);
+  useViewAnalytics(hasTasks, topTab === "board" ? "task_card" : VIEW_TYPES[calendarMode]);
 
   const { mutate: switchTask } = useSwitchTask();
   const { mutateAsync: runTaskNow } = useRunTaskNow();
@@ -76,27 +68,6 @@ export function ScheduledTasksPage() {
       switchTo: (id, enabled) => switchTask({ id, enabled }),
     };
   }, [runTaskNow, switchTask]);
-  const latestEditor = useLatest(editor);
-
-  function save(form: ScheduledTaskForm): void {
-    const { taskId } = editor ?? {};
-    // Somebody may have closed this editor and opened another meanwhile.
-    const closeThis = () => latestEditor.current === editor && setEditor(undefined);
-    function showNew(task: ScheduledTaskDetail) {
-      closeThis();
-      setTopTab("calendar");
-      toast.success(creationText(task));
-    }
-    if (taskId) update.mutate({ id: taskId, form }, { onSuccess: closeThis });
-    else creation.mutate(form, { onSuccess: showNew });
-  }
-
-  function creationText({ name, cron, nextExecutionTime }: ScheduledTaskDetail): string {
-    if (!cron) return t("scheduledTaskCreated", { name });
-    const time = formatFirstRunTime(nextExecutionTime, t, language);
-    return time ? t("scheduledTaskCreatedEnabledFirstRun", { name, time }) : t("scheduledTaskCreatedEnabled", { name });
-  }
-
   /** A press beside the panel closes it, unless it shows another task there. */
   function closePanelBeside({ currentTarget, target }: MouseEvent): void {
     const isOnPage = currentTarget.contains(target as Element);
@@ -125,7 +96,7 @@ export function ScheduledTasksPage() {
       );
     }
     if (list.isLoading) return <LoadingState className="flex-1" />;
-    if (list.isError) {
+    if (list.isLoadingError) {
       const retry = { isRetrying: list.isFetching, onRetry: list.refetch };
       return <FailedState className="flex-1" title={texts("tasksLoadFailed")} {...retry} />;
     }
@@ -161,9 +132,8 @@ export function ScheduledTasksPage() {
       {editor && (
         <TaskEditorDialog
           taskId={editor.taskId}
-          isSubmitting={creation.isPending || update.isPending}
           onClose={() => setEditor(undefined)}
-          onSave={save}
+          onCreated={() => setTopTab("calendar")}
         />
       )}
       {taskToDelete && (

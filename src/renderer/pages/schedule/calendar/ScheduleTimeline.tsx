@@ -2,15 +2,14 @@ import { type UseQueryResult, useQueries } from "@tanstack/react-query";
 import { type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
-import { cn } from "../../../ui-kit/cn.ts";
-import { isSameDay, monthOf, startOfDay } from "../../../ui-kit/date/calendarDays.ts";
-import { shortDay } from "../model/scheduleDates.ts";
+import { monthOf, startOfDay } from "../../../ui-kit/date/calendarDays.ts";
 import { cronToSchedule } from "../model/TaskSchedule.ts";
 import { runsInSpanQuery } from "../service/scheduleQueries.ts";
 import type { CalendarViewHandle, CalendarViewProps } from "./CalendarViewProps.ts";
 import { endOfWeek, sundaysOf } from "./calendarMonths.ts";
 import { RowsInTime, type RowsInTimeHandle } from "./RowsInTime.tsx";
 import { RunsFailure } from "./RunsFailure.tsx";
+import { TimelineEntry } from "./TimelineEntry.tsx";
 import { dayOfRow, daysUntilEndOf, firstRowOf, type TimelineRow, timelineRows, weekKeyOf } from "./timelineRows.ts";
 
 const FEWEST_DAYS_AHEAD = 30;
@@ -108,44 +107,5 @@ export function ScheduleTimeline(props: CalendarViewProps & { ref: Ref<CalendarV
       onView={noteView}
       drawRow={drawRow}
     />
-  );
-}
-
-type TimelineEntryProps = Extract<TimelineRow, { kind: "entry" }> & Pick<CalendarViewProps, "now" | "onChoose">;
-
-function TimelineEntry({ entry, isUpcoming, showsDay, now, onChoose }: TimelineEntryProps) {
-  const { t, language } = useTranslation("schedule");
-  const day = new Date(entry.timestamp);
-  const isToday = isSameDay(day, now);
-  return (
-    <div className="flex h-full gap-3 px-6 pt-2 text-sm">
-      <span className="w-13.5 shrink-0 pt-3 text-right text-muted-foreground text-xs">
-        {showsDay && (isToday ? t("today") : shortDay(day, language))}
-      </span>
-      <span aria-hidden className="relative w-2 shrink-0">
-        <span className="absolute -top-2 -bottom-0 left-1/2 border-border border-l border-dashed" />
-        <span
-          className={cn(
-            "absolute top-4 size-2 rounded-full",
-            isToday && !isUpcoming && "bg-gray-800",
-            !isToday && !isUpcoming && "bg-gray-300",
-            isUpcoming && "border border-gray-400 bg-background",
-          )}
-        />
-      </span>
-      <button
-        type="button"
-        data-task={entry.taskId}
-        data-status={entry.status}
-        onClick={() => onChoose(entry)}
-        className={cn(
-          "focus-ring flex h-13 min-w-0 flex-1 items-center gap-3 rounded-lg border border-border px-4 text-left hover:border-gray-300",
-          !isUpcoming && "border-transparent bg-gray-50 text-muted-foreground",
-        )}
-      >
-        <span className="min-w-0 flex-1 truncate font-medium">{entry.taskName}</span>
-        <span className={cn("text-xs", entry.status === "failed" && "text-destructive")}>{entry.timeLabel}</span>
-      </button>
-    </div>
   );
 }

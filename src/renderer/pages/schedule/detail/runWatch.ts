@@ -3,7 +3,7 @@ import { delay } from "es-toolkit";
 import { create } from "zustand";
 import { chatQueryKeys } from "../../../chat/runtime/queries/chatQueryKeys.ts";
 import { queryClient } from "../../../shell/operations/queryClient.ts";
-import { refetchRunsOf, refreshRun } from "../service/scheduleQueries.ts";
+import { refetchRunsOf, refreshRun } from "../service/scheduleCache.ts";
 
 const POLL_MS = 3_000;
 const LONGEST_WATCH_MS = 5 * 60_000;

@@ -2,32 +2,51 @@ import { useRef, useState } from "react";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
+import { formatFirstRunTime } from "../model/scheduleDates.ts";
 import { scheduleTexts } from "../scheduleTexts.ts";
 import type { ScheduledTaskDetail, ScheduledTaskForm } from "../service/ScheduledTask.ts";
+import { useCreateTask, useUpdateTask } from "../service/scheduleMutations.ts";
 import { useTaskDetail } from "../service/scheduleQueries.ts";
 import { TaskForm, type TaskFormProps } from "./TaskForm.tsx";
 
 interface TaskEditorDialogProps {
   /** Absent for a new task. */
   taskId: string | undefined;
-  isSubmitting: boolean;
   onClose(): void;
-  onSave(form: ScheduledTaskForm): void;
+  onCreated(): void;
 }
 
-/** A stray click outside loses nothing. */
-export function TaskEditorDialog({ taskId, ...props }: TaskEditorDialogProps) {
-  const { t } = useTranslation("schedule");
+/** A stray click outside loses nothing, and neither does a save that fails. */
+export function TaskEditorDialog({ taskId, onClose, onCreated }: TaskEditorDialogProps) {
+  const { t, language } = useTranslation("schedule");
+  const creation = useCreateTask();
+  const update = useUpdateTask();
   const [view, setView] = useState<TaskFormProps["view"]>("form");
   const popup = useRef<HTMLDivElement>(null);
-  const form = { ...props, view, onViewChange: setView };
+
+  function save(form: ScheduledTaskForm): void {
+    if (taskId) return void update.mutate({ id: taskId, form }, { onSuccess: onClose });
+    creation.mutate(form, {
+      onSuccess(task) {
+        onClose();
+        onCreated();
+        toast.success(textOfNew(task));
+      },
+    });
+  }
+
+  function textOfNew({ name, cron, nextExecutionTime }: ScheduledTaskDetail): string {
+    if (!cron) return t("scheduledTaskCreated", { name });
+    const time = formatFirstRunTime(nextExecutionTime, t, language);
+    return time ? t("scheduledTaskCreatedEnabledFirstRun", { name, time }) : t("scheduledTaskCreatedEnabled", { name });
+  }
+
+  const isSubmitting = creation.isPending || update.isPending;
+  const form = { view, isSubmitting, onViewChange: setView, onClose, onSave: save };
   return (
-    <Dialog.Root
-      open
-      disablePointerDismissal
-      onOpenChange={() => (view === "templates" ? setView("form") : props.onClose())}
-    >
+    <Dialog.Root open disablePointerDismissal onOpenChange={() => (view === "templates" ? setView("form") : onClose())}>
       <Dialog.Backdrop />
       <Dialog.Popup
         ref={popup}

@@ -10,6 +10,7 @@ import { cn } from "../../../ui-kit/cn.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
+import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { EMPTY_REQUEST, hasContent, type TaskRequest, toComposerPayload, toTaskRequest } from "../model/TaskRequest.ts";
 import { cronToSchedule, scheduleToCron, type TaskSchedule } from "../model/TaskSchedule.ts";
 import type { ScheduledTaskDetail, ScheduledTaskForm } from "../service/ScheduledTask.ts";
@@ -59,6 +60,7 @@ export function TaskForm(props: TaskFormProps) {
   const nameField = useRef<HTMLInputElement>(null);
   const composer = useRef<ChatComposerHandle>(null);
   const [draft, setDraft] = useState(() => (task ? draftOf(task) : NEW_DRAFT));
+  const latestDraft = useLatest(draft);
   const [restoredRequest] = useState(() => toComposerPayload(draft.request));
   const model = useTaskModel(
     task?.modelRef ? { modelRef: task.modelRef, displayName: task.modelDisplayName ?? undefined } : null,
@@ -85,10 +87,10 @@ export function TaskForm(props: TaskFormProps) {
     const { selected } = model;
     if (!canSave || !selected || !(await model.validate(selected)) || !composer.current) return;
     const payload = composer.current.getPayload();
-    const { name, cron, sessionPolicy } = draft;
+    const { name, cron, sessionPolicy, request } = latestDraft.current;
     const { modelRef, displayName: modelDisplayName = null } = selected;
     console.debug("[TaskEditorDialog] payload");
-    onSave({ name, cron, sessionPolicy, modelRef, modelDisplayName, request: toTaskRequest(payload, draft.request) });
+    onSave({ name, cron, sessionPolicy, modelRef, modelDisplayName, request: toTaskRequest(payload, request) });
   }
 
   const drawModelPicker = ({ composerRef, toolbarRef }: RightActionsContext): ReactNode => (

@@ -1,6 +1,6 @@
 import { ClockIcon } from "@phosphor-icons/react/Clock";
 import { range } from "es-toolkit";
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, type RefObject, useRef, useState } from "react";
 import { useTexts } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
@@ -8,6 +8,7 @@ import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { POPUP_CARD } from "../../../ui-kit/overlays/popupCard.ts";
 import { useOutsidePress } from "../../../ui-kit/useOutsidePress.ts";
 import { scheduleTexts } from "../scheduleTexts.ts";
+import { TimeColumn, twoDigits } from "./TimeColumn.tsx";
 
 interface TimeOfDayPickerProps {
   /** Like "08:05". */
@@ -15,11 +16,9 @@ interface TimeOfDayPickerProps {
   onChange(value: string): void;
 }
 
-const ROW_PX = 32;
 const HOURS = range(24);
 const MINUTES = range(0, 60, 5);
 
-const twoDigits = (value: number) => String(value).padStart(2, "0");
 const toTime = (hour: number, minute: number) => `${twoDigits(hour)}:${twoDigits(minute)}`;
 
 /** A field for any minute, and a list for the usual ones. */
@@ -112,7 +111,7 @@ export function TimeOfDayPicker({ value, onChange }: TimeOfDayPickerProps) {
 interface TimeListsProps {
   box: RefObject<HTMLElement | null>;
   onDismiss(): void;
-  children: React.ReactNode;
+  children: ReactNode;
 }
 
 function TimeLists({ box, onDismiss, children }: TimeListsProps) {
@@ -125,54 +124,6 @@ function TimeLists({ box, onDismiss, children }: TimeListsProps) {
       className={cn(POPUP_CARD, "absolute bottom-full left-0 z-1 mb-1 flex w-45 gap-1 p-1")}
     >
       {children}
-    </div>
-  );
-}
-
-interface TimeColumnProps {
-  label: string;
-  values: number[];
-  current: number;
-  firstInView: number;
-  onPick(value: number): void;
-}
-
-function TimeColumn({ label, values, current, firstInView, onPick }: TimeColumnProps) {
-  const column = useRef<HTMLDivElement>(null);
-  const [openedAt] = useState(firstInView);
-  useLayoutEffect(() => void column.current?.scrollTo({ top: openedAt * ROW_PX }), [openedAt]);
-  const tabStop = values.includes(current) ? current : values[0];
-
-  function move(event: KeyboardEvent) {
-    const step = { ArrowDown: "nextElementSibling", ArrowUp: "previousElementSibling" }[event.key];
-    if (!step) return;
-    event.preventDefault();
-    const neighbour = Reflect.get(event.target, step);
-    if (neighbour instanceof HTMLElement) neighbour.focus();
-  }
-
-  return (
-    <div
-      ref={column}
-      role="listbox"
-      aria-label={label}
-      tabIndex={-1}
-      onKeyDown={move}
-      className="h-48 flex-1 overflow-y-auto [scrollbar-width:thin]"
-    >
-      {values.map((value) => (
-        <button
-          key={value}
-          type="button"
-          role="option"
-          aria-selected={value === current}
-          tabIndex={value === tabStop ? 0 : -1}
-          onClick={() => onPick(value)}
-          className="focus-ring -outline-offset-2! h-8 w-full rounded-md text-sm hover:bg-gray-50 aria-selected:bg-accent aria-selected:font-medium"
-        >
-          {twoDigits(value)}
-        </button>
-      ))}
     </div>
   );
 }
