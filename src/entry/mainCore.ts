@@ -20,7 +20,7 @@ import { createBrowserMode } from "../main/browser-mode/browserMode.ts";
 import { createDataTransfer } from "../main/data-transfer/dataTransfer.ts";
 import { inTransferWorker } from "../main/data-transfer/inTransferWorker.ts";
 import type { Diagnostics } from "../main/telemetry/createDiagnostics.ts";
-import { createUpdates } from "../main/update/updates.ts";
+import { Updates } from "../main/update/updates.ts";
 import { builtFiles } from "./builtFiles.ts";
 
 /** What there is one of in the main process and what needs no start-up phase. Every phase gets it. */
@@ -56,7 +56,25 @@ export function createMainCore(parts: MainCoreParts) {
     pluginWorkerPath: builtFiles.processEntry("managed-plugin-extract-worker"),
     logBrowserMode: parts.diagnostics.browserLog.logBrowserMode,
   });
-  const updates = createUpdates();
+  const broadcast = createBroadcast(shell.windows, log);
+  const updates = new Updates({
+    ...parts,
+    paths,
+    env: process.env,
+    arch: process.arch,
+    log,
+    reporter,
+    broadcast,
+    flushReports: () => reporter.flush(2000),
+    async exitInOrder() {
+      parts.diagnostics.crashSession.settleCleanExit();
+      await watchdogs.announceOrderedExit();
+      return app.exit(0);
+    },
+    fetch,
+    now: Date.now,
+  });
+  updates.registerSnapshotIpc(ipcRegistry);
   const agentRef = new AgentRef({ testTagPath: paths.testTagPath, isQuitting: () => life.isQuitting, log });
 
   const draftSaves = createDraftSaveRequester({ getRenderer: getMainWindow });
@@ -78,13 +96,13 @@ export function createMainCore(parts: MainCoreParts) {
     log,
   );
 
-  const watchdogs = new Watchdogs({
+  const watchdogs: Watchdogs = new Watchdogs({
     shell,
     env: process.env,
     observerEntryPath: builtFiles.processEntry("healthObserver"),
     diagnosticsPath: paths.healthJournalPath,
     isQuitting: () => life.isQuitting,
-    isUpdateQuit: updates.isUpdateQuitStarted,
+    isUpdateQuit: () => updates.isUpdateQuitStarted(),
     getChildProcesses: () => [
       ...(agentRef.current?.getHealthWatchdogProcesses() ?? []),
       ...browserMode.getBrowserHealthWatchdogProcesses(),
@@ -104,11 +122,17 @@ export function createMainCore(parts: MainCoreParts) {
     reporter,
     paths,
     ipcRegistry,
-    broadcast: createBroadcast(shell.windows, log),
+    broadcast,
     language: new ShellLanguage(() => app.systemLocale()),
     writeGate,
     drafts,
-    urlScheme: new UrlScheme({ scheme: DEEP_LINK_SCHEME, platform, app, log }),
+    urlScheme: new UrlScheme({
+      scheme: DEEP_LINK_SCHEME,
+      platform,
+      app,
+      launcher: updates.releaseFolder?.launcher,
+      log,
+    }),
     watchdogs,
     agentRef,
     mcpOAuth,

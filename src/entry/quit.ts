@@ -6,7 +6,7 @@ import type { MainCore } from "./mainCore.ts";
 export function guardQuit(core: MainCore, bootstrap: Bootstrap): BeforeQuitGuard {
   return createBeforeQuitGuard({
     protect: core.drafts.withDraftSaveProtectionForQuit,
-    isUpdateQuit: core.updates.isUpdateQuitStarted,
+    isUpdateQuit: () => core.updates.isUpdateQuitStarted(),
     onUpdateShutdownTimeout: () => core.log.warn("[updater] Update shutdown timed out; continuing quit"),
     shutdown: () => runQuitShutdown(core, bootstrap),
     quit: () => core.shell.app.quit(),

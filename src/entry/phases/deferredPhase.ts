@@ -31,10 +31,9 @@ export async function runDeferredStartup(core: MainCore, services: Services, ini
   core.watchdogs.threadpoolProbe.start();
 }
 
-function startUpdater({ updates, ipcRegistry, paths, drafts, getMainWindow, log }: MainCore, services: Services): void {
+function startUpdater({ updates, ipcRegistry, drafts, getMainWindow, log }: MainCore, services: Services): void {
   const { triggerImmediateCheck } = updates.registerAutoUpdater({
     ipcRegistry,
-    paths,
     withDraftSaveProtectionForUpdate: drafts.withDraftSaveProtectionForUpdate,
     hasMainWindow: () => getMainWindow() !== null,
   });

@@ -13,7 +13,7 @@ export async function runInfrastructurePhase(core: MainCore) {
   const { shell, paths, log, updates, urlScheme } = core;
   log.info("[bootstrap:infra] paths:", paths);
   const { pendingDataTransferCommitError } = await settleInterruptedImport(paths, core);
-  const { pendingImmediateUpdateCheck } = await updates.verifyPendingUpdate(paths);
+  const { pendingImmediateUpdateCheck } = await updates.verifyPendingUpdate();
 
   const sqlite = openMainDatabase(paths.dbPath);
   ensureAgentConfig(paths.korvaneHome, createDefaultSetupConfig, log);

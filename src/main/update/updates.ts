@@ -1,32 +1,186 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+import type { ServiceSettings } from "@korvane/settings";
+import type { Shell } from "@korvane/shell";
+import type { FailureReporter } from "#shared/failures/FailureReporter.ts";
+import type { Logger } from "#shared/logging/Logger.ts";
+import { RELEASE_CHANNEL } from "#shared/release.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { DraftProtections } from "../app/lifecycle/draftProtections.ts";
+import type { BroadcastToWindows } from "../app/pageEvents.ts";
 import type { UserDataPaths } from "../app/userDataPaths.ts";
+import { FeedClient } from "./feed/FeedClient.ts";
+import { feedUrlFor, noteFeed, updaterCacheDirName } from "./feed/followFeed.ts";
+import { logUpdaterFailure } from "./feed/updateErrors.ts";
+import { createInstallation } from "./install/createInstallation.ts";
+import { NativeUpdatePreparer } from "./install/NativeUpdatePreparer.ts";
+import { ReleaseFolder } from "./install/ReleaseFolder.ts";
+import { UpdateInstaller } from "./install/UpdateInstaller.ts";
+import { WindowsUpdateHelper } from "./install/WindowsUpdateHelper.ts";
+import { exportUpdateDiagnostics } from "./journal/exportUpdateDiagnostics.ts";
+import { PendingUpdateFile } from "./journal/PendingUpdateFile.ts";
+import { UpdateJournal } from "./journal/UpdateJournal.ts";
+import { UpdateRecorder } from "./journal/UpdateRecorder.ts";
+import { UpdateChecks } from "./service/UpdateChecks.ts";
+import { UpdateDownloads } from "./service/UpdateDownloads.ts";
+import { UpdaterService } from "./service/UpdaterService.ts";
+import { UpdateStatus } from "./service/UpdateStatus.ts";
+import { askAboutMissedUpdate } from "./start/askAboutMissedUpdate.ts";
+import { getUpdateDownloadLinks } from "./start/downloadLinks.ts";
+import { verifyPendingUpdate } from "./start/verifyPendingUpdate.ts";
+
+export interface UpdatesParts {
+  shell: Shell;
+  settings: Pick<ServiceSettings, "updateFeed" | "website" | "releases">;
+  paths: Pick<UserDataPaths, "userDataDir" | "pendingUpdatePath">;
+  env: NodeJS.ProcessEnv;
+  arch: string;
+  log: Logger;
+  reporter: FailureReporter;
+  broadcast: BroadcastToWindows;
+  flushReports(): Promise<unknown>;
+  /** Ends the process at once, without a shutdown, in a way that the next launch doesn't take for a crash. */
+  exitInOrder(): Promise<never>;
+  fetch: typeof fetch;
+  now(): number;
+}
+
+interface UpdaterStart {
+  ipcRegistry: IpcRegistry;
+  withDraftSaveProtectionForUpdate: DraftProtections["withDraftSaveProtectionForUpdate"];
+  hasMainWindow(): boolean;
+}
+
+const UNAVAILABLE = { status: "unavailable" } as const;
 
 /** What start-up and the shutdown ask of the updater. */
-export interface Updates {
+export class Updates {
+  /** Where this release lies, when it is one that can be exchanged. */
+  readonly releaseFolder: ReleaseFolder | undefined;
+  private readonly recorder: UpdateRecorder;
+  private readonly pendingUpdate: PendingUpdateFile;
+  private readonly helper: WindowsUpdateHelper;
+  private readonly status: UpdateStatus;
+
+  constructor(private readonly parts: UpdatesParts) {
+    const { shell, paths, arch, settings, log, reporter, now } = parts;
+    const { app, platform } = shell;
+    const machine = { platform, arch };
+    const isRelease = platform === "linux" && app.isPackaged;
+    this.releaseFolder = isRelease ? ReleaseFolder.around(app.path("app"), app.version) : undefined;
+    this.recorder = new UpdateRecorder(new UpdateJournal(paths.userDataDir, log, now), log, reporter);
+    this.pendingUpdate = new PendingUpdateFile(paths.pendingUpdatePath, this.recorder);
+    this.helper = new WindowsUpdateHelper(paths.userDataDir);
+    this.status = new UpdateStatus({
+      ...parts,
+      currentVersion: app.version,
+      channel: RELEASE_CHANNEL,
+      machine,
+      recorder: this.recorder,
+      getDownloadLinks: () => getUpdateDownloadLinks(RELEASE_CHANNEL, settings, machine),
+    });
+  }
+
   /**
    * Before the database opens: finds out whether the last launch's update was installed, and holds start-up with a
    * dialog when a mandatory one was not. True when the user wants to try again.
    */
-  verifyPendingUpdate(paths: UserDataPaths): Promise<{ pendingImmediateUpdateCheck: boolean }>;
-  registerAutoUpdater(options: {
-    ipcRegistry: IpcRegistry;
-    paths: UserDataPaths;
-    withDraftSaveProtectionForUpdate: DraftProtections["withDraftSaveProtectionForUpdate"];
-    hasMainWindow(): boolean;
-  }): { triggerImmediateCheck?: () => void };
-  /** True once the quit that installs an update has begun. */
-  isUpdateQuitStarted(): boolean;
-  /** A mandatory update that was announced, but neither shown nor installed. */
-  getPendingMandatoryUpdateNotice(): { version: string; updateSessionId: string } | null;
-}
+  async verifyPendingUpdate(): Promise<{ pendingImmediateUpdateCheck: boolean }> {
+    const { pendingUpdate, recorder, parts, status } = this;
+    const { machine, currentVersion, getDownloadLinks } = status.parts;
+    const verdict = await verifyPendingUpdate({ ...this.shared, machine, runningVersion: currentVersion });
+    if (verdict.tag !== "failed") return { pendingImmediateUpdateCheck: false };
+    if (!verdict.marker.mandatory) {
+      pendingUpdate.clear();
+      return { pendingImmediateUpdateCheck: false };
+    }
+    await askAboutMissedUpdate({ ...verdict, links: getDownloadLinks() }, { ...parts, pendingUpdate, recorder });
+    return { pendingImmediateUpdateCheck: true };
+  }
 
-/** The updater isn't built yet: no update is ever pending, and its channels have no handlers. */
-export function createUpdates(): Updates {
-  return {
-    verifyPendingUpdate: async () => ({ pendingImmediateUpdateCheck: false }),
-    registerAutoUpdater: () => ({}),
-    isUpdateQuitStarted: () => false,
-    getPendingMandatoryUpdateNotice: () => null,
-  };
+  /** Pages ask for the snapshot as soon as they load, long before the updater starts. */
+  registerSnapshotIpc(ipcRegistry: IpcRegistry): void {
+    ipcRegistry.handle("update:get-snapshot", () => this.status.snapshot());
+  }
+
+  /** Only a release updates itself, and only where it is told a feed. */
+  registerAutoUpdater(start: UpdaterStart): { triggerImmediateCheck?: () => void } {
+    const { shell, settings } = this.parts;
+    if (shell.app.isPackaged && settings.updateFeed.configured) return this.startAutoUpdater(start);
+    start.ipcRegistry
+      .handle("update:quit", () => shell.app.quit())
+      .handle("update:export-diagnostics", ({ window }) => exportUpdateDiagnostics(this.shared, window))
+      .handle("update:download", () => UNAVAILABLE)
+      .handle("update:install", () => UNAVAILABLE)
+      .handle("update:check", () => ({ status: "not-available" as const }));
+    return {};
+  }
+
+  /** True once the quit that installs an update has begun. */
+  isUpdateQuitStarted(): boolean {
+    return this.status.quitStarted;
+  }
+
+  /** A mandatory update that was announced, but neither shown nor installed. */
+  getPendingMandatoryUpdateNotice(): { version: string; updateSessionId?: string } | null {
+    const { mandatoryVersion, mandatoryShown, installTriggered, ids } = this.status;
+    if (!mandatoryVersion || mandatoryShown || installTriggered) return null;
+    return { version: mandatoryVersion, updateSessionId: ids.updateSessionId };
+  }
+
+  private startAutoUpdater(start: UpdaterStart): { triggerImmediateCheck(): void } {
+    const { parts, status, releaseFolder } = this;
+    const { shell, settings, paths, env, log } = parts;
+    const { ipcRegistry, withDraftSaveProtectionForUpdate } = start;
+    const { machine, currentVersion } = status.parts;
+    const feedUrl = feedUrlFor(RELEASE_CHANNEL, settings);
+    if (shell.platform !== "win32") noteFeed(paths.userDataDir, feedUrl, RELEASE_CHANNEL);
+    const client = new FeedClient({
+      ...parts,
+      feedUrl,
+      machine,
+      currentVersion,
+      cacheDir: join(env.XDG_CACHE_HOME || join(homedir(), ".cache"), updaterCacheDirName(RELEASE_CHANNEL)),
+      installation: createInstallation(shell.platform, shell.app, releaseFolder),
+    });
+    const native = shell.macOnly && new NativeUpdatePreparer(shell.macOnly.updater);
+    const isInstalling = () => status.installTriggered || (native?.isPending() ?? false);
+    const checks = new UpdateChecks(client, status, isInstalling, log);
+    const downloads = new UpdateDownloads(client, status, isInstalling, log);
+    const service = new UpdaterService({
+      client,
+      status,
+      checks,
+      downloads,
+      native,
+      installer: new UpdateInstaller({ ...parts, ...start, ...this.shared, client, status, downloads, native }),
+      withDraftSaveProtectionForUpdate,
+      exportDiagnostics: (parent) => exportUpdateDiagnostics(this.shared, parent),
+      quit: () => shell.app.quit(),
+      log,
+    });
+    service.register(ipcRegistry);
+    ipcRegistry.addCleanup(checks.startPolling());
+    // This version runs, as its window shows. The one before it is of no more use.
+    releaseFolder?.removeOthers().catch((error) => log.warn("[updater] earlier versions could not be removed:", error));
+    return {
+      triggerImmediateCheck: () =>
+        void checks.check("manual").catch((error) => logUpdaterFailure(log, "immediate check failed", error)),
+    };
+  }
+
+  private get shared() {
+    const { pendingUpdate, helper, recorder, status, parts } = this;
+    const { shell, arch, now } = parts;
+    return {
+      shell,
+      channel: status.parts.channel,
+      arch,
+      journal: recorder.journal,
+      pendingUpdate,
+      helper,
+      recorder,
+      now,
+    };
+  }
 }

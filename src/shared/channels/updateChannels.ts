@@ -1,15 +1,25 @@
-import type { Event, Request, Unsettled } from "./channelKinds.ts";
+import type {
+  ManualUpdateCheckResult,
+  UpdateAvailableNotice,
+  UpdateCommandResult,
+  UpdateDiagnosticsExportResult,
+  UpdateDownloadedNotice,
+  UpdateDownloadProgress,
+  UpdateErrorPayload,
+  UpdateSnapshot,
+} from "../update/updateRecords.ts";
+import type { Event, Request } from "./channelKinds.ts";
 
 export interface UpdateChannels {
-  "update:check": Request<[], Unsettled>;
-  "update:download": Request<[request: { updateSessionId: string }], Unsettled>;
-  "update:install": Request<[request: { updateSessionId: string }], Unsettled>;
+  "update:check": Request<[], ManualUpdateCheckResult>;
+  "update:download": Request<[request: { updateSessionId?: string }], UpdateCommandResult>;
+  "update:install": Request<[request: { updateSessionId?: string }], UpdateCommandResult>;
   "update:quit": Request;
-  "update:available": Event<Unsettled>;
-  "update:download-progress": Event<Unsettled>;
-  "update:downloaded": Event<Unsettled>;
-  "update:error": Event<Unsettled>;
-  "update:get-snapshot": Request<[], Unsettled>;
-  "update:state": Event<Unsettled>;
-  "update:export-diagnostics": Request<[], Unsettled>;
+  "update:available": Event<UpdateAvailableNotice>;
+  "update:download-progress": Event<UpdateDownloadProgress>;
+  "update:downloaded": Event<UpdateDownloadedNotice>;
+  "update:error": Event<UpdateErrorPayload>;
+  "update:get-snapshot": Request<[], UpdateSnapshot>;
+  "update:state": Event<UpdateSnapshot>;
+  "update:export-diagnostics": Request<[], UpdateDiagnosticsExportResult>;
 }

@@ -43,7 +43,7 @@ export interface App extends Events<AppEvents> {
   /** Ends the process at once, without any event. */
   exit(code?: number): never;
   /** Starts the application again once this process has ended. `args` is everything after the executable. */
-  relaunch(args: string[]): void;
+  relaunch(args: string[], executable?: string): void;
   /** Takes the lock of the user-data folder in force. After `false`, `quit()` hands our arguments to the holder. */
   requestSingleInstanceLock(): boolean;
   /** For a quit that is certain: a launch from now on waits until this process has ended, and then starts anew. */

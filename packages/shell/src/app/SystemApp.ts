@@ -54,7 +54,7 @@ export class SystemApp extends BaseApp implements App {
   readonly versions: App["versions"];
   readonly isPackaged: boolean;
   #lock: { lock: InstanceLock; isOurs: boolean } | undefined;
-  #successorArgs: string[] | undefined;
+  #successor: { executable: string; args: string[] } | undefined;
 
   constructor(private readonly parts: SystemAppParts) {
     const { config, env, manifest, toolkit } = parts;
@@ -96,8 +96,8 @@ export class SystemApp extends BaseApp implements App {
     return process.exit(code);
   }
 
-  relaunch(args: string[]): void {
-    this.#successorArgs = [...args];
+  relaunch(args: string[], executable = this.path("exe")): void {
+    this.#successor = { executable, args: [...args] };
     this.parts.script?.record({ kind: "relaunch", data: { args } });
   }
 
@@ -164,7 +164,8 @@ export class SystemApp extends BaseApp implements App {
 
   #leave(): void {
     this.#lock?.lock.release();
-    if (!this.#successorArgs) return;
-    spawn(this.path("exe"), this.#successorArgs, { detached: true, stdio: "ignore", env: this.parts.env }).unref();
+    if (!this.#successor) return;
+    const { executable, args } = this.#successor;
+    spawn(executable, args, { detached: true, stdio: "ignore", env: this.parts.env }).unref();
   }
 }

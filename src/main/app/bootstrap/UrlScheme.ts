@@ -14,18 +14,23 @@ export interface UrlSchemeOptions {
   scheme: string;
   platform: Platform;
   app: Pick<App, "isPackaged" | "path" | "registerUrlScheme">;
+  /** What starts an installed release on Linux, whatever its version. */
+  launcher?: string;
   log: Logger;
   /** Resolves with the tool's output. */
   runTool?: (tool: string, args: string[]) => Promise<string>;
 }
 
-/** Makes the system hand links of our scheme to this application. On Linux the installer does that. */
+/** Makes the system hand links of our scheme to this application. On Linux only a release asks for that. */
 export class UrlScheme {
   constructor(private readonly options: UrlSchemeOptions) {}
 
   async register(): Promise<void> {
-    const { platform, app, log } = this.options;
-    if (platform !== "win32" && platform !== "darwin") return;
+    const { platform, app, log, launcher, scheme } = this.options;
+    if (platform === "linux") {
+      if (launcher && !app.registerUrlScheme(scheme, [launcher])) log.warn("[protocol] registration failed (linux)");
+      return;
+    }
     if (this.isMacDevelopmentRun()) {
       const isPatched = await this.isDevBundlePatched();
       const ok = this.askSystem({ withCommand: !isPatched });

@@ -53,8 +53,8 @@ export class MemoryApp extends BaseApp implements App {
     throw new TestShellExit(code);
   }
 
-  relaunch(args: string[]): void {
-    this.options.script.record({ kind: "relaunch", data: { args } });
+  relaunch(args: string[], executable?: string): void {
+    this.options.script.record({ kind: "relaunch", data: { args, ...(executable && { executable }) } });
   }
 
   requestSingleInstanceLock(): boolean {
