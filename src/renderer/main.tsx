@@ -37,6 +37,7 @@ fillShellSlots({
   TrafficMonitorWindow: lazy(async () => ({
     default: (await import("./pages/traffic-monitor/TrafficMonitorWindow.tsx")).TrafficMonitorWindow,
   })),
+  UpdateUiRoot: lazy(async () => ({ default: (await import("./update/UpdateUiRoot.tsx")).UpdateUiRoot })),
   useAssistantPanelStore,
   openChat,
   openBiCardInCurrentChat,

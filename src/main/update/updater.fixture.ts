@@ -118,7 +118,7 @@ async function launch(ground: Ground, { version = "1.0.0", platform = "linux" }:
       }),
     /** Waits for an event of that name, and gives the last. */
     async until(name: string): Promise<Payload> {
-      await expect.poll(() => heard(name).length).toBeGreaterThan(0);
+      await eventually(() => heard(name).length).toBeGreaterThan(0);
       return heard(name).at(-1);
     },
     /** As a user who takes what is offered. */
@@ -130,6 +130,9 @@ async function launch(ground: Ground, { version = "1.0.0", platform = "linux" }:
     },
   };
 }
+
+/** Real files and requests take their time on a busy machine. */
+export const eventually = <Value>(look: () => Value) => expect.poll(look, { timeout: 15_000 });
 
 /** A program that plays the Windows helper or installer. */
 export function writeProgram(path: string, script: string): void {

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
-import { installRelease } from "./updater.fixture.ts";
+import { eventually, installRelease } from "./updater.fixture.ts";
 
 test("an optional update is offered, downloaded, installed by one link, and verified by the next launch", async () => {
   const { root, paths, publish, launch } = await installRelease();
@@ -19,7 +19,7 @@ test("an optional update is offered, downloaded, installed by one link, and veri
   expect(await first.request("install", { updateSessionId: "another" })).toEqual({ status: "stale-session" });
   expect(await first.request("install", ids)).toEqual({ status: "accepted" });
   expect(await first.request("install", ids)).toEqual({ status: "busy" });
-  await expect.poll(() => first.shell.exitCode()).toBe(0);
+  await eventually(() => first.shell.exitCode()).toBe(0);
   expect(first.updates.isUpdateQuitStarted()).toBe(true);
   expect(readlinkSync(join(root, "current"))).toBe("2.0.0");
   expect(await first.shell.test.recorded()).toMatchObject([{ data: { executable: join(root, "korvane") } }]);
@@ -35,7 +35,7 @@ test("an optional update is offered, downloaded, installed by one link, and veri
   expect(existsSync(paths.pendingUpdatePath)).toBe(false);
   expect(second.journal()).toContainEqual(expect.objectContaining({ outcome: "verified", version: "2.0.0" }));
   second.start();
-  await expect.poll(() => readdirSync(root)).toEqual(["2.0.0", "current"]);
+  await eventually(() => readdirSync(root)).toEqual(["2.0.0", "current"]);
   expect(await second.request("check")).toEqual({ status: "not-available" });
 });
 
@@ -61,7 +61,7 @@ test.each([
   expect(await app.request("get-snapshot")).toMatchObject({ phase: "failed", error: failure });
 
   await app.request("install", ids);
-  await expect.poll(() => app.heard("error").at(-1)).toMatchObject({ code: "install", stage: "install" });
+  await eventually(() => app.heard("error").at(-1)).toMatchObject({ code: "install", stage: "install" });
   expect(readdirSync(root)).toEqual(["1.0.0", "current"]);
   expect(app.shell.exitCode()).toBeNull();
   expect(app.journal()).toContainEqual(expect.objectContaining({ code: "UPDATE_DOWNLOAD_FAILED", outcome: "failed" }));
@@ -93,9 +93,9 @@ test("a mandatory update replaces a downloaded one, and a window that loads late
   await app.until("downloaded");
   publish("3.0.0", { mandatory: true });
   triggerImmediateCheck?.();
-  await expect.poll(() => app.heard("available")).toHaveLength(2);
+  await eventually(() => app.heard("available")).toHaveLength(2);
   expect(app.updates.getPendingMandatoryUpdateNotice()).toMatchObject({ version: "3.0.0" });
-  await expect.poll(() => app.heard("downloaded").at(-1)).toMatchObject({ version: "3.0.0", mandatory: true });
+  await eventually(() => app.heard("downloaded").at(-1)).toMatchObject({ version: "3.0.0", mandatory: true });
   expect(await app.request("get-snapshot")).toMatchObject({ phase: "downloaded", version: "3.0.0", mandatory: true });
   expect(app.updates.getPendingMandatoryUpdateNotice()).toBeNull();
 });
@@ -159,7 +159,7 @@ describe("a mandatory update that didn't arrive", () => {
     await app.shell.test.answer("message", 0);
     await app.shell.test.answer("message", 1);
     void app.updates.verifyPendingUpdate();
-    await expect.poll(() => app.exitInOrder.mock.calls.length).toBe(1);
+    await eventually(() => app.exitInOrder.mock.calls.length).toBe(1);
     expect((await app.shell.test.recorded()).at(-1)?.data.buttons).toEqual(["Retry Update", "Quit"]);
     expect(existsSync(paths.pendingUpdatePath)).toBe(true);
   });

@@ -12,15 +12,14 @@ export async function checkForUpdates(): Promise<void> {
   if (isChecking) return void toast.info(title);
   isChecking = true;
   const dismiss = toast.info({ title, duration: 0 });
-  const answer = await window.updateAPI.check().catch(() => ({ status: "error" }));
+  const answer = await window.updateAPI.check().catch(() => ({ status: "error" as const }));
   isChecking = false;
   dismiss();
 
-  const { status, version } = Object(answer);
-  if (status === "available") toast.success(translate("updateAvailableToast", { version }));
-  else if (status === "not-available") toast.success(translate("upToDate"));
-  else if (status === "busy") toast.error(translate("updateCheckBusy"));
-  else if (status === "error") offerRetry();
+  if (answer.status === "available") toast.success(translate("updateAvailableToast", { version: answer.version }));
+  else if (answer.status === "not-available") toast.success(translate("upToDate"));
+  else if (answer.status === "busy") toast.error(translate("updateCheckBusy"));
+  else offerRetry();
 }
 
 function offerRetry(): void {
