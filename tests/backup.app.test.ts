@@ -125,12 +125,10 @@ test("what somebody has on one computer is there on the next, and no secret is i
   appendFileSync(spoiledPath, " ");
   await clickOn(page, "Import and restart");
   await untilShown(page, "The backup file changed after validation");
-  if (process.env.SHOTS) await page.screenshot(`${process.env.SHOTS}/changed.png`);
 
   await choose("Change backup file", backupPath);
   await page.waitFor("[role=checkbox][aria-checked=false]");
   await page.click("[role=checkbox]");
-  if (process.env.SHOTS) await page.screenshot(`${process.env.SHOTS}/restore.png`);
   await clickOn(page, "Import and restart");
   await next.exited;
   await untilShown(page, "Sign in");

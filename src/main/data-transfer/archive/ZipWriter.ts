@@ -15,12 +15,13 @@ const [TIME, DATE] = [0, 0x21];
  * six times as long for the thousands of small files that an agent's home has.
  */
 export class ZipWriter {
+  /** A line for each entry. */
   private readonly directory: Buffer[] = [];
   private offset = 0;
 
   constructor(private readonly output: (bytes: Buffer) => void) {}
 
-  /** The chunks are packed one by one, so none of them needs to be small, and none large. */
+  /** Packs the content chunk by chunk, so that a file of any size fits into the memory. */
   add(name: string, chunks: Iterable<Uint8Array>): void {
     const nameBytes = Buffer.from(name);
     const start = this.offset;
@@ -39,19 +40,19 @@ export class ZipWriter {
     const packedBytes = this.offset - dataStart;
     this.write(fields([0x08074b50, 4], [checksum, 4], [packedBytes, 8], [bytes, 8]));
 
-    this.directory.push(
+    const line = [
       fields([0x02014b50, 4], [ZIP64_VERSION, 2], ...entryFields(checksum, nameBytes, 28)),
       fields([0, 2], [0, 2], [0, 2], [REGULAR_FILE, 4], [ELSEWHERE, 4]),
       nameBytes,
       fields([1, 2], [24, 2], [bytes, 8], [packedBytes, 8], [start, 8]),
-    );
+    ];
+    this.directory.push(Buffer.concat(line));
   }
 
   end(): void {
     const start = this.offset;
-    // Four pieces an entry.
-    const count = this.directory.length / 4;
-    this.write(...this.directory);
+    const count = this.directory.length;
+    this.write(Buffer.concat(this.directory));
     const end = this.offset;
     const [size, version] = [end - start, ZIP64_VERSION];
     this.write(

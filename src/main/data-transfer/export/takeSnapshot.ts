@@ -56,9 +56,8 @@ function scanWithoutLogs(userDataDir: string, includeDownloads: boolean): Export
   for (const { sourcePath } of withLog) {
     try {
       foldLog(sourcePath);
-    } catch (error) {
-      if (isDiskTrouble(error)) throw error;
-      // A damaged database is found out by its own check.
+    } catch {
+      // What is damaged is found out by its own check, and a full disk by the copying.
     }
   }
   return withLog.length > 0 ? scan() : found;

@@ -55,14 +55,14 @@ export async function importBackup(
   try {
     const backup = await openBackup({ backupPath, stagingDir, expectedSha256 });
     await stageBackupImport(backup, { incomingDir, userDataDir, platform });
-    await removeDirWithRetry(stagingDir);
     await writeDataTransferJournal(userDataDir, journal);
     return { rendererPreferences: backup.rendererPreferences };
   } catch (error) {
-    await removeDirWithRetry(stagingDir);
     // The journal may be there, though writing it has failed; without its staging it would lead the next start astray.
     await cancelStagedImport({ userDataDir }).catch(() => {});
     await removeDirWithRetry(incomingDir);
     throw error;
+  } finally {
+    await removeDirWithRetry(stagingDir);
   }
 }
