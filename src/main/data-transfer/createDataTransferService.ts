@@ -22,6 +22,8 @@ export interface ExportOrder {
   includeDownloads: boolean;
   /** As the page gave them. */
   rendererPreferences: unknown;
+  /** Everything is copied. The application runs again, and what is written from now on isn't in the backup. */
+  onCopied(): void;
 }
 
 /** Backups of the whole profile, and the way back. Whoever calls it sees to the drafts first. */
@@ -90,6 +92,7 @@ async function exportData(order: ExportOrder, parts: DataTransferServiceParts): 
       await copyMainDatabase(parts.getMainDatabase(), mainDatabaseCopy);
       return jobs.takeSnapshot({ userDataDir, includeDownloads, snapshotDir, mainDatabaseCopy });
     });
+    order.onCopied();
     const createdAt = new Date(now()).toISOString();
     return await jobs.archiveSnapshot({ backupPath, snapshot, rendererPreferences, createdAt, appVersion });
   } finally {

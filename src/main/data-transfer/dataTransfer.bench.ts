@@ -44,7 +44,7 @@ export default async function measure() {
   const copyPath = join(home, "copy");
   const backupPath = join(home, "backup.zip");
   const preferences = { language: {}, workbenchLayout: {} };
-  const order = { backupPath, includeDownloads: true, rendererPreferences: preferences };
+  const order = { backupPath, includeDownloads: true, rendererPreferences: preferences, onCopied() {} };
 
   try {
     let copied = Number.POSITIVE_INFINITY;

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { createRegistryWithPage } from "../app/registryWithPage.fixture.ts";
 import { BackupPathTokens } from "./backupPathTokens.ts";
-import type { DataTransferService } from "./createDataTransferService.ts";
+import type { DataTransferService, ExportOrder } from "./createDataTransferService.ts";
 import { logDataTransfer } from "./logDataTransfer.ts";
 import { registerBackupPickerIpc } from "./registerBackupPickerIpc.ts";
 import { registerDataTransferIpc } from "./registerDataTransferIpc.ts";
@@ -17,7 +17,10 @@ async function openPage() {
   const tokens = new BackupPathTokens(() => clock.now);
   const service = {
     scanExport: vi.fn(),
-    exportData: vi.fn(async () => ({ backupId: "id", sha256: SHA256, skippedFileCount: 2 })),
+    exportData: vi.fn(async ({ onCopied }: ExportOrder) => {
+      onCopied();
+      return { backupId: "id", sha256: SHA256, skippedFileCount: 2 };
+    }),
     preflightImport: vi.fn(),
     importData: vi.fn(async () => ({ rendererPreferences: PREFERENCES })),
     readPendingRendererPreferences: vi.fn(async () => null),
@@ -31,7 +34,7 @@ async function openPage() {
     tokens,
     withDraftSaveProtection: async (work, isImport) => {
       steps.push(isImport ? "drafts saved for good" : "drafts saved");
-      return work();
+      return work(() => steps.push("drafts released"));
     },
     afterImport: () => steps.push("restart"),
     onPreferencesTaken: async () => void steps.push("preferences taken"),
@@ -41,7 +44,7 @@ async function openPage() {
 }
 
 test("a page gets an id for the file that the user picks, which opens that file only, and not for ever", async () => {
-  const { shell, ask, clock, service } = await openPage();
+  const { shell, ask, clock, service, steps } = await openPage();
   await shell.test.answer("save", "/backups/mine");
   const picked = await ask("data-transfer:pick-export");
   expect(picked).toEqual({ id: expect.any(String), displayName: "mine.quorell-backup.zip" });
@@ -51,9 +54,10 @@ test("a page gets an id for the file that the user picks, which opens that file 
 
   const request = { backupPathId: picked.id, includeDownloads: true, rendererPreferences: PREFERENCES };
   expect(await ask("data-transfer:export", request)).toMatchObject({ skippedFileCount: 2 });
-  expect(service.exportData.mock.calls).toEqual([
-    [{ backupPath: "/backups/mine.quorell-backup.zip", includeDownloads: true, rendererPreferences: PREFERENCES }],
+  expect(service.exportData.mock.lastCall).toMatchObject([
+    { backupPath: "/backups/mine.quorell-backup.zip", includeDownloads: true, rendererPreferences: PREFERENCES },
   ]);
+  expect(steps).toEqual(["drafts saved", "drafts released"]);
 
   const invalid = "Selected backup location is invalid";
   await expect(ask("data-transfer:preflight-import", { backupPathId: picked.id })).rejects.toThrow(invalid);

@@ -60,7 +60,12 @@ function startOn(userDataDir: string) {
     now: () => 0,
   });
   const exportTo = (backupPath: string) =>
-    service.exportData({ backupPath, includeDownloads: true, rendererPreferences: PREFERENCES });
+    service.exportData({
+      backupPath,
+      includeDownloads: true,
+      rendererPreferences: PREFERENCES,
+      onCopied: () => events.push("copied"),
+    });
   return { userDataDir, database, service, exportTo, jobs, browserMode, writeGate, events };
 }
 
@@ -109,6 +114,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
     "agent stopped",
     "agent started",
     "launches allowed",
+    "copied",
   ]);
   expect(readdirSync(join(from, ".data-transfer/export"))).toEqual([]);
 

@@ -59,7 +59,10 @@ export function registerDataTransferIpc(registry: IpcRegistry, parts: DataTransf
       const backupPath = tokens.resolve("export", backupPathId);
       return logged(
         { operation: "export", backupPath, includeDownloads },
-        () => withDraftSaveProtection(() => service.exportData({ backupPath, includeDownloads, rendererPreferences })),
+        () =>
+          withDraftSaveProtection((releaseDrafts) =>
+            service.exportData({ backupPath, includeDownloads, rendererPreferences, onCopied: releaseDrafts }),
+          ),
         ({ skippedFileCount }) => ({ skippedFileCount }),
       );
     })

@@ -53,6 +53,19 @@ test("a busy page is asked again and again, and only its own well-formed answer 
   expect({ story, asked: page.asked }).toEqual({ story: ["prepare 1", "logout", "release 1"], asked: 3 });
 });
 
+test("work may release the drafts before it ends, and the next operation waits for its end all the same", async () => {
+  const { withDraftSaveProtection, story, work } = protectDrafts();
+  void withDraftSaveProtection(async (releaseDrafts) => {
+    releaseDrafts();
+    await work("export", 5000)();
+  });
+  void withDraftSaveProtection(work("logout"));
+  await pass(4000);
+  expect(story).toEqual(["prepare 1", "release 1", "export"]);
+  await pass(1000);
+  expect(story.slice(3)).toEqual(["prepare 2", "logout", "release 2"]);
+});
+
 type Drafts = ReturnType<typeof protectDrafts>;
 test.each<[string, (drafts: Drafts) => unknown]>([
   ["Draft save timed out", () => pass(10_000)],

@@ -25,7 +25,8 @@ export interface DraftSaveOptions extends Partial<DraftSavePolicy>, Retention {
   allowWhenHalted?: boolean;
 }
 
-export type ProtectedWork<Result> = () => Result | Promise<Result>;
+/** The drafts are released when it ends; it may do that earlier, once it no longer matters what they say. */
+export type ProtectedWork<Result> = (releaseDrafts: ReleaseDrafts) => Result | Promise<Result>;
 
 /** Runs work that replaces the session, the profile or the process: one at a time, each after the drafts were saved. */
 export type DraftSaveProtection = <Result>(work: ProtectedWork<Result>, options?: DraftSaveOptions) => Promise<Result>;
@@ -51,7 +52,7 @@ class ProtectedOperations {
   constructor(private readonly defaults: DraftSavePolicy) {}
 
   async protect<Result>(work: ProtectedWork<Result>, options: DraftSaveOptions): Promise<Result> {
-    if (this.surroundingWork.getStore()?.running) return work();
+    if (this.surroundingWork.getStore()?.running) return work(() => {});
     if (options.priority) return this.runWithPriority(work, options);
     return this.queue.run("normal", () => this.runInTurn(work, options));
   }
@@ -110,7 +111,7 @@ class ProtectedOperations {
       ...options,
       acquire: () => acquireUnlessInterrupted(acquire, interruption.signal),
       choose,
-      work: () => this.runMarked(work),
+      work: (releaseDrafts) => this.runMarked(() => work(releaseDrafts)),
     })
       .then((result) => {
         if (options.haltAfterSuccess) this.halted = true;
@@ -124,7 +125,7 @@ class ProtectedOperations {
   }
 
   /** Timers and processes started by the work inherit its context for good, so the mark ends with the work. */
-  private async runMarked<Result>(work: ProtectedWork<Result>): Promise<Result> {
+  private async runMarked<Result>(work: () => Result | Promise<Result>): Promise<Result> {
     const mark = { running: true };
     try {
       return await this.surroundingWork.run(mark, work);
@@ -141,7 +142,7 @@ export async function runWithDraftSave<Result>(
   const release = await saveDrafts(operation);
   let result: Result;
   try {
-    result = await operation.work();
+    result = await operation.work(release);
   } catch (error) {
     release();
     throw error;
