@@ -110,9 +110,12 @@ test("restored data that doesn't start leads to the recovery profile, with a fol
   // On a busy machine the watchdog may cut the process's last moments short; its successor is on its way by then.
   await app.exited;
   await app.page.waitFor("#app");
-  expect(await app.test.recorded()).toEqual([
-    { kind: "relaunch", data: { args: [MAIN_SCRIPT, "--quorell-data-recovery"] } },
-  ]);
+  await expect
+    .poll(() => app.test.recorded())
+    .toMatchObject([
+      { kind: "relaunch", data: { args: [MAIN_SCRIPT, "--quorell-data-recovery"] } },
+      { kind: "dialog", data: { title: "Recovery profile started" } },
+    ]);
   expect(existsSync(`${app.paths.userDataDir} Recovery/korvane.db`)).toBe(true);
 });
 

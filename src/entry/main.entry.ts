@@ -6,5 +6,5 @@ if (isWatchdogRole(process.argv, process.env)) {
   await startWatchdogProcess();
 } else {
   const { startMainProcess } = await import("./startMainProcess.ts");
-  startMainProcess();
+  await startMainProcess();
 }

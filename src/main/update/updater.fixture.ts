@@ -113,7 +113,7 @@ async function launch(ground: Ground, { version = "1.0.0", platform = "linux" }:
     start: () =>
       updates.registerAutoUpdater({
         ipcRegistry,
-        withDraftSaveProtectionForUpdate: async (work) => work(),
+        withDraftSaveProtectionForUpdate: async (work) => work(() => {}),
         hasMainWindow: () => true,
       }),
     /** Waits for an event of that name, and gives the last. */
