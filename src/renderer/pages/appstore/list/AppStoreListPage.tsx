@@ -70,7 +70,7 @@ export function AppStoreListPage({ initialFilters, onFiltersChange }: AppStoreLi
   );
 
   function body() {
-    if (list.isLoading) return <LoadingState />;
+    if (list.isPending) return <LoadingState />;
     if (isForbiddenError(list.error)) return <StatusPanel icon={<LockIcon />} title={t("accessForbidden")} />;
     if (list.isError)
       return <FailedState title={t("loadFailed")} isRetrying={list.isFetching} onRetry={list.refetch} />;
