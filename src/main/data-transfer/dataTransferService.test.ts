@@ -66,7 +66,7 @@ function startOn(userDataDir: string) {
       rendererPreferences: PREFERENCES,
       onCopied: () => events.push("copied"),
     });
-  return { userDataDir, database, service, exportTo, jobs, browserMode, writeGate, events };
+  return { database, service, exportTo, jobs, agentRef, browserMode, writeGate, events };
 }
 
 /** The agent's store of a company, as a killed agent leaves it: with its latest changes in the log. */
@@ -169,6 +169,18 @@ test("whatever an export fails on, the agent runs again and drafts can be saved"
     expect(() => running.writeGate.assertWritable()).not.toThrow();
   }
   expect(existsSync(backupPath)).toBe(false);
+});
+
+test("an agent that is told to restart during the copy waits for it", async () => {
+  const { exportTo, jobs, agentRef, events } = startOn(temporaryFolder());
+  jobs.takeSnapshot = async (order) => {
+    void agentRef.restart();
+    const snapshot = await transferJobs.takeSnapshot(order);
+    events.push("copying ends");
+    return snapshot;
+  };
+  await exportTo(join(temporaryFolder(), "backup.zip"));
+  expect(events.slice(2, 5)).toEqual(["agent stopped", "copying ends", "agent started"]);
 });
 
 test("what can't be read is left out and counted, but a full disk or a damaged main database ends the export", async () => {
