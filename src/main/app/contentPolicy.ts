@@ -8,7 +8,8 @@ export function contentPolicyFor(settings: ServiceSettings): string {
   const remote = ["https:", ...origins.filter((origin) => origin.startsWith("http:"))].join(" ");
   return [
     "default-src 'none'",
-    "script-src 'self'",
+    // WebAssembly decodes the scans in PDF files, ten times as fast as scripts can.
+    "script-src 'self' 'wasm-unsafe-eval'",
     "worker-src 'self' blob:",
     // The editor, the grid and the viewers insert style elements.
     "style-src 'self' 'unsafe-inline'",

@@ -2,14 +2,21 @@ import { appendFileSync, createReadStream, mkdirSync, mkdtempSync, rmSync, write
 import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { toFilePreviewPathUrl } from "@korvane/protocol";
+import { createTestShell } from "@korvane/shell/testing";
 import { fastestMs } from "#shared/fastestMs.fixture.ts";
+import { registerFilePreviewProtocol } from "./filePreviewProtocol.ts";
 import { readCsvPage } from "./readCsvPage.ts";
 import { searchProjectFiles } from "./searchProjectFiles.ts";
 
 export default async function measure() {
   const folder = mkdtempSync(join(tmpdir(), "korvane-bench-"));
   try {
-    return [...(await measureCsv(join(folder, "orders.csv"))), await measureSearch(join(folder, "project"))];
+    return [
+      ...(await measureCsv(join(folder, "orders.csv"))),
+      ...(await measureReport(join(folder, "report.html"))),
+      await measureSearch(join(folder, "project")),
+    ];
   } finally {
     rmSync(folder, { recursive: true });
   }
@@ -27,20 +34,52 @@ async function measureCsv(path: string) {
     for await (const _text of createReadStream(path, "utf8"));
   };
 
-  globalThis.gc?.();
-  const before = process.memoryUsage().heapUsed;
-  let peak = before;
-  const sampler = setInterval(() => {
-    peak = Math.max(peak, process.memoryUsage().heapUsed);
-  }, 1);
-  await lastPage();
-  clearInterval(sampler);
+  const { megabytes } = await watch(lastPage);
 
   const yardstick = { what: "reading and decoding it", value: await fastestMs(readOnce) };
   return [
     { what: "last page of a million-row CSV", value: await fastestMs(lastPage), unit: "ms", yardstick, goal: 2 },
-    { what: "heap growth while paging that 50 MB file", value: (peak - before) / 1e6, unit: "MB" },
+    { what: "heap growth while paging that 50 MB file", value: megabytes, unit: "MB" },
   ];
+}
+
+/** A page whose pictures have to be rewritten on the way. */
+async function measureReport(path: string) {
+  writeFileSync(path, '<img src="file:///chart.png"><table>');
+  const row = '<tr><td class="order">2025-06-02</td><td>保温杯, 500 ml</td><td>19.50</td></tr>\n';
+  for (let written = 0; written < 50; written++) appendFileSync(path, row.repeat(1e6 / row.length));
+  const shell = createTestShell();
+  let answer = async (_request: Request) => new Response();
+  shell.previews.handle = (handler) => {
+    answer = handler;
+  };
+  registerFilePreviewProtocol(shell);
+  const { megabytes, longestPause } = await watch(async () => {
+    const { body } = await answer(new Request(toFilePreviewPathUrl(path)));
+    for await (const _piece of body ?? []);
+  });
+  return [
+    { what: "heap growth while a 50 MB report is served", value: megabytes, unit: "MB" },
+    { what: "longest pause of the main process meanwhile", value: longestPause, unit: "ms", goal: 50 },
+  ];
+}
+
+/** How far the heap grows during the work, and how long it keeps everything else waiting. */
+async function watch(work: () => Promise<unknown>): Promise<{ megabytes: number; longestPause: number }> {
+  globalThis.gc?.();
+  const before = process.memoryUsage().heapUsed;
+  let peak = before;
+  let last = performance.now();
+  let longestPause = 0;
+  const sampler = setInterval(() => {
+    const now = performance.now();
+    longestPause = Math.max(longestPause, now - last);
+    last = now;
+    peak = Math.max(peak, process.memoryUsage().heapUsed);
+  }, 1);
+  await work();
+  clearInterval(sampler);
+  return { megabytes: (peak - before) / 1e6, longestPause };
 }
 
 async function measureSearch(project: string) {

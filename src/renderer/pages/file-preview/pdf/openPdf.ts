@@ -1,4 +1,4 @@
-import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask } from "pdfjs-dist";
+import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask, VerbosityLevel } from "pdfjs-dist";
 import workerUrl from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 
 GlobalWorkerOptions.workerSrc = workerUrl;
@@ -14,8 +14,9 @@ export function openPdf(url: string): PDFDocumentLoadingTask {
     standardFontDataUrl: libraryFolder("standard_fonts"),
     wasmUrl: libraryFolder("wasm"),
     iccUrl: libraryFolder("iccs"),
-    // The content policy forbids both. Scans are decoded by scripts instead.
-    useWasm: false,
+    // Its warnings are about the document, which is nothing for our log.
+    verbosity: VerbosityLevel.ERRORS,
+    // The content policy forbids it.
     isEvalSupported: false,
   });
 }

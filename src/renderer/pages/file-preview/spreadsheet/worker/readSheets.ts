@@ -13,7 +13,8 @@ const SHORT_DATE = "yyyy-mm-dd";
 export async function readSheets(bytes: Uint8Array, ext: string): Promise<Sheet[]> {
   if (ext === "csv") return [readCsv(decode(bytes))];
   const { read, utils } = await import("@e965/xlsx");
-  const { SheetNames, Sheets } = read(bytes, { type: "array", dense: true, dateNF: SHORT_DATE });
+  const unused = { cellFormula: false, cellHTML: false };
+  const { SheetNames, Sheets } = read(bytes, { type: "array", dense: true, dateNF: SHORT_DATE, ...unused });
   return SheetNames.map((name) => readSheet(name, Sheets[name] ?? {}, utils.format_cell));
 }
 
