@@ -14,6 +14,7 @@ export function WordDocument({ nodes }: { nodes: Node[] }) {
     // The library sets the counters of lists on the whole page.
     for (const style of root.querySelectorAll("style"))
       style.textContent = style.textContent.replaceAll(":root", ":host");
+    return addFonts(root);
   }, [nodes]);
 
   /** A link leads to a place in the document, or asks before it opens a web page. Any other is dead. */
@@ -40,4 +41,21 @@ export function WordDocument({ nodes }: { nodes: Node[] }) {
       {askedUrl && <ExternalLinkDialog url={askedUrl} onClose={() => setAskedUrl(undefined)} />}
     </div>
   );
+}
+
+/** Browsers take fonts only from the page's own styles. Ours can't be replaced: a file could make one word read as another. */
+function addFonts(root: ShadowRoot): () => void {
+  const ownFamilies = new Set([...document.fonts].map(({ family }) => family));
+  const rules = [...root.styleSheets].flatMap(({ cssRules }) => [...cssRules]);
+  const fonts = rules.flatMap((rule) => {
+    if (!(rule instanceof CSSFontFaceRule)) return [];
+    const { fontFamily, fontWeight, fontStyle } = rule.style;
+    const descriptors = { weight: fontWeight || "normal", style: fontStyle || "normal" };
+    const font = new FontFace(fontFamily.replaceAll('"', ""), rule.style.getPropertyValue("src"), descriptors);
+    return ownFamilies.has(font.family) ? [] : [font];
+  });
+  for (const font of fonts) document.fonts.add(font);
+  return () => {
+    for (const font of fonts) document.fonts.delete(font);
+  };
 }

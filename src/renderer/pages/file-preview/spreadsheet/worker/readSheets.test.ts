@@ -21,6 +21,7 @@ test.each([
     ],
   ],
   ["GBK", Uint8Array.of(0xb5, 0xea, 0xc6, 0xcc, 0x2c, 0x31), [["店铺", "1"]]],
+  ["UTF-16", new Uint8Array(Buffer.from("\uFEFF店铺\t1\r\n", "utf16le")), [["店铺", "1"]]],
   [
     "a byte-order mark",
     utf8("\uFEFFID,a\r\n1,2\r\n"),
@@ -52,6 +53,14 @@ test.each([
 ])("a CSV file with %s", async (_case, bytes, expected) => {
   const [sheet] = await readSheets(bytes, "csv");
   expect(textsOf(sheet)).toEqual(expected);
+});
+
+test.each([
+  ["text with tabs", "\xb5\xea\xc6\xcc\t00123\n"],
+  ["a web page", "<html><table><tr><td>\xb5\xea\xc6\xcc</td><td>00123</td></tr></table></html>"],
+])("%s in GBK that only calls itself a workbook is read as what it is", async (_case, bytes) => {
+  const [sheet] = await readSheets(Buffer.from(bytes, "latin1"), "xls");
+  expect(textsOf(sheet)).toEqual([["店铺", "00123"]]);
 });
 
 test("a workbook's cells show as formatted, and a merged area comes first, from its own corner", async () => {

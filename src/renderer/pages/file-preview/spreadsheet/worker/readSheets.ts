@@ -11,11 +11,18 @@ export interface Sheet extends SheetInfo {
 const SHORT_DATE = "yyyy-mm-dd";
 
 export async function readSheets(bytes: Uint8Array, ext: string): Promise<Sheet[]> {
-  if (ext === "csv") return [readCsv(decode(bytes))];
+  // Many shops export text or a web page under the name of a workbook. The library would take its bytes for Latin-1.
+  const text = ext === "csv" || isText(bytes) ? decode(bytes) : undefined;
+  if (text !== undefined && (ext === "csv" || !text.startsWith("<"))) return [readCsv(text)];
   const { read, utils } = await import("@e965/xlsx");
-  const unused = { cellFormula: false, cellHTML: false };
-  const { SheetNames, Sheets } = read(bytes, { type: "array", dense: true, dateNF: SHORT_DATE, ...unused });
+  const options = { dense: true, dateNF: SHORT_DATE, cellFormula: false, cellHTML: false };
+  const { SheetNames, Sheets } = read(text ?? bytes, { type: text === undefined ? "array" : "string", ...options });
   return SheetNames.map((name) => readSheet(name, Sheets[name] ?? {}, utils.format_cell));
+}
+
+/** Every kind of workbook has bytes near its start that no text has. */
+function isText(bytes: Uint8Array): boolean {
+  return beginsAsUtf16(bytes) || bytes.subarray(0, 1000).every((byte) => byte >= 9);
 }
 
 function readSheet(name: string, sheet: WorkSheet, format: (cell: CellObject) => string): Sheet {
@@ -46,13 +53,18 @@ function readCsv(text: string): Sheet {
   return { name: "Sheet1", ...sizeOf(rows, (row, column) => textAt(row, column) !== "", []), merges: [], textAt };
 }
 
-/** Spreadsheet programs write GBK where the system is Chinese. */
+/** Spreadsheet programs write GBK where the system is Chinese, and advertising reports often come as UTF-16. */
 function decode(bytes: Uint8Array): string {
+  if (beginsAsUtf16(bytes)) return new TextDecoder("utf-16le").decode(bytes);
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {
     return new TextDecoder("gbk").decode(bytes);
   }
+}
+
+function beginsAsUtf16(bytes: Uint8Array): boolean {
+  return bytes[0] === 0xff && bytes[1] === 0xfe;
 }
 
 /** Taken from the first line that has any: further down, a price such as "9,50" would mislead. */
