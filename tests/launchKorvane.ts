@@ -18,6 +18,7 @@ import { mainLogPath } from "../src/main/telemetry/log/logFile.ts";
 import type { LogLine } from "../src/main/telemetry/log/MainLog.ts";
 
 export const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
+const BOARD_TEMPLATES = join(import.meta.dirname, "../packages/agent-core/catalog/board-templates");
 
 interface Launch extends Omit<LaunchOptions, "home"> {
   /** Of another build than the one in dist/. */
@@ -73,7 +74,7 @@ export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korva
     await killAll(() => processFamily(home));
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
-  const services = await startLocalServices(serviceOptions);
+  const services = await startLocalServices({ boardTemplatesDir: BOARD_TEMPLATES, ...serviceOptions });
   onTestFinished(() => services.close());
 
   const paths = resolveUserDataPaths(join(home, ".config", getAppProfile(RELEASE_CHANNEL).appName));

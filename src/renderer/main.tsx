@@ -64,6 +64,7 @@ const appStoreListPage = async () => (await import("./pages/appstore/list/AppSto
 registerWorkspacePages({
   browser: async () => (await import("./pages/browser/BrowserPage.tsx")).BrowserPage,
   home: async () => (await import("./pages/home/HomePage.tsx")).HomePage,
+  analysis: async () => (await import("./pages/analysis/home/AnalysisPage.tsx")).AnalysisPage,
   "analysis-board": async () => (await import("./pages/analysis/board/AnalysisBoardPage.tsx")).AnalysisBoardPage,
   erp: async () => (await import("./pages/appstore/erp/ErpPage.tsx")).ErpPage,
   inbox: async () => (await import("./pages/inbox/InboxPage.tsx")).InboxPage,

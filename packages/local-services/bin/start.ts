@@ -26,6 +26,7 @@ const services = await startLocalServices({
   port: Number(values.port),
   seed: values.seed === "empty" ? "empty" : "default",
   allowedOrigins: values["allow-origin"],
+  boardTemplatesDir: join(workspace, "packages/agent-core/catalog/board-templates"),
   fontFile: join(workspace, "src/renderer/ui-kit/styles/fonts/hanken-grotesk-latin-wght-normal.woff2"),
 }).catch((error: NodeJS.ErrnoException & { port?: number }) => {
   const isTaken = error.code === "EADDRINUSE";

@@ -27,6 +27,10 @@ export function acmeApplications(): Record<string, Application> {
     AMAZON_ADS: application("2", "Amazon Ads", "Campaigns, budgets and search terms.", {
       ...channel,
       bizCategory: "marketing-ads",
+      templates: [
+        template("ads-campaigns", "Campaign performance", "Spend, sales and cost of sales for each campaign."),
+        template("ads-search-terms", "Search terms", "The terms that sell, and those that only cost."),
+      ],
     }),
     AMAZON_SC: application("3", "Seller Central", "Orders, listings and stock of your seller accounts.", channel),
     TIKTOK: application("4", "TikTok Shop", "Orders and products of your TikTok shops.", channel),

@@ -15,7 +15,7 @@ import type { ServiceRequest } from "./http/ServiceRequest.ts";
 import { TlsPort } from "./http/TlsPort.ts";
 import { PointOfPresence } from "./marketplace/PointOfPresence.ts";
 import { siteKeyDigest } from "./marketplace/siteCertificate.ts";
-import { createSites } from "./pages/sites.ts";
+import { createSites, type SiteFiles } from "./pages/sites.ts";
 import { appStoreService } from "./routes/appStore.ts";
 import { boardService } from "./routes/boards.ts";
 import { browserCheckService } from "./routes/browserChecks.ts";
@@ -38,7 +38,7 @@ import type { SeedName } from "./seed.ts";
 import { pluginPackageService } from "./stores/demoPlugin.ts";
 import { readStoredState, World } from "./World.ts";
 
-export interface LocalServicesOptions {
+export interface LocalServicesOptions extends SiteFiles {
   /** Without it, a temporary folder that `close` removes. */
   dir?: string;
   /**
@@ -50,7 +50,6 @@ export interface LocalServicesOptions {
   /** A new state's clock stands still at this time. */
   now?: number | string | Date;
   allowedOrigins?: string[];
-  fontFile?: string;
 }
 
 const APIS = [
@@ -106,7 +105,7 @@ class LocalServices extends Controls {
     tlsListener: Listener,
     private readonly options: LocalServicesOptions,
   ) {
-    const { dir = mkdtempSync(join(tmpdir(), "korvane-services-")), seed = "default", now, fontFile } = options;
+    const { dir = mkdtempSync(join(tmpdir(), "korvane-services-")), seed = "default", now } = options;
     const { port } = server.address() as AddressInfo;
     const { port: tlsPort } = tlsListener.address() as AddressInfo;
     const frozenAt = now === undefined ? null : new Date(now).getTime();
@@ -128,7 +127,7 @@ class LocalServices extends Controls {
       if (request.url.pathname === "/__local/visit") record.add(request, { at: world.isoNow(), service: "visit" });
       return answerControlCall(this, this.token, request);
     };
-    const services = [...APIS, createRuntimeSessionService(() => this.tls.whenReady()), ...createSites(fontFile)];
+    const services = [...APIS, createRuntimeSessionService(() => this.tls.whenReady()), ...createSites(options)];
     const allowedOrigins = options.allowedOrigins ?? [];
     const parts = { world, services, record, faults, allowedOrigins, answerControlCall: answerControl };
     const answer = createRequestListener(parts);

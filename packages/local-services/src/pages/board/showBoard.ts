@@ -1,4 +1,7 @@
-import { BI_REQUIRED_CAPABILITIES } from "@korvane/protocol";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { BI_REQUIRED_CAPABILITIES, checked, openRecord } from "@korvane/protocol";
+import * as z from "zod";
 import type { Answer } from "../../http/answers.ts";
 import { APPLICATION_ORIGIN } from "../../http/createRequestListener.ts";
 import type { MemberCall } from "../../http/routing.ts";
@@ -9,6 +12,9 @@ import { drawBlock, drawText, plainText } from "./drawBlock.ts";
 import { parseBoard } from "./parseBoard.ts";
 import { snapshotModules } from "./snapshotModules.ts";
 import talkToApplication from "./talkToApplication.page.ts?script";
+
+const template = openRecord({ markdown: z.array(z.string()) });
+const BoardTemplateFile = openRecord({ texts: openRecord({ en: template, "zh-Hans": template }) });
 
 /** With the mark that tells boards of one name apart. */
 const FILE_ENDING = /(--[0-9a-f]+)?\.md$/;
@@ -24,8 +30,23 @@ _Nothing has been published at this address in this company._
 - **Returned**: 2.1%`;
 
 /** The board that the agent has published at this address, else a sample. */
-export function showBoard({ world, request, member, company, wildcards }: MemberCall): Answer {
-  const board = parseBoard(readBoard(world, member.company, wildcards)?.toString() ?? SAMPLE_BOARD);
+export function showBoard(call: MemberCall): Answer {
+  const { world, member, wildcards } = call;
+  return drawBoard(call, readBoard(world, member.company, wildcards)?.toString() ?? SAMPLE_BOARD);
+}
+
+/** What a template's board will look like, in the reader's language. The templates lie in a folder of the agent's. */
+export const templatePreview = (folder: string) => (call: MemberCall) => {
+  const code = /^([\w-]+)\.md$/.exec(call.wildcards[0] ?? "")?.[1];
+  const file = join(folder, `${code}.json`);
+  if (!code || !existsSync(file)) return drawBoard(call, SAMPLE_BOARD);
+  const { texts } = checked(BoardTemplateFile, JSON.parse(readFileSync(file, "utf8")));
+  const language = call.request.header("accept-language")?.startsWith("zh") ? "zh-Hans" : "en";
+  return drawBoard(call, texts[language].markdown.join("\n"));
+};
+
+function drawBoard({ request, member, company, wildcards }: MemberCall, markdown: string): Answer {
+  const board = parseBoard(markdown);
   const title = plainText(board.title ?? "").trim() || "Board";
   const manner = PLAYED_MANNERS.find((name) => name === wildcards[1]?.replace(FILE_ENDING, "")) ?? "ready";
   const setup: BoardFrameSetup = {

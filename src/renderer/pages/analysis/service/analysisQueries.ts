@@ -10,6 +10,7 @@ export const analysisQueryKeys = {
 } as const;
 
 const TREE_FRESH_MS = 30_000;
+const TEMPLATES_FRESH_MS = 5 * 60_000;
 
 /** Its value is the agent's last snapshot of the whole tree. */
 export function useDashboardTree() {
@@ -17,6 +18,25 @@ export function useDashboardTree() {
     queryKey: analysisQueryKeys.tree,
     queryFn: () => dashboardTreeClient.getSnapshot(),
     staleTime: TREE_FRESH_MS,
+    enabled: useAgentContextReady(),
+  });
+}
+
+/** The boards and groups that were opened last, newest first. */
+export function useRecentBoardNodes(limit: number) {
+  return useQuery({
+    queryKey: [...analysisQueryKeys.recent, limit],
+    queryFn: () => dashboardTreeClient.getRecentOpenNodes({ limit }),
+    staleTime: TREE_FRESH_MS,
+    enabled: useAgentContextReady(),
+  });
+}
+
+export function useDashboardTemplates() {
+  return useQuery({
+    queryKey: analysisQueryKeys.templates,
+    queryFn: async () => (await window.dashboardInstallAPI.listTemplates()).items,
+    staleTime: TEMPLATES_FRESH_MS,
     enabled: useAgentContextReady(),
   });
 }

@@ -1,6 +1,9 @@
 /** The agent's board tree. A failure has the agent's own message. */
 export const dashboardTreeClient = withConsoleLines("[DashboardTree]", () => window.dashboardTreeAPI);
 
+/** Brings in boards that somebody has shared. */
+export const dashboardInstallClient = withConsoleLines("[DashboardInstall]", () => window.dashboardInstallAPI);
+
 /** The same functions, each leaving one line in the console when it is called and one when it is done. */
 function withConsoleLines<Api extends object>(tag: string, getApi: () => Api): Api {
   const get =
