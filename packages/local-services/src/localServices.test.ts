@@ -11,7 +11,8 @@ import { whenUnused } from "./whenUnused.ts";
 
 let services: LocalServices;
 beforeEach(async () => {
-  services = await startLocalServices({ now: "2025-06-02T08:00:00Z" });
+  const boardTemplatesDir = join(import.meta.dirname, "../../agent-core/catalog/board-templates");
+  services = await startLocalServices({ now: "2025-06-02T08:00:00Z", boardTemplatesDir });
 });
 afterEach(() => services.close());
 
@@ -165,6 +166,18 @@ test("a board is published by its owner, and read and shown in that company only
   expect(page).not.toMatch(/Sales<|<script>x|<i>|<b><b>/);
   expect((await shownTo("c2")).body).toContain("Sample board");
   expect(await shownTo("nobody")).toMatchObject({ status: 401 });
+});
+
+test.each([
+  ["vendor-sales", "en-GB", "Best sellers"],
+  ["vendor-sales", "zh-CN,en", "热销商品"],
+  ["ads-search-terms", "en", "Terms that sell"],
+  ["..%2Fvendor-sales", "en", "Sample board"],
+])("the preview of the template %s shows in %s what its board will hold", async (code, language, text) => {
+  services.patchState({ consoleSessions: { c1: { account: "a1", company: "c1" } } });
+  const headers = { cookie: "console-session=c1", "accept-language": language };
+  const { body } = await call(`GET /bi/templates/${code}.md`, { host: "console.localhost", headers });
+  expect(body).toContain(text);
 });
 
 test("notifications page backwards, and what happens to them comes as events", async () => {

@@ -39,6 +39,7 @@ export function DashboardTemplateCard(props: DashboardTemplateCardProps) {
   const tint = cardTintOf(index);
   return (
     <article
+      data-template={template.templateCode}
       aria-labelledby={titleId}
       className={cn(
         "group relative flex flex-col overflow-hidden rounded-lg border bg-card hover:shadow-md",
@@ -71,7 +72,7 @@ export function DashboardTemplateCard(props: DashboardTemplateCardProps) {
       </div>
       {selection && <SelectionBox template={template} isInstalling={isInstalling} {...selection} />}
       {!selection?.isAnySelected && (
-        <div className="absolute inset-x-0 bottom-0 flex gap-2 bg-background/80 p-3 opacity-0 backdrop-blur-sm focus-within:opacity-100 group-hover:opacity-100">
+        <div className="absolute inset-x-0 bottom-0 flex gap-2 bg-background/80 px-3 pt-1 pb-3 opacity-0 backdrop-blur-sm focus-within:opacity-100 group-hover:opacity-100">
           <Button
             variant="outline"
             size="sm"
