@@ -24,7 +24,6 @@ export function LinkImportDialog({ onFound, onClose }: LinkImportDialogProps) {
   const isBusy = state.is === "busy";
   useEffect(() => {
     isClosed.current = false;
-    field.current?.focus();
     return () => {
       isClosed.current = true;
     };
@@ -43,7 +42,15 @@ export function LinkImportDialog({ onFound, onClose }: LinkImportDialogProps) {
   }
 
   return (
-    <Dialog open title={t("importTitle")} className="max-w-130" closeable closeOnOverlayClick onOpenChange={onClose}>
+    <Dialog
+      open
+      initialFocus={field}
+      title={t("importTitle")}
+      className="max-w-130"
+      closeable
+      closeOnOverlayClick
+      onOpenChange={onClose}
+    >
       <form
         className="flex items-start gap-2 text-foreground"
         onSubmit={(event) => {
