@@ -6,6 +6,7 @@ import { openPage } from "./navigationInWindow.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import { launchWithPanel, SHOWN_TAB, untilReads } from "./panelInWindow.ts";
 
+const SHOWN_PAGE = "section[role=tabpanel]:not([hidden])";
 const DIALOG = "[data-slot=dialog-popup]";
 const card = (code: string) => `[data-slot=analysis-page] [data-template=${code}]`;
 const CHOSEN = {
@@ -65,7 +66,7 @@ test("templates are looked at, sent to two groups and installed while the person
   await openPage(page, "analysis");
   await clickOn(page, "Company overview");
   await page.waitFor("[data-slot=board-page] iframe[data-loaded]");
-  await page.click("[role=tabpanel]:not([hidden]) header [aria-haspopup=menu]");
+  await page.click(`${SHOWN_PAGE} header [aria-haspopup=menu]`);
   await clickOn(page, "Share");
   await clickOn(page, "Copy link");
   await untilShown(page, "Copied");
@@ -87,4 +88,10 @@ test("templates are looked at, sent to two groups and installed while the person
   await clickOn(page, "Confirm");
   await untilReads(page, SHOWN_TAB, "My overview");
   expect(await namesUnder(page, "Company overview")).toEqual(["My overview"]);
+
+  await openPage(page, "appstore");
+  await page.click("[data-app=AMAZON_ADS]");
+  await clickOn(page, "BI reports");
+  await page.waitFor(`${SHOWN_PAGE} [data-template=ads-search-terms]`);
+  await page.waitFor(`${SHOWN_PAGE}:not(:has([data-template=vendor-sales]))`);
 }, 120_000);

@@ -48,7 +48,7 @@ export function BatchInstallDialog({ templates, onConfirm, onClose }: BatchInsta
     >
       <RadioGroup
         aria-label={t("batchInstallTitle")}
-        className="text-foreground"
+        className="pt-2 text-foreground"
         value={mode}
         disabled={isBusy}
         onChange={(value) => setMode(value as Mode)}

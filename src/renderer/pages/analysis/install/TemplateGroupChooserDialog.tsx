@@ -53,7 +53,7 @@ export function TemplateGroupChooserDialog(props: TemplateGroupChooserDialogProp
       closeOnOverlayClick
       onOpenChange={onClose}
     >
-      <div className="flex flex-col gap-5 text-foreground">
+      <div className="flex flex-col gap-5 pt-2 text-foreground">
         <Field>
           <FieldLabel htmlFor={nameId}>{t("nameLabel")}</FieldLabel>
           <Input
