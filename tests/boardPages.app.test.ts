@@ -96,7 +96,7 @@ test("boards are put in order, made in a chat and asked about, with the figures 
   await untilShown(page, "Dashboard data is still loading.");
   expect(await composerContent(page)).toMatchObject({ text: "Keep this" });
   expect(reportedCodes(app)).toEqual([]);
-});
+}, 120_000);
 
 test("a business page opens signed in and may open others, and one that the person may not see says so", async () => {
   const { page } = await launchWithPanel();

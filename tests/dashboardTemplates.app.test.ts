@@ -54,10 +54,14 @@ test("templates are looked at, sent to two groups and installed while the person
   for (const name of Object.values(CHOSEN))
     await chooseGroup(page, name, name === "Vendor sales" ? "Stores" : "Advertising");
   expect(await accessibilityFaults(page, DIALOG)).toEqual([]);
+  // Each upload takes two seconds until the person has gone.
+  services.addFault({ path: "/boards/*", delayMs: 2_000 });
   await clickOn(page, "Start install");
   await untilShown(page, "Installation started");
   await page.press("Escape");
   await openPage(page, "home");
+  await page.waitFor("[data-slot=home]");
+  services.clearFaults();
   await untilShown(page, "Installed 4, 1 failed");
   await untilShown(page, "Failed: Returns analysis");
   expect(await namesUnder(page, "Advertising")).toEqual(["Campaign performance", "Weekly review", "Search terms"]);

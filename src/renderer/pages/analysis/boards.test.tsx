@@ -32,7 +32,7 @@ const openBoard = (nodeId: string) =>
   openWorkspaceTarget({ kind: "analysis-board", params: { nodeId, url: "", name: nodeId } });
 
 async function choose(node: string, entry: string): Promise<void> {
-  await userEvent.click(await screen.findByRole("button", { name: `Open actions for ${node}` }));
+  await userEvent.click(await screen.findByLabelText(`Open actions for ${node}`));
   await userEvent.click(await screen.findByRole("menuitem", { name: entry }));
 }
 
