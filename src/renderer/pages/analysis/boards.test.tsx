@@ -2,13 +2,14 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import type { ReactNode } from "react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { queryClient } from "../../shell/operations/queryClient.ts";
 import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
 import { openWorkspaceTarget } from "../../workbench/open/openWorkspaceTarget.ts";
 import { workspaceTabs } from "../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { AnalysisBoardPage } from "./board/AnalysisBoardPage.tsx";
+import { TemplateGroupChooserDialog } from "./install/TemplateGroupChooserDialog.tsx";
 import { makeBoardTree } from "./service/boardTree.fixture.ts";
 import { BoardTreeNav } from "./tree/BoardTreeNav.tsx";
 
@@ -123,4 +124,33 @@ test("a board that nobody has seen asks for no session, and one that can't be op
   rerender(board(true));
   await screen.findByText("No board available");
   expect(toasts).toEqual(["Failed to load dashboard"]);
+});
+
+test("a new board goes to the group that was just made; Escape gives up only the group's name", async () => {
+  const onConfirm = vi.fn();
+  const onClose = vi.fn();
+  const dialog = (
+    <TemplateGroupChooserDialog defaultName="Sales" isInstalling={false} onConfirm={onConfirm} onClose={onClose} />
+  );
+  const { bridge } = show(dialog, "A B");
+  await screen.findByText("A");
+  const nameGroup = async (text: string) => {
+    await userEvent.click(screen.getAllByText("New group").at(-1) as HTMLElement);
+    const field = await screen.findByLabelText("Group name");
+    await waitFor(() => expect(field).toHaveFocus());
+    await userEvent.type(field, text);
+  };
+  await nameGroup("never{Escape}");
+  expect(screen.queryByLabelText("Group name")).toBeNull();
+  expect(onClose).not.toHaveBeenCalled();
+  await userEvent.click(screen.getByText("Confirm"));
+
+  bridge("createNode").mockResolvedValue({ ...treeOf("A B C"), affectedNode: makeBoardTree("C")[0] });
+  await nameGroup("C{Enter}");
+  await screen.findByText("C");
+  await userEvent.click(screen.getByText("Confirm"));
+  expect(onConfirm.mock.calls).toEqual([
+    ["Sales", "A"],
+    ["Sales", "C"],
+  ]);
 });

@@ -35,6 +35,8 @@ export function useInPlaceEdit(onEnd: (end: EditEnd) => void, canKeep = true) {
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" && event.key !== "Escape") return;
     event.preventDefault();
+    // A dialog around the field would take Escape for itself.
+    event.stopPropagation();
     end({ keeps: event.key === "Enter", byKey: true });
   }
 

@@ -57,7 +57,7 @@ export function AnalysisOverview({ onImport, onShowTemplates, onPreview, onInsta
           </div>
         </section>
       )}
-      {templates.isLoading && <TemplateCardPlaceholders count={MAX_TEMPLATES} />}
+      {templates.isPending && <TemplateCardPlaceholders count={MAX_TEMPLATES} />}
       {templates.isError && !templates.data && (
         <FailedState
           className="rounded-lg border"

@@ -132,7 +132,7 @@ export function AnalysisPage() {
 
   return (
     <div data-slot="analysis-page" className="h-full">
-      <Tabs value={tab} onValueChange={setTab} destroyOnHidden className="h-full">
+      <Tabs value={tab} onValueChange={setTab} className="h-full">
         <div className="page-x flex shrink-0 justify-center pt-5 pb-4">
           <TabsList className="w-auto">
             <TabsTrigger value="overview">{t("tabOverview")}</TabsTrigger>

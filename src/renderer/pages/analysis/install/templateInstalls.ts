@@ -31,7 +31,6 @@ interface InstallsState {
   isStarting: boolean;
   /** The last job, until shortly after its end. */
   job: BatchInstallStatus | null;
-  completedCount: number;
 }
 
 const POLL_MS = 1000;
@@ -39,7 +38,7 @@ const SHOWN_AFTER_END_MS = 3000;
 const PARTIAL_TOAST_MS = 6000;
 
 /** One for the window: whoever leaves the page that started an install still hears how it ended. */
-export const useTemplateInstalls = create<InstallsState>(() => ({ isStarting: false, job: null, completedCount: 0 }));
+export const useTemplateInstalls = create<InstallsState>(() => ({ isStarting: false, job: null }));
 
 export const isInstalling = ({ isStarting, job }: InstallsState) =>
   isStarting || (job !== null && job.state !== "completed");
@@ -131,7 +130,6 @@ function complete(status: BatchInstallStatus, { templates, source = "template_ce
     const name = nameOf(first.templateCode) ?? translate("analysis:installedBoard");
     openAnalysisBoard({ nodeId: first.nodeId, url: first.url ?? "", name });
   }
-  useTemplateInstalls.setState(({ completedCount }) => ({ completedCount: completedCount + 1 }));
   onCompleted?.(status);
 }
 

@@ -44,7 +44,7 @@ export function TemplateCenterGallery({ onPreview, onInstall, onInstallSelected 
   }, [isBusy]);
 
   const templates = list.data ?? [];
-  if (list.isLoading) return <TemplateCardPlaceholders count={8} />;
+  if (list.isPending) return <TemplateCardPlaceholders count={8} />;
   if (list.isError && !list.data) {
     return <FailedState title={t("templateLoadFailed")} isRetrying={list.isFetching} onRetry={list.refetch} />;
   }
