@@ -21,7 +21,7 @@ export function BatchInstallProgressCard({ job }: { job: BatchInstallStatus }) {
   return (
     <div
       role="status"
-      className="surface-sheet fixed bottom-16 left-3 z-popover flex w-72 flex-col gap-2 rounded-lg p-3 text-sm shadow-lg"
+      className="surface-sheet fixed bottom-16 left-3 z-popover flex w-72 flex-col gap-2 rounded-lg p-3 text-sm shadow-md"
     >
       <div className="flex h-5 items-center gap-2">
         <span className={cn("min-w-0 flex-1 truncate font-medium", isCompleted && failed > 0 && "text-destructive")}>

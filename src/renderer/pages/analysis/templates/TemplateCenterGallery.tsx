@@ -17,7 +17,7 @@ import { useDashboardTemplates } from "../service/analysisQueries.ts";
 import { DashboardTemplateCard } from "./DashboardTemplateCard.tsx";
 import { TemplateCardPlaceholders } from "./TemplateCardPlaceholders.tsx";
 import { TEMPLATE_GRID } from "./templateGrid.ts";
-import { applicationKeyOf, createApplicationLabelLookup, domainOf } from "./templateLabels.ts";
+import { applicationKeyOf, createApplicationLabelLookup, domainLabelOf, domainOf } from "./templateLabels.ts";
 import { MAX_TEMPLATE_SELECTION, matchesTemplateSearch, selectAllShown } from "./templateSelection.ts";
 
 interface TemplateCenterGalleryProps {
@@ -95,6 +95,7 @@ export function TemplateCenterGallery({ onPreview, onInstall, onInstallSelected 
                 label={t("businessDomains")}
                 allLabel={t("allBusinessDomains")}
                 keys={domains}
+                labelOf={domainLabelOf}
                 chosen={domain}
                 onChoose={setDomain}
               />
@@ -140,7 +141,7 @@ export function TemplateCenterGallery({ onPreview, onInstall, onInstallSelected 
         </div>
       )}
       {isAnySelected && (
-        <div className="sticky bottom-4 flex items-center gap-2 self-center rounded-lg bg-background px-4 py-2.5 text-sm shadow-lg">
+        <div className="sticky bottom-4 flex items-center gap-2 self-center rounded-lg bg-background px-4 py-2.5 text-sm shadow-md">
           <span className="mr-4">
             {t("selectedCountPrefix")}
             <strong className="font-semibold">{t("selectedCountValue", { count: selected.length })}</strong>
@@ -166,12 +167,12 @@ interface FilterChipsProps {
   label: string;
   allLabel: string;
   keys: string[];
-  labelOf?(key: string): string;
+  labelOf(key: string): string;
   chosen: string | null;
   onChoose(key: string | null): void;
 }
 
-function FilterChips({ label, allLabel, keys, labelOf = (key) => key, chosen, onChoose }: FilterChipsProps) {
+function FilterChips({ label, allLabel, keys, labelOf, chosen, onChoose }: FilterChipsProps) {
   return (
     <fieldset aria-label={label} className="flex flex-wrap gap-1">
       {[null, ...keys].map((key) => (

@@ -1,5 +1,6 @@
 import type { BoardTemplate } from "@korvane/protocol";
 import { toTitleCase } from "#shared/toTitleCase.ts";
+import { translate } from "../../../i18n/i18n.ts";
 
 /** Stands for a template without an application, or without a business domain. */
 const OTHER = "Other";
@@ -15,8 +16,11 @@ interface ApplicationScope {
 /** From an application's key to its name. An application that the member doesn't have goes by its code. */
 export function createApplicationLabelLookup(scopes: readonly ApplicationScope[] = []): (key: string) => string {
   const names = new Map(scopes.map(({ appCode, appName }) => [appCode, appName]));
-  return (key) => names.get(key) || toTitleCase(key.toLowerCase());
+  return (key) => names.get(key) || (key === OTHER ? domainLabelOf(key) : toTitleCase(key.toLowerCase()));
 }
+
+/** The agent's own names are in the user's language already. */
+export const domainLabelOf = (key: string) => (key === OTHER ? translate("appstore:other") : key);
 
 /** By the card's place in its grid. */
 export function cardTintOf(index: number) {
