@@ -7,10 +7,9 @@ import { useDeleteTask } from "./service/scheduleMutations.ts";
 interface DeleteTaskDialogProps {
   task: Pick<ScheduledTaskItem, "id" | "name">;
   onClose(): void;
-  onDeleted(): void;
 }
 
-export function DeleteTaskDialog({ task: { id, name }, onClose, onDeleted }: DeleteTaskDialogProps) {
+export function DeleteTaskDialog({ task: { id, name }, onClose }: DeleteTaskDialogProps) {
   const { t } = useTranslation("schedule");
   const deletion = useDeleteTask();
   return (
@@ -26,7 +25,7 @@ export function DeleteTaskDialog({ task: { id, name }, onClose, onDeleted }: Del
           <Button
             variant="destructive"
             loading={deletion.isPending}
-            onClick={() => deletion.mutate(id, { onSuccess: onDeleted })}
+            onClick={() => deletion.mutate(id, { onSuccess: onClose })}
           >
             {t(deletion.isPending ? "deleting" : "delete")}
           </Button>

@@ -39,6 +39,8 @@ export function ScheduledTasksPage() {
   /** Without an id it makes a new task. */
   const [editor, setEditor] = useState<{ taskId?: string }>();
   const [taskToDelete, setTaskToDelete] = useState<Pick<ScheduledTaskItem, "id" | "name">>();
+  // The panel of a task closes once that is deleted, here or by the chat.
+  const isThere = list.data?.some(({ id }) => id === selectedId);
   useViewAnalytics(hasTasks, topTab === "board" ? "task_card" : VIEW_TYPES[calendarMode]);
 
   const { mutate: switchTask } = useSwitchTask();
@@ -128,7 +130,7 @@ export function ScheduledTasksPage() {
         </header>
         {body()}
       </Tabs>
-      <TaskDetailPanel taskId={selectedId} tasks={tasks} actions={actions} />
+      <TaskDetailPanel taskId={isThere ? selectedId : null} tasks={tasks} actions={actions} />
       {editor && (
         <TaskEditorDialog
           taskId={editor.taskId}
@@ -136,16 +138,7 @@ export function ScheduledTasksPage() {
           onCreated={() => setTopTab("calendar")}
         />
       )}
-      {taskToDelete && (
-        <DeleteTaskDialog
-          task={taskToDelete}
-          onClose={() => setTaskToDelete(undefined)}
-          onDeleted={() => {
-            setTaskToDelete(undefined);
-            setSelectedId(null);
-          }}
-        />
-      )}
+      {taskToDelete && <DeleteTaskDialog task={taskToDelete} onClose={() => setTaskToDelete(undefined)} />}
     </div>
   );
 }

@@ -122,13 +122,20 @@ test("a switch turns at once, back only when the agent refuses, and not for a li
 
 test("a deleted task is gone at once, and comes back when the agent refuses", async () => {
   const deletion = Promise.withResolvers<unknown>();
-  await showPage([task("a"), task("b")], { "cronTask.delete": () => deletion.promise });
+  const tasks = [task("a"), task("b")];
+  await showPage(tasks, { "cronTask.delete": () => deletion.promise });
+  await click("a");
   await choose("a", "Delete scheduled task");
   await click("Delete");
   await waitFor(() => expect(document.querySelectorAll("article")).toHaveLength(1));
   await act(async () => deletion.resolve("INTERNAL_ERROR"));
   await waitFor(() => expect(document.querySelectorAll("article")).toHaveLength(2));
   screen.getByText(/This action cannot be undone/);
+  const panel = () => document.querySelector("aside");
+  expect(panel()).not.toHaveAttribute("inert");
+  tasks.shift();
+  await act(() => queryClient.invalidateQueries());
+  expect(panel()).toHaveAttribute("inert");
 });
 
 test("a run is followed from its answer to its end, or until its panel closes", async () => {
