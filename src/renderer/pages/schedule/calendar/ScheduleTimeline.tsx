@@ -10,7 +10,7 @@ import { endOfWeek, sundaysOf } from "./calendarMonths.ts";
 import { RowsInTime, type RowsInTimeHandle } from "./RowsInTime.tsx";
 import { RunsFailure } from "./RunsFailure.tsx";
 import { TimelineEntry } from "./TimelineEntry.tsx";
-import { dayOfRow, daysUntilEndOf, firstRowOf, type TimelineRow, timelineRows, weekKeyOf } from "./timelineRows.ts";
+import { daysUntilEndOf, firstRowOf, type TimelineRow, timelineRows, weekKeyOf } from "./timelineRows.ts";
 
 const FEWEST_DAYS_AHEAD = 30;
 const MORE_DAYS = 30;
@@ -59,13 +59,18 @@ export function ScheduleTimeline(props: CalendarViewProps & { ref: Ref<CalendarV
     [tasks, weeks, answers, now, daysAhead],
   );
 
+  const answerFor = ({ key }: TimelineRow) => answers[weeks.findIndex((week) => week.key === key)];
+
   function goToTarget(): void {
     const index = target.current ? firstRowOf(target.current, rows) : -1;
-    if (index < 0) return;
+    const row = rows[index];
+    if (!row) return;
     rowsRef.current?.scrollTo(index);
-    if (rows[index]?.kind === "entry") target.current = null;
+    // A week that can't be read mustn't call the reader back to it.
+    if (row.kind === "entry" || answerFor(row)?.isError) target.current = null;
   }
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only other rows may hold the target
   useLayoutEffect(goToTarget, [rows]);
 
   useImperativeHandle(ref, () => ({
@@ -82,7 +87,7 @@ export function ScheduleTimeline(props: CalendarViewProps & { ref: Ref<CalendarV
     const repeats = tasks.some(({ status, cron }) => status === "enabled" && cron && cronToSchedule(cron));
     if (repeats && last >= rows.length - NEAR_THE_END) setDaysAhead(daysAhead + MORE_DAYS);
     const top = rows.slice(first, last + 1).find(({ kind }) => kind === "entry");
-    if (top && !target.current) onMonthInView(monthOf(dayOfRow(top)));
+    if (top && !target.current) onMonthInView(monthOf(new Date(top.until)));
   }
 
   function drawRow(row: TimelineRow) {
@@ -90,7 +95,7 @@ export function ScheduleTimeline(props: CalendarViewProps & { ref: Ref<CalendarV
       return <h2 className="px-6 pt-4 font-semibold text-sm">{t("upcoming")}</h2>;
     }
     if (row.kind === "entry") return <TimelineEntry {...row} now={now} onChoose={onChoose} />;
-    const answer = answers[weeks.findIndex(({ key }) => key === row.key)];
+    const answer = answerFor(row);
     return answer?.isError ? <RunsFailure className="h-full" onRetry={answer.refetch} /> : <LoadingState />;
   }
 

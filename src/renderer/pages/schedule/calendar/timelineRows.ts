@@ -3,23 +3,23 @@ import { startOfDay } from "../../../ui-kit/date/calendarDays.ts";
 import { formatDate } from "../../../ui-kit/date/formatDate.ts";
 import { expandTaskOccurrences, pastOccurrences, type ScheduleTimelineEntry } from "../model/occurrences.ts";
 import type { ScheduledTaskItem } from "../service/ScheduledTask.ts";
-import type { TimeSpan } from "../service/scheduleService.ts";
 import type { RowInTime } from "./RowsInTime.tsx";
 
 /** A week that is over, or has begun. */
-export interface RunWeek extends TimeSpan {
+export interface RunWeek {
   key: string;
+  to: Date;
   /** Undefined until they are read. */
   runs: readonly CronTaskExecution[] | undefined;
 }
 
 export type TimelineRow = RowInTime & {
-  /** Nothing in the row, nor in those before it, is later. */
+  /** An entry's time, or the end of a week. */
   until: number;
 } & (
     | { kind: "entry"; entry: ScheduleTimelineEntry; isUpcoming: boolean; showsDay: boolean }
     /** Stands for what ran in a week that is still to be read. */
-    | { kind: "unread"; week: RunWeek }
+    | { kind: "unread" }
     | { kind: "upcoming" }
   );
 
@@ -37,7 +37,7 @@ export function timelineRows(
   const rows: TimelineRow[] = weeks.flatMap((week): TimelineRow[] =>
     week.runs
       ? entryRows(pastOccurrences(tasks, week.runs), false)
-      : [{ kind: "unread", isPassing: true, key: week.key, height: ENTRY_PX, until: week.to.getTime(), week }],
+      : [{ kind: "unread", isPassing: true, key: week.key, height: ENTRY_PX, until: week.to.getTime() }],
   );
   const planned = expandTaskOccurrences(tasks, now, lastDay).filter(({ timestamp }) => timestamp >= now.getTime());
   if (planned.length === 0) return rows;
@@ -57,9 +57,6 @@ export function daysUntilEndOf(month: Date, now: Date): number {
   const end = new Date(month.getFullYear(), month.getMonth() + 1, 1).getTime();
   return Math.ceil((end - startOfDay(now).getTime()) / 86_400_000);
 }
-
-export const dayOfRow = (row: TimelineRow): Date =>
-  row.kind === "entry" ? new Date(row.entry.timestamp) : new Date(row.until);
 
 function entryRows(entries: ScheduleTimelineEntry[], isUpcoming: boolean, dayBefore?: string): TimelineRow[] {
   return entries.map((entry, index) => {

@@ -69,7 +69,7 @@ function TaskDetail({ id, item, actions }: TaskDetailProps) {
   const isEnabled = task.status === "enabled";
   return (
     <>
-      <header className="flex items-center gap-2 py-4 pr-4 pl-6">
+      <header className="page-x flex items-center gap-2 py-4">
         <h2 className="wrap-anywhere min-w-0 flex-1 font-semibold text-base">{task.name}</h2>
         <TaskSwitch task={task} actions={actions} />
         <TaskMenu task={task} actions={actions} />
