@@ -16,8 +16,13 @@ test("applications come once the gateway is back, are found by category and name
   await untilReads(page, STORE, "Unable to load applications");
   await page.waitFor(`${STORE} [aria-label="Connect Lark"]`);
   services.clearFaults();
+  services.addFault({ path: outage.path, delayMs: 1000 });
   await clickOn(page, "Retry");
-  await page.waitFor(`${STORE} [data-app=TIKTOK]`);
+  // They arrive while another tab is in front.
+  await openPage(page, "skills");
+  await expect.poll(() => page.evaluate(() => document.querySelector("[data-app=TIKTOK]") !== null)).toBe(true);
+  await openPage(page, "appstore");
+  await untilReads(page, `${STORE} nav [aria-current]`, "My apps");
   expect(await accessibilityFaults(page, STORE)).toEqual([]);
 
   await clickOn(page, "Productivity tools");

@@ -25,6 +25,12 @@ export function useSectionSpy(areaRef: RefObject<HTMLElement | null>, content: u
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other content has other sections
   useEffect(follow, [follow, content]);
+  // In a tab that isn't in front, nothing has a place. Coming to the front changes the area's size.
+  useEffect(() => {
+    const observer = new ResizeObserver(follow);
+    if (areaRef.current) observer.observe(areaRef.current);
+    return () => observer.disconnect();
+  }, [follow, areaRef]);
 
   function show(id: string): void {
     const section = sectionsIn(areaRef.current).find(({ dataset }) => dataset.section === id);
