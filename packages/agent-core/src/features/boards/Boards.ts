@@ -107,7 +107,7 @@ export class Boards {
     this.#add(board, this.#newFileName(board.name), null);
   }
 
-  /** Publishes the boards that the present publish address hasn't got, and withdraws deleted ones. What fails goes on waiting. */
+  /** Publishes what the present publish address lacks, and withdraws deleted boards. What fails goes on waiting. */
   async uploadWaiting(): Promise<void> {
     const boards = this.tree.all();
     const kept = boards.flatMap(({ content }) => (content ? [content.fileName] : []));

@@ -3,7 +3,6 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
-import { queryClient } from "../../../shell/operations/queryClient.ts";
 import { showOpenFailure } from "../../../shell/web-admin/openWebAdminPage.ts";
 import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHandoffFrame.ts";
 import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
@@ -12,7 +11,7 @@ import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import type { WorkspacePageProps } from "../../../workbench/registry/workspacePageProps.ts";
 import { OnceShown } from "../../../workbench/workspace/OnceShown.tsx";
-import { analysisQueryKeys, useDashboardTree } from "../service/analysisQueries.ts";
+import { useDashboardTree } from "../service/analysisQueries.ts";
 import { findTreeNode } from "../service/boardTree.ts";
 import { useRenameBoardTreeNode } from "../service/boardTreeChanges.ts";
 import { addBoardToChat, askForBoard } from "./addBoardToChat.ts";
@@ -46,8 +45,6 @@ function BoardPage(props: { nodeId: string; url: string; name: string }) {
   useEffect(() => {
     if (handoff.error) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
   }, [handoff.error, t]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another board was opened last
-  useEffect(() => void queryClient.invalidateQueries({ queryKey: analysisQueryKeys.recent }), [nodeId]);
 
   return (
     <div data-slot="board-page" className="flex h-full flex-col">

@@ -78,4 +78,6 @@ async function showTree(snapshot: BoardTreeSnapshot): Promise<void> {
   // A reading that is under way may be from before the change.
   await queryClient.cancelQueries({ queryKey: analysisQueryKeys.tree });
   queryClient.setQueryData(analysisQueryKeys.tree, snapshot);
+  // They may hold an old name, or a board that is gone.
+  void queryClient.invalidateQueries({ queryKey: analysisQueryKeys.recent });
 }

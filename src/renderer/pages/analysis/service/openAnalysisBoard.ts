@@ -1,4 +1,6 @@
+import { queryClient } from "../../../shell/operations/queryClient.ts";
 import { openWorkspaceTarget } from "../../../workbench/open/openWorkspaceTarget.ts";
+import { analysisQueryKeys } from "./analysisQueries.ts";
 import { dashboardTreeClient } from "./dashboardClients.ts";
 
 export interface BoardToOpen {
@@ -9,7 +11,10 @@ export interface BoardToOpen {
 
 /** Opens the board's tab, and has it remembered among the recent ones. */
 export function openAnalysisBoard({ nodeId, url, name }: BoardToOpen): void {
-  // That a board isn't remembered is no reason to say anything.
-  dashboardTreeClient.openNode({ nodeId }).catch(() => {});
+  dashboardTreeClient.openNode({ nodeId }).then(
+    () => queryClient.invalidateQueries({ queryKey: analysisQueryKeys.recent }),
+    // That a board isn't remembered is no reason to say anything.
+    () => {},
+  );
   openWorkspaceTarget({ kind: "analysis-board", params: { nodeId, url, name } });
 }
