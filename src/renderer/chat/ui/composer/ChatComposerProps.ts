@@ -80,7 +80,8 @@ export interface ChatComposerHandle {
   pickFile(): Promise<void>;
   addAttachment(attachment: ComposerAttachment): void;
   addDroppedFiles(files: readonly File[]): void;
-  submit(options?: SendOptions): void;
+  /** False when the message was held back, and stays. */
+  submit(options?: SendOptions): boolean;
   getPayload(): ChatSendPayload;
   focus(): void;
 }

@@ -21,6 +21,7 @@ import { ConversationComposer } from "./ConversationComposer.tsx";
 import { openPlanTab } from "./chatTabs.ts";
 import { ScrollToLatestButton } from "./ScrollToLatestButton.tsx";
 import { SubAgentSessionOverlay } from "./SubAgentSessionOverlay.tsx";
+import { sendSuggestion } from "./sendSuggestion.ts";
 import { TaskStepsBar } from "./TaskStepsBar.tsx";
 import { ThreadViewport } from "./ThreadViewport.tsx";
 import { useOpenChild } from "./useOpenChild.ts";
@@ -172,16 +173,4 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
       {isDragging && <FileDropOverlay />}
     </div>
   );
-}
-
-/** It goes out like a typed message, with the model check. What stands in the composer steps aside meanwhile. */
-function sendSuggestion(composer: ChatComposerHandle | null, text: string): void {
-  if (!composer || !text.trim()) return;
-  const written = composer.getPayload();
-  try {
-    composer.restorePayload({ text, data: {} });
-    composer.submit();
-  } finally {
-    composer.restorePayload(written);
-  }
 }

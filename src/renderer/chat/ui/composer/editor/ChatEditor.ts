@@ -133,12 +133,13 @@ export class ChatEditor {
     if (!this.#editor.isDestroyed) this.options().onDraftChange?.(this.getPayload());
   };
 
-  readonly submit = (sendOptions?: SendOptions): void => {
+  /** False when the message was held back, and stays. */
+  readonly submit = (sendOptions?: SendOptions): boolean => {
     const { canSend, beforeSend, onDraftChange, onSend, onAfterSend } = this.options();
     const hasContent = !this.isEmpty.getState() || this.attachments.all.length > 0;
-    if (!canSend || !hasContent || this.#editor.isDestroyed) return;
+    if (!canSend || !hasContent || this.#editor.isDestroyed) return false;
     const payload = this.getPayload();
-    if (beforeSend?.(payload) === false) return;
+    if (beforeSend?.(payload) === false) return false;
     // Before the send, which may move the composer on to another draft key.
     onDraftChange?.(null);
     try {
@@ -156,6 +157,7 @@ export class ChatEditor {
     this.attachments.replace([]);
     this.options().onDraftChange?.(null);
     this.focus();
+    return true;
   };
 
   /** Shows a stored draft. That is no edit: it isn't reported, and Undo doesn't take it back. */
