@@ -14,6 +14,7 @@ import { buildMessageDisplayText } from "../requests/buildMessageDisplayText.ts"
 import type { ChatSendPayload } from "../requests/ChatSendPayload.ts";
 import type { Outbox } from "../requests/Outbox.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
+import { resolveDefaultModel } from "../transport/resolveDefaultModel.ts";
 import type { Chat } from "./ChatClientProvider.tsx";
 
 export interface SelectedModel {
@@ -35,6 +36,8 @@ export interface SendSurroundings {
   telemetry: ChatTelemetry | undefined;
   resolveWaitingAnswers(waitingId: string, answers: WaitingAnswer[], cards: readonly WaitingCard[]): WaitingAnswer[];
   refreshSnapshot(sessionId: string): void;
+  /** For what the user did beside the composer, which would keep a message and say so itself. */
+  tellOfFailure(): void;
 }
 
 interface Stop {
@@ -104,7 +107,7 @@ export class ChatSendController {
 
   /** An answer to cards that are no longer the open ones is dropped. */
   sendWaitingAnswer = (waitingId: string, given: readonly WaitingAnswer[], givenVersion?: number): void => {
-    const { chat, runtime, outbox, model, resolveWaitingAnswers, refreshSnapshot } = this.surroundings();
+    const { chat, runtime, outbox, resolveWaitingAnswers, refreshSnapshot } = this.surroundings();
     const { sessionId, activeRequestId, state } = runtime.getSnapshot();
     const isOpen = state.waitingId === waitingId;
     const waitingVersion = isOpen ? (state.waitingVersion ?? 1) : givenVersion;
@@ -120,15 +123,17 @@ export class ChatSendController {
     runtime.dismissWaiting(waitingId, answers);
     // Cards that came with a snapshot may be ahead of the stream, where the asking run still goes on.
     chat.stop();
-    try {
-      this.dispatch(requestId, { text: "", data: {}, ...answer, ...modelFieldsOf(model) }, () =>
-        chat.sendMessageConfirmed({ id: requestId, content: "" }),
-      );
-    } catch (error) {
-      console.warn("[chat] waiting answer was not sent", { sessionId, waitingId }, error);
-      // It counts as not given: the snapshot brings the cards back.
-      refreshSnapshot(sessionId);
-    }
+    this.withModel((model) => {
+      try {
+        this.dispatch(requestId, { text: "", data: {}, ...answer, ...modelFieldsOf(model) }, () =>
+          chat.sendMessageConfirmed({ id: requestId, content: "" }),
+        );
+      } catch (error) {
+        // It counts as not given: the snapshot brings the cards back.
+        refreshSnapshot(sessionId);
+        throw error;
+      }
+    });
   };
 
   /** Listens for as long as the conversation is shown. Returns the function that stops. */
@@ -171,17 +176,40 @@ export class ChatSendController {
   }
 
   private regenerate(regenerateFromTurnId: string, last: ChatSendPayload | undefined): void {
-    const { transport, chat, runtime, model, refreshSnapshot } = this.surroundings();
+    const { transport, chat, runtime, refreshSnapshot } = this.surroundings();
     const { sessionId } = runtime.getSnapshot();
     if (!sessionId) return;
     const requestId = nextChatRequestId();
-    const base = last ?? { text: "", data: {}, ...modelFieldsOf(model) };
-    const payload: ChatSendPayload = { ...base, requestKind: "regenerate", regenerateFromTurnId };
-    const sendDirectly = () => transport.sendRequest(buildChatRequest({ requestId, sessionId, payload }));
-    this.dispatch(requestId, payload, last ? chat.reload : sendDirectly);
-    this.logRetry(last ? "reload" : "transport", requestId, payload);
-    // The agent drops the failed turn as it takes the request, and only a snapshot says so.
-    refreshSnapshot(sessionId);
+    this.withModel((model) => {
+      const base = last ?? { text: "", data: {}, ...modelFieldsOf(model) };
+      const payload: ChatSendPayload = { ...base, requestKind: "regenerate", regenerateFromTurnId };
+      const sendDirectly = () => transport.sendRequest(buildChatRequest({ requestId, sessionId, payload }));
+      this.dispatch(requestId, payload, last ? chat.reload : sendDirectly);
+      this.logRetry(last ? "reload" : "transport", requestId, payload);
+      // The agent drops the failed turn as it takes the request, and only a snapshot says so.
+      refreshSnapshot(sessionId);
+    });
+  }
+
+  /** Somebody who has just opened a session may answer or retry before the agent has named its model. */
+  private withModel(act: (model: SelectedModel) => void): void {
+    const { transport, runtime, model, tellOfFailure } = this.surroundings();
+    const { sessionId } = runtime.getSnapshot();
+    const tryTo = (known: SelectedModel) => {
+      try {
+        act(known);
+      } catch (error) {
+        console.warn("[chat] an answer or a retry was not sent", { sessionId }, error);
+        tellOfFailure();
+      }
+    };
+    if (model.modelRef) {
+      tryTo(model);
+    } else {
+      void resolveDefaultModel(transport, sessionId).then(({ modelRef, displayName }) =>
+        tryTo({ modelRef, modelDisplayName: displayName }),
+      );
+    }
   }
 
   /** Makes the request the pending one, claims it and has it delivered; or takes all of that back. */

@@ -14,6 +14,7 @@ import { startRealAgent } from "../registry/realAgent.fixture.ts";
 import { AgentChatTransport } from "../transport/AgentChatTransport.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
 import { type Chat, ChatClientProvider } from "./ChatClientProvider.tsx";
+import type { SelectedModel } from "./ChatSendController.ts";
 import { type ChatSession, useChatSession } from "./useChatSession.ts";
 import { type ChatSessionView, useChatSessionView } from "./useChatSessionView.ts";
 
@@ -52,7 +53,7 @@ export function openChatWindow(transport: ChatTransport) {
       </QueryClientProvider>,
     );
 
-  let visit: Visit = { key: 0, drawn: [], tracked: [] };
+  let visit: Visit = { key: 0, model: {}, drawn: [], tracked: [] };
   function view(): ChatSessionView {
     const last = visit.drawn.at(-1);
     if (!last) throw new Error("The conversation isn't shown");
@@ -65,8 +66,8 @@ export function openChatWindow(transport: ChatTransport) {
     visit: () => visit,
     shown: () => shownOf(view().messages),
     /** A session, or a new chat, in place of the one before. */
-    async show(sessionId?: string) {
-      visit = { key: visit.key + 1, drawn: [], tracked: [] };
+    async show(sessionId?: string, model: SelectedModel = { modelRef: "auto" }) {
+      visit = { key: visit.key + 1, model, drawn: [], tracked: [] };
       render(<Loader key={visit.key} sessionId={sessionId} visit={visit} />);
       await vi.waitFor(view, patiently);
     },
@@ -78,6 +79,7 @@ export function openChatWindow(transport: ChatTransport) {
 
 interface Visit {
   key: number;
+  model: SelectedModel;
   /** Every view that was on screen. */
   drawn: ChatSessionView[];
   tracked: ChatTelemetryEvent[];
@@ -99,7 +101,7 @@ function Loader({ sessionId, visit }: { sessionId?: string; visit: Visit }) {
 
 function Conversation({ chat, session, visit }: { chat: Chat; session: ChatSession; visit: Visit }) {
   const telemetry = { track: (event: ChatTelemetryEvent) => void visit.tracked.push(event) };
-  const view = useChatSessionView(useChatTransport(), chat, session.context, { modelRef: "auto" }, telemetry);
+  const view = useChatSessionView(useChatTransport(), chat, session.context, visit.model, telemetry);
   useLayoutEffect(() => {
     visit.chat = chat;
     visit.drawn.push(view);

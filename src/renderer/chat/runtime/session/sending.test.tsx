@@ -160,6 +160,24 @@ test.each(["ask", "approve"])("cards of %s whose answer is refused come back, an
   expect(refusals).not.toHaveBeenCalled();
 });
 
+test("a question is answered, and a failed turn retried, before the session's model is known", async () => {
+  const { window, elsewhere } = await newChat();
+  const { sessionId } = await elsewhere.run("ask");
+  await window.show(sessionId, { modelRef: null });
+  await window.until({ sessionStatus: "waiting", waitingId: expect.any(String) });
+  const { waitingId, waitingCards } = window.view();
+  window.view().sendWaitingAnswer(
+    waitingId ?? "",
+    waitingCards.map(({ id }) => ({ cardId: id, freeText: "Sales" })),
+  );
+  await window.until({ sessionStatus: "completed", waitingId: null });
+
+  await elsewhere.run("fail", { sessionId });
+  await window.until({ sessionStatus: "failed", failedTurnId: expect.any(String) });
+  window.view().retry();
+  await untilSays(window, "This time it worked.");
+});
+
 test("a recovery whose snapshot fails shows the error, and Reload goes on with a new client", async () => {
   const { window, agent, elsewhere } = await newChat({ speed: 0.1 });
   const { sessionId } = await elsewhere.run("fail");

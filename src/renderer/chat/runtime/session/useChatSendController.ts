@@ -1,5 +1,7 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useEffect, useMemo, useState } from "react";
+import { translate } from "../../../i18n/i18n.ts";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { deriveDecidedApprovalAnswers } from "../messages/decidedApprovals.ts";
 import { collectActionApprovals } from "../messages/mergeActionApprovalParts.ts";
@@ -31,6 +33,7 @@ export function useChatSendController({ transport, chat, model, telemetry, conte
       return deriveDecidedApprovalAnswers(waitingId, cards, answers, approvals);
     },
     refreshSnapshot: (id) => void invalidateSnapshot(queryClient, id),
+    tellOfFailure: () => void toast.warning(translate("somethingWentWrong")),
   });
   const [controller] = useState(() => new ChatSendController(() => surroundings.current));
   useEffect(() => controller.attach(runtime), [controller, runtime]);
