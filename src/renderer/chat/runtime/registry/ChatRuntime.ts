@@ -126,8 +126,15 @@ export class ChatRuntime {
   receiveCancelResult(result: ChatCancelResult): void {
     this.cancelResultListeners.emit(result);
     if (result.accepted || this.cancelRequestedRequestId !== result.requestId) return;
-    this.cancelRequestedRequestId = null;
-    this.publish(this.state);
+    const { requestId } = result;
+    if (this.pendingClaim?.requestId === requestId) {
+      // The agent has never got this one, so no event will end it.
+      const error = { code: "AGENT_NOT_READY", message: "The agent did not get this message", retryable: true };
+      this.receiveError({ type: "chat-error", requestId, error });
+    } else {
+      this.cancelRequestedRequestId = null;
+      this.publish(this.state);
+    }
   }
 
   private createHandle(): ChatRuntimeHandle {

@@ -57,6 +57,16 @@ test("a stop keeps the text so far, is reported, and the next message goes out",
   expect(window.visit().session?.runtimeKey).toMatch(/recovery-0$/);
 });
 
+test("a message that never reached the agent can be stopped, and sent again", async () => {
+  const { window, agent } = await newChat();
+  await agent.orderFault({ chat: "chat-request", drop: true });
+  window.send("compact");
+  window.view().stop();
+  await window.until({ runError: { message: "The agent did not get this message" }, isRequestPending: false });
+  window.view().retry();
+  await untilTexts(window, ["compact", "I condensed our conversation and can go on."]);
+});
+
 test("a run that began while the window was elsewhere shows as running, and can be stopped from here", async () => {
   const { window, elsewhere } = await newChat({ speed: 0.2 });
   const { sessionId } = await elsewhere.send("ask");
