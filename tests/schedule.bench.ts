@@ -1,9 +1,11 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { TestPage } from "@korvane/shell/testing";
 import Database from "better-sqlite3";
 import { median } from "es-toolkit";
 import { measureOnStore } from "./measureOnStore.ts";
 
 const OPENINGS = 5;
+const TABS_ARE_STORED_MS = 4_000;
 const HOURS_BACK = 24 * 90;
 
 export default () =>
@@ -39,10 +41,12 @@ async function openingMs(page: TestPage, storePath: string, more: { hourly: numb
   }
   const times: number[] = [];
   for (let opening = 0; opening < OPENINGS; opening++) {
-    // A page that has just been loaded knows no run.
+    times.push(await page.evaluate(timeOpening));
+    await page.press("Control+w");
+    await sleep(TABS_ARE_STORED_MS);
+    // A page that has just been loaded knows no run, unless the tab comes back with it.
     await page.reload();
     await page.pointOf("[data-nav-item=scheduled-tasks]");
-    times.push(await page.evaluate(timeOpening));
   }
   return median(times);
 }
@@ -51,8 +55,8 @@ async function openingMs(page: TestPage, storePath: string, more: { hourly: numb
 async function timeOpening(): Promise<number> {
   const pause = (ms = 0) => new Promise((resolve) => setTimeout(resolve, ms));
   const show = (place: string) => document.querySelector<HTMLElement>(`[data-nav-item=${place}]`)?.click();
-  show("home");
   await pause(1_500);
+  if (document.querySelector("[data-slot=schedule-page]")) throw new Error("The calendar is open already");
   const began = performance.now();
   show("scheduled-tasks");
   const today = new Date().toLocaleDateString("sv");
