@@ -74,6 +74,9 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
       date.join("-"),
     );
   await expect.poll(dayText).toMatch(/Price watch.*\+22 more/);
+  await page.click(`.group:has(> div > time[datetime="${date.join("-")}"]) button:last-child`);
+  await page.waitFor("[data-slot=popover-content] [data-status=done]:nth-child(24)");
+  await page.press("Escape");
   expect(await accessibilityFaults(page, PAGE)).toEqual([]);
 
   await clickOn(page, "Tasks");

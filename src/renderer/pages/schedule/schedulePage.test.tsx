@@ -10,6 +10,7 @@ import { queryClient } from "../../shell/operations/queryClient.ts";
 import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
 import { ScheduledTasksPage } from "./ScheduledTasksPage.tsx";
+import { scheduleService } from "./service/scheduleService.ts";
 
 type Answer = (params: Record<string, unknown>) => unknown;
 
@@ -172,6 +173,17 @@ test("a run is followed from its answer to its end, or until its panel closes", 
   fireEvent.keyDown(screen.getByRole("complementary"), { key: "Escape" });
   expect(await isFollowed()).toBe(false);
 }, 30_000);
+
+test.each([1, 50, 51, 101, 480])("the calendar knows the first two of a day's %i runs", async (total) => {
+  const all = Array.from({ length: total }, (_, index) => run(`${total - index}`));
+  await showPage([], {
+    "cronTaskExecution.list": ({ page, pageSize }) =>
+      pageOf(all.slice((Number(page) - 1) * Number(pageSize), Number(page) * Number(pageSize)), 1, total),
+  });
+  const { runs, ...day } = await scheduleService.listFirstExecutionsOfDay({ from: new Date(0), to: new Date() });
+  const first = runs.slice(-2).map(({ executionId }) => executionId);
+  expect([day.total, first]).toEqual([total, total > 1 ? ["2", "1"] : ["1"]]);
+});
 
 test("an existing task is edited once it is there, and what the editor can't show stays", async () => {
   const references = [{ kind: "url", title: "Fees", locatorType: "url", locator: "https://example.com" }] as const;

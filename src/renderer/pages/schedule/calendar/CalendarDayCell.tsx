@@ -1,24 +1,29 @@
 import { PlusIcon } from "@phosphor-icons/react/Plus";
-import { memo } from "react";
+import { memo, useMemo } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { isDayBefore, isSameDay } from "../../../ui-kit/date/calendarDays.ts";
 import { formatDate } from "../../../ui-kit/date/formatDate.ts";
-import type { ScheduleTimelineEntry } from "../model/occurrences.ts";
+import { occurrencesBetween, type ScheduleTimelineEntry } from "../model/occurrences.ts";
 import { fullDay, shortDay } from "../model/scheduleDates.ts";
+import type { ScheduledTaskItem } from "../service/ScheduledTask.ts";
+import { useFirstRunsOfDay } from "../service/scheduleQueries.ts";
+import { endOfDay } from "./calendarMonths.ts";
 import { OccurrenceChip } from "./OccurrenceChip.tsx";
+import { RunsFailure } from "./RunsFailure.tsx";
 
 export interface DayHandlers {
   onChoose(entry: ScheduleTimelineEntry): void;
   onCreate(): void;
-  /** Shows all of a day's entries beside the button. */
-  onShowAll(day: Date, entries: ScheduleTimelineEntry[], button: HTMLElement): void;
+  /** Beside the button. */
+  onShowAll(day: Date, button: HTMLElement): void;
 }
 
 interface CalendarDayCellProps {
-  day: Date;
-  today: Date;
-  entries: ScheduleTimelineEntry[];
+  /** When it begins. */
+  day: number;
+  tasks: readonly ScheduledTaskItem[];
+  now: Date;
   isListed: boolean;
   /** Its month is the one in the title. */
   isActive: boolean;
@@ -26,13 +31,25 @@ interface CalendarDayCellProps {
 }
 
 const MOST_SHOWN = 2;
+const NO_RUNS: { runs: []; total: number } = { runs: [], total: 0 };
 
+/** Reads what ran on its day once it comes into view. */
 export const CalendarDayCell = memo(function CalendarDayCell(props: CalendarDayCellProps) {
-  const { day, today, entries, isListed, isActive, handlers } = props;
+  const { tasks, now, isListed, isActive, handlers } = props;
   const { t, language } = useTranslation("schedule");
-  const isPast = isDayBefore(day, today);
-  const isToday = isSameDay(day, today);
-  const hiddenCount = entries.length - MOST_SHOWN;
+  const day = new Date(props.day);
+  const isPast = isDayBefore(day, now);
+  const isToday = isSameDay(day, now);
+  const query = useFirstRunsOfDay({ from: day, to: endOfDay(day) }, day <= now);
+  const { runs, total } = query.data ?? NO_RUNS;
+  // Only today changes with the time.
+  const clock = isToday ? now.getTime() : 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the clock decides what is planned and what is over
+  const entries = useMemo(
+    () => occurrencesBetween(tasks, runs, new Date(props.day), endOfDay(new Date(props.day))),
+    [tasks, runs, props.day, clock],
+  );
+  const hiddenCount = entries.length + total - runs.length - MOST_SHOWN;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a short cut for the mouse; the keyboard has the button
     <div
@@ -69,12 +86,13 @@ export const CalendarDayCell = memo(function CalendarDayCell(props: CalendarDayC
         {hiddenCount > 0 && (
           <button
             type="button"
-            onClick={({ currentTarget }) => handlers.onShowAll(day, entries, currentTarget)}
+            onClick={({ currentTarget }) => handlers.onShowAll(day, currentTarget)}
             className="focus-ring self-start rounded-sm px-1.5 text-muted-foreground text-xs leading-5 hover:bg-gray-100"
           >
             {`+${hiddenCount} ${t("more")}`}
           </button>
         )}
+        {query.isError && <RunsFailure isBrief onRetry={query.refetch} />}
       </div>
     </div>
   );

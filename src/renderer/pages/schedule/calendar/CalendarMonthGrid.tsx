@@ -15,7 +15,7 @@ const ROW_PX = 176;
 const MONTHS_AHEAD = 12;
 const MORE_MONTHS = 6;
 const NEAR_THE_END = 5;
-const OVERSCAN = 2;
+const OVERSCAN = 1;
 
 /** Week after week, without an end. */
 export function CalendarMonthGrid(props: CalendarViewProps & { ref: Ref<CalendarViewHandle>; onCreate(): void }) {
@@ -49,7 +49,7 @@ export function CalendarMonthGrid(props: CalendarViewProps & { ref: Ref<Calendar
     (): DayHandlers => ({
       onChoose: (entry) => latest.current.onChoose(entry),
       onCreate: () => latest.current.onCreate(),
-      onShowAll: (day, entries, button) => setOpenDay({ day, entries, button }),
+      onShowAll: (day, button) => setOpenDay({ day, button }),
     }),
   );
 
@@ -80,7 +80,12 @@ export function CalendarMonthGrid(props: CalendarViewProps & { ref: Ref<Calendar
         drawRow={({ sunday }) => <CalendarWeekRow {...{ sunday, tasks, months, activeMonth, now, handlers }} />}
       />
       {openDay && (
-        <DayOccurrencesPopover {...openDay} onChoose={props.onChoose} onClose={() => setOpenDay(undefined)} />
+        <DayOccurrencesPopover
+          {...openDay}
+          tasks={tasks}
+          onChoose={props.onChoose}
+          onClose={() => setOpenDay(undefined)}
+        />
       )}
     </div>
   );

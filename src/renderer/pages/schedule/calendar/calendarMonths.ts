@@ -11,6 +11,8 @@ export interface Months {
 
 export const sundayOf = (day: Date): Date => startOfDay(day, -day.getDay());
 
+export const endOfDay = (day: Date): Date => new Date(startOfDay(day, 1).getTime() - 1);
+
 export const endOfWeek = (sunday: Date): Date => new Date(startOfDay(sunday, 7).getTime() - 1);
 
 /** Counted by the calendar: a week in which the clocks change isn't 168 hours long. */

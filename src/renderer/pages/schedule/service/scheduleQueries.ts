@@ -81,6 +81,17 @@ export const runsInSpanQuery = ({ from, to }: TimeSpan) =>
     meta: queryMeta("listExecutionsInRange"),
   });
 
+export function useFirstRunsOfDay({ from, to }: TimeSpan, enabled: boolean) {
+  return useQuery({
+    queryKey: [...scheduleKeys.calendar, "day", to.toISOString()],
+    queryFn: () => deferredService.listFirstExecutionsOfDay({ from, to }),
+    staleTime: TASKS_FRESH_MS,
+    refetchOnWindowFocus: false,
+    enabled,
+    meta: queryMeta("listFirstExecutionsOfDay"),
+  });
+}
+
 export function useFirstMonth(since: Date) {
   return useQuery({
     queryKey: [...scheduleKeys.calendar, "first", since.toISOString()],

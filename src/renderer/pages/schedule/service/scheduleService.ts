@@ -53,6 +53,7 @@ export const scheduleService = createObservedService("schedule", {
     ask("cronTaskExecution", "list", { taskId, page, pageSize: RUN_PAGE_SIZE }),
   listExecutionsInRange: async ({ from, to }: TimeSpan) =>
     (await ask("cronTaskExecution", "list", { startedAfter: from.getTime(), startedBefore: to.getTime() })).items,
+  listFirstExecutionsOfDay,
   findFirstMonth,
   validateTaskModel: (modelRef: string) => ask("model", "validate", { modelRef }),
   listTemplates: () => listSuggestions("task-templates", TaskTemplate),
@@ -67,6 +68,18 @@ async function listTasks(): Promise<ScheduledTaskItem[]> {
     // One that is made meanwhile moves another onto the next page, which then has it twice.
     if (items.length === 0 || page * TASK_PAGE_SIZE >= total) return uniqBy(tasks, ({ id }) => id);
   }
+}
+
+/** How many there were, and at least the first two. A busy day's others would take longer than all the rest of a month. */
+async function listFirstExecutionsOfDay({ from, to }: TimeSpan) {
+  const span = { startedAfter: from.getTime(), startedBefore: to.getTime() };
+  const newest = await ask("cronTaskExecution", "list", { ...span, page: 1, pageSize: RUN_PAGE_SIZE });
+  const { total } = newest;
+  if (total <= RUN_PAGE_SIZE) return { runs: newest.items, total };
+  // Such that the last page doesn't hold just one.
+  const pageSize = total % RUN_PAGE_SIZE === 1 ? RUN_PAGE_SIZE - 1 : RUN_PAGE_SIZE;
+  const page = Math.ceil(total / pageSize);
+  return { runs: (await ask("cronTaskExecution", "list", { ...span, page, pageSize })).items, total };
 }
 
 /** The first month since then in which anything ran. */
