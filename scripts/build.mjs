@@ -2,23 +2,58 @@
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { buildConstants } from "./buildConstants.mjs";
 import { filesIn, root } from "./project.mjs";
 
 const dist = join(root, "dist");
-const stamp = join(dist, ".sources");
+const development = join(dist, "development");
+const graphStudio = join(root, "packages/graph-studio");
+const studioOutput = join(graphStudio, ".output");
 
 const sources = fingerprintOfSources();
-if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== sources) {
+await unlessUpToDate(dist, buildEverything);
+// What runs beside the application to try it or look into it is built only when it is asked for.
+if (isOn("BROWSER_MODE_TEST") || isOn("BROWSER_MODE_EVAL")) await unlessUpToDate(development, buildTestRuns);
+if (isOn("KORVANE_LANGGRAPH_SIDECAR")) await unlessUpToDate(studioOutput, buildGraphStudio);
+
+/** @param {string} variable */
+function isOn(variable) {
+  return process.env[variable]?.trim() === "1";
+}
+
+/**
+ * @param {string} folder
+ * @param {() => Promise<unknown>} build
+ */
+async function unlessUpToDate(folder, build) {
+  const stamp = join(folder, ".sources");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === sources) return;
   console.log("Building…");
   rmSync(stamp, { force: true });
-  await buildEverything();
+  await build();
   writeFileSync(stamp, sources);
 }
 
+async function buildTestRuns() {
+  const { bundleForNode } = await import("@korvane/shell/build");
+  await bundleForNode({ input: entriesIn("src/entry/development"), outDir: development, define: buildConstants });
+}
+
+/** In its package, where its libraries are found: the graph server looks for files of its own, so it stays as it is. */
+async function buildGraphStudio() {
+  const { bundleForNode } = await import("@korvane/shell/build");
+  await bundleForNode({
+    input: { ...entriesIn("src/entry/graph-studio"), agentGraph: join(graphStudio, "src/agentGraph.ts") },
+    outDir: studioOutput,
+    define: buildConstants,
+    external: /^(@langchain\/|langsmith$)/,
+  });
+}
+
 async function buildEverything() {
+  for (const folder of [development, studioOutput]) rmSync(folder, { recursive: true, force: true });
   const { build } = await import("vite");
   const { bundleForNode, bundlePageScript } = await import("@korvane/shell/build");
   const { buildExtension } = await import("./buildExtension.mjs");
@@ -42,7 +77,7 @@ async function buildEverything() {
 
 /** @param {string} folder */
 function entriesIn(folder) {
-  const files = filesIn(folder).filter((file) => file.endsWith(".entry.ts"));
+  const files = filesIn(folder).filter((file) => file.endsWith(".entry.ts") && dirname(file) === folder);
   return Object.fromEntries(files.map((file) => [basename(file, ".entry.ts"), join(root, file)]));
 }
 

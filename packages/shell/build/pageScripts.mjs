@@ -47,9 +47,9 @@ export function pageScripts() {
 
 /**
  * Bundles entries that run in Node: the main process, helper processes, worker threads.
- * @param {{ input: Record<string, string>, outDir: string, define?: Record<string, string> }} options
+ * @param {{ input: Record<string, string>, outDir: string, define?: Record<string, string>, external?: RegExp }} options
  */
-export async function bundleForNode({ input, outDir, define = {} }) {
+export async function bundleForNode({ input, outDir, define = {}, external }) {
   await build({
     configFile: false,
     logLevel: "warn",
@@ -66,7 +66,7 @@ export async function bundleForNode({ input, outDir, define = {} }) {
       sourcemap: true,
       copyPublicDir: false,
       reportCompressedSize: false,
-      rolldownOptions: { input, output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" } },
+      rolldownOptions: { input, external, output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" } },
     },
   });
 }
