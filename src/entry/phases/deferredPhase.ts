@@ -1,4 +1,5 @@
 import type { MainCore } from "../mainCore.ts";
+import { startDevTestHarness } from "../startDevTestHarness.ts";
 import { type AuthServices, deliverDeepLink } from "./authPhase.ts";
 import type { InfrastructureServices } from "./infrastructurePhase.ts";
 import type { WindowServices } from "./windowPhase.ts";
@@ -29,6 +30,7 @@ export async function runDeferredStartup(core: MainCore, services: Services, ini
   attemptLater("auto updater init", () => startUpdater(core, services));
   attemptLater("log shipper init", () => core.diagnostics.startLogShipper(core.settings));
   core.watchdogs.threadpoolProbe.start();
+  if (!core.shell.app.isPackaged) void attempt("test run", () => startDevTestHarness(core, services.auth.coordinator));
 }
 
 function startUpdater({ updates, ipcRegistry, drafts, getMainWindow, log }: MainCore, services: Services): void {

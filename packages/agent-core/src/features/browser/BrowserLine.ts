@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import {
   type BrowserBridgeConnect,
   BrowserBridgeEvent,
@@ -12,8 +13,11 @@ import {
   type RuntimeTarget,
 } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
-import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import type { ParentMessage } from "../../ground/surroundings/keepEarlyMessages.ts";
+import type { MainLine } from "../../ground/surroundings/MainLine.ts";
+import type { Surroundings } from "../../ground/surroundings/Surroundings.ts";
+
+const RETRY_PAUSE_MS = 250;
 
 export interface BrowserCall {
   target: RuntimeTarget;
@@ -38,6 +42,13 @@ interface Waiter<Value> {
   reject(reason: unknown): void;
 }
 
+interface LineServices {
+  main: Pick<MainLine, "post" | "onMessage">;
+  /** Closes the port when it aborts. */
+  life: AbortSignal;
+  surroundings: Pick<Surroundings, "newId">;
+}
+
 /** The port to the main process's browsers. It is asked for at the first call, and anew once refused or lost. */
 export class BrowserLine {
   /** Hears of a browser that has closed. Without a target the port is lost, and with it what we had set in any. */
@@ -46,7 +57,7 @@ export class BrowserLine {
   readonly #awaitingPort = new Map<string, Waiter<Port>>();
   readonly #awaitingAnswer = new Map<string, Waiter<unknown>>();
 
-  constructor(private readonly services: Pick<ContextServices, "main" | "life" | "surroundings">) {
+  constructor(private readonly services: LineServices) {
     const { main, life } = services;
     main.onMessage((message) => this.#receivePort(message), life);
     life.addEventListener("abort", () => this.#port?.close());
@@ -63,6 +74,18 @@ export class BrowserLine {
       return await waitIn(this.#awaitingAnswer, requestId, signal);
     } finally {
       if (signal.aborted) port.postMessage({ type: "cancel", requestId } satisfies BrowserToolCancel);
+    }
+  }
+
+  /** As `call`, but a browser that is still launching, or just ending, refuses before it has done anything. */
+  async callWhenUp(call: BrowserCall, signal: AbortSignal): Promise<unknown> {
+    for (;;) {
+      try {
+        return await this.call(call, signal);
+      } catch (error) {
+        if (!(error instanceof BrowserCallError) || error.code !== "CDP_UNAVAILABLE") throw error;
+        await pause(RETRY_PAUSE_MS, undefined, { signal });
+      }
     }
   }
 

@@ -1,13 +1,11 @@
-import { setTimeout as pause } from "node:timers/promises";
 import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
-import { type AskBrowser, type BrowserCall, BrowserCallError, type BrowserLine } from "./BrowserLine.ts";
+import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { RunOverlay } from "./RunOverlay.ts";
 import { SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
-const RETRY_PAUSE_MS = 250;
 
 /** The stores' browsers and the direct one, as the tools use them. */
 export class Browsers {
@@ -37,7 +35,7 @@ export class Browsers {
       const limit = new AbortController();
       const signal = AbortSignal.any([run.signal, limit.signal]);
       const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
-      const ask: AskBrowser = (tool, params = {}) => callWhenUp(this.line, { target, tool, params }, signal);
+      const ask: AskBrowser = (tool, params = {}) => this.line.callWhenUp({ target, tool, params }, signal);
       try {
         await overlay.showFor(run.signal, ask);
         await browser.enterOwnTab(run, ask);
@@ -58,17 +56,5 @@ export class Browsers {
     const added = { browser: new SharedBrowser(), overlay };
     this.#byStoreKey.set(storeKey, added);
     return added;
-  }
-}
-
-/** A browser that is still launching, or just ending, refuses before it has done anything. */
-async function callWhenUp(line: BrowserLine, call: BrowserCall, signal: AbortSignal): Promise<unknown> {
-  for (;;) {
-    try {
-      return await line.call(call, signal);
-    } catch (error) {
-      if (!(error instanceof BrowserCallError) || error.code !== "CDP_UNAVAILABLE") throw error;
-      await pause(RETRY_PAUSE_MS, undefined, { signal });
-    }
   }
 }

@@ -1,0 +1,17 @@
+import * as z from "zod";
+import { openRecord, taggedBy } from "../checkKit.ts";
+
+export const TestResult = openRecord({
+  name: z.string(),
+  passed: z.boolean(),
+  durationMs: z.number(),
+  error: z.string().optional(),
+});
+export type TestResult = z.infer<typeof TestResult>;
+
+/** What a test run beside the application posts to it, once, at its end. */
+export const TestRunDone = taggedBy("type", [
+  openRecord({ type: z.literal("test:done"), results: z.array(TestResult) }),
+  openRecord({ type: z.literal("eval:done"), results: z.unknown() }),
+]);
+export type TestRunDone = z.infer<typeof TestRunDone>;

@@ -1,0 +1,12 @@
+import { runEval } from "@korvane/browser-mode-client/eval";
+import type { TestRunDone } from "@korvane/protocol";
+import { parentPort } from "@korvane/shell/helper";
+
+try {
+  const results = await runEval();
+  parentPort?.postMessage({ type: "eval:done", results } satisfies TestRunDone);
+  process.exit(0);
+} catch (error) {
+  console.error("[eval-entry] fatal:", error);
+  process.exit(1);
+}
