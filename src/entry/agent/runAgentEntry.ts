@@ -1,11 +1,9 @@
-import { join } from "node:path";
 import { keepEarlyMessages } from "@korvane/agent-core/early";
 import type { FailureSink, runGateway } from "@korvane/agent-core/gateway";
-import { isAcceptedAddress } from "@korvane/settings";
 import type { ParentPort } from "@korvane/shell/helper";
 import type { ErrorReportClient } from "#shared/failures/ErrorReportClient.ts";
 import { createErrorReportIdentityListener } from "#shared/failures/errorReportIdentity.ts";
-import { initUtilityErrorReporting } from "../../main/telemetry/failures/initUtilityErrorReporting.ts";
+import { startHelperReporting } from "../startHelperReporting.ts";
 
 const FLUSH_LIMIT_MS = 2_000;
 
@@ -31,7 +29,7 @@ export async function runAgentEntry({ parentPort, env, loadGateway, exit }: Agen
     flush: async () => client?.flush(FLUSH_LIMIT_MS).catch(() => false),
   };
   try {
-    client = startReporting(env);
+    client = startHelperReporting(env, "agent");
     if (!parentPort) throw new Error("The agent runs only as a helper process of the application");
     const followIdentity = createErrorReportIdentityListener((identity) => client?.setIdentity(identity));
     parentPort.on("message", ({ data }) => followIdentity(data));
@@ -43,12 +41,4 @@ export async function runAgentEntry({ parentPort, env, loadGateway, exit }: Agen
     console.error("[agent-entry] fatal:", error);
     exit(1);
   }
-}
-
-function startReporting(env: AgentEntryOptions["env"]): ErrorReportClient | null {
-  const { KORVANE_HOME: home, KORVANE_ERROR_REPORT_DSN: dsn = "" } = env;
-  if (!home || !isAcceptedAddress(dsn)) return null;
-  const enabled = env.KORVANE_ERROR_REPORTING_ENABLED === "1";
-  // No backup carries the "dev" folder.
-  return initUtilityErrorReporting({ enabled, dsn, queueDir: join(home, "dev", "error-reports") });
 }

@@ -2,7 +2,8 @@ import { errorMessage } from "#shared/errorMessage.ts";
 import { type AgentHost, createAgentHost } from "../../main/agent-host/AgentHost.ts";
 import { AgentTroubles } from "../../main/agent-host/AgentTroubles.ts";
 import { registerAgentIpc } from "../../main/agent-host/agentIpc.ts";
-import { createLangGraphSidecar, isSidecarEnabled } from "../../main/agent-host/langGraphSidecar.ts";
+import { sidecarEnvironment } from "../../main/agent-host/environment/agentEnvironment.ts";
+import { isSidecarEnabled, LangGraphSidecar } from "../../main/agent-host/langGraphSidecar.ts";
 import {
   createTelemetryService,
   registerTelemetryIpc,
@@ -47,7 +48,7 @@ function startTelemetry({ shell, settings, diagnostics, ipcRegistry, log }: Main
 }
 
 function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: TelemetryService, troubles: AgentTroubles) {
-  const { shell, paths, dataTransfer, mcpOAuth, log } = core;
+  const { shell, paths, dataTransfer, mcpOAuth } = core;
   const contextLifecycleGenerationRef = { current: 0 };
   return (testTag: string | null): AgentHost => {
     const host = createAgentHost({
@@ -57,7 +58,7 @@ function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: Telemetr
       env: process.env,
       now: Date.now,
       korvaneHome: paths.korvaneHome,
-      sidecar: isSidecarEnabled(process.env, shell.app.isPackaged) ? createLangGraphSidecar(log) : null,
+      sidecar: isSidecarEnabled(process.env, shell.app.isPackaged) ? createSidecar(core, auth, testTag) : null,
       getReadyContext: auth.getReadyContext,
       agentContext: auth.coordinator.agentContext,
       troubles,
@@ -75,4 +76,18 @@ function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: Telemetr
     host.syncErrorReportIdentity(auth.errorReportIdentity.getCurrent());
     return host;
   };
+}
+
+function createSidecar(core: MainCore, auth: AuthServices["auth"], testTag: string | null): LangGraphSidecar {
+  const { shell, settings, browserMode, log } = core;
+  const { korvaneHome } = core.paths;
+  return new LangGraphSidecar({
+    processes: shell.processes,
+    entryPath: builtFiles.graphStudio,
+    env: sidecarEnvironment({ env: process.env, settings, shell, korvaneHome, testTag }),
+    korvaneHome,
+    mainSupervisorIpcSurface: auth.mainSupervisorIpcSurface,
+    browserMode,
+    log,
+  });
 }

@@ -1,9 +1,7 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { ACME, hostAgent } from "./hostedAgent.fixture.ts";
-import { createLangGraphSidecar } from "./langGraphSidecar.ts";
 import { LOAD_ERROR } from "./playedAgent.fixture.ts";
 
 type Hosted = Awaited<ReturnType<typeof hostAgent>>;
@@ -111,7 +109,15 @@ test.each([
 });
 
 test("with a sidecar the token is on disk while the agent runs, for its owner only", async () => {
-  const sidecar = { ...createLangGraphSidecar(createRecordingLogger()), start: vi.fn(), shutdown: vi.fn() };
+  const sidecar = {
+    start: vi.fn(),
+    shutdown: vi.fn(),
+    async syncContext() {},
+    syncModel() {},
+    syncErrorReportIdentity() {},
+    getConfig: () => null,
+    getCurrentPid: () => null,
+  };
   const hosted = await hostAgent({ sidecar });
   await hosted.agent().post(LISTENER);
   await hosted.agent().start();

@@ -186,10 +186,11 @@ export class AgentHost {
   }
 
   private followReadiness(ready: ReadyAgentContext | null): void {
-    const { sidecar, log } = this.options;
+    const { sidecar, getReadyContext, log } = this.options;
+    // Who is signed in stays so while the agent restarts, and the sidecar with them.
+    const syncSidecar = () => sidecar?.syncContext(ready?.agentContext ?? getReadyContext());
+    void logFailureOf(syncSidecar, log, "[agent-setup] failed to sync langgraph sidecar context:");
     if (ready) {
-      const syncSidecar = () => sidecar?.syncContext(ready.agentContext);
-      void logFailureOf(syncSidecar, log, "[agent-setup] failed to sync langgraph sidecar context:");
       this.ports.deliverToAll();
     } else {
       this.ports.forgetAll();

@@ -4,14 +4,14 @@ import { replaceFileSync } from "@korvane/files";
 import type { AgentHttpConfig } from "#shared/agent/agentStates.ts";
 import type { BrowserServer } from "../browser-mode/network/server/BrowserServer.ts";
 import type { HostSurroundings } from "./HostSurroundings.ts";
-import type { LangGraphSidecar } from "./langGraphSidecar.ts";
+import type { Sidecar } from "./langGraphSidecar.ts";
 import { logFailureOf } from "./logFailureOf.ts";
 
 export interface ListenerAnnouncerOptions extends Pick<HostSurroundings, "getReadyContext" | "log"> {
   korvaneHome: string;
   browserMode: { browserServer: Pick<BrowserServer, "setChatConfig" | "clearChatConfig"> };
   /** Null unless it is enabled. */
-  sidecar: LangGraphSidecar | null;
+  sidecar: Sidecar | null;
 }
 
 /**

@@ -35,32 +35,48 @@ const WITHHELD = new Set([
 
 /** The agent's whole configuration. Later entries override earlier ones. */
 export function agentEnvironment(sources: AgentEnvironmentSources, httpToken: string): Record<string, string> {
-  const { env, settings, shell, korvaneHome, testTag } = sources;
+  const { env, shell } = sources;
+  return {
+    ...commonEnvironment(sources),
+    ...(env.KORVANE_HEAP_SNAPSHOT === "1" && { KORVANE_HEAP_SNAPSHOT: "1" }),
+    ...nonBlankVariables({
+      ARK_VIDEO_MODEL: env.ARK_VIDEO_MODEL,
+      ALIBABA_VIDEO_BASE_URL: env.ALIBABA_VIDEO_BASE_URL,
+    }),
+    ...givenVariables({
+      KORVANE_RUNTIME_MODE: "desktop",
+      KORVANE_PROMPT_SOURCE: env.KORVANE_PROMPT_SOURCE ?? DEFAULT_PROMPT_SOURCE,
+      KORVANE_SQLITE3_PATH: env.KORVANE_SQLITE3_BIN?.trim() || packagedSqliteTool(shell),
+      KORVANE_HTTP_BEARER_TOKEN: httpToken,
+    }),
+  };
+}
+
+/** That of the development sidecar, which the context is still to be added to. */
+export function sidecarEnvironment(sources: AgentEnvironmentSources): Record<string, string> {
+  const env = commonEnvironment(sources);
+  return { ...env, ...resolveLangSmithTracingEnv(env), KORVANE_HOME: sources.korvaneHome };
+}
+
+function commonEnvironment({ env, settings, shell, korvaneHome, testTag }: AgentEnvironmentSources) {
   const { boardPublishing, shellWeb, errorReportDsn } = settings;
   const legacy = mapLegacyAgentEnv({ appVersion: APP_VERSION, channel: RELEASE_CHANNEL, env, testTag });
   return {
     ...givenVariables(env, (name) => !WITHHELD.has(name)),
     KORVANE_ERROR_REPORTING_ENABLED: "1",
-    ...(env.KORVANE_HEAP_SNAPSHOT === "1" && { KORVANE_HEAP_SNAPSHOT: "1" }),
     ...resolveGatewayEnv(env, settings),
     ...nonBlankVariables({
       KORVANE_ERROR_REPORT_DSN: errorReportDsn,
       KORVANE_AGENT_BOARD_PUBLISH_URL: boardPublishing.configured ? boardPublishing.url : undefined,
       KORVANE_SHELL_WEB_ORIGIN: shellWeb.configured ? shellWeb.url : undefined,
-      ARK_VIDEO_MODEL: env.ARK_VIDEO_MODEL,
-      ALIBABA_VIDEO_BASE_URL: env.ALIBABA_VIDEO_BASE_URL,
     }),
     ...resolveLangSmithTracingEnv({ ...env, LANGSMITH_API_KEY: env.LANGSMITH_API_KEY?.trim() ?? "", ...legacy }),
     ...legacy,
     ...givenVariables({
       KORVANE_ENV: RELEASE_CHANNEL,
       KORVANE_APP_VERSION: APP_VERSION,
-      KORVANE_RUNTIME_MODE: "desktop",
       KORVANE_WORKSPACE_RUNTIME_ROOT: join(shell.app.path("resources"), "workspace-runtime"),
-      KORVANE_PROMPT_SOURCE: env.KORVANE_PROMPT_SOURCE ?? DEFAULT_PROMPT_SOURCE,
       KORVANE_HOME: korvaneHome,
-      KORVANE_SQLITE3_PATH: env.KORVANE_SQLITE3_BIN?.trim() || packagedSqliteTool(shell),
-      KORVANE_HTTP_BEARER_TOKEN: httpToken,
       KORVANE_TEST_TAG: testTag ?? undefined,
     }),
   };
