@@ -113,7 +113,7 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   await openFile(app, "价格.pdf");
   await expect.poll(() => strokesInView(page)).toBeGreaterThan(2);
   expect(await accessibilityFaults(page, VIEWER)).toEqual([]);
-  await scroll(page, PDF_LIST, 0, 12_000);
+  for (const top of range(0, 12_001, 600)) await scroll(page, PDF_LIST, 0, top);
   await expect.poll(() => strokesInView(page)).toBeGreaterThan(2);
   const leftAt = await topOfPages(page);
   expect(leftAt).toMatch(/^\d+ from page \d+$/);
@@ -123,6 +123,9 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   await page.evaluate((box) => document.querySelector<HTMLElement>(`${box} [tabindex="0"]`)?.focus(), GRID_BOX);
   for (const key of ["ArrowDown", "ArrowRight", "Enter"]) await page.press(key);
   await untilShown(page, "Orders · L1002");
+  await page.press("Escape");
+  await page.click('[title="M1004"] span');
+  await untilShown(page, "Orders · M1004");
 
   await page.press("Escape");
   await openFile(app, "价格.pdf");
@@ -182,6 +185,9 @@ test("a picture is turned and copied, a report runs without reading other files,
   expect(await page.evaluate(() => document.body.dataset.brokenIn)).toBeUndefined();
   await page.press("Escape");
 
+  writeFileSync(join(home, "damaged.pdf"), "no document");
+  await openFile(app, "damaged.pdf");
+  await untilShown(page, "Invalid PDF structure");
   writeFileSync(join(home, "damaged.docx"), "no document");
   await openFile(app, "damaged.docx");
   await untilShown(page, "Can't find end of central directory");

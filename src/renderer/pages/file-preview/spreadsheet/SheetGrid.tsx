@@ -73,8 +73,8 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
         column < cell.column + cell.colSpan,
     );
   const cellOf = (target: EventTarget) => {
-    const { ariaRowIndex, ariaColIndex } = target as Element;
-    return cellAt(Number(ariaRowIndex) - 1, Number(ariaColIndex) - 1);
+    const button = (target as Element).closest("[role=gridcell]");
+    return button ? cellAt(Number(button.ariaRowIndex) - 1, Number(button.ariaColIndex) - 1) : undefined;
   };
 
   function moveFocus(event: KeyboardEvent): void {

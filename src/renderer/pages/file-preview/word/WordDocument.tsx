@@ -1,7 +1,10 @@
 import { type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import { ExternalLinkDialog } from "../../../markdown/ExternalLinkDialog.tsx";
 
-/** Shows a rendered document in a tree of its own: its styles, made from what is in the file, reach nothing else. */
+/**
+ * Shows a rendered document in a tree of its own: its styles, made from what is in the file, reach nothing else. Nor can
+ * they put anything in front of the application, since the layout ends at the host.
+ */
 export function WordDocument({ nodes }: { nodes: Node[] }) {
   const hostRef = useRef<HTMLDivElement>(null);
   const [askedUrl, setAskedUrl] = useState<string>();
@@ -34,7 +37,7 @@ export function WordDocument({ nodes }: { nodes: Node[] }) {
       <div
         data-slot="word-document"
         ref={hostRef}
-        className="mx-auto max-w-215 select-text p-8"
+        className="contain-layout mx-auto max-w-215 select-text p-8"
         onClick={followLink}
         onAuxClick={followLink}
       />
