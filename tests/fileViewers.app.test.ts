@@ -173,11 +173,16 @@ test("a picture is turned and copied, a report runs without reading other files,
   await writeWordFile(join(home, "letter.docx"), {
     body: `${paragraph(run("季度报告"))}<w:altChunk r:id="html"/>${paragraph(`<w:hyperlink r:id="shop">${run("Our shop")}</w:hyperlink>`)}`,
     links: { shop: "https://shop.example/a" },
+    // The library puts such values into its style sheet as they are.
+    styles:
+      '<w:style w:type="paragraph" w:styleId="a"><w:rPr><w:color w:val="f00} :host { position: fixed !important; inset: 0; max-width: none !important"/></w:rPr></w:style>',
     html: "<script>parent.document.body.dataset.brokenIn = ''</script>",
   });
   await openFile(app, "letter.docx");
   const readWord = () => document.querySelector("[data-slot=word-document]")?.shadowRoot?.textContent;
   await expect.poll(() => page.evaluate(readWord)).toContain("季度报告");
+  const coversSidebar = () => document.elementFromPoint(50, 400)?.matches("[data-slot=word-document]");
+  expect(await page.evaluate(coversSidebar)).toBe(false);
   await page.evaluate(() =>
     document.querySelector("[data-slot=word-document]")?.shadowRoot?.querySelector("a")?.click(),
   );

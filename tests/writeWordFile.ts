@@ -9,11 +9,15 @@ export interface WordFileParts {
   body: string;
   /** Web addresses that links name by their key. */
   links?: Record<string, string>;
+  styles?: string;
   /** An HTML file that the document embeds as "html". */
   html?: string;
 }
 
-export function writeWordFile(path: string, { body, links = {}, html = "" }: WordFileParts): Promise<void> {
+export function writeWordFile(
+  path: string,
+  { body, links = {}, styles = "", html = "" }: WordFileParts,
+): Promise<void> {
   const zip = new ZipFile();
   const add = (name: string, text: string) => zip.addBuffer(Buffer.from(text), name);
   add(
@@ -29,13 +33,14 @@ export function writeWordFile(path: string, { body, links = {}, html = "" }: Wor
   );
   add(
     "word/_rels/document.xml.rels",
-    relations(`${linkEntries.join("")}<Relationship Id="html" Type="${RELATION}/aFChunk" Target="embedded.htm"/>`),
+    relations(
+      `${linkEntries.join("")}<Relationship Id="styles" Type="${RELATION}/styles" Target="styles.xml"/><Relationship Id="html" Type="${RELATION}/aFChunk" Target="embedded.htm"/>`,
+    ),
   );
   add("word/embedded.htm", html);
-  add(
-    "word/document.xml",
-    `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATION}"><w:body>${body}</w:body></w:document>`,
-  );
+  const names = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATION}"`;
+  add("word/styles.xml", `<w:styles ${names}>${styles}</w:styles>`);
+  add("word/document.xml", `<w:document ${names}><w:body>${body}</w:body></w:document>`);
   zip.end();
   return pipeline(zip.outputStream, createWriteStream(path));
 }

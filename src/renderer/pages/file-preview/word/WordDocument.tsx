@@ -3,7 +3,7 @@ import { ExternalLinkDialog } from "../../../markdown/ExternalLinkDialog.tsx";
 
 /**
  * Shows a rendered document in a tree of its own: its styles, made from what is in the file, reach nothing else. Nor can
- * they put anything in front of the application, since the layout ends at the host.
+ * they put anything in front of the application, since the layout is contained.
  */
 export function WordDocument({ nodes }: { nodes: Node[] }) {
   const hostRef = useRef<HTMLDivElement>(null);
@@ -31,13 +31,13 @@ export function WordDocument({ nodes }: { nodes: Node[] }) {
   }
 
   return (
-    <div className="h-full overflow-auto bg-white">
+    <div className="contain-layout h-full overflow-auto bg-white">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the clicks on the links in it */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: a link makes a click of the Enter key */}
       <div
         data-slot="word-document"
         ref={hostRef}
-        className="contain-layout mx-auto max-w-215 select-text p-8"
+        className="mx-auto max-w-215 select-text p-8"
         onClick={followLink}
         onAuxClick={followLink}
       />
