@@ -3,7 +3,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { chunk } from "es-toolkit";
 import { expect, test, vi } from "vitest";
 import { patiently } from "./chatInWindow.ts";
-import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
+import { ASSISTANT, composerContent, sendFromComposer } from "./composerInWindow.ts";
 import { launchKorvane } from "./launchKorvane.ts";
 import { screenText, untilShown } from "./onScreen.ts";
 import { THREAD } from "./panelInWindow.ts";
@@ -124,6 +124,18 @@ test("Retry and Stop work from either window, and a killed agent leaves the text
   await expectDays(first, 6);
   await expectSameThread(first, second);
   await sendFromComposer(first, "compact");
+  for (const page of [first, second]) await expectLastRow(page, /I condensed our conversation/);
+
+  await untilShown(first, "Turn this into a checklist");
+  const hung = await agentOf(first);
+  process.kill(hung.pid, "SIGSTOP");
+  await sendFromComposer(first, "compact again");
+  await expectLastRow(first, /^compact again/);
+  process.kill(hung.pid, "SIGKILL");
+  await openAfterRestart([first, second], hung);
+  // The agent has never read it, so it waits to be sent again.
+  await expect.poll(async () => (await composerContent(first)).text, patiently).toBe("compact again");
+  await sendFromComposer(first);
   for (const page of [first, second]) await expectLastRow(page, /I condensed our conversation/);
 
   const crashing = await agentOf(first);

@@ -12,6 +12,7 @@ import { ChatPanelHeader } from "./ChatPanelHeader.tsx";
 import { ContextFiles } from "./ContextFiles.tsx";
 import { reportChatLoadFailure } from "./reportChatLoadFailure.ts";
 import { SessionLoadError } from "./SessionLoadError.tsx";
+import { useKeepUndelivered } from "./useKeepUndelivered.ts";
 import { useVisitComposer } from "./useVisitComposer.ts";
 import type { Visit } from "./Visit.ts";
 
@@ -43,6 +44,8 @@ export function ChatVisit({ host, seenSessionIds }: ChatVisitProps) {
   useEffect(() => {
     if (error) reportChatLoadFailure({ sessionId: sessionId ?? "", error });
   }, [error, sessionId]);
+
+  useKeepUndelivered(context);
 
   const { subscribe, getSnapshot } = context.runtime;
   const liveTitle = useSyncExternalStore(subscribe, () => getSnapshot().state.control.sessionTitle);
