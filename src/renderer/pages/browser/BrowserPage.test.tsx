@@ -22,17 +22,19 @@ async function showPage(stores = [store("s1")], accessFields?: object) {
   vi.useFakeTimers();
   beSignedIn(ACME, accessFields);
   page.bridge("getStoresList").mockResolvedValue({ stores });
-  render(
+  const content = (isActive: boolean) => (
     <>
-      <BrowserPage />
+      <BrowserPage isActive={isActive} />
       <CookieQuestions />
-    </>,
+    </>
   );
+  const { rerender } = render(content(true));
   await pass();
+  const bringToFront = (isActive: boolean) => rerender(content(isActive));
   async function tell(...events: BrowserModeEvent[]) {
     for (const event of events) await page.emit("onEvent", event);
   }
-  return { ...page, tell };
+  return { ...page, tell, bringToFront };
 }
 
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>("button", { name });
@@ -90,6 +92,18 @@ test("rows follow launches that nobody clicked, and the dialog shows only for a 
   await press("Cancel launch");
   await tell({ type: "runtime:closed", target: DIRECT });
   expect([dialogText(), bridge("closeRuntime").mock.calls]).toEqual([undefined, [[DIRECT]]]);
+});
+
+test("a launch by the agent doesn't cover another page, and its failure waits for this one", async () => {
+  const { tell, bringToFront } = await showPage();
+  bringToFront(false);
+  await tell({ type: "runtime:launching", target: S1 });
+  await pass(1000);
+  expect(dialogText()).toBeUndefined();
+  await tell({ type: "runtime:closed", target: S1, errorCode: "KERNEL_NOT_READY" });
+  expect(dialogText()).toBeUndefined();
+  bringToFront(true);
+  expect(dialogText()).toContain("Couldn’t open Store s1");
 });
 
 test.each([

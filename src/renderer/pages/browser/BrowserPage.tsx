@@ -19,12 +19,12 @@ import { storeNameOf } from "./stores/storeDescriptions.ts";
 import { useStoreList } from "./stores/useStoreList.ts";
 
 /** It starts afresh for each account and company, so that nothing of the last one can show. */
-export function BrowserPage() {
+export function BrowserPage({ isActive }: { isActive: boolean }) {
   const scope = useSessionScope();
-  return scope && <BrowsersOfCompany key={`${scope.accountId}/${scope.companyId}`} scope={scope} />;
+  return scope && <BrowsersOfCompany key={`${scope.accountId}/${scope.companyId}`} scope={scope} isActive={isActive} />;
 }
 
-function BrowsersOfCompany({ scope }: { scope: SessionScope }) {
+function BrowsersOfCompany({ scope, isActive }: { scope: SessionScope; isActive: boolean }) {
   const { t } = useTranslation("browser");
   const more = useTexts(browserPageTexts);
   const companyName = useAppState(({ access }) => access.context?.company.name);
@@ -78,7 +78,7 @@ function BrowsersOfCompany({ scope }: { scope: SessionScope }) {
           />
         ))}
       </div>
-      <LaunchProgressDialog view={view} stores={stores} onDismissFailure={dismissFailure} />
+      <LaunchProgressDialog view={view} stores={stores} isPageActive={isActive} onDismissFailure={dismissFailure} />
     </div>
   );
 }

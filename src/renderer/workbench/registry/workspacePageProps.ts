@@ -37,7 +37,7 @@ export const workspacePageProps = {
   plugins: none,
   "skill-detail": ({ payload: { skillName, skillSource } }) => ({ skillName, skillSource }),
   "plugin-detail": ({ payload: { pluginId } }) => ({ pluginId }),
-  browser: none,
+  browser: (_tab, isActive) => ({ isActive }),
   "workhub/product-management": () => ({
     title: translate("productManagement"),
     description:

@@ -13,18 +13,20 @@ import { activeProgressOf, failedProgressOf } from "./launchSteps.ts";
 interface LaunchProgressDialogProps {
   view: RuntimesView;
   stores: readonly BrowserStoreEntry[];
+  /** A dialog covers the whole window, and the agent also launches browsers while the user is on another page. */
+  isPageActive: boolean;
   onDismissFailure(): void;
 }
 
 /** A quicker launch shows no dialog. */
 const LAUNCH_PROGRESS_DELAY_MS = 400;
 
-export function LaunchProgressDialog({ view, stores, onDismissFailure }: LaunchProgressDialogProps) {
+export function LaunchProgressDialog({ view, stores, isPageActive, onDismissFailure }: LaunchProgressDialogProps) {
   const { t } = useTranslation("browser");
   const isSlow = useDelayedFlag(activeProgressOf(view) !== null, LAUNCH_PROGRESS_DELAY_MS);
   // Opening later than that question, this dialog would cover it.
   const isAskingForCookies = useCookieQuestions(({ storeIds }) => storeIds.length > 0);
-  const open = (isSlow || view.failure !== null) && !isAskingForCookies;
+  const open = isPageActive && (isSlow || view.failure !== null) && !isAskingForCookies;
   // While the dialog fades, it goes on showing what it showed last.
   const [shown, setShown] = useState(view);
   if (open && shown !== view) setShown(view);
