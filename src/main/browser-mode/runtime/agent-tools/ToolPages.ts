@@ -57,6 +57,18 @@ export class ToolPages {
     return pageId;
   }
 
+  /** In a tab of its own, unless it turns out to be a download: the current tab then stays the current one. */
+  async openInNewTab(url: string): Promise<"page" | "download"> {
+    const current = this.livePages.activePageRegistry.get(this.storeKey);
+    const pageId = await this.open("about:blank");
+    const reached = await this.browser.navigate(pageId, url);
+    if (reached === "download" && current) {
+      this.livePages.choosePage(this.storeKey, current);
+      await this.browser.closePage(pageId);
+    }
+    return reached;
+  }
+
   async switchTo(index: number): Promise<void> {
     const { pageId } = (await this.list())[index] ?? refuse(`tab index ${index} out of range`);
     await this.browser.activatePage(pageId);

@@ -156,11 +156,14 @@ test("a dialog ends the call with its text, and the later ones, until an address
   expect(await evaluate("onbeforeunload = null, location.pathname")).toBe("/next");
 });
 
-test("navigating to a download succeeds", async () => {
+test("opening a download succeeds, and leaves no tab behind", async () => {
   const url = sites.serve("https://shop.test/report.csv", (_request, response) =>
     response.setHeader("content-disposition", "attachment").end("a,b"),
   );
-  expect(await (await onForm()).ask("browser_navigate", { url })).toEqual({ isDownload: true });
+  const { ask } = await onForm();
+  expect(await ask("browser_navigate", { url })).toEqual({ isDownload: true });
+  expect(await ask("browser_new_tab", { url })).toEqual({ isDownload: true });
+  await expect.poll(() => ask("browser_tabs")).toMatchObject([{ title: "Form", active: true }]);
 });
 
 test("the tools keep off another browser's debugging port", async () => {

@@ -128,7 +128,8 @@ const TOOLS: Record<string, ToolWork> = {
   },
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
   async [BROWSER_TOOLS.NEW_TAB]({ pages, params }) {
-    await pages.open(pages.openable(params.string("url") || "about:blank"));
+    const reached = await pages.openInNewTab(pages.openable(params.string("url") || "about:blank"));
+    return reached === "download" ? { isDownload: true } : undefined;
   },
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => pages.switchTo(params.requiredNumber("index")),
   [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) => pages.close(params.number("index")),
