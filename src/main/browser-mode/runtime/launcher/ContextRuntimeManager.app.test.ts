@@ -121,6 +121,13 @@ test("a download that the agent causes lands in the company's folder and in its 
   expect([launcher.getDownloadDir(DIRECT_RUNTIME_KEY), readFileSync(savePath, "utf8")]).toEqual([downloadDir, "sku"]);
 });
 
+test("a dialog that was open before anybody asked is known", async () => {
+  const { browser, pageId } = await (await setUp()).open();
+  await browser.evaluate(pageId, `void setTimeout(() => alert("Sold out"))`);
+  const openDialog = async () => (await browser.dialogs.watch(pageId)).open;
+  await expect.poll(openDialog).toEqual({ type: "alert", message: "Sold out" });
+});
+
 test("our extension is loaded when the resources have it", async () => {
   const { open, options } = await setUp();
   const extensionDir = join(options.resourcesPath, "chrome-mv3");

@@ -116,6 +116,8 @@ export class NativeRuntime {
       onPageAvailable: ({ targetId: pageId, url }) => {
         this.isLastPageGone = false;
         this.cookieSnapshots?.captureUnlessBusy();
+        // The agent may come when a dialog is already open, of which the browser would tell it nothing.
+        browser.dialogs.watch(pageId).catch(() => {});
         return this.hooks.handlePage(browser, { pageId, url });
       },
       onTargetDestroyed: (targetId) => this.hooks.forgetPage(targetId),
