@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { TurnOutcome } from "@korvane/agent-core/gateway";
 import {
@@ -24,6 +23,8 @@ const State = new StateSchema({
   messages: MessagesValue,
   /** The agent's session behind the studio's thread. */
   sessionId: z.string().optional(),
+  /** Files that have gone out: the server repeats a run's configuration in the thread's later runs. */
+  attached: z.array(z.string()).optional(),
   /** What the agent has asked, until it is answered. */
   waiting: z.object({ waitingId: z.string(), version: z.number().optional(), cards: z.array(z.any()) }).nullish(),
 });
@@ -31,6 +32,7 @@ const State = new StateSchema({
 interface TurnState {
   messages: BaseMessage[];
   sessionId?: string;
+  attached?: string[];
   waiting?: TurnOutcome["waiting"];
 }
 
@@ -52,6 +54,8 @@ async function runTurn(state: TurnState, { signal, configurable, writer }: TurnC
   const answer = state.waiting ? interrupt(state.waiting) : undefined;
   if (!studio.agent) throw new Error("Nobody is signed in to Korvane");
   const modelRef = studio.modelRef();
+  const { attached = [] } = state;
+  const files = attachmentsIn(configurable).filter(({ path = "" }) => !attached.includes(path));
   const request: ChatRequestMessage = {
     type: "chat-request",
     requestId: `studio_${randomUUID()}`,
@@ -60,16 +64,18 @@ async function runTurn(state: TurnState, { signal, configurable, writer }: TurnC
     sessionId: state.sessionId,
     ...(state.waiting
       ? { input: null, data: {}, ...answerFields(state.waiting, answer) }
-      : { input: lastInput(state.messages), data: { context: { files: attachmentsIn(configurable) } } }),
+      : { input: lastInput(state.messages), data: { context: { files } } }),
   };
   const { sessionId, waiting, messages } = await studio.agent.run(request, { signal, onEvent: writer });
-  return { sessionId, waiting, messages: shownMessages(messages) };
+  const sent = state.waiting ? [] : files.map(({ path = "" }) => path);
+  return { sessionId, waiting, attached: [...attached, ...sent], messages: shownMessages(messages) };
 }
 
 /** Gives the files that a run's configuration names under "attachments", as paths on this computer. */
 export async function resolveStudioInputAttachments({ configurable }: TurnConfig): Promise<ChatAttachment[]> {
   const paths = checked(z.array(nonBlankText), configurable?.attachments ?? []);
-  return Promise.all(paths.map(async (path) => ({ name: basename(path), path, sizeBytes: (await stat(path)).size })));
+  // As in the chat, the agent finds out whether a file is there.
+  return paths.map((path) => ({ name: basename(path), path }));
 }
 
 /** The graph whose next user message has these files attached. */

@@ -52,7 +52,7 @@ async function startAgent(parent: ParentLine, context: AppContext, home: string)
   await mkdir(home, { recursive: true, mode: 0o700 });
   const agent = await embedAgent(parent, context, home);
   agent.speak(Intl.DateTimeFormat().resolvedOptions().locale.startsWith("zh") ? "zh-Hans" : "en");
-  void agent.readModels();
+  agent.readModels().catch((error) => console.warn("[langgraph-entry] the models could not be listed:", error));
   // However this process ends, unless it is killed.
   process.on("exit", () => agent.close());
   return agent;
