@@ -4,6 +4,7 @@ import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { FailedState } from "../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
+import { cn } from "../../ui-kit/cn.ts";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui-kit/navigation/Tabs.tsx";
 import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import { TaskBoard } from "./board/TaskBoard.tsx";
@@ -109,7 +110,7 @@ export function ScheduledTasksPage() {
     // biome-ignore lint/a11y/noStaticElementInteractions: the panel's own keys and its way out for the mouse
     <div
       data-slot="schedule-page"
-      className="relative h-full min-w-180 overflow-hidden"
+      className={cn("relative h-full overflow-hidden", hasTasks && "min-w-180")}
       onClick={closePanelBeside}
       onKeyDown={({ key, currentTarget, target }) =>
         key === "Escape" && currentTarget.contains(target as Element) && setSelectedId(null)

@@ -1,9 +1,9 @@
 import { WarningIcon } from "@phosphor-icons/react/Warning";
-import { memo, Suspense, useEffect } from "react";
+import { memo, Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
 import { WorkspaceTabBar } from "../tab-bar/WorkspaceTabBar.tsx";
-import { useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
+import { useActiveTabId, useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 import { RegisteredPage } from "./RegisteredPage.tsx";
 import { WorkspaceTabPanels } from "./WorkspaceTabPanels.tsx";
 
@@ -14,6 +14,15 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
   const hasTabs = useWorkspaceTabsStore(({ tabs }) => tabs.length > 0);
   const isOnline = useOnlineStatus();
   useEffect(closeTabsByKey, []);
+
+  // In a narrow window a wide page is scrolled sideways. The next one begins at its start.
+  const scroller = useRef<HTMLDivElement>(null);
+  const activeTabId = useActiveTabId();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page is the reason, not an input
+  useLayoutEffect(() => {
+    if (scroller.current) scroller.current.scrollLeft = 0;
+  }, [activeTabId, showsHome]);
+
   return (
     <div className="flex h-full min-w-0 flex-1 flex-col">
       <div className="window-drag-region surface-frame h-[42px] shrink-0 shadow-[inset_0_-1px_0_var(--color-border)]">
@@ -28,7 +37,7 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
           <span className="truncate">{t("currentlyOfflineSomeFeaturesAreUnavailable")}</span>
         </p>
       )}
-      <div className="surface-sheet min-h-0 flex-1 overflow-x-auto overflow-y-hidden">
+      <div ref={scroller} className="surface-sheet min-h-0 flex-1 overflow-x-auto overflow-y-hidden">
         {showsHome ? (
           <Suspense>
             <RegisteredPage kind="home" title={t("home")} />

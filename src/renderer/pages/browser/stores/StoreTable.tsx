@@ -13,10 +13,10 @@ interface StoreTableProps {
 export function StoreTable({ stores, view, companyName }: StoreTableProps) {
   const { t } = useTranslation("browser");
   return (
-    <Table className="min-w-150 table-fixed border-border border-y">
+    <Table className="min-w-170 table-fixed border-border border-y">
       <TableHeader>
         <TableRow>
-          <TableHead className="pl-6">{t("storeName")}</TableHead>
+          <TableHead className="w-1/4 pl-6">{t("storeName")}</TableHead>
           <TableHead>{t("accountDetails")}</TableHead>
           <TableHead>{t("deviceDetails")}</TableHead>
           <TableHead className="w-60 pr-6">{t("actions")}</TableHead>

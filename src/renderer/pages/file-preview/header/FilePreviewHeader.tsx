@@ -14,6 +14,10 @@ import { DirectoryTree } from "./DirectoryTree.tsx";
 import { DirectoryTreeCard } from "./DirectoryTreeCard.tsx";
 import { splitPreviewPath } from "./splitPreviewPath.ts";
 
+/** A path that is too long keeps the file and the folders next to it in view. The others are a scroll or a Tab away. */
+const SHOWS_ITS_END =
+  "@container min-w-0 flex-1 overflow-x-auto [direction:rtl] [scrollbar-width:none] *:w-max *:min-w-full *:gap-0 *:[direction:ltr]";
+
 export function FilePreviewHeader({ stat: { resolvedPath, fileName } }: ViewerProps) {
   const folders = splitPreviewPath(resolvedPath).slice(0, -1);
   return (
@@ -21,7 +25,7 @@ export function FilePreviewHeader({ stat: { resolvedPath, fileName } }: ViewerPr
       data-slot="file-header"
       className="flex h-12.5 shrink-0 items-center gap-3 border-border border-b pr-[calc(16px+var(--launcher-room,0px))] pl-4"
     >
-      <Breadcrumb className="min-w-0 flex-1 *:gap-0" separator={<CaretRightIcon size={12} />}>
+      <Breadcrumb className={SHOWS_ITS_END} separator={<CaretRightIcon size={12} />}>
         {folders.map(({ label, path }) => (
           <Fragment key={path}>
             <Crumb label={label}>
@@ -44,8 +48,7 @@ export function FilePreviewHeader({ stat: { resolvedPath, fileName } }: ViewerPr
 function Crumb({ label, isFile = false, children }: { label: string; isFile?: boolean; children: ReactNode }) {
   const t = useFilePreviewTexts();
   return (
-    // In a narrow tab the folders give way, not the file's name.
-    <li className={cn("flex min-w-0", isFile && "max-w-3/5 shrink-0")}>
+    <li className={cn("flex shrink-0", isFile ? "max-w-[100cqw]" : "max-w-40")}>
       <Popover>
         <PopoverTrigger
           title={label}
