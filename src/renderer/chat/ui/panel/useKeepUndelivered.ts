@@ -1,3 +1,4 @@
+import { isSameContext } from "@korvane/protocol";
 import { useEffect, useState } from "react";
 import { getSessionScope, type SessionScope } from "../../../shell/state/sessionScope.ts";
 import { keepUnsentMessage } from "../../openers/unsentMessages.ts";
@@ -48,5 +49,10 @@ function keepMessage(payload: ChatSendPayload, sessionId: string | null, scope: 
     .load(scope, key)
     // What can't be read isn't overwritten either: the store holds the message back until it can be.
     .catch(() => null)
-    .then((draft) => drafts.stage(scope, key, joinDrafts(draft ? [payload, draft] : [payload])));
+    .then((draft) => {
+      // For a company that has been left nothing can be saved, and a draft that stays unsaved holds up every quit.
+      if (isSameContext(scope, getSessionScope())) {
+        drafts.stage(scope, key, joinDrafts(draft ? [payload, draft] : [payload]));
+      }
+    });
 }
