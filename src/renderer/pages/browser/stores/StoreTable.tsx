@@ -13,7 +13,7 @@ interface StoreTableProps {
 export function StoreTable({ stores, view, companyName }: StoreTableProps) {
   const { t } = useTranslation("browser");
   return (
-    <Table className="min-w-170 table-fixed border-border border-y">
+    <Table className="min-w-155 table-fixed border-border border-y">
       <TableHeader>
         <TableRow>
           <TableHead className="w-1/4 pl-6">{t("storeName")}</TableHead>
