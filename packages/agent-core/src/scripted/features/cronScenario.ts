@@ -4,6 +4,8 @@ import { startOf } from "../../ground/model/messageText.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 
 const EVERY_MORNING = "0 9 * * *";
+const EVERY_DAY = /^every (morning|evening) at (\d+)/i;
+const EVERY_FEW_HOURS = /^every (\d+) hours/i;
 /** What calls the scenario up without saying anything about the task. */
 const OPENING = /^\s*(\/?(create-)?cron\b|create a scheduled task\b|创建定时任务)[\s:：.。]*/i;
 const SCHEDULE = /^[\d*]\S*\s+[\d*]\S*\s+[\d*]\S*\s+\S+\s+\S+/;
@@ -40,10 +42,18 @@ export const cron: Scenario = (scene) => {
   ];
 };
 
+/** As the suggestions of the scheduled tasks page put it. */
+function scheduleInWords(wish: string): string | undefined {
+  const [, partOfDay, hour] = EVERY_DAY.exec(wish) ?? [];
+  if (hour) return `0 ${(Number(hour) % 12) + (partOfDay === "evening" ? 12 : 0)} * * *`;
+  const [, hours] = EVERY_FEW_HOURS.exec(wish) ?? [];
+  return hours && `0 */${hours} * * *`;
+}
+
 function taskFor({ request, say }: Scene) {
   let wish = request;
   while (OPENING.test(wish)) wish = wish.replace(OPENING, "");
-  const cron = SCHEDULE.exec(wish)?.[0] ?? EVERY_MORNING;
+  const cron = SCHEDULE.exec(wish)?.[0] ?? scheduleInWords(wish) ?? EVERY_MORNING;
   const input = wish.replace(SCHEDULE, "").trim();
   // An instruction that called this scenario up again would make one more task at each run.
   if (input && !OPENING.test(input)) return { name: startOf(input, 24), cron, input };
