@@ -16,6 +16,3 @@ export interface Event<Payload = undefined> {
   kind: "event";
   payload: Payload;
 }
-
-/** A record of a feature that isn't built yet. The bridge passes it on as it is; the feature names its fields. */
-export type Unsettled = unknown;
