@@ -60,10 +60,11 @@ async function middleOfControl(label: string) {
     const control = controls.find((each) => each.checkVisibility() && each.textContent.includes(label));
     control?.scrollIntoView({ block: "nearest" });
     const box = control?.getBoundingClientRect();
-    return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+    // A button may be drawn before the script that makes it work has run.
+    return document.readyState === "complete" && box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
   };
   // The side panel slides open, and its lists fill.
   const before = middle();
   await new Promise((resolve) => setTimeout(resolve, 200));
-  return JSON.stringify(middle()) === JSON.stringify(before) ? before : undefined;
+  return (JSON.stringify(middle()) === JSON.stringify(before) && before) || undefined;
 }
