@@ -5,12 +5,14 @@ export function guardPage(openLink: (url: string) => void): void {
 
   const followLink = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
-    if (!link || event.button > 1 || !/^https?:$/.test(link.protocol)) return;
+    if (!link || event.button > 1) return;
     const wantsNewWindow =
       (link.target !== "" && link.target !== "_self") || event.button === 1 || event.ctrlKey || event.shiftKey;
-    if (link.origin === origin && !wantsNewWindow) return;
+    const isWebLink = /^https?:$/.test(link.protocol);
+    if (!wantsNewWindow && (!isWebLink || link.origin === origin)) return;
+    // A link that only the page can follow would open an empty browser window.
     event.preventDefault();
-    openLink(link.href);
+    if (isWebLink) openLink(link.href);
   };
   whenUnhandled("click", followLink);
   whenUnhandled("auxclick", followLink);

@@ -102,8 +102,12 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
       document.body.innerHTML = `<a id=blank target=_blank href="https://example.com/blank">1</a>
         <a id=plain href="https://example.com/plain">2</a> <a id=handled href="https://example.com/handled">3</a>
         <p onclick="event.stopPropagation()"><a id=stopped href="https://example.com/stopped">4</a></p>
+        <a id=own href="app://workspace/inbox">5</a>
         <iframe src="${src}"></iframe>`;
       addEventListener("click", (event) => Object(event.target).id === "handled" && event.preventDefault());
+      addEventListener("auxclick", (event) => {
+        setTimeout(() => Object.assign(document.body.dataset, { windowRefused: event.defaultPrevented }));
+      });
       await new Promise((resolve) => document.querySelector("iframe")?.addEventListener("load", resolve));
       window.open("https://example.com/script");
       window.open("file:///etc/passwd");
@@ -112,6 +116,9 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     await page.evaluate(() => location.assign("about:blank"));
     await page.evaluate(() => location.assign(URL.createObjectURL(new Blob(["elsewhere"]))));
     for (const selector of ["#blank", "#plain", "#handled", "#stopped", "iframe"]) await page.click(selector);
+
+    await page.click("#own", "middle");
+    await page.waitFor("[data-window-refused=true]");
 
     const opened = async () => (await app.test.recorded()).map(({ data }) => new URL(data.url).pathname);
     await expect.poll(opened).toEqual(["/script", "/blank", "/plain", "/stopped", "/pop-up"]);
