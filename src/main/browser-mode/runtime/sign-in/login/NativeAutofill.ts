@@ -58,6 +58,7 @@ export class NativeAutofill {
         evaluate: async (script) => isCurrent() && browser.evaluate(pageId, script, isCurrent),
         fetchTotpCode,
       });
+      // Some marketplaces ask for the password on a page of its own.
       if (filled === "credentials") this.filledPageIds.add(pageId);
     } finally {
       this.busyPageIds.delete(pageId);

@@ -8,23 +8,31 @@ import { parseAutofillRulePack } from "./parseAutofillRulePack.ts";
 import { resolveAutofillRuleQuery } from "./resolveAutofillRuleQuery.ts";
 
 const SHOP = "https://sellercentral.amazon.com";
+const accountAction = { type: "fill", selector: "#account", field: "loginAccount" };
 const action = { type: "fill", selector: [" #password ", ""], field: "loginPassword" };
 const rulesOf = (platform: string) => ({
   platform,
   version: "1",
   updatedAt: "today",
   rules: {
-    login: { urlPatterns: [`${SHOP}/signin`], steps: [{ key: "empty" }, { key: "login", actions: [action] }] },
+    login: {
+      urlPatterns: [`${SHOP}/signin`],
+      steps: [{ key: "empty" }, { key: "login", actions: [accountAction, action] }],
+    },
     twoFactor: { urlPatterns: [`${SHOP}/code`], selector: "#code" },
   },
 });
 
-function playedTab(platform = "amazon") {
+function playedTab(platform = "amazon", username?: string) {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const tab = { pageId: "p1", url: "", index: 0, title: "", active: true };
-  const played = { isCurrent: true, evaluate: vi.fn(async () => true), fetchTotpCode: vi.fn(async () => "123456") };
-  const info = { credentials: { password: "secret" } } as StoreInfo;
+  const played = {
+    isCurrent: true,
+    evaluate: vi.fn(async (_pageId: string, _script: string) => true),
+    fetchTotpCode: vi.fn(async () => "123456"),
+  };
+  const info = { credentials: { username, password: "secret" } } as StoreInfo;
   const autofill = new NativeAutofill({
     store: { storeId: "s1", info, rulePack: parseAutofillRulePack(rulesOf(platform)), onWillClose: () => {} },
     isCurrent: () => played.isCurrent,
@@ -47,6 +55,19 @@ test("a tab gets the login once, and codes after it", async () => {
   expect(played.evaluate).toHaveBeenCalledTimes(1);
   await visit(`${SHOP}/code`);
   expect(played.evaluate).toHaveBeenLastCalledWith("p1", expect.stringContaining("123456"), expect.any(Function));
+});
+
+test("a sign-in that asks for the password on its next page gets both, and then no more", async () => {
+  const { played, visit } = playedTab("amazon", "ann");
+  const filled = new Set<string>();
+  for (const shown of ["#account", "#password"]) {
+    played.evaluate.mockImplementation(async (_pageId, script) => script.includes(shown) && Boolean(filled.add(shown)));
+    await visit(`${SHOP}/signin`);
+  }
+  expect([...filled]).toEqual(["#account", "#password"]);
+  played.evaluate.mockClear();
+  await visit(`${SHOP}/signin`);
+  expect(played.evaluate).not.toHaveBeenCalled();
 });
 
 test.each([
@@ -79,7 +100,7 @@ test("at another address the script runs none of the page's code", () => {
 });
 
 test.each([
-  [404, [{ key: "login", actions: [{ ...action, selector: "#password" }] }]],
+  [404, [{ key: "login", actions: [accountAction, { ...action, selector: "#password" }] }]],
   [500, undefined],
 ])("when the site's rules answer %i, the platform's steps are %j", async (status, steps) => {
   const requestJson = async (path: string) =>

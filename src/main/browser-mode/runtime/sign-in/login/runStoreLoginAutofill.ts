@@ -18,8 +18,10 @@ export interface LoginAutofillAttempt {
   fetchTotpCode(): Promise<string | null>;
 }
 
-/** Tells what it has filled. */
-export async function runStoreLoginAutofill(attempt: LoginAutofillAttempt): Promise<"totp" | "credentials" | null> {
+/** Tells what it has filled: "account" while the password is still to come. */
+export async function runStoreLoginAutofill(
+  attempt: LoginAutofillAttempt,
+): Promise<"totp" | "account" | "credentials" | null> {
   const { url, rulePack, credentials } = attempt;
   const fill = async (selector: SelectorValue | undefined, value: string | null | undefined, isCode = false) => {
     if (!selector || !value) return false;
@@ -34,11 +36,12 @@ export async function runStoreLoginAutofill(attempt: LoginAutofillAttempt): Prom
   const loginEntry = isLoginPage(url, rulePack);
   if (!loginEntry || !isAmazonRuleEntry(loginEntry) || !credentials) return null;
   const { accountSelector, passwordSelector } = extractLoginFieldSelectors(loginEntry);
-  const filled = await Promise.all([
+  const [hasAccount, hasPassword] = await Promise.all([
     fill(accountSelector, credentials.username),
     fill(passwordSelector, credentials.password),
   ]);
-  return filled.includes(true) ? "credentials" : null;
+  if (hasPassword || (hasAccount && !credentials.password)) return "credentials";
+  return hasAccount ? "account" : null;
 }
 
 function isAmazonRuleEntry({ platformKey }: AutofillPlatformEntry): boolean {
