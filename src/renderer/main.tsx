@@ -32,8 +32,8 @@ fillShellSlots({
   FeedbackPanel: lazy(async () => ({
     default: (await import("./workbench/feedback/FeedbackPanel.tsx")).FeedbackPanel,
   })),
-  CookieQuestions: lazy(async () => ({
-    default: (await import("./pages/browser/cookies/CookieQuestions.tsx")).CookieQuestions,
+  BrowserNotices: lazy(async () => ({
+    default: (await import("./pages/browser/BrowserNotices.tsx")).BrowserNotices,
   })),
   TrafficMonitorWindow: lazy(async () => ({
     default: (await import("./pages/traffic-monitor/TrafficMonitorWindow.tsx")).TrafficMonitorWindow,

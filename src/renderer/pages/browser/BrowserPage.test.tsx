@@ -1,11 +1,11 @@
-import { act, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { BrowserStoreEntry } from "#shared/browser-mode/BrowserStoreEntry.ts";
 import type { PluginRun } from "#shared/browser-mode/PluginRun.ts";
 import { ACME, BETA, beSignedIn, pass, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
+import { BrowserNotices } from "./BrowserNotices.tsx";
 import { BrowserPage } from "./BrowserPage.tsx";
-import { CookieQuestions } from "./cookies/CookieQuestions.tsx";
 
 const S1 = { kind: "store", storeId: "s1" } as const;
 const DIRECT = { kind: "direct" } as const;
@@ -25,7 +25,7 @@ async function showPage(stores = [store("s1")], accessFields?: object) {
   const content = (isActive: boolean) => (
     <>
       <BrowserPage isActive={isActive} />
-      <CookieQuestions />
+      <BrowserNotices />
     </>
   );
   const { rerender } = render(content(true));
@@ -147,6 +147,18 @@ test("the question about cookies isn't covered by the launch dialog, and goes wi
   expect(bridge("cookieDecision").mock.calls).toEqual([["s1", "continue"]]);
   await tell({ type: "runtime:closed", target: S1 });
   expect(dialogText()).toBeUndefined();
+});
+
+test("why the service closed a store is told on every page, and once", async () => {
+  const closed = { type: "runtime:closed", target: S1, closeReason: "PERMISSION_REVOKED" } as const;
+  const { tell, toasts, bridge } = await showPage();
+  await tell(closed);
+  expect(bridge("getStoresList")).toHaveBeenCalledTimes(2);
+  cleanup();
+  render(<BrowserNotices />);
+  await tell(closed);
+  const reason = expect.stringContaining("Access to this environment was revoked");
+  expect(toasts).toEqual([reason, reason]);
 });
 
 test("a plugin banner isn't brought back by a late event", async () => {

@@ -16,7 +16,7 @@ import { stopAll } from "../stopAll.ts";
 
 /** The part of the runtime that the first screen doesn't wait for. */
 export function BackgroundServices() {
-  const { PendingNavigationReplay, NotificationsBootstrap, FeedbackPanel, CookieQuestions } = useShellSlots();
+  const { PendingNavigationReplay, NotificationsBootstrap, FeedbackPanel, BrowserNotices } = useShellSlots();
   const readyScope = useReadyScope();
   useUiLanguageSync();
   useBrowserModeUiLocaleSync();
@@ -31,7 +31,7 @@ export function BackgroundServices() {
       <Suspense>
         {NotificationsBootstrap && <NotificationsBootstrap />}
         {FeedbackPanel && <FeedbackPanel />}
-        {CookieQuestions && <CookieQuestions />}
+        {BrowserNotices && <BrowserNotices />}
       </Suspense>
       <CompanySwitchAcknowledger />
       <CompanySwitchConfirmation />

@@ -7,8 +7,8 @@ import type { WorkbenchSlots } from "./WorkbenchSlots.ts";
 /** What the shell shows or calls of the layers above it. Whatever is missing is passed over. */
 export interface ShellSlots extends Partial<WorkbenchSlots>, Partial<ChatSlots> {
   plugins?: PluginSlots;
-  /** Asks whether a store is to open without its cookies. */
-  CookieQuestions?: ComponentType;
+  /** What is told and asked of the stores' browsers on every page. */
+  BrowserNotices?: ComponentType;
   /** Alone in a window whose address asks for it. */
   TrafficMonitorWindow?: ComponentType;
   UpdateUiRoot?: ComponentType;
