@@ -39,7 +39,7 @@ export interface MainProcessWatchOptions {
   recoveryDepth: number;
   hands: WatchdogHands;
   journal: ProcessHealthJournal;
-  log: Logger;
+  log: Pick<Logger, "warn">;
 }
 
 /** What the detached watchdog does about the main process: notes how it ends, and offers a way out when it stalls. */

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { serviceVariablesIn } from "@korvane/settings";
-import type { Shell } from "@korvane/shell";
+import { noticeSleep, type Shell } from "@korvane/shell";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { MainProcessWatch, type WatchdogHands } from "./MainProcessWatch.ts";
 import { openProcessHealthJournal } from "./processHealthJournal.ts";
@@ -12,23 +12,37 @@ import { LOOPBACK_ADDRESS, parseDatagram, type WatchdogReadyLine } from "./watch
 
 const BAD_ENVIRONMENT_EXIT_CODE = 2;
 
-type WatchdogShell = Pick<Shell, "platform" | "app" | "dialogs" | "power" | "macOnly">;
+/** What only a stalled application calls for. It is many times the watchdog's own code. */
+export interface RecoveryTools {
+  shell: Pick<Shell, "app" | "dialogs" | "macOnly">;
+  log: Logger;
+}
 
 /** The whole life of the detached watchdog, which ends its process when the main process is gone. */
-export async function runDetachedWatchdog(shell: WatchdogShell, log: Logger): Promise<void> {
-  shell.macOnly?.hideDock();
-  await shell.app.whenReady();
-  const assignment = readWatchdogAssignment(process.env) ?? shell.app.exit(BAD_ENVIRONMENT_EXIT_CODE);
+export async function runDetachedWatchdog(getTools: () => Promise<RecoveryTools>): Promise<void> {
+  // There every process that could show a dialog has an icon in the Dock until it takes that back.
+  if (process.platform === "darwin") (await getTools()).shell.macOnly?.hideDock();
+  const assignment = readWatchdogAssignment(process.env) ?? process.exit(BAD_ENVIRONMENT_EXIT_CODE);
 
   const watch = new MainProcessWatch({
     pid: assignment.parentPid,
     recoveryDepth: assignment.recoveryDepth,
-    hands: createHands(shell, assignment),
+    hands: createHands(getTools, assignment),
     journal: openProcessHealthJournal(assignment.diagnosticsPath, "detached"),
-    log,
+    log: {
+      warn(...items) {
+        // Tools that can't be loaded can't tell of it either.
+        getTools().then(
+          ({ log }) => log.warn(...items),
+          () => {},
+        );
+      },
+    },
   });
-  shell.power.on("suspend", () => watch.monitor.suspend());
-  shell.power.on("resume", () => watch.monitor.resume());
+  noticeSleep(() => {
+    watch.monitor.suspend();
+    watch.monitor.resume();
+  });
 
   const socket = createSocket("udp4", (bytes, sender) => {
     const datagram = parseDatagram(bytes, sender.address, assignment.token);
@@ -42,22 +56,23 @@ export async function runDetachedWatchdog(shell: WatchdogShell, log: Logger): Pr
   process.stdout.write(`${JSON.stringify(ready)}\n`);
 }
 
-function createHands({ platform, app, dialogs }: WatchdogShell, assignment: WatchdogAssignment): WatchdogHands {
+function createHands(getTools: () => Promise<RecoveryTools>, assignment: WatchdogAssignment): WatchdogHands {
   return {
     isProcessAlive,
     forceKill,
     forceKillChildren: ({ childProcesses, sentAt }) =>
       forceKillChildren(
         childProcesses.map(({ pid }) => pid),
-        { mainPid: assignment.parentPid, namedAt: sentAt, platform },
+        { mainPid: assignment.parentPid, namedAt: sentAt, platform: process.platform },
       ),
     async startApplication(recoveryDepth) {
+      const { app } = (await getTools()).shell;
       const inherited = { ...inheritedEnvironment(process.env, app.desktopEnv()), ...serviceVariablesIn(process.env) };
       const env = { ...inherited, KORVANE_WATCHDOG_RECOVERY_DEPTH: String(recoveryDepth) };
       const options = { detached: true, windowsHide: true, stdio: "ignore", env } as const;
       await once(spawn(app.path("exe"), [assignment.appPath], options), "spawn");
     },
-    showMessage: (box) => dialogs.message(box),
-    end: () => app.exit(0),
+    showMessage: async (box) => (await getTools()).shell.dialogs.message(box),
+    end: () => process.exit(0),
   };
 }

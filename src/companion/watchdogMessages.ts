@@ -1,5 +1,16 @@
-import { anyFields, check, nonNegativeNumber, openRecord, positiveInteger, taggedBy } from "@korvane/protocol";
-import * as z from "zod";
+import {
+  acceptedBy,
+  listOf,
+  maybe,
+  nonNegativeNumber,
+  number,
+  oneOf,
+  orNull,
+  positiveInteger,
+  positiveIntegerUpTo,
+  record,
+  text,
+} from "./smallChecks.ts";
 
 export const LOOPBACK_ADDRESS = "127.0.0.1";
 /** The stage of a main process that has nothing left to do but end. The only one that watchers give a meaning. */
@@ -7,85 +18,116 @@ export const FINAL_EXIT_STAGE = "final-exit";
 /** How long a machine that has just woken may take to send its next heartbeat. */
 export const RESUME_GRACE_MS = 5000;
 
-export const ThreadpoolProbeSnapshot = openRecord({
-  state: z.enum(["not_started", "idle", "pending", "stalled"]),
-  lastStartedAt: z.number().nullable(),
-  lastCompletedAt: z.number().nullable(),
-  pendingMs: nonNegativeNumber,
-  lastStalledMs: z.number().nullable(),
-});
-export type ThreadpoolProbeSnapshot = z.infer<typeof ThreadpoolProbeSnapshot>;
+export interface ThreadpoolProbeSnapshot {
+  state: "not_started" | "idle" | "pending" | "stalled";
+  lastStartedAt: number | null;
+  lastCompletedAt: number | null;
+  pendingMs: number;
+  lastStalledMs: number | null;
+}
 
-export const WatchdogChildProcess = openRecord({ pid: positiveInteger, role: z.string() });
-export type WatchdogChildProcess = z.infer<typeof WatchdogChildProcess>;
+export interface WatchdogChildProcess {
+  pid: number;
+  role: string;
+}
 
-export const WatchdogHeartbeat = openRecord({
-  type: z.literal("heartbeat"),
-  sequence: positiveInteger,
-  sentAt: z.number(),
-  phase: z.string(),
-  stage: z.string(),
+export type ShutdownReason = "user" | "update";
+
+export interface WatchdogHeartbeat {
+  type: "heartbeat";
+  sequence: number;
+  sentAt: number;
+  phase: string;
+  stage: string;
   /** Only the detached watchdog is told. */
-  shutdownReason: z.enum(["user", "update"]).nullable().optional(),
-  childProcesses: z.array(WatchdogChildProcess),
-  threadpoolProbe: ThreadpoolProbeSnapshot.optional(),
-});
-export type WatchdogHeartbeat = z.infer<typeof WatchdogHeartbeat>;
-export type ShutdownReason = NonNullable<WatchdogHeartbeat["shutdownReason"]>;
+  shutdownReason?: ShutdownReason | null | undefined;
+  childProcesses: WatchdogChildProcess[];
+  threadpoolProbe?: ThreadpoolProbeSnapshot | undefined;
+}
 
-const graceMs = z
-  .number()
-  .transform((given) => Math.min(Math.max(given, 0), RESUME_GRACE_MS))
-  .catch(RESUME_GRACE_MS);
-
-export const WatchdogLifecycleMessage = taggedBy("type", [
-  openRecord({ type: z.literal("system-suspended") }),
-  openRecord({ type: z.literal("system-resumed"), graceMs }),
+export type WatchdogLifecycleMessage =
+  | { type: "system-suspended" }
+  | { type: "system-resumed"; graceMs: number }
   /** To the detached watchdog: the observer has seen the heartbeat with this sequence. */
-  openRecord({ type: z.literal("main-responsive"), sequence: positiveInteger }),
+  | { type: "main-responsive"; sequence: number }
   /** To the observer. */
-  openRecord({ type: z.literal("stop") }),
-]);
-export type WatchdogLifecycleMessage = z.infer<typeof WatchdogLifecycleMessage>;
+  | { type: "stop" };
 
 /** One UDP datagram to the detached watchdog holds one of these and the launch's token. */
 export type WatchdogDatagram = { snapshot: WatchdogHeartbeat } | { lifecycle: WatchdogLifecycleMessage };
 
 /** The one line that the detached watchdog writes to its standard output. */
-export const WatchdogReadyLine = openRecord({ type: z.literal("ready"), port: positiveInteger.max(65_535) });
-export type WatchdogReadyLine = z.infer<typeof WatchdogReadyLine>;
+export interface WatchdogReadyLine {
+  type: "ready";
+  port: number;
+}
+
+const heartbeat = record<WatchdogHeartbeat>({
+  type: oneOf("heartbeat"),
+  sequence: positiveInteger,
+  sentAt: number,
+  phase: text,
+  stage: text,
+  shutdownReason: maybe(orNull(oneOf("user", "update"))),
+  childProcesses: listOf(record<WatchdogChildProcess>({ pid: positiveInteger, role: text })),
+  threadpoolProbe: maybe(
+    record<ThreadpoolProbeSnapshot>({
+      state: oneOf("not_started", "idle", "pending", "stalled"),
+      lastStartedAt: orNull(number),
+      lastCompletedAt: orNull(number),
+      pendingMs: nonNegativeNumber,
+      lastStalledMs: orNull(number),
+    }),
+  ),
+});
+
+const lifecycleMessages = {
+  "system-suspended": record({ type: oneOf("system-suspended") }),
+  "system-resumed": record({ type: oneOf("system-resumed"), graceMs }),
+  "main-responsive": record({ type: oneOf("main-responsive"), sequence: positiveInteger }),
+  stop: record({ type: oneOf("stop") }),
+} satisfies Record<WatchdogLifecycleMessage["type"], unknown>;
+const lifecycleType = record({ type: oneOf("system-suspended", "system-resumed", "main-responsive", "stop") });
+
+const readyLine = record<WatchdogReadyLine>({ type: oneOf("ready"), port: positiveIntegerUpTo(65_535) });
 
 export function parseWatchdogHeartbeat(value: unknown): WatchdogHeartbeat | undefined {
-  const heartbeat = check(WatchdogHeartbeat, value);
-  return heartbeat.ok ? heartbeat.value : undefined;
+  return acceptedBy(heartbeat, value);
 }
 
 export function parseLifecycleMessage(value: unknown): WatchdogLifecycleMessage | undefined {
-  const message = check(WatchdogLifecycleMessage, value);
-  return message.ok ? message.value : undefined;
+  return acceptedBy((given) => lifecycleMessages[lifecycleType(given).type](given), value);
 }
 
 /** The port, when the line is the ready line. */
 export function parseReadyLine(line: string): number | undefined {
-  const ready = check(WatchdogReadyLine, parseJson(line));
-  return ready.ok ? ready.value.port : undefined;
+  return acceptedBy(readyLine, parseJson(line))?.port;
 }
 
 const MAX_DATAGRAM_BYTES = 65_536;
-const Envelope = openRecord({ token: z.string(), lifecycle: z.unknown().optional(), snapshot: z.unknown().optional() });
 
 /** Nothing for what is foreign, oversized or malformed. */
 export function parseDatagram(bytes: Buffer, senderAddress: string, token: string): WatchdogDatagram | undefined {
   if (senderAddress !== LOOPBACK_ADDRESS || bytes.length > MAX_DATAGRAM_BYTES) return undefined;
-  const envelope = check(Envelope, parseJson(bytes.toString("utf8")));
-  if (!envelope.ok || envelope.value.token !== token) return undefined;
+  const envelope = Object(parseJson(bytes.toString("utf8")));
+  if (envelope.token !== token) return undefined;
 
-  if (check(anyFields, envelope.value.lifecycle).ok) {
-    const lifecycle = parseLifecycleMessage(envelope.value.lifecycle);
+  if (isFields(envelope.lifecycle)) {
+    const lifecycle = parseLifecycleMessage(envelope.lifecycle);
     return lifecycle && { lifecycle };
   }
-  const snapshot = parseWatchdogHeartbeat(envelope.value.snapshot);
+  const snapshot = parseWatchdogHeartbeat(envelope.snapshot);
   return snapshot && { snapshot };
+}
+
+/** Anything odd counts as the longest grace: a machine that has just woken must not be taken for a hung one. */
+function graceMs(given: unknown): number {
+  const ms = acceptedBy(number, given) ?? RESUME_GRACE_MS;
+  return Math.min(Math.max(ms, 0), RESUME_GRACE_MS);
+}
+
+function isFields(value: unknown): boolean {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function parseJson(text: string): unknown {

@@ -1,15 +1,10 @@
-import { APP_VERSION } from "#shared/release.ts";
+import { once } from "es-toolkit";
 import { runDetachedWatchdog } from "../companion/runDetachedWatchdog.ts";
-import { mainLogPath } from "../main/telemetry/log/logFile.ts";
-import { MainLog } from "../main/telemetry/log/MainLog.ts";
-import { createAppShell } from "./createAppShell.ts";
 
 export async function startWatchdogProcess(): Promise<void> {
-  const { shell } = createAppShell();
-  const log = new MainLog({
-    path: () => mainLogPath(shell.app.path("userData")),
-    appVersion: APP_VERSION,
-    runtimeVersion: shell.app.versions.shell,
+  const getTools = once(async () => {
+    const { createRecoveryTools } = await import("./createRecoveryTools.ts");
+    return createRecoveryTools();
   });
-  await runDetachedWatchdog(shell, log);
+  await runDetachedWatchdog(getTools);
 }

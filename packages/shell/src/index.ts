@@ -14,4 +14,5 @@ export type * from "./api/trays.ts";
 export type * from "./api/windows.ts";
 export { childEnvironment } from "./app/environment.ts";
 export { createShell } from "./createShell.ts";
+export { noticeSleep } from "./desktop/noticeSleep.ts";
 export { ShellUnavailableError } from "./ShellUnavailableError.ts";

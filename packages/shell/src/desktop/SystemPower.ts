@@ -2,10 +2,9 @@ import type { ChildProcess } from "node:child_process";
 import type { Power, PowerEvents } from "../api/desktop.ts";
 import { Emitter } from "../Emitter.ts";
 import { ShellUnavailableError } from "../ShellUnavailableError.ts";
+import { noticeSleep } from "./noticeSleep.ts";
 import type { Programs } from "./Programs.ts";
 
-const TICK_MS = 1_000;
-const SLEEP_JUMP_MS = 2_000;
 const TRIAL_TIMEOUT_MS = 2_000;
 
 export class SystemPower extends Emitter<PowerEvents> implements Power {
@@ -22,7 +21,10 @@ export class SystemPower extends Emitter<PowerEvents> implements Power {
 
   override on(event: keyof PowerEvents, listener: () => void): void {
     super.on(event, listener);
-    this.#watch ??= this.#watchClocks();
+    this.#watch ??= noticeSleep(() => {
+      this.emit("suspend");
+      this.emit("resume");
+    });
   }
 
   startBlocker(): number {
@@ -44,17 +46,5 @@ export class SystemPower extends Emitter<PowerEvents> implements Power {
   stopBlocker(id: number): void {
     this.#blockers.get(id)?.stdin?.end();
     this.#blockers.delete(id);
-  }
-
-  /** The monotonic clock stands still while the machine sleeps and the wall clock doesn't, so we learn of it on waking. */
-  #watchClocks(): NodeJS.Timeout {
-    let lead = Date.now() - performance.now();
-    return setInterval(() => {
-      const previousLead = lead;
-      lead = Date.now() - performance.now();
-      if (lead - previousLead <= SLEEP_JUMP_MS) return;
-      this.emit("suspend");
-      this.emit("resume");
-    }, TICK_MS).unref();
   }
 }
