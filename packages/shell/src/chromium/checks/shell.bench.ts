@@ -20,6 +20,8 @@ type Start = { ms: number; megabytes: number };
 
 const STARTS = 5;
 const SETTLE_MS = 2000;
+/** The unit of the times in /proc, fixed for every Linux program. */
+const TICKS_PER_SECOND = 100;
 const BARE = "the same browser, empty page";
 const SOCKET = "loopback WebSocket";
 
@@ -69,6 +71,15 @@ async function startShell(built: Built, display: string | undefined): Promise<St
 }
 
 export async function startBareBrowser(url: string, display?: string): Promise<Start> {
+  return withBareBrowser(url, display, async (ms, processIds) => ({ ms, megabytes: megabytesOf(processIds()) }));
+}
+
+/** `use` is called with the time until the page was painted, some seconds later. */
+export async function withBareBrowser<Figures>(
+  url: string,
+  display: string | undefined,
+  use: (ms: number, processIds: () => number[]) => Promise<Figures>,
+): Promise<Figures> {
   const home = mkdtempSync(join(tmpdir(), "bare-browser-"));
   const env = childEnvironment({ PATH: process.env.PATH, HOME: home, DISPLAY: display });
   const began = Date.now();
@@ -93,7 +104,7 @@ export async function startBareBrowser(url: string, display?: string): Promise<S
     const { result } = await chromium.pipe
       .session(sessionId)
       .send("Runtime.evaluate", { expression: `(${firstPaint})()`, awaitPromise: true });
-    return { ms: Number(result.value) - began, megabytes: megabytesOf(processFamily(home)) };
+    return await use(Number(result.value) - began, () => processFamily(home));
   } finally {
     await chromium.close();
     rmSync(home, { recursive: true, maxRetries: 5 });
@@ -114,6 +125,16 @@ export function megabytesOf(pids: number[]): number {
   const kilobytes = (pid: number) =>
     Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8"))?.[1]);
   return pids.reduce((sum, pid) => sum + kilobytes(pid), 0) / 1024;
+}
+
+/** Processor time of these processes and of the children that they have outlived. */
+export function processorSecondsOf(pids: number[]): number {
+  const ticks = (pid: number) => {
+    const line = readFileSync(`/proc/${pid}/stat`, "utf8");
+    const fields = line.slice(line.lastIndexOf(")") + 2).split(" ");
+    return fields.slice(11, 15).reduce((sum, field) => sum + Number(field), 0);
+  };
+  return pids.reduce((sum, pid) => sum + ticks(pid), 0) / TICKS_PER_SECOND;
 }
 
 async function measureMessages(built: Built) {
