@@ -13,3 +13,10 @@ test("shrinking blends opacity without darkening the colour; growing repeats pix
   expect([...image.resize(1, 1).toBitmap()]).toEqual([255, 0, 0, 128]);
   expect([...image.resize(4, 1).toBitmap()]).toEqual([...BLUE, ...BLUE, ...CLEAR, ...CLEAR]);
 });
+
+test("a PNG that was cut short is refused at once, and a whole one is handed on as it came", () => {
+  const png = Buffer.from(image.toPng());
+  expect(() => Bitmap.fromPng(png.subarray(0, -1))).toThrow(TypeError);
+  expect(Bitmap.fromPng(png)).toMatchObject({ width: 2, height: 1 });
+  expect(Bitmap.fromPng(png).toPng()).toBe(png);
+});

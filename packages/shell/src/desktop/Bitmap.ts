@@ -4,32 +4,41 @@ import type { ShellImage } from "../api/images.ts";
 const CHANNELS = 4;
 const ALPHA = 3;
 
-/** An image as pixels in memory: red, green, blue, alpha. */
+const SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex");
+const LAST_CHUNK = Buffer.from("0000000049454e44ae426082", "hex");
+const WIDTH_AT = 16;
+const HEIGHT_AT = 20;
+
+/** An image as pixels in memory: red, green, blue, alpha. One that came as a PNG is unpacked when they are first asked for. */
 export class Bitmap implements ShellImage {
+  #rgba: Uint8Array | undefined;
+
   private constructor(
-    private readonly rgba: Uint8Array,
+    private readonly given: { rgba: Uint8Array } | { png: Buffer },
     readonly width: number,
     readonly height: number,
   ) {}
 
   static empty(): Bitmap {
-    return new Bitmap(new Uint8Array(), 0, 0);
+    return new Bitmap({ rgba: new Uint8Array() }, 0, 0);
   }
 
+  /** Throws when the file is none, or was cut short. */
   static fromPng(png: Buffer): Bitmap {
-    const { data, width, height } = PNG.sync.read(png);
-    return new Bitmap(data, width, height);
+    const isWhole = png.indexOf(SIGNATURE) === 0 && png.subarray(-LAST_CHUNK.length).equals(LAST_CHUNK);
+    if (!isWhole) throw new TypeError("This is no complete PNG file.");
+    return new Bitmap({ png }, png.readUInt32BE(WIDTH_AT), png.readUInt32BE(HEIGHT_AT));
   }
 
   static fromBgra(bgra: Uint8Array, width: number, height: number): Bitmap {
     if (bgra.length !== width * height * CHANNELS) {
       throw new RangeError(`${bgra.length} bytes are not the pixels of a ${width} × ${height} image.`);
     }
-    return new Bitmap(swapRedAndBlue(bgra), width, height);
+    return new Bitmap({ rgba: swapRedAndBlue(bgra) }, width, height);
   }
 
   isEmpty(): boolean {
-    return this.rgba.length === 0;
+    return this.width * this.height === 0;
   }
 
   resize(width: number, height: number): Bitmap {
@@ -42,7 +51,7 @@ export class Bitmap implements ShellImage {
         resized.set(this.#average(x * scaleX, y * scaleY, scaleX, scaleY), (y * columns + x) * CHANNELS);
       }
     }
-    return new Bitmap(resized, columns, rows);
+    return new Bitmap({ rgba: resized }, columns, rows);
   }
 
   toBitmap(): Uint8Array {
@@ -51,6 +60,7 @@ export class Bitmap implements ShellImage {
 
   toPng(): Uint8Array {
     if (this.isEmpty()) return new Uint8Array();
+    if ("png" in this.given) return this.given.png;
     const png = new PNG({ width: this.width, height: this.height });
     png.data.set(this.rgba);
     return PNG.sync.write(png);
@@ -62,6 +72,11 @@ export class Bitmap implements ShellImage {
 
   markTemplate(): void {
     // Only macOS tints images.
+  }
+
+  private get rgba(): Uint8Array {
+    this.#rgba ??= "png" in this.given ? PNG.sync.read(this.given.png).data : this.given.rgba;
+    return this.#rgba;
   }
 
   /** Colours count by their opacity, or transparent pixels would darken the edges. */

@@ -1,10 +1,13 @@
 import { isTerminalSessionStatus } from "@korvane/protocol";
-import type { ReactNode, Ref } from "react";
+import { lazy, type ReactNode, type Ref, Suspense, useEffect } from "react";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import type { ChatSessionView } from "../../runtime/session/useChatSessionView.ts";
 import { TurnActionResultsCard } from "../thread/actions/TurnActionResultsCard.tsx";
-import { MessageThread, type MessageThreadProps } from "../thread/MessageThread.tsx";
+import type { MessageThreadProps } from "../thread/MessageThread.tsx";
 import { openApprovalTab, openReplayTab, openResultsTab } from "./chatTabs.ts";
+
+const importThread = () => import("../thread/MessageThread.tsx");
+const MessageThread = lazy(async () => ({ default: (await importThread()).MessageThread }));
 
 interface ThreadViewportProps extends Partial<MessageThreadProps> {
   session: ChatSessionView;
@@ -25,6 +28,11 @@ export function ThreadViewport({
   containerRef,
   ...thread
 }: ThreadViewportProps) {
+  // With all that draws an answer it is the better part of the assistant's code, which no first letter has to wait for.
+  useEffect(() => {
+    const whenIdle = requestIdleCallback(() => void importThread().catch(() => {}));
+    return () => cancelIdleCallback(whenIdle);
+  }, []);
   const transport = useChatTransport();
   const { resolvedSessionId: sessionId, recommendation } = session;
   const isAtRest =
@@ -50,14 +58,16 @@ export function ThreadViewport({
       className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden [scrollbar-gutter:stable]"
     >
       {emptyState || (
-        <MessageThread
-          {...session}
-          modelSwitchMap={session.modelSwitchByMessageId}
-          recommendations={isAtRest ? recommendation?.recommendations : undefined}
-          recommendationTurnId={recommendation?.latestTurnId}
-          {...ofSession}
-          {...thread}
-        />
+        <Suspense>
+          <MessageThread
+            {...session}
+            modelSwitchMap={session.modelSwitchByMessageId}
+            recommendations={isAtRest ? recommendation?.recommendations : undefined}
+            recommendationTurnId={recommendation?.latestTurnId}
+            {...ofSession}
+            {...thread}
+          />
+        </Suspense>
       )}
     </div>
   );
