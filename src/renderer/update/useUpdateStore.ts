@@ -43,7 +43,9 @@ export function followUpdates(): () => void {
       apply(applyError)(failure);
     }),
   ];
-  updateAPI.getSnapshot().then(takeSnapshot, () => {
+  updateAPI.getSnapshot().then(takeSnapshot, (error: unknown) => {
+    // Its handler is there before any page, so the application is quitting already.
+    if (Object(error).code === "NO_HANDLER") return;
     reportUpdateUiFailure("snapshot_read", "UPDATE_SNAPSHOT_READ_FAILED");
   });
   return () => {

@@ -23,7 +23,7 @@ export class ChannelTable extends Emitter<{ [channel: string]: Parameters<Handle
 
   async request(sender: Sender, channel: string, args: unknown[]): Promise<unknown> {
     const handler = this.#handlers.get(channel);
-    if (!handler) throw new Error(`No handler registered for '${channel}'`);
+    if (!handler) throw Object.assign(new Error(`No handler registered for '${channel}'`), { code: "NO_HANDLER" });
     return handler(sender, ...args);
   }
 
