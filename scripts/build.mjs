@@ -2,10 +2,10 @@
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { join } from "node:path";
 import { promisify } from "node:util";
 import { buildConstants } from "./buildConstants.mjs";
-import { filesIn, root } from "./project.mjs";
+import { entriesIn, filesIn, root } from "./project.mjs";
 
 const dist = join(root, "dist");
 const development = join(dist, "development");
@@ -73,12 +73,6 @@ async function buildEverything() {
       writeFileSync(join(dist, "bridge", `${name}.js`), await bundlePageScript(file, { define, minify: true }));
     }),
   ]);
-}
-
-/** @param {string} folder */
-function entriesIn(folder) {
-  const files = filesIn(folder).filter((file) => file.endsWith(".entry.ts") && dirname(file) === folder);
-  return Object.fromEntries(files.map((file) => [basename(file, ".entry.ts"), join(root, file)]));
 }
 
 function fingerprintOfSources() {

@@ -1,6 +1,6 @@
 // The commands run before node_modules exists, so this file and setup.mjs import only Node's own modules.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -24,4 +24,14 @@ export function filesIn(...folders) {
           return entry.isDirectory() ? filesIn(`${folder}/${entry.name}`) : [`${folder}/${entry.name}`];
         }),
     );
+}
+
+/**
+ * The scripts to build that lie in a folder itself: the path of each NAME.entry.ts under its NAME.
+ * @param {string} folder
+ * @returns {Record<string, string>}
+ */
+export function entriesIn(folder) {
+  const files = filesIn(folder).filter((file) => file.endsWith(".entry.ts") && dirname(file) === folder);
+  return Object.fromEntries(files.map((file) => [basename(file, ".entry.ts"), join(root, file)]));
 }

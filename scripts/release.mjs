@@ -1,0 +1,101 @@
+// Packs the built application for people who have only Chromium: release/korvane-VERSION-SYSTEM-ARCH.tar.gz, and beside
+// it latest-SYSTEM.json, which names it. Both go into the feed's folder for the channel, once `releaseNotes` and
+// `mandatory` say what they should.
+// Unpacked, the folder holds the script `korvane`, a folder for each version, and the link `current` (ReleaseFolder.ts).
+import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { chmodSync, cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { readJson, root } from "./project.mjs";
+import { installPackages, runScript } from "./setup.mjs";
+
+if (process.platform !== "linux") throw new Error("Releases can only be made on Linux, and for it.");
+installPackages();
+runScript("build.mjs");
+
+const { version, description } = readJson("package.json");
+const [target = join(root, "release")] = process.argv.slice(2);
+mkdirSync(target, { recursive: true });
+const draft = mkdtempSync(join(target, ".draft-"));
+try {
+  const top = join(draft, "korvane");
+  fillRelease(join(top, version));
+  symlinkSync(version, join(top, "current"));
+  writeProgram(
+    join(top, "korvane"),
+    `here=$(dirname "$(readlink -f "$0")")\nexec "$here/current/node" "$here/current" "$@"`,
+  );
+  pack();
+} finally {
+  rmSync(draft, { recursive: true, force: true });
+}
+
+function pack() {
+  const name = `korvane-${version}-${process.platform}-${process.arch}.tar.gz`;
+  const archive = join(target, name);
+  execFileSync("tar", ["-czf", archive, "--owner=0", "--group=0", "-C", draft, "korvane"]);
+  const content = readFileSync(archive);
+  const sha512 = createHash("sha512").update(content).digest("base64");
+  const entry = {
+    version,
+    mandatory: false,
+    releaseNotes: "",
+    releaseDate: new Date().toISOString(),
+    files: [{ path: name, sha512, size: content.length, arch: process.arch }],
+  };
+  writeFileSync(join(target, `latest-${process.platform}.json`), `${JSON.stringify(entry, null, 2)}\n`);
+  console.log(`${archive} (${Math.round(content.length / 1e6)} MB)`);
+}
+
+/** @param {string} folder */
+function fillRelease(folder) {
+  // Source maps show our sources, the stand-ins play the cloud and the model: neither is for users.
+  const isForUsers = (/** @type {string} */ path) =>
+    !/\.map$|\/dist\/(local-services|development)$|\/createStandIns-[^/]*$|\/\.sources$/.test(path);
+  cpSync(join(root, "dist"), join(folder, "dist"), { recursive: true, filter: isForUsers });
+  cpSync(join(root, "resources"), join(folder, "resources"), { recursive: true });
+  const extension = "packages/browser-mode-extension/.output/chrome-mv3";
+  cpSync(join(root, extension), join(folder, "resources/chrome-mv3"), { recursive: true, filter: isForUsers });
+  addKernel(join(folder, "resources/bundled-chromium"));
+  addNativeModules(join(folder, "node_modules"));
+  cpSync(process.execPath, join(folder, "node"));
+  const manifest = { name: "korvane", version, description, packaged: true, type: "module", main: "dist/main/main.js" };
+  writeFileSync(join(folder, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
+}
+
+/**
+ * Store browsers run in the machine's own Chromium.
+ * @param {string} folder
+ */
+function addKernel(folder) {
+  mkdirSync(folder);
+  writeFileSync(join(folder, "version.txt"), "system-1\n");
+  writeProgram(
+    join(folder, "chrome"),
+    'exec "$(command -v chromium || command -v chromium-browser || echo /usr/bin/chromium)" "$@"',
+  );
+}
+
+/**
+ * What the bundler leaves outside, without the sources that it was compiled from. Only Windows needs the other one.
+ * @param {string} folder
+ */
+function addNativeModules(folder) {
+  const files = [
+    "better-sqlite3/package.json",
+    "better-sqlite3/lib",
+    "better-sqlite3/build/Release/better_sqlite3.node",
+  ];
+  for (const file of [...files, "bindings", "file-uri-to-path"]) {
+    cpSync(join(root, "node_modules", file), join(folder, file), { recursive: true });
+  }
+}
+
+/**
+ * @param {string} path
+ * @param {string} command
+ */
+function writeProgram(path, command) {
+  writeFileSync(path, `#!/bin/sh\n${command}\n`);
+  chmodSync(path, 0o755);
+}
