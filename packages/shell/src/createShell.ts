@@ -1,6 +1,7 @@
 import { dirname } from "node:path";
 import type { Shell, ShellConfig } from "./api/shell.ts";
 import { childEnvironment } from "./app/environment.ts";
+import { isSteerable } from "./app/isSteerable.ts";
 import { readManifest, SystemApp } from "./app/SystemApp.ts";
 import { ChromiumWindows } from "./chromium/ChromiumWindows.ts";
 import { chromiumVersion } from "./chromium/chromiumVersion.ts";
@@ -25,8 +26,7 @@ export function createShell(config: ShellConfig): Shell {
   const { platform } = process;
   const env = childEnvironment(process.env);
   const manifest = readManifest(config.appPath);
-  // Nobody can steer a packaged build through its environment.
-  const { SHELL_CONTROL: controlSocket, KORVANE_OPEN_EXTERNAL: linkVisitor } = manifest.isPackaged ? {} : env;
+  const { SHELL_CONTROL: controlSocket, KORVANE_OPEN_EXTERNAL: linkVisitor } = isSteerable(manifest) ? env : {};
   const script = controlSocket ? new FolderScript(dirname(controlSocket)) : undefined;
   const programs = new Programs(env);
   const channels = new ChannelTable();

@@ -105,7 +105,7 @@ function Card({ icon, title, text, help, children }: CardProps) {
   return (
     <section
       aria-labelledby={headingId}
-      className="surface-sheet fixed bottom-19 left-4 z-30 w-80 max-w-[calc(100vw-2rem)] animate-popup rounded-lg p-4 text-sm shadow-xl motion-reduce:animate-none"
+      className="surface-sheet fixed bottom-24 left-4 z-30 w-80 max-w-[calc(100vw-2rem)] animate-popup rounded-lg p-4 text-sm shadow-xl motion-reduce:animate-none"
     >
       <div role="status" className="flex gap-2.5">
         <span aria-hidden className="shrink-0">

@@ -11,6 +11,7 @@ import { BaseApp } from "./BaseApp.ts";
 import type { ClosableWindow } from "./closeWindows.ts";
 import { desktopEnvironment, localeOf } from "./environment.ts";
 import { InstanceLock } from "./InstanceLock.ts";
+import { isSteerable } from "./isSteerable.ts";
 import { registerUrlScheme } from "./registerUrlScheme.ts";
 import { desktopEntriesFolder, systemPaths } from "./systemPaths.ts";
 
@@ -131,7 +132,7 @@ export class SystemApp extends BaseApp implements App {
   }
 
   desktopEnv(): Record<string, string> {
-    return desktopEnvironment(this.parts.env, this.isPackaged);
+    return desktopEnvironment(this.parts.env, isSteerable(this));
   }
 
   registerUrlScheme(scheme: string, command = [this.path("exe"), this.path("app")]): boolean {

@@ -13,6 +13,6 @@ test.each([
 test("a detached child gets the desktop's variables, no others, and the test's only when unpackaged", () => {
   const env = { DISPLAY: ":1", API_TOKEN: "secret", SHELL_CONTROL: "/socket" };
   const desktop = { DISPLAY: ":1", NO_AT_BRIDGE: "1", DBUS_SESSION_BUS_ADDRESS: "disabled:" };
-  expect(desktopEnvironment(env, true)).toEqual(desktop);
-  expect(desktopEnvironment(env, false)).toEqual({ ...desktop, SHELL_CONTROL: "/socket" });
+  expect(desktopEnvironment(env, false)).toEqual(desktop);
+  expect(desktopEnvironment(env, true)).toEqual({ ...desktop, SHELL_CONTROL: "/socket" });
 });

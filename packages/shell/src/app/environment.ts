@@ -21,11 +21,11 @@ export function childEnvironment(env: Environment): Environment {
   };
 }
 
-/** The variables that lead to the user's desktop and, in unpackaged builds, to the test that plays it. */
-export function desktopEnvironment(env: Environment, isPackaged: boolean): Record<string, string> {
+/** The variables that lead to the user's desktop and, where one may play it, to that test. */
+export function desktopEnvironment(env: Environment, isSteerable: boolean): Record<string, string> {
   const desktop: Record<string, string> = {};
   for (const [name, value] of Object.entries(childEnvironment(env))) {
-    const isWanted = DESKTOP_VARIABLE.test(name) || (!isPackaged && TEST_VARIABLE.test(name));
+    const isWanted = DESKTOP_VARIABLE.test(name) || (isSteerable && TEST_VARIABLE.test(name));
     if (isWanted && value !== undefined) desktop[name] = value;
   }
   return desktop;
