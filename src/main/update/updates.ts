@@ -1,4 +1,3 @@
-import { homedir } from "node:os";
 import { join } from "node:path";
 import type { ServiceSettings } from "@korvane/settings";
 import type { Shell } from "@korvane/shell";
@@ -140,7 +139,10 @@ export class Updates {
       feedUrl,
       machine,
       currentVersion,
-      cacheDir: join(env.XDG_CACHE_HOME || join(homedir(), ".cache"), updaterCacheDirName(RELEASE_CHANNEL)),
+      cacheDir: join(
+        env.XDG_CACHE_HOME || join(shell.app.path("home"), ".cache"),
+        updaterCacheDirName(RELEASE_CHANNEL),
+      ),
       installation: createInstallation(shell.platform, shell.app, releaseFolder),
     });
     const native = shell.macOnly && new NativeUpdatePreparer(shell.macOnly.updater);

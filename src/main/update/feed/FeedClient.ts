@@ -8,6 +8,7 @@ import { pipeline } from "node:stream/promises";
 import { makePrivateFolder } from "@korvane/files";
 import { isPlainObject } from "@korvane/protocol";
 import { isAcceptedAddress } from "@korvane/settings";
+import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { UpdateDownloadProgress } from "#shared/update/updateRecords.ts";
 import type { Installation } from "../install/Installation.ts";
 import { isNewerVersion, isVersion } from "./compareVersions.ts";
@@ -45,6 +46,7 @@ export class FeedClient extends EventEmitter<FeedClientEvents> {
   private offer: unknown;
   private download: AbortController | undefined;
   private downloads = 0;
+  private readonly queue = new SerialQueue();
 
   constructor(private readonly options: FeedClientOptions) {
     super();
@@ -56,8 +58,9 @@ export class FeedClient extends EventEmitter<FeedClientEvents> {
   async checkForUpdates(): Promise<void> {
     try {
       const info = await this.readFeed();
-      this.offer = info;
-      if (this.isNewer(info.version)) this.emit("update-available", info);
+      const isNewer = this.isNewer(info.version);
+      this.offer = isNewer ? info : undefined;
+      if (isNewer) this.emit("update-available", info);
       else this.emit("update-not-available");
     } catch (failure) {
       throw this.tell(failure);
@@ -65,10 +68,19 @@ export class FeedClient extends EventEmitter<FeedClientEvents> {
   }
 
   /** Gets the release of the last check. Takes the place of a download that still runs. */
-  async downloadUpdate(): Promise<void> {
+  downloadUpdate(): Promise<void> {
     this.download?.abort();
     const download = new AbortController();
     this.download = download;
+    // One that is being unpacked finishes first.
+    return this.queue.run("download", () => this.getRelease(download));
+  }
+
+  quitAndInstall(): void {
+    this.options.installation.install();
+  }
+
+  private async getRelease(download: AbortController): Promise<void> {
     try {
       const verdict = validateUpdateManifest(this.offer, this.options.machine);
       if (!verdict.success) throw new Error("There is no update to download");
@@ -79,10 +91,6 @@ export class FeedClient extends EventEmitter<FeedClientEvents> {
     } catch (failure) {
       throw download.signal.aborted ? failure : this.tell(failure);
     }
-  }
-
-  quitAndInstall(): void {
-    this.options.installation.install();
   }
 
   private tell(failure: unknown): unknown {
@@ -149,11 +157,21 @@ export class FeedClient extends EventEmitter<FeedClientEvents> {
   }
 
   private async get(url: string, signal: AbortSignal): Promise<Response> {
-    if (!isAcceptedAddress(url))
-      throw new UpdateFeedError("ERR_UPDATER_UNSAFE_ADDRESS", "An update must come by https");
+    requireSafe(url);
     const response = await this.options.fetch(url, { signal });
-    if (response.ok) return response;
-    await response.body?.cancel();
-    throw httpFailure(response.status);
+    try {
+      // It may have led elsewhere.
+      requireSafe(response.url);
+      if (!response.ok) throw httpFailure(response.status);
+      return response;
+    } catch (error) {
+      await response.body?.cancel();
+      throw error;
+    }
   }
+}
+
+/** The digest comes the same way as the release, so the way must be one that nobody can tamper with. */
+function requireSafe(url: string): void {
+  if (!isAcceptedAddress(url)) throw new UpdateFeedError("ERR_UPDATER_UNSAFE_ADDRESS", "An update must come by https");
 }

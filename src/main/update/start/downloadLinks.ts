@@ -30,7 +30,9 @@ function macProcessor(arch: string, readArm64Flag: () => string | undefined): st
 
 function readMacArm64Flag(): string | undefined {
   try {
-    return execFileSync("/usr/sbin/sysctl", ["-n", "hw.optional.arm64"], { timeout: 1000, stdio: "pipe" }).toString().trim();
+    return execFileSync("/usr/sbin/sysctl", ["-n", "hw.optional.arm64"], { timeout: 1000, stdio: "pipe" })
+      .toString()
+      .trim();
   } catch {
     return undefined;
   }
