@@ -74,7 +74,7 @@ function showsWorkspace(): boolean {
 }
 
 /** Runs in the page. A painted background doesn't count. */
-function firstContent(): Promise<number> {
+export function firstContent(): Promise<number> {
   return new Promise((resolve) => {
     new PerformanceObserver((list) => {
       for (const { startTime } of list.getEntriesByName("first-contentful-paint"))

@@ -1,0 +1,58 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import packageJson from "../package.json" with { type: "json" };
+
+export const VERSION = packageJson.version;
+
+/**
+ * The release as `npm run release` makes it, unpacked, and the same one for tests to steer. Making both takes a while,
+ * so a file makes them once; whoever installs one gets hard links.
+ */
+export function buildReleases() {
+  const folder = mkdtempSync(join(tmpdir(), "korvane-releases-"));
+  const run = (program: string, ...args: string[]) =>
+    execFileSync(program, args, {
+      stdio: ["ignore", "ignore", "inherit"],
+      env: { ...process.env, NODE_ENV: "production" },
+    });
+  const script = (path: string, ...args: string[]) =>
+    run(process.execPath, join(import.meta.dirname, "..", path), ...args);
+  const copy = (from: string, to: string) => run("cp", "-al", from, to);
+
+  script("scripts/release.mjs", folder);
+  const archive = join(folder, readdirSync(folder).find((name) => name.endsWith(".tar.gz")) ?? "");
+  const real = join(folder, "real");
+  mkdirSync(real);
+  run("tar", "-xzf", archive, "-C", real);
+  const steered = join(folder, "steered");
+  copy(real, steered);
+  const main = join(steered, "korvane", VERSION, "dist/main");
+  rmSync(main, { recursive: true });
+  script("tests/bundleSteeredMain.mjs", main);
+
+  return {
+    real: join(real, "korvane"),
+    steered: join(steered, "korvane"),
+    /** Puts a release into the folder, and gives the command that starts it. */
+    install(release: string, target: string): string {
+      copy(release, target);
+      return join(target, "korvane");
+    },
+    /** The same again under another version, as an archive for the feed. */
+    pack(release: string, version: string): string {
+      const draft = mkdtempSync(join(folder, "next-"));
+      mkdirSync(join(draft, "korvane"));
+      const next = join(draft, "korvane", version);
+      copy(join(release, VERSION), next);
+      rmSync(join(next, "package.json"));
+      const manifest = { version, packaged: true, type: "module", main: "dist/main/main.js" };
+      writeFileSync(join(next, "package.json"), JSON.stringify(manifest));
+      const file = join(draft, `korvane-${version}.tar.gz`);
+      run("tar", "-cf", file, "-I", "gzip -1", "-C", draft, `korvane/${version}`);
+      return file;
+    },
+    remove: () => rmSync(folder, { recursive: true, force: true }),
+  };
+}
