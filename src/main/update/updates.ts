@@ -66,7 +66,7 @@ export class Updates {
     const { app, platform } = shell;
     const machine = { platform, arch };
     const isRelease = platform === "linux" && app.isPackaged;
-    this.releaseFolder = isRelease ? ReleaseFolder.around(app.path("app"), app.version) : undefined;
+    this.releaseFolder = isRelease ? ReleaseFolder.around(app.path("app")) : undefined;
     this.recorder = new UpdateRecorder(new UpdateJournal(paths.userDataDir, log, now), log, reporter);
     this.pendingUpdate = new PendingUpdateFile(paths.pendingUpdatePath, this.recorder);
     this.helper = new WindowsUpdateHelper(paths.userDataDir);

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { lstatSync, readdirSync, realpathSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { flushFolder, readJsonFile } from "@korvane/files";
 import { isVersion } from "../feed/compareVersions.ts";
@@ -21,20 +21,21 @@ export class ReleaseFolder {
 
   private constructor(
     private readonly root: string,
-    private readonly runningVersion: string,
+    /** What the running version's folder is called. Its files are still being read. */
+    private readonly runningName: string,
   ) {
     this.launcher = join(root, LAUNCHER);
   }
 
   /** Nothing when the application was put somewhere else, or isn't the version that would start next. */
-  static around(appPath: string, runningVersion: string): ReleaseFolder | undefined {
+  static around(appPath: string): ReleaseFolder | undefined {
     const root = dirname(appPath);
     try {
-      if (realpathSync(join(root, CURRENT)) !== realpathSync(appPath)) return undefined;
+      const running = realpathSync(appPath);
+      return realpathSync(join(root, CURRENT)) === running ? new ReleaseFolder(root, basename(running)) : undefined;
     } catch {
       return undefined;
     }
-    return new ReleaseFolder(root, runningVersion);
   }
 
   /** Puts the archive's version beside the running one. */
@@ -73,7 +74,7 @@ export class ReleaseFolder {
     const leftovers = readdirSync(this.root).filter(
       (name) =>
         name === UNPACKING ||
-        (isVersion(name) && name !== this.runningVersion && lstatSync(join(this.root, name)).isDirectory()),
+        (isVersion(name) && name !== this.runningName && lstatSync(join(this.root, name)).isDirectory()),
     );
     for (const name of leftovers) await rm(join(this.root, name), { recursive: true, force: true });
   }
