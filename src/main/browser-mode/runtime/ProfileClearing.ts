@@ -1,12 +1,29 @@
-import { type AppContext, DIRECT_RUNTIME_KEY, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
-import type { BrowserModeManager } from "./BrowserModeManager.ts";
+import {
+  type AppContext,
+  DIRECT_RUNTIME_KEY,
+  type RuntimeTarget,
+  runtimeStoreKey,
+  targetFromStoreId,
+} from "@korvane/protocol";
+import type { BrowserModeSnapshot, RuntimeCloseSource } from "#shared/browser-mode/runtimeStates.ts";
+import type { NativeLayer } from "./createNativeLayer.ts";
+import type { LazyLayer } from "./LazyLayer.ts";
+import type { StoreRuntimes } from "./stores/StoreRuntimes.ts";
+
+/** The browsers whose data is cleared. */
+interface RunningBrowsers {
+  readonly native: LazyLayer<NativeLayer>;
+  readonly stores: LazyLayer<StoreRuntimes>;
+  getSnapshot(): BrowserModeSnapshot;
+  closeRuntime(target: RuntimeTarget, source: RuntimeCloseSource): Promise<void>;
+}
 
 /** Signs browsers out of everything, one request at a time. Meanwhile no store is launched. */
 export class ProfileClearing {
   isUnderWay = false;
 
   constructor(
-    private readonly manager: Pick<BrowserModeManager, "native" | "stores" | "closeRuntime" | "getSnapshot">,
+    private readonly browsers: RunningBrowsers,
     private readonly getAppContext: () => AppContext | null,
   ) {}
 
@@ -20,7 +37,7 @@ export class ProfileClearing {
     const companyId = this.getAppContext()?.companyId;
     await this.exclusively(async () => {
       await this.closeAndClear(storeId);
-      const stores = await this.manager.stores.load();
+      const stores = await this.browsers.stores.load();
       if (!companyId || companyId !== this.getAppContext()?.companyId) {
         throw new Error("Company changed while clearing browser data");
       }
@@ -39,16 +56,16 @@ export class ProfileClearing {
   }
 
   private async closeAndClear(key: string | undefined): Promise<void> {
-    const { manager } = this;
+    const { browsers } = this;
     const companyId = this.getAppContext()?.companyId;
     if (!companyId && key !== DIRECT_RUNTIME_KEY)
       throw new Error("A current company is required to clear browser data");
-    const { launcher } = await manager.native.load();
-    const running = manager.getSnapshot().runtimes.map(({ target }) => target);
+    const { launcher } = await browsers.native.load();
+    const running = browsers.getSnapshot().runtimes.map(({ target }) => target);
     const targets = key === undefined ? running.filter(({ kind }) => kind === "store") : [targetFromStoreId(key)];
     // Without a snapshot, the close has nothing to upload.
     for (const target of targets) launcher.discardCookieSnapshots(runtimeStoreKey(target));
-    await Promise.all(targets.map((target) => manager.closeRuntime(target, "profile_clear")));
+    await Promise.all(targets.map((target) => browsers.closeRuntime(target, "profile_clear")));
     await launcher.clearProfile(key, companyId);
   }
 }

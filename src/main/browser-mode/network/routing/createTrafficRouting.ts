@@ -1,12 +1,15 @@
+import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
-import type { BrowserModeParts } from "../../browserMode.ts";
+import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
 import { browserManagementBaseUrl } from "../management/serviceHeaders.ts";
 import { createTrafficRoutingClient } from "./createTrafficRoutingClient.ts";
 import { TrafficRoutingService } from "./TrafficRoutingService.ts";
 
-export interface TrafficRoutingParts
-  extends Pick<BrowserModeParts, "getAppContext" | "getFreshAccessToken" | "logBrowserMode"> {
+export interface TrafficRoutingParts {
   settings: Pick<ServiceSettings, "business">;
+  getAppContext(): AppContext | null;
+  getFreshAccessToken(): Promise<string | null>;
+  logBrowserMode: LogBrowserMode;
 }
 
 /** The routing packs of whoever is signed in, from the browser-management service. */
