@@ -2,7 +2,7 @@ import { defaultRehypePlugins, type StreamdownProps } from "streamdown";
 
 type HtmlSteps = NonNullable<StreamdownProps["rehypePlugins"]>;
 type Sanitizer = [
-  step: () => undefined,
+  step: (allowed: Sanitizer[1]) => unknown,
   allowed: { tagNames: string[]; protocols: Record<string, string[]>; attributes: Record<string, unknown[]> },
 ];
 
@@ -18,5 +18,7 @@ export function safeHtmlSteps(): HtmlSteps {
     strip: ["script", "style"],
     protocols: { ...allowed.protocols, href: [...href, "file", "FILE"], src: [...src, "data"] },
   };
-  return [defaultRehypePlugins.raw, [sanitize, ours], defaultRehypePlugins.undoubleClobberPrefix] as HtmlSteps;
+  // Given as an option, all that is allowed would be written out as the cache's key for every block that is drawn.
+  const sanitizeOurWay = () => sanitize(ours);
+  return [defaultRehypePlugins.raw, sanitizeOurWay, defaultRehypePlugins.undoubleClobberPrefix] as HtmlSteps;
 }
