@@ -13,7 +13,7 @@ import {
   TEST_DISPLAY,
 } from "./setup.mjs";
 
-/** @typedef {{ passed: number, failed: number }} Count */
+/** @typedef {{ passed: number, failed: number, skipped?: number }} Count */
 
 const [only, ...filters] = process.argv.slice(2);
 
@@ -39,7 +39,8 @@ for (const [name, run] of Object.entries(stages)) {
 }
 const passed = counts.reduce((sum, count) => sum + count.passed, 0);
 const failed = counts.reduce((sum, count) => sum + count.failed, 0);
-console.log(`${passed} passed, ${failed} failed`);
+const skipped = counts.reduce((sum, count) => sum + (count.skipped ?? 0), 0);
+console.log(`${passed} passed, ${failed} failed, ${skipped} skipped`);
 process.exit(failed > 0 || passed === 0 ? 1 : 0);
 
 /**
@@ -64,8 +65,8 @@ async function runTests(...args) {
   const ok = await runTool("vitest", ["run", ...args, ...reporters, ...filters]);
   const report = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
   rmSync(folder, { recursive: true });
-  const { numPassedTests: passed = 0, numFailedTests: failed = 0 } = report;
-  return { passed, failed: ok && passed > 0 ? failed : Math.max(failed, 1) };
+  const { numPassedTests: passed = 0, numFailedTests: failed = 0, numPendingTests: skipped = 0 } = report;
+  return { passed, failed: ok && passed > 0 ? failed : Math.max(failed, 1), skipped };
 }
 
 /**
