@@ -62,12 +62,15 @@ function startLocalServices({ app }: Shell, profile: ChosenProfile, { log }: Dia
 
 /** The channels that need no phase, or wait for its gate by themselves. */
 function registerEarlyChannels(core: MainCore, bootstrap: Bootstrap): void {
-  const { shell, ipcRegistry, dataTransfer, language, diagnostics } = core;
+  const { shell, paths, ipcRegistry, dataTransfer, language, diagnostics, log } = core;
   const { whenInfrastructureReady, whenAuthReady, whenWindowReady } = bootstrap;
   registerFileIpc(ipcRegistry, shell, language.selectShellLanguage);
   dataTransfer.registerBackupPickerIpc(ipcRegistry);
   registerSystemIpc(ipcRegistry, {
-    ...core,
+    shell,
+    paths,
+    language,
+    log,
     getAppIdentity: diagnostics.device.getAppIdentity,
     trayHoverBridge: builtFiles.bridge("trayHover"),
     whenInfrastructureReady,
@@ -109,14 +112,14 @@ function tellOfMissingSoftware({ shell, paths, language, log }: MainCore): void 
 }
 
 async function startWhenReady(core: MainCore, bootstrap: Bootstrap): Promise<void> {
-  const { shell, diagnostics, watchdogs } = core;
+  const { shell, profile, transferJobs, watchdogs, log } = core;
   try {
     await shell.app.whenReady();
   } catch (failure) {
-    diagnostics.log.error("[bootstrap] startup failed:", failure);
-    return showStartupFailedDialog(failure, shell, diagnostics.log);
+    log.error("[bootstrap] startup failed:", failure);
+    return showStartupFailedDialog(failure, shell, log);
   }
   watchdogs.start();
-  await runStartupMigrationPrompt(bootstrap, { ...core, channel: RELEASE_CHANNEL });
+  await runStartupMigrationPrompt(bootstrap, { shell, profile, transferJobs, log, channel: RELEASE_CHANNEL });
   watchdogs.markReady();
 }

@@ -44,21 +44,25 @@ interface MainCoreParts {
 }
 
 export function createMainCore(parts: MainCoreParts) {
-  const { shell, life, getMainWindow } = parts;
+  const { shell, settings, life, getMainWindow, getMainDatabase, getAppContext, getFreshAccessToken } = parts;
   const { platform, app } = shell;
   const { log, reporter } = parts.diagnostics;
   const paths = resolveUserDataPaths(app.path("userData"));
   const ipcRegistry = new IpcRegistry(shell.channels);
   const browserMode = createBrowserMode({
-    ...parts,
+    shell,
+    settings,
     env: process.env,
     log,
     pluginWorkerPath: builtFiles.processEntry("managed-plugin-extract-worker"),
     logBrowserMode: parts.diagnostics.browserLog.logBrowserMode,
+    getAppContext,
+    getFreshAccessToken,
   });
   const broadcast = createBroadcast(shell.windows, log);
   const updates = new Updates({
-    ...parts,
+    shell,
+    settings,
     paths,
     env: process.env,
     arch: process.arch,
@@ -140,7 +144,9 @@ export function createMainCore(parts: MainCoreParts) {
     updates,
     transferJobs,
     dataTransfer: createDataTransfer({
-      ...parts,
+      shell,
+      profile: parts.profile,
+      getMainDatabase,
       userDataDir,
       args,
       agentRef,

@@ -48,11 +48,16 @@ function startTelemetry({ shell, settings, diagnostics, ipcRegistry, log }: Main
 }
 
 function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: TelemetryService, troubles: AgentTroubles) {
-  const { shell, paths, dataTransfer, mcpOAuth } = core;
+  const { shell, settings, paths, broadcast, browserMode, dataTransfer, mcpOAuth, log, reporter } = core;
   const contextLifecycleGenerationRef = { current: 0 };
   return (testTag: string | null): AgentHost => {
     const host = createAgentHost({
-      ...core,
+      shell,
+      settings,
+      broadcast,
+      browserMode,
+      log,
+      reporter,
       companySwitchDiagnostics: core.diagnostics.companySwitchDiagnostics,
       entryPath: builtFiles.processEntry("agent"),
       env: process.env,

@@ -7,10 +7,17 @@ import type { InfrastructureServices } from "./infrastructurePhase.ts";
 export type AuthServices = Awaited<ReturnType<typeof runAuthPhase>>;
 
 export async function runAuthPhase(core: MainCore, { sqlite }: InfrastructureServices) {
-  const { language, settings, drafts, agentRef } = core;
+  const { shell, settings, paths, diagnostics, broadcast, writeGate, browserMode, ipcRegistry } = core;
+  const { language, drafts, agentRef } = core;
   await core.localServicesStarted;
   const auth = await startSession({
-    ...core,
+    shell,
+    paths,
+    diagnostics,
+    broadcast,
+    writeGate,
+    browserMode,
+    ipcRegistry,
     database: sqlite,
     identityBaseUrl: settings.identity.url,
     devLoginSession: settings.devLoginSession,
