@@ -6,6 +6,7 @@ import { openChat } from "./chat/openers/openChat.ts";
 import { chatQueryKeys } from "./chat/runtime/queries/chatQueryKeys.ts";
 import { rereadAfterChatTurns } from "./chat/runtime/queries/rereadAfterChatTurns.ts";
 import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
+import { loadSignedInWindow } from "./loadSignedInWindow.ts";
 import { fillAppStoreSlots } from "./pages/appstore/detail/appStoreSlots.ts";
 import { pluginSlots } from "./pages/plugins/service/pluginSlots.ts";
 import { followSkillChanges } from "./pages/skills/model/followSkillChanges.ts";
@@ -24,17 +25,6 @@ import { startWorkspaceTabs } from "./workbench/tabs/startWorkspaceTabs.ts";
 // Whatever the starting and sign-in screens don't need is loaded when it is first shown.
 fillShellSlots({
   chatQueryKeys,
-  ChatProviders: lazy(async () => ({ default: (await import("./chat/ChatProviders.tsx")).ChatProviders })),
-  Workbench: lazy(async () => ({ default: (await import("./workbench/frame/Workbench.tsx")).Workbench })),
-  NotificationsBootstrap: lazy(async () => ({
-    default: (await import("./workbench/notifications/NotificationsBootstrap.ts")).NotificationsBootstrap,
-  })),
-  FeedbackPanel: lazy(async () => ({
-    default: (await import("./workbench/feedback/FeedbackPanel.tsx")).FeedbackPanel,
-  })),
-  BrowserNotices: lazy(async () => ({
-    default: (await import("./pages/browser/BrowserNotices.tsx")).BrowserNotices,
-  })),
   TrafficMonitorWindow: lazy(async () => ({
     default: (await import("./pages/traffic-monitor/TrafficMonitorWindow.tsx")).TrafficMonitorWindow,
   })),
@@ -48,13 +38,6 @@ fillShellSlots({
   shellNavigator: { isValidDeepLink, openEntry: shellNavigator.openEntry },
 });
 fillRegionSlots({
-  NavigationSidebar: lazy(async () => ({
-    default: (await import("./workbench/navigation/NavigationSidebar.tsx")).NavigationSidebar,
-  })),
-  ChatPanelHost: lazy(async () => ({ default: (await import("./chat/ui/panel/ChatPanelHost.tsx")).ChatPanelHost })),
-  SessionHistoryPanel: lazy(async () => ({
-    default: (await import("./chat/ui/sessions/SessionHistoryPanel.tsx")).SessionHistoryPanel,
-  })),
   BoardTreeNav: lazy(async () => ({
     default: (await import("./pages/analysis/tree/BoardTreeNav.tsx")).BoardTreeNav,
   })),
@@ -69,7 +52,7 @@ const appStoreListPage = async () => (await import("./pages/appstore/list/AppSto
 // What each kind of tab shows. A kind that is missing here shows its title.
 registerWorkspacePages({
   browser: async () => (await import("./pages/browser/BrowserPage.tsx")).BrowserPage,
-  home: async () => (await import("./pages/home/HomePage.tsx")).HomePage,
+  home: async () => (await import("./signedInWindow.ts")).HomePage,
   analysis: async () => (await import("./pages/analysis/home/AnalysisPage.tsx")).AnalysisPage,
   "analysis-board": async () => (await import("./pages/analysis/board/AnalysisBoardPage.tsx")).AnalysisBoardPage,
   erp: async () => (await import("./pages/appstore/erp/ErpPage.tsx")).ErpPage,
@@ -95,6 +78,7 @@ registerWorkspacePages({
 startWorkspaceTabs();
 startPageServices();
 if (hasBridge()) {
+  loadSignedInWindow();
   followSkillChanges();
   rereadAfterChatTurns("analysis");
 }
