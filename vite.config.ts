@@ -24,6 +24,7 @@ export default defineConfig({
     emptyOutDir: true,
     assetsInlineLimit: 0,
     manifest: true,
+    modulePreload: { polyfill: false },
     sourcemap: "hidden",
     reportCompressedSize: false,
     // The large ones load when first needed; the first load has a goal of its own in the bench.
@@ -32,6 +33,7 @@ export default defineConfig({
       input: readdirSync(root)
         .filter((name) => name.endsWith(".html"))
         .map((name) => join(root, name)),
+      output: { codeSplitting: { groups: startFiles() } },
     },
   },
 });
@@ -47,6 +49,31 @@ function decoderWithoutDocument(): Plugin {
     resolveId: (id, importer) =>
       id === "decode-named-character-reference" && importer ? createRequire(importer).resolve(id) : undefined,
   };
+}
+
+/**
+ * What a start needs comes in four files instead of 150, each of which the main process would have to hand over. They
+ * stand in the order in which they are needed: what an earlier one has, a later one imports, and never the other way.
+ */
+function startFiles() {
+  const entries = {
+    everyWindow: ["pages/tray-hover/main.tsx"],
+    firstScreen: ["main.tsx"],
+    behindFirstScreen: ["update/UpdateUiRoot.tsx", "shell/runtime/BackgroundServices.tsx"],
+    signedIn: ["signedInWindow.ts"],
+  };
+  return Object.entries(entries).map(([name, files], index) => {
+    const needed = new Set(files.map((file) => join(root, file)));
+    return {
+      debugName: name,
+      priority: 4 - index,
+      name(id: string, graph: { getModuleInfo(id: string): { importedIds: string[] } | null }) {
+        for (const found of needed) for (const next of graph.getModuleInfo(found)?.importedIds ?? []) needed.add(next);
+        // A page's own entry stays apart: it would run in every window that needs something else of its file.
+        return needed.has(id) && !id.endsWith("main.tsx") ? name : null;
+      },
+    };
+  });
 }
 
 /** Draws the starting screen into the page itself, so that it is painted before the first script has come. */
