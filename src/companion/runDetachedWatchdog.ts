@@ -6,7 +6,7 @@ import { noticeSleep, type Shell } from "@korvane/shell";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { MainProcessWatch, type WatchdogHands } from "./MainProcessWatch.ts";
 import { openProcessHealthJournal } from "./processHealthJournal.ts";
-import { forceKill, forceKillChildren, isProcessAlive } from "./systemProcesses.ts";
+import { followProcess, forceKill, forceKillChildren, isProcessAlive } from "./systemProcesses.ts";
 import { inheritedEnvironment, readWatchdogAssignment, type WatchdogAssignment } from "./watchdogLaunch.ts";
 import { LOOPBACK_ADDRESS, parseDatagram, type WatchdogReadyLine } from "./watchdogMessages.ts";
 
@@ -57,8 +57,9 @@ export async function runDetachedWatchdog(getTools: () => Promise<RecoveryTools>
 }
 
 function createHands(getTools: () => Promise<RecoveryTools>, assignment: WatchdogAssignment): WatchdogHands {
+  const isMainAlive = followProcess(assignment.parentPid);
   return {
-    isProcessAlive,
+    isProcessAlive: (pid) => (pid === assignment.parentPid ? isMainAlive() : isProcessAlive(pid)),
     forceKill,
     forceKillChildren: ({ childProcesses, sentAt }) =>
       forceKillChildren(

@@ -1,7 +1,7 @@
 import type { ParentPort } from "@korvane/shell";
 import { lookRegularly, ProcessHealthMonitor } from "./ProcessHealthMonitor.ts";
 import { openProcessHealthJournal } from "./processHealthJournal.ts";
-import { isProcessAlive } from "./systemProcesses.ts";
+import { followProcess, isProcessAlive } from "./systemProcesses.ts";
 import { readObserverAssignment } from "./watchdogLaunch.ts";
 import { parseLifecycleMessage, parseWatchdogHeartbeat } from "./watchdogMessages.ts";
 
@@ -28,10 +28,11 @@ export function runHealthObserver(parent: ParentPort | null, own: NodeJS.Process
     },
   });
 
+  const isParentAlive = followProcess(parentPid);
   let parentSeenAt = performance.now();
   const stopLooking = lookRegularly(() => {
     monitor.check();
-    if (own.ppid === parentPid && isProcessAlive(parentPid)) parentSeenAt = performance.now();
+    if (own.ppid === parentPid && isParentAlive()) parentSeenAt = performance.now();
     else if (performance.now() - parentSeenAt >= PARENT_GONE_AFTER_MS) end();
   });
 

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { openSync, readFileSync, readSync } from "node:fs";
 import { uptime } from "node:os";
 import { promisify } from "node:util";
 import { systemErrorCode } from "@korvane/files";
@@ -7,6 +7,7 @@ import type { Platform } from "@korvane/shell";
 
 /** The unit of the times in /proc, fixed for every Linux program. */
 const TICKS_PER_SECOND = 100;
+const ZOMBIE = "Z".charCodeAt(0);
 
 export interface ProcessOrigin {
   parentPid: number;
@@ -22,6 +23,28 @@ export function isProcessAlive(pid: number): boolean {
     return systemErrorCode(error) === "EPERM";
   }
   return readProcStat(pid)?.state !== "Z";
+}
+
+/**
+ * The same question for who asks it ten times a second all day. Of an open file in /proc a read tells the present state,
+ * and fails once the process is gone.
+ */
+export function followProcess(pid: number): () => boolean {
+  const start = Buffer.alloc(512);
+  let file: number;
+  try {
+    file = openSync(`/proc/${pid}/stat`, "r");
+  } catch {
+    return () => isProcessAlive(pid);
+  }
+  return () => {
+    try {
+      const length = readSync(file, start, 0, start.length, 0);
+      return start[start.lastIndexOf(")", length) + 2] !== ZOMBIE;
+    } catch {
+      return false;
+    }
+  };
 }
 
 export function forceKill(pid: number): void {

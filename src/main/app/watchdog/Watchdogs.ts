@@ -10,6 +10,8 @@ import { HealthWatchdogHost } from "./HealthWatchdogHost.ts";
 import { ThreadpoolProbe } from "./ThreadpoolProbe.ts";
 import type { HeartbeatSource } from "./WatcherHost.ts";
 
+const HEARTBEAT_INTERVAL_MS = 250;
+
 type WatchdogStage = "application-bootstrap" | "ready" | "quit-requested" | ShutdownStage | typeof FINAL_EXIT_STAGE;
 
 export interface WatchdogsOptions {
@@ -79,6 +81,8 @@ export class Watchdogs {
       this.options.shell.power.on("suspend", () => host.notifySystemSuspended());
       this.options.shell.power.on("resume", () => host.notifySystemResumed());
     }
+    // One timer for both: on an idle machine, waking up costs more than what is then sent.
+    setInterval(() => this.publishHeartbeats(), HEARTBEAT_INTERVAL_MS).unref();
   }
 
   /** Travels with the next regular heartbeat. A quit that began during start-up keeps its own stage. */
@@ -88,8 +92,7 @@ export class Watchdogs {
 
   announce(stage: "quit-requested" | ShutdownStage): void {
     this.stage = stage;
-    void this.detached.publishHeartbeat();
-    void this.observer.publishHeartbeat();
+    this.publishHeartbeats();
   }
 
   /** Await this before ending the process on purpose; without it the exit is journaled as unexpected. */
@@ -97,6 +100,11 @@ export class Watchdogs {
     this.stage = FINAL_EXIT_STAGE;
     void this.observer.publishHeartbeat();
     await this.detached.publishLastHeartbeat();
+  }
+
+  private publishHeartbeats(): void {
+    void this.detached.publishHeartbeat();
+    void this.observer.publishHeartbeat();
   }
 
   private reportUnavailable(context: { consecutiveFailures: number }): void {

@@ -8,7 +8,6 @@ import {
   type WatchdogLifecycleMessage,
 } from "../../../companion/watchdogMessages.ts";
 
-const HEARTBEAT_INTERVAL_MS = 250;
 const RESTART_BACKOFF = { baseMs: 1000, capMs: 30_000 };
 
 /** Where a heartbeat's content comes from; asked anew for each. */
@@ -25,14 +24,13 @@ export interface WatcherHostOptions {
   log: Logger;
 }
 
-/** The main process's side of a process that watches it: starts it, feeds it heartbeats, and replaces it when lost. */
+/** The main process's side of a process that watches it: starts it, sends it heartbeats, and replaces it when lost. */
 export abstract class WatcherHost<Options extends WatcherHostOptions> {
   protected status: "new" | "started" | "stopped" = "new";
   protected restartAttempt = 0;
   /** Counts on when the watcher is replaced. */
   private sequence = 0;
   private systemSuspended = false;
-  private heartbeatTimer: NodeJS.Timeout | undefined;
   private restartTimer: NodeJS.Timeout | undefined;
 
   constructor(protected readonly options: Options) {}
@@ -40,14 +38,12 @@ export abstract class WatcherHost<Options extends WatcherHostOptions> {
   start(): void {
     if (this.status !== "new") return;
     this.status = "started";
-    this.heartbeatTimer = setInterval(() => void this.publishHeartbeat(), HEARTBEAT_INTERVAL_MS).unref();
     this.launch();
   }
 
   /** Not part of a normal quit, which is watched to its end. */
   stop(): void {
     this.status = "stopped";
-    clearInterval(this.heartbeatTimer);
     clearTimeout(this.restartTimer);
     this.dismiss();
   }
