@@ -41,8 +41,11 @@ function startTelemetry({ shell, settings, diagnostics, ipcRegistry, log }: Main
   auth.setTelemetryService(telemetry);
   registerTelemetryIpc(ipcRegistry, telemetry);
   // Not awaited: a slow identity service must not keep the window shut, and an event waits for the names by itself.
-  auth.refreshTelemetryIdentity().catch((error) => {
-    log.warn("[telemetry] identity hydration failed", { reason: errorMessage(error) });
+  // Nor begun in this step: the first request of all loads 100 ms of code, for which there is time while the window opens.
+  setImmediate(() => {
+    auth.refreshTelemetryIdentity().catch((error) => {
+      log.warn("[telemetry] identity hydration failed", { reason: errorMessage(error) });
+    });
   });
   return telemetry;
 }

@@ -9,7 +9,11 @@ const GUARD = 'read line; for step in 1 2 3 4 5; do sleep 0.2; kill -0 "$1" || e
  * parent-death signal would not do: it leaves a healthy child no time to close its files.
  */
 export function killWhenOrphaned(child: ChildProcess): void {
-  if (child.pid === undefined) return;
+  // Starting the guard takes as long as starting the child, and whoever wanted that one is in a hurry.
+  if (child.pid !== undefined) setImmediate(() => void (isRunning(child) && guard(child)));
+}
+
+function guard(child: ChildProcess): void {
   const guard = spawn("/bin/sh", ["-c", GUARD, "orphan-guard", String(child.pid)], {
     env: { PATH: process.env.PATH },
     stdio: ["pipe", "ignore", "ignore"],
@@ -20,4 +24,8 @@ export function killWhenOrphaned(child: ChildProcess): void {
   guard.on("error", () => {}).unref();
   if (guard.stdin instanceof Socket) guard.stdin.unref();
   child.once("exit", () => guard.kill("SIGKILL"));
+}
+
+function isRunning(child: ChildProcess): boolean {
+  return child.exitCode === null && child.signalCode === null;
 }
