@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
-import { cpSync, readdirSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { createElement, type ReactNode } from "react";
 import { renderToStaticMarkup } from "react-dom/server";
+import { compile } from "tailwindcss";
 import { defineConfig, type Plugin, runnerImport } from "vite";
 import { buildConstants } from "./scripts/buildConstants.mjs";
 
@@ -76,17 +77,38 @@ function startFiles() {
   });
 }
 
-/** Draws the starting screen into the page itself, so that it is painted before the first script has come. */
+/**
+ * Draws the starting screen into the main page itself, with the few styles it needs, so that it is painted before the
+ * first script has come. The style sheet follows it: a page shows nothing that stands behind one that is still loading.
+ */
 function firstPicture(): Plugin {
   return {
     name: "first-picture",
     apply: "build",
-    async transformIndexHtml(html) {
+    async transformIndexHtml(html, { filename }) {
+      if (filename !== join(root, "index.html")) return html;
       const file = join(root, "shell/startup/FirstPicture.tsx");
       const { module } = await runnerImport<{ FirstPicture: () => ReactNode }>(file);
-      return html.replace('<div id="app">', `$&${renderToStaticMarkup(createElement(module.FirstPicture))}`);
+      const picture = renderToStaticMarkup(createElement(module.FirstPicture));
+      const [styleSheet = ""] = /<link rel="stylesheet".*?>/.exec(html) ?? [];
+      return html
+        .replace(styleSheet, `<style>${await stylesOf(picture)}</style>`)
+        .replace('<div id="app"></div>', `<div id="app">${picture}</div>${styleSheet}`);
     },
   };
+}
+
+async function stylesOf(html: string): Promise<string> {
+  const { build } = await compile('@import "./app.css";', {
+    base: join(root, "ui-kit/styles"),
+    async loadStylesheet(id, from) {
+      const path = id.startsWith(".") ? join(from, id) : createRequire(import.meta.url).resolve(`${id}/index.css`);
+      return { path, base: dirname(path), content: readFileSync(path, "utf8") };
+    },
+  });
+  const styles = build([...html.matchAll(/class="(.*?)"/g)].flatMap(([, names = ""]) => names.split(" ")));
+  // The picture has no text. The first layer is the one that only the whole style sheet has, and must stay the lowest.
+  return `@layer properties;${styles.replace(/@font-face {.*?}|\/\*.*?\*\//gs, "").replace(/\s+/g, " ")}`;
 }
 
 /** What the PDF library loads when a document needs it: character maps, fonts, decoders and colour profiles. */
