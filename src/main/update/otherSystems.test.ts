@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { eventually, installRelease, writeProgram } from "./updater.fixture.ts";
@@ -17,7 +17,7 @@ const HELPER = `
 `;
 
 describe("on Windows", { skip: process.arch !== "x64" }, () => {
-  async function handOver({ mandatory = false, hasHelper = true } = {}) {
+  async function download({ mandatory = false, hasHelper = true } = {}) {
     const release = await installRelease();
     const { home, services, paths } = release;
     mkdirSync(join(home, "resources"));
@@ -30,10 +30,15 @@ describe("on Windows", { skip: process.arch !== "x64" }, () => {
     triggerImmediateCheck?.();
     if (!mandatory) await app.until("available").then((offer) => app.request("download", offer));
     await app.until("downloaded");
-    await app.request("install", {});
-    await eventually(() => app.shell.exitCode()).toBe(0);
-    await eventually(() => existsSync(join(home, "installed"))).toBe(true);
     return { ...release, app, receipt: join(paths.userDataDir, "update-helper-receipt-current.json") };
+  }
+
+  async function handOver(options: Parameters<typeof download>[0] = {}) {
+    const release = await download(options);
+    await release.app.request("install", {});
+    await eventually(() => release.app.shell.exitCode()).toBe(0);
+    await eventually(() => existsSync(join(release.home, "installed"))).toBe(true);
+    return release;
   }
 
   test("the installer takes over while the helper watches; the new version tells the helper that it runs", async () => {
@@ -65,6 +70,14 @@ describe("on Windows", { skip: process.arch !== "x64" }, () => {
     const { app } = await handOver({ mandatory: true, hasHelper: false });
     expect(app.journal()).toContainEqual(expect.objectContaining({ code: "UPDATE_HELPER_UNAVAILABLE" }));
     expect(await app.shell.test.recorded()).toMatchObject([{ kind: "notification", data: { silent: true } }]);
+  });
+
+  test("an installer that has vanished since the download is told, and the application stays", async () => {
+    const { app, home } = await download();
+    rmSync(join(home, "cache"), { recursive: true });
+    await app.request("install", {});
+    expect(await app.until("error")).toMatchObject({ code: "install", stage: "install" });
+    expect(app.shell.exitCode()).toBeNull();
   });
 });
 

@@ -84,6 +84,25 @@ test("a download that falls silent for two minutes is given up, and a second try
   expect(app.heard("error")).toHaveLength(1);
 });
 
+test.each([
+  ["fails", { status: 503 }],
+  ["finds the same version", {}],
+])("a check that %s while the download runs doesn't disturb it", async (_what, outcome) => {
+  const { services, publish, launch } = await installRelease();
+  publish("2.0.0");
+  const app = await launch();
+  app.start();
+  expect(await app.request("check")).toMatchObject({ status: "available" });
+  const { updateSessionId } = await app.request("get-snapshot");
+  services.addFault({ path: "/prod/latest-linux.json", delayMs: 500, ...outcome });
+  services.addFault({ path: ARCHIVE, hang: true });
+  const checking = app.request("check");
+  await app.request("download", { updateSessionId });
+  await checking;
+  expect(app.heard("error")).toEqual([]);
+  expect(await app.request("get-snapshot")).toMatchObject({ phase: "downloading", version: "2.0.0", updateSessionId });
+});
+
 test("a mandatory update replaces a downloaded one, and a window that loads later still learns of it", async () => {
   const { publish, launch } = await installRelease();
   publish("2.0.0");

@@ -23,8 +23,11 @@ export type FeedClientEvents = {
   "update-downloaded": [manifest: UpdateManifest];
   "download-progress": [UpdateDownloadProgress];
   /** Each failure, beside the rejection of the call that caused it. */
-  error: [unknown];
+  error: [unknown, FeedWork];
 };
+
+/** A check may still be under way when a download begins. */
+export type FeedWork = "check" | "download";
 
 export interface FeedClientOptions {
   /** Ends in a slash. */
@@ -63,7 +66,7 @@ export class FeedClient extends EventEmitter<FeedClientEvents> {
       if (isNewer) this.emit("update-available", info);
       else this.emit("update-not-available");
     } catch (failure) {
-      throw this.tell(failure);
+      throw this.tell(failure, "check");
     }
   }
 
@@ -89,13 +92,13 @@ export class FeedClient extends EventEmitter<FeedClientEvents> {
       await this.options.installation.prepare(file, manifest.version);
       if (!download.signal.aborted) this.emit("update-downloaded", manifest);
     } catch (failure) {
-      throw download.signal.aborted ? failure : this.tell(failure);
+      throw download.signal.aborted ? failure : this.tell(failure, "download");
     }
   }
 
-  private tell(failure: unknown): unknown {
+  private tell(failure: unknown, work: FeedWork): unknown {
     const error = toFeedError(failure);
-    this.emit("error", error);
+    this.emit("error", error, work);
     return error;
   }
 

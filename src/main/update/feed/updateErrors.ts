@@ -18,8 +18,7 @@ export class UpdateFeedError extends Error {
 }
 
 const CHECKSUM_MISMATCH = "ERR_CHECKSUM_MISMATCH";
-const SIGNATURE_CODES = ["ERR_UPDATER_INVALID_SIGNATURE", CHECKSUM_MISMATCH];
-
+const TIMED_OUT = "ERR_CONNECTION_TIMED_OUT";
 const NETWORK_CODES: Record<string, string> = {
   ENOTFOUND: "ERR_NAME_NOT_RESOLVED",
   EAI_AGAIN: "ERR_NAME_NOT_RESOLVED",
@@ -29,18 +28,13 @@ const NETWORK_CODES: Record<string, string> = {
   ECONNREFUSED: "ERR_CONNECTION_REFUSED",
   ECONNRESET: "ERR_CONNECTION_RESET",
   EPIPE: "ERR_CONNECTION_CLOSED",
-  ETIMEDOUT: "ERR_CONNECTION_TIMED_OUT",
-  UND_ERR_CONNECT_TIMEOUT: "ERR_CONNECTION_TIMED_OUT",
-  UND_ERR_HEADERS_TIMEOUT: "ERR_CONNECTION_TIMED_OUT",
-  UND_ERR_BODY_TIMEOUT: "ERR_CONNECTION_TIMED_OUT",
+  ETIMEDOUT: TIMED_OUT,
+  UND_ERR_CONNECT_TIMEOUT: TIMED_OUT,
+  UND_ERR_HEADERS_TIMEOUT: TIMED_OUT,
+  UND_ERR_BODY_TIMEOUT: TIMED_OUT,
   UND_ERR_SOCKET: "ERR_CONNECTION_CLOSED",
 };
-const NETWORK_PATTERNS = [
-  ...new Set(Object.values(NETWORK_CODES)),
-  "ERR_NETWORK_CHANGED",
-  "ERR_PROXY_CONNECTION_FAILED",
-];
-const WHOLE_DOWNLOAD_NEEDED = /cannot download differentially, fallback to full download/i;
+const NETWORK_FAILURES = new Set(Object.values(NETWORK_CODES));
 
 export function checksumMismatch(what: string): UpdateFeedError {
   return new UpdateFeedError(CHECKSUM_MISMATCH, `The downloaded update doesn't fit the feed's ${what}`);
@@ -53,25 +47,22 @@ export function httpFailure(status: number): UpdateFeedError {
 /** What `fetch` throws says "fetch failed", and names the reason only in its causes. */
 export function toFeedError(error: unknown): unknown {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
-    const code = NETWORK_CODES[systemErrorCode(cause) ?? ""];
+    // Our own time limit has a name instead of a code.
+    const code = cause.name === "TimeoutError" ? TIMED_OUT : NETWORK_CODES[systemErrorCode(cause) ?? ""];
     if (code) return new UpdateFeedError(code, `The update service can't be reached: ${code}`, { cause: error });
   }
   return error;
 }
 
-export function isTransientNetworkError(message: string): boolean {
-  return WHOLE_DOWNLOAD_NEEDED.test(message) || NETWORK_PATTERNS.some((pattern) => message.includes(pattern));
-}
-
 export function categorizeUpdateError(error: unknown): UpdateErrorCategory {
   const code = systemErrorCode(error) ?? "";
-  if (SIGNATURE_CODES.includes(code)) return "signature";
+  if (code === CHECKSUM_MISMATCH) return "signature";
   if (/^HTTP_ERROR_5\d\d$/.test(code)) return "server";
-  return isTransientNetworkError(errorMessage(error)) ? "network" : "unknown";
+  return NETWORK_FAILURES.has(code) ? "network" : "unknown";
 }
 
 /** A network that fails for a moment is no error of ours. */
 export function logUpdaterFailure(log: Logger, what: string, error: unknown): void {
-  const message = errorMessage(error);
-  log[isTransientNetworkError(message) ? "warn" : "error"](`[updater] ${what}:`, message);
+  const level = categorizeUpdateError(error) === "network" ? "warn" : "error";
+  log[level](`[updater] ${what}:`, errorMessage(error));
 }

@@ -56,7 +56,16 @@ class SystemInstaller implements Installation {
   }
 
   install(): void {
-    if (this.file) spawn(this.file, ["/S", "--run-after"], { detached: true, stdio: "ignore" }).unref();
+    if (this.file) startProgram(this.file, ["/S", "--run-after"]);
     this.app.quit();
   }
+}
+
+/** Fails at once when it can't be started: a virus scanner, say, may have taken it away since the download. */
+function startProgram(file: string, args: string[]): void {
+  const program = spawn(file, args, { detached: true, stdio: "ignore" });
+  // It is told a moment later, too, and would end this process.
+  program.on("error", () => {});
+  if (program.pid === undefined) throw new Error("The installer can't be started");
+  program.unref();
 }

@@ -11,7 +11,7 @@ import type {
 } from "#shared/update/updateRecords.ts";
 import type { IpcRegistry } from "../../app/IpcRegistry.ts";
 import type { DraftProtections } from "../../app/lifecycle/draftProtections.ts";
-import type { FeedClient } from "../feed/FeedClient.ts";
+import type { FeedClient, FeedWork } from "../feed/FeedClient.ts";
 import { categorizeUpdateError, logUpdaterFailure, type UpdateErrorCategory } from "../feed/updateErrors.ts";
 import { type UpdateManifest, validateUpdateManifest } from "../feed/updateManifest.ts";
 import type { NativeUpdatePreparer } from "../install/NativeUpdatePreparer.ts";
@@ -49,7 +49,7 @@ export class UpdaterService {
     client.on("update-not-available", () => this.onNotAvailable());
     client.on("update-downloaded", (manifest) => this.onDownloaded(manifest));
     client.on("download-progress", (progress) => downloads.onProgress(progress));
-    client.on("error", (error) => this.onError(error));
+    client.on("error", (error, work) => this.onError(error, work));
   }
 
   register(ipcRegistry: IpcRegistry): void {
@@ -118,7 +118,7 @@ export class UpdaterService {
   }
 
   private onAvailable(info: Record<string, unknown>): void {
-    if (this.isInstallingNatively()) return;
+    if (this.hasMovedOn()) return;
     const { status, log, downloads } = this.parts;
     const { machine, recorder, broadcast, now } = status.parts;
     const verdict = validateUpdateManifest(info, machine);
@@ -188,13 +188,12 @@ export class UpdaterService {
   }
 
   private onNotAvailable(): void {
-    if (this.isInstallingNatively()) return;
+    if (this.hasMovedOn()) return;
     const { status, log, checks } = this.parts;
     const { recorder, now } = status.parts;
     log.info("[updater] already up to date");
     const durationMs = now() - checks.startedAt;
     recorder.checkResult("not-available", { ...status.facts(), trigger: status.lastTrigger, durationMs });
-    status.isDownloading = false;
     status.mandatoryVersion = null;
     status.availableVersion = null;
     if (!status.downloaded) {
@@ -237,14 +236,15 @@ export class UpdaterService {
     if (status.downloaded) status.parts.broadcast("update:downloaded", { ...status.downloaded, updateSessionId });
   }
 
-  private onError(error: unknown): void {
+  private onError(error: unknown, work: FeedWork): void {
     const { status, checks, downloads, log } = this.parts;
+    logUpdaterFailure(log, "error", error);
+    (work === "download" ? downloads : checks).recordFailure(error);
+    if (work === "check" && this.hasMovedOn()) return;
     const wasDownloading = status.isDownloading;
     const isMandatory = status.mandatoryVersion !== null;
     status.isDownloading = false;
     if (wasDownloading && isMandatory) status.mandatoryShown = true;
-    logUpdaterFailure(log, "error", error);
-    (wasDownloading ? downloads : checks).recordFailure(error);
     // Nobody has asked for the check of an update that they needn't have.
     if (!wasDownloading && !isMandatory) return;
     status.fail({
@@ -262,6 +262,11 @@ export class UpdaterService {
 
   private isInstalling(): boolean {
     return this.parts.status.installTriggered || this.isInstallingNatively();
+  }
+
+  /** A check may still be under way when a download begins or macOS installs. Its answer then changes nothing. */
+  private hasMovedOn(): boolean {
+    return this.parts.status.isDownloading || this.isInstallingNatively();
   }
 
   private isInstallingNatively(): boolean {
