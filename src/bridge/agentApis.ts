@@ -55,13 +55,13 @@ export function createAgentApi(
   };
 }
 
-/** The analysis boards: control actions that resolve with their data, and fail with the agent's message. */
+/** The analysis boards: control actions that resolve with their data, and fail with the agent's message and code. */
 export function createDashboardApis(client: AgentPortClient) {
   const control =
     <Resource extends ControlResource, Action extends ControlActionOf<Resource>>(resource: Resource, action: Action) =>
     async (params: ControlParams<Resource, Action>): Promise<ControlAnswer<Resource, Action>> => {
       const response = await client.dispatch({ resource, action, params });
-      if (!response.ok) throw new Error(response.error.message);
+      if (!response.ok) throw Object.assign(new Error(response.error.message), { code: response.error.code });
       return response.data;
     };
 

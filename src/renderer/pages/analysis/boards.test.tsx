@@ -146,8 +146,11 @@ test("a new board goes to the group that was just made; Escape gives up only the
   await userEvent.click(screen.getByText("Confirm"));
 
   bridge("createNode").mockResolvedValue({ ...treeOf("A B C"), affectedNode: makeBoardTree("C")[0] });
-  await nameGroup("C{Enter}");
+  await nameGroup("C");
+  // The press only ends the naming: where the board goes is seen before it is made.
+  await userEvent.click(screen.getByText("Confirm"));
   await screen.findByText("C");
+  expect(onConfirm.mock.calls).toEqual([["Sales", "A"]]);
   await userEvent.click(screen.getByText("Confirm"));
   expect(onConfirm.mock.calls).toEqual([
     ["Sales", "A"],

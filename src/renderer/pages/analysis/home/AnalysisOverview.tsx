@@ -6,6 +6,7 @@ import type { ReactNode } from "react";
 import { openChat } from "../../../chat/openers/openChat.ts";
 import type { Translate } from "../../../i18n/i18n.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useIsAdministrator } from "../../../shell/access/useIsAdministrator.ts";
 import { useAppState } from "../../../shell/state/useAppStateStore.ts";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { openWebAdminPage } from "../../../shell/web-admin/openWebAdminPage.ts";
@@ -15,7 +16,7 @@ import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { PAGE_GLYPHS } from "../../../workbench/registry/pageGlyphs.ts";
 import { useDashboardTemplates, useDashboardTree, useRecentBoardNodes } from "../service/analysisQueries.ts";
 import { openAnalysisBoard } from "../service/openAnalysisBoard.ts";
-import { DashboardTemplateCard } from "../templates/DashboardTemplateCard.tsx";
+import { DashboardTemplateGrid } from "../templates/DashboardTemplateGrid.tsx";
 import { TemplateCardPlaceholders } from "../templates/TemplateCardPlaceholders.tsx";
 import { TEMPLATE_GRID } from "../templates/templateGrid.ts";
 import { createApplicationLabelLookup } from "../templates/templateLabels.ts";
@@ -77,18 +78,12 @@ export function AnalysisOverview({ onImport, onShowTemplates, onPreview, onInsta
               </button>
             }
           />
-          <div className={TEMPLATE_GRID}>
-            {shown.map((template, index) => (
-              <DashboardTemplateCard
-                key={template.templateCode}
-                template={template}
-                index={index}
-                getApplicationLabel={createApplicationLabelLookup(scopes)}
-                onPreview={onPreview}
-                onInstall={onInstall}
-              />
-            ))}
-          </div>
+          <DashboardTemplateGrid
+            templates={shown}
+            getApplicationLabel={createApplicationLabelLookup(scopes)}
+            onPreview={onPreview}
+            onInstall={onInstall}
+          />
         </section>
       )}
       {templates.isSuccess && shown.length === 0 && recent.length === 0 && (
@@ -100,9 +95,7 @@ export function AnalysisOverview({ onImport, onShowTemplates, onPreview, onInsta
 
 function AnalysisEmptyState({ onImport }: { onImport(): void }) {
   const { t } = useTranslation("analysis");
-  const isAdmin = useAppState(({ access }) =>
-    access.context?.roles.some((role) => role === "owner" || role === "admin"),
-  );
+  const isAdmin = useIsAdministrator();
   return (
     <StatusPanel className="h-full" icon={<PAGE_GLYPHS.analysis />} title={t(isAdmin ? "noDataAdmin" : "noDataUser")}>
       <CreateAssetButton />

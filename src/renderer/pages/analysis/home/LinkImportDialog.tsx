@@ -62,6 +62,7 @@ export function LinkImportDialog({ onFound, onClose }: LinkImportDialogProps) {
           <Input
             ref={field}
             value={link}
+            readOnly={isBusy}
             error={state.is === "refused"}
             aria-label={t("importPlaceholder")}
             aria-describedby={errorId}

@@ -110,16 +110,12 @@ interface ModePanelProps {
 
 function ModePanel({ mode, label, isActive, children }: ModePanelProps) {
   return (
-    <div
-      className={cn(
-        "flex flex-col gap-3 rounded-lg border p-4 text-sm",
-        isActive && "border-primary ring-1 ring-primary",
-      )}
-    >
-      <Radio value={mode} className="font-medium">
+    <div className={cn("rounded-lg border text-sm", isActive && "border-primary ring-1 ring-primary")}>
+      {/* Its label fills the panel, so that a press anywhere chooses it. */}
+      <Radio value={mode} className={cn("flex p-4 font-medium", isActive && "pb-3")}>
         {label}
       </Radio>
-      {isActive && children}
+      {isActive && <div className="px-4 pb-4">{children}</div>}
     </div>
   );
 }

@@ -33,6 +33,8 @@ export function TemplateGroupChooserDialog(props: TemplateGroupChooserDialogProp
   });
 
   function confirm() {
+    // A press here has ended the naming of a group. The board may be meant for it, so it is made and chosen first.
+    if (editing.newGroupParentId !== undefined) return;
     if (name.trim()) onConfirm(name.trim(), targetId);
     else toast.warning(t("pleaseEnterName"));
   }

@@ -84,9 +84,10 @@ test("an agent that starts anew is asked again when it is back; a company that w
   await startTemplatesInstall({ ...both, target: null });
   await pass(5000);
   expect(status).toHaveBeenCalledTimes(1);
+  status.mockRejectedValueOnce(Object.assign(new Error("Not ready"), { code: "AGENT_NOT_READY" }));
   status.mockResolvedValue(running);
   useAppStateStore.getState().setContextReady(true);
-  await pass(1000);
+  await pass(2000);
   expect(useTemplateInstalls.getState().job).toEqual(running);
   beSignedIn(BETA);
   await pass(1000);

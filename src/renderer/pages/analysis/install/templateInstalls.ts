@@ -1,6 +1,7 @@
 import { type BatchInstallStatus, type BoardTemplate, isSameContext } from "@korvane/protocol";
 import { create } from "zustand";
 import { errorMessage } from "#shared/errorMessage.ts";
+import { isRetryableAgentError } from "../../../chat/runtime/transport/isRetryableAgentError.ts";
 import { translate } from "../../../i18n/i18n.ts";
 import { rereadQueries } from "../../../shell/operations/queryClient.ts";
 import { getSessionScope } from "../../../shell/state/sessionScope.ts";
@@ -67,9 +68,8 @@ export async function startTemplatesInstall(install: TemplateInstall): Promise<v
 }
 
 export function showInstallFailure(error: unknown): void {
-  const message = errorMessage(error) || "Install failed";
-  if (message.includes("NOT_IMPLEMENTED")) toast.info(translate("analysis:installComingSoon"));
-  else toast.error(stripErrorCodePrefix(message));
+  if (codeOf(error) === "NOT_IMPLEMENTED") toast.info(translate("analysis:installComingSoon"));
+  else toast.error(stripErrorCodePrefix(errorMessage(error) || "Install failed"));
 }
 
 async function requireAccess(templates: BoardTemplate[]): Promise<void> {
@@ -107,15 +107,17 @@ async function follow(started: BatchInstallStatus, install: TemplateInstall): Pr
       setTimeout(() => show(null), SHOWN_AFTER_END_MS);
       return;
     } catch (error) {
-      if (!getAppState().contextReady) continue;
+      // The agent is away or changes its company. The next round sees which.
+      if (!getAppState().contextReady || isRetryableAgentError(error) || codeOf(error) === "INVALID_STATE") continue;
       show(null);
       void rereadInstalled();
-      const message = errorMessage(error) || "Installation status unavailable";
-      if (!message.includes("CONTEXT_SWITCH_IN_PROGRESS")) toast.error(message);
+      toast.error(errorMessage(error) || "Installation status unavailable");
       return;
     }
   }
 }
+
+const codeOf = (error: unknown): unknown => Object(error).code;
 
 function complete(status: BatchInstallStatus, { templates, source = "template_center", onCompleted }: TemplateInstall) {
   const nameOf = (code: string) => templates.find(({ templateCode }) => templateCode === code)?.templateName;

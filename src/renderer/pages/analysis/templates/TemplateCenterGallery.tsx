@@ -14,9 +14,8 @@ import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { isInstalling, useTemplateInstalls } from "../install/templateInstalls.ts";
 import { useDashboardTemplates } from "../service/analysisQueries.ts";
-import { DashboardTemplateCard } from "./DashboardTemplateCard.tsx";
+import { DashboardTemplateGrid } from "./DashboardTemplateGrid.tsx";
 import { TemplateCardPlaceholders } from "./TemplateCardPlaceholders.tsx";
-import { TEMPLATE_GRID } from "./templateGrid.ts";
 import { applicationKeyOf, createApplicationLabelLookup, domainLabelOf, domainOf } from "./templateLabels.ts";
 import { MAX_TEMPLATE_SELECTION, matchesTemplateSearch, selectAllShown } from "./templateSelection.ts";
 
@@ -119,26 +118,20 @@ export function TemplateCenterGallery({ onPreview, onInstall, onInstallSelected 
           description={t("noMatchingTemplatesHint")}
         />
       ) : (
-        <div className={TEMPLATE_GRID}>
-          {shown.map((template, index) => (
-            <DashboardTemplateCard
-              key={template.templateCode}
-              template={template}
-              index={index}
-              getApplicationLabel={labelOf}
-              isInstalling={isBusy}
-              onPreview={onPreview}
-              onInstall={onInstall}
-              selection={{
-                isSelected: isSelected(template),
-                isAnySelected,
-                isFull: selected.length >= MAX_TEMPLATE_SELECTION,
-                onToggle: ({ templateCode }) => setSelected(xor(selected, [templateCode])),
-                onRefused: warnOfLimit,
-              }}
-            />
-          ))}
-        </div>
+        <DashboardTemplateGrid
+          templates={shown}
+          getApplicationLabel={labelOf}
+          isInstalling={isBusy}
+          onPreview={onPreview}
+          onInstall={onInstall}
+          selectionOf={(template) => ({
+            isSelected: isSelected(template),
+            isAnySelected,
+            isFull: selected.length >= MAX_TEMPLATE_SELECTION,
+            onToggle: ({ templateCode }) => setSelected(xor(selected, [templateCode])),
+            onRefused: warnOfLimit,
+          })}
+        />
       )}
       {isAnySelected && (
         <div className="sticky bottom-4 flex items-center gap-2 self-center rounded-lg bg-background px-4 py-2.5 text-sm shadow-md">
