@@ -7,7 +7,6 @@ import { chatQueryKeys } from "./chat/runtime/queries/chatQueryKeys.ts";
 import { rereadAfterChatTurns } from "./chat/runtime/queries/rereadAfterChatTurns.ts";
 import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
 import { loadSignedInWindow } from "./loadSignedInWindow.ts";
-import { fillAppStoreSlots } from "./pages/appstore/detail/appStoreSlots.ts";
 import { pluginSlots } from "./pages/plugins/service/pluginSlots.ts";
 import { followSkillChanges } from "./pages/skills/model/followSkillChanges.ts";
 import { AppRoot } from "./shell/AppRoot.tsx";
@@ -43,11 +42,6 @@ fillRegionSlots({
   })),
 });
 const workhubPage = async () => (await import("./pages/workhub/WorkhubPlaceholderPage.tsx")).WorkhubPlaceholderPage;
-fillAppStoreSlots({
-  ApplicationTemplatesTab: lazy(async () => ({
-    default: (await import("./pages/appstore/templates/ApplicationTemplatesTab.tsx")).ApplicationTemplatesTab,
-  })),
-});
 const appStoreListPage = async () => (await import("./pages/appstore/list/AppStoreListPage.tsx")).AppStoreListPage;
 // What each kind of tab shows. A kind that is missing here shows its title.
 registerWorkspacePages({

@@ -1,33 +1,42 @@
-export type RenderStrategy =
-  | "executable"
-  | "image-viewer"
-  | "html-viewer"
-  | "markdown-viewer"
-  | "pdf-viewer"
-  | "docx-viewer"
-  | "spreadsheet-viewer"
-  | "text-viewer"
-  | "unsupported";
+import { nonNegativeNumber, openRecord, taggedBy } from "@korvane/protocol";
+import * as z from "zod";
+
+const RenderStrategy = z.enum([
+  "executable",
+  "image-viewer",
+  "html-viewer",
+  "markdown-viewer",
+  "pdf-viewer",
+  "docx-viewer",
+  "spreadsheet-viewer",
+  "text-viewer",
+  "unsupported",
+]);
+export type RenderStrategy = z.infer<typeof RenderStrategy>;
 
 /** Whether the file tab shows the viewer, or the file is opened with the operating system instead. */
-export type OpenDisposition = "tab" | "external";
+const OpenDisposition = z.enum(["tab", "external"]);
+export type OpenDisposition = z.infer<typeof OpenDisposition>;
 
-export type FilePreviewStat =
-  | {
-      status: "ready";
-      resolvedPath: string;
-      fileName: string;
-      previewUrl: string;
-      size: number;
-      modifiedAt: number;
-      /** Lower case, without the dot. */
-      ext: string;
-      mimeType: string;
-      isExecutable: boolean;
-      renderStrategy: RenderStrategy;
-      openDisposition: OpenDisposition;
-    }
-  | { status: "not-found"; path: string; fileName: string };
+/** Stored with a file's tab, too. */
+export const FilePreviewStat = taggedBy("status", [
+  openRecord({
+    status: z.literal("ready"),
+    resolvedPath: z.string(),
+    fileName: z.string(),
+    previewUrl: z.string(),
+    size: nonNegativeNumber,
+    modifiedAt: z.number(),
+    /** Lower case, without the dot. */
+    ext: z.string(),
+    mimeType: z.string(),
+    isExecutable: z.boolean(),
+    renderStrategy: RenderStrategy,
+    openDisposition: OpenDisposition,
+  }),
+  openRecord({ status: z.literal("not-found"), path: z.string(), fileName: z.string() }),
+]);
+export type FilePreviewStat = z.infer<typeof FilePreviewStat>;
 
 export interface PreviewText {
   content: string;

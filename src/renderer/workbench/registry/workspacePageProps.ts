@@ -1,4 +1,5 @@
 import { type Check, check } from "@korvane/protocol";
+import { FilePreviewStat } from "#shared/files/filePreview.ts";
 import { translate } from "../../i18n/i18n.ts";
 import type { WorkspaceTab } from "../tabs/model/WorkspaceTabsState.ts";
 import { workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
@@ -52,7 +53,8 @@ export const workspacePageProps = {
   "error/404": none,
   "file-preview": ({ payload: { path, initialStat }, refreshKey }, isActive) => ({
     path,
-    initialStat,
+    // The tab may have been stored by an earlier version.
+    initialStat: ifValid(FilePreviewStat, initialStat),
     refreshKey,
     isActive,
   }),

@@ -12,6 +12,7 @@ import { Pagination } from "../../../ui-kit/navigation/Pagination.tsx";
 import { AccountNotAssignedPanel } from "../access/AccountNotAssignedPanel.tsx";
 import type { ApplicationDetail, UserAppStatus } from "../service/applicationRecords.ts";
 import { isForbiddenError, useChannelErrorReport } from "../service/channelErrors.ts";
+import { useExistingPage } from "./useExistingPage.ts";
 
 export const ACCOUNT_PAGE_SIZE = 10;
 const UNNOTICED_MS = 400;
@@ -45,6 +46,7 @@ export function AccountsFrame({
 }: AccountsFrameProps) {
   const { t } = useTranslation("appstore");
   useChannelErrorReport("http", list.error);
+  useExistingPage({ pageNo, pageSize: ACCOUNT_PAGE_SIZE, totalNum: list.data?.totalNum, onPageChange });
   const isSlow = useDelayedFlag(list.isFetching, UNNOTICED_MS);
 
   if (status === "pending_authorization") return <AccountNotAssignedPanel canManageMyApps={canManageMyApps} />;

@@ -10,6 +10,7 @@ import { useComposioAccounts } from "../service/appStoreQueries.ts";
 import { useChannelErrorReport } from "../service/channelErrors.ts";
 import type { AccountsTableProps } from "./AccountsFrame.tsx";
 import { AccountTable } from "./AccountTable.tsx";
+import { useExistingPage } from "./useExistingPage.ts";
 
 const PAGE_SIZE = 20;
 const STATE_KEYS = {
@@ -28,6 +29,7 @@ export function ComposioAccountsTable({ detail, canManageMyApps }: AccountsTable
   const isAuthorized = userAppStatus === "authorized";
   const { data, error, isFetching, refetch } = useComposioAccounts(query, { enabled: isAuthorized });
   useChannelErrorReport("http", error);
+  useExistingPage({ pageNo, pageSize: PAGE_SIZE, totalNum: data?.totalNum, onPageChange: setPageNo });
 
   function body() {
     if (error) return <FailedState title={t("accountsLoadFailed")} isRetrying={isFetching} onRetry={refetch} />;

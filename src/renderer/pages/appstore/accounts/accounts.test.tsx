@@ -78,6 +78,19 @@ test("another page shows none of the last one's accounts; a refusal offers no re
   expect(screen.queryByText("Retry")).toBeNull();
 });
 
+test("whoever stands on a page whose last account is gone is led back to the page before", async () => {
+  const shop = (accountId: number) => seller(accountId, { shopType: null, connectedAt: null });
+  let total = 11;
+  const rowsOf = (page: unknown) => (page === 1 ? [shop(1)] : range(total - 10).map(() => shop(11)));
+  showAccounts("TIKTOK", ({ currentPage }) => pageOf(rowsOf(currentPage), total));
+  await screen.findByText("Shop 1");
+  fireEvent.click(screen.getByRole("button", { name: "Go to next page" }));
+  await screen.findByText("Shop 11");
+  total = 10;
+  await act(() => queryClient.refetchQueries());
+  await screen.findByText("Shop 1");
+});
+
 test("English shows the service's own word for a state, Chinese a text, and both tell of a missing device", async () => {
   const account = (accountCode: string, authState: string) => ({
     ...{ accountCode, aliasName: "", accountEmail: null, marketplaceId: "uk", marketplaceCode: "uk", authState },

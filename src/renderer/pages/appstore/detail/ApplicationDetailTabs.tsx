@@ -7,10 +7,12 @@ import { isDataAssetsApp } from "../data-assets/dataAssetsClient.ts";
 import type { ApplicationDetail } from "../service/applicationRecords.ts";
 import { ApplicationSkillsTab } from "../skills/ApplicationSkillsTab.tsx";
 import { ApplicationToolsTab } from "../tools/ApplicationToolsTab.tsx";
-import { useAppStoreSlots } from "./appStoreSlots.ts";
 
-// They bring flags and charts.
+// They bring flags, charts and the boards' installer.
 const AppAccountsTab = lazy(async () => ({ default: (await import("../accounts/AppAccountsTab.tsx")).AppAccountsTab }));
+const ApplicationTemplatesTab = lazy(async () => ({
+  default: (await import("../templates/ApplicationTemplatesTab.tsx")).ApplicationTemplatesTab,
+}));
 const DataAssetsTab = lazy(async () => ({ default: (await import("../data-assets/DataAssetsTab.tsx")).DataAssetsTab }));
 
 interface ApplicationDetailTabsProps {
@@ -22,7 +24,6 @@ interface ApplicationDetailTabsProps {
 /** Only the tabs that have something to show for this application and member. */
 export function ApplicationDetailTabs({ detail, kind, view }: ApplicationDetailTabsProps) {
   const { t } = useTranslation("appstore");
-  const { ApplicationTemplatesTab } = useAppStoreSlots();
   const [selected, select] = useState("accounts");
   const { appCode, templateCount, skills, tools } = detail;
   const hasTemplates = kind === "account-erp" && templateCount > 0;
@@ -33,7 +34,7 @@ export function ApplicationDetailTabs({ detail, kind, view }: ApplicationDetailT
       t("accountOverview"),
       view.showAccounts && <AppAccountsTab detail={detail} canManageMyApps={view.canManageMyApps} />,
     ],
-    ["assets", t("biReports"), hasTemplates && ApplicationTemplatesTab && <ApplicationTemplatesTab detail={detail} />],
+    ["assets", t("biReports"), hasTemplates && <ApplicationTemplatesTab detail={detail} />],
     ["skills", t("skills"), skills.length > 0 && <ApplicationSkillsTab detail={detail} />],
     ["tools", t("tools"), tools.length > 0 && <ApplicationToolsTab tools={tools} />],
     ["data-assets", t("dataAssets"), view.usable && isDataAssetsApp(appCode) && <DataAssetsTab appCode={appCode} />],

@@ -1,5 +1,6 @@
-import { fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { queryClient } from "../../../shell/operations/queryClient.ts";
 import { workspaceTabs } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { makePlugin } from "../../plugins/service/pluginRecords.fixture.ts";
 import { renderPage } from "../appStorePage.fixture.tsx";
@@ -65,6 +66,19 @@ test("the agent's word on a plugin replaces ours, and each says where it stands"
   cardOf("DingTalk").getByText("Connect");
   cardOf("Teams").getByText("Coming soon");
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "企业微信 CLI" }).disabled).toBe(true);
+});
+
+test("a list that is there stays while the service is away, and goes with the right to see it", async () => {
+  let status = 502;
+  const list = vi.fn((): unknown => APPLICATIONS);
+  renderPage(<AppStoreListPage />, { services: { "/app/list": list }, agent: { "plugin.list": () => [] } });
+  await screen.findByText("Amazon Ads");
+  list.mockImplementation(() => new Response("", { status }));
+  await act(() => queryClient.refetchQueries());
+  screen.getByText("Amazon Ads");
+  status = 403;
+  await act(() => queryClient.refetchQueries());
+  screen.getByText("Access forbidden");
 });
 
 test("a refused list says so; a plugin list that fails is counted once and takes nothing with it", async () => {

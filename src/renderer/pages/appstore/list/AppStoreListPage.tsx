@@ -72,7 +72,8 @@ export function AppStoreListPage({ initialFilters, onFiltersChange }: AppStoreLi
   function body() {
     if (list.isPending) return <LoadingState />;
     if (isForbiddenError(list.error)) return <StatusPanel icon={<LockIcon />} title={t("accessForbidden")} />;
-    if (list.isError)
+    // A list that is there stays while the service is away.
+    if (list.isLoadingError)
       return <FailedState title={t("loadFailed")} isRetrying={list.isFetching} onRetry={list.refetch} />;
     if (found.length === 0) return <StatusPanel icon={<MagnifyingGlassIcon />} title={t("noMatchingEnterpriseApps")} />;
     if (isSearching) return grid(found);

@@ -80,6 +80,8 @@ const ApplicationSkill = openRecord({
 });
 export type ApplicationSkill = z.infer<typeof ApplicationSkill>;
 
+export const titleOfSkill = ({ skillName, skillCode }: ApplicationSkill) => skillName.trim() || skillCode;
+
 const ApplicationTemplate = openRecord({
   templateCode: z.string(),
   templateName: z.string(),

@@ -7,7 +7,7 @@ import { SkillSwitch } from "../../skills/SkillSwitch.tsx";
 import { addSkillToChat, openSkillDetailTab } from "../../skills/service/skillActions.ts";
 import type { SwitchSkill } from "../../skills/service/useSwitchSkill.ts";
 import { EntryCard, EntryGlyph } from "../EntryCard.tsx";
-import type { ApplicationSkill } from "../service/applicationRecords.ts";
+import { type ApplicationSkill, titleOfSkill } from "../service/applicationRecords.ts";
 
 interface ApplicationSkillCardProps {
   skill: ApplicationSkill;
@@ -22,7 +22,7 @@ interface ApplicationSkillCardProps {
 export function ApplicationSkillCard(props: ApplicationSkillCardProps) {
   const { skill, appCode, enabled, isUsable, onSwitch, onDescribe } = props;
   const { t } = useTranslation("skills");
-  const title = skill.skillName.trim() || skill.skillCode;
+  const title = titleOfSkill(skill);
   const named = { name: skill.skillCode, title, controlSource: appCode };
   return (
     <EntryCard

@@ -9,7 +9,7 @@ import { useScopedSkillList } from "../../skills/service/skillQueries.ts";
 import { useSwitchSkill } from "../../skills/service/useSwitchSkill.ts";
 import { CARD_GRID } from "../cardGrid.ts";
 import { matchesText } from "../matchesText.ts";
-import type { ApplicationDetail, ApplicationSkill } from "../service/applicationRecords.ts";
+import { type ApplicationDetail, type ApplicationSkill, titleOfSkill } from "../service/applicationRecords.ts";
 import { ApplicationSkillCard } from "./ApplicationSkillCard.tsx";
 import { SkillsSyncBanner } from "./SkillsSyncBanner.tsx";
 import { useSkillsSync } from "./useSkillsSync.ts";
@@ -48,7 +48,7 @@ export function ApplicationSkillsTab({ detail }: { detail: ApplicationDetail }) 
         ))}
       </div>
       {described && (
-        <Dialog open closeable title={described.skillName} onOpenChange={() => describe(undefined)}>
+        <Dialog open closeable title={titleOfSkill(described)} onOpenChange={() => describe(undefined)}>
           <p className="select-text whitespace-pre-wrap">{described.description}</p>
         </Dialog>
       )}

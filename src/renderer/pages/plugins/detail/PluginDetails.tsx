@@ -40,7 +40,7 @@ export function PluginDetails({ plugin, listReadAt }: PluginDetailsProps) {
     >
       <PluginHeader plugin={plugin} status={status} />
       <PluginProgress pluginName={name} status={status} newVersion={update?.latestVersion} />
-      {(isInstalled || status === "pending-auth") && (
+      {status !== "coming-soon" && (isInstalled || status === "pending-auth") && (
         <PluginAuthorization plugin={plugin} status={status} flow={flow} />
       )}
       {plugin.enabled && (isActive || status === "pending-auth") && <PluginCliTool plugin={plugin} />}

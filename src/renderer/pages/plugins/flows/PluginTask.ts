@@ -7,7 +7,6 @@ import { pageReporter } from "../../../telemetry/pageReporter.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import type { ChatFlow } from "./startChatFlow.ts";
 
-/** The latest of each plugin. */
 /** The latest one of each plugin. */
 const tasks = new Map<string, PluginTask>();
 
