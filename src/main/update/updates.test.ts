@@ -103,6 +103,18 @@ test.each([
   expect(await app.request("get-snapshot")).toMatchObject({ phase: "downloading", version: "2.0.0", updateSessionId });
 });
 
+test("a feed that doesn't answer in time counts as a failure of the network", async () => {
+  const { launch } = await installRelease();
+  const app = await launch();
+  app.start();
+  const tooLate = AbortSignal.abort(new DOMException("The operation was aborted due to timeout", "TimeoutError"));
+  const limit = vi.spyOn(AbortSignal, "timeout").mockReturnValue(tooLate);
+  onTestFinished(() => limit.mockRestore());
+  expect(await app.request("check")).toMatchObject({ status: "error" });
+  const failure = { code: "UPDATE_CHECK_FAILED", errorCategory: "network" };
+  expect(app.journal()).toContainEqual(expect.objectContaining(failure));
+});
+
 test("a mandatory update replaces a downloaded one, and a window that loads later still learns of it", async () => {
   const { publish, launch } = await installRelease();
   publish("2.0.0");
