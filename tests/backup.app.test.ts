@@ -14,7 +14,7 @@ import { expect, test } from "vitest";
 import { ZipFile } from "yazl";
 import { readBackupArchive } from "../src/main/data-transfer/archive/readBackupArchive.ts";
 import { answer, answerAll, connect, patiently, run, until } from "./chatInWindow.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
 import { clickOn, screenText, untilShown } from "./onScreen.ts";
 import { reportedCodes } from "./processWatching.ts";
 
@@ -102,7 +102,7 @@ test("what somebody has on one computer is there on the next, and no secret is i
   });
   expect(reportedCodes(old)).toEqual([]);
 
-  const next = await launchKorvane({ env });
+  const next = await launchKorvane({ env, args: ["korvane://inbox"] });
   const { page } = next;
   const choose = async (button: string, path: string) => {
     await next.test.answer("open", [path]);
@@ -131,6 +131,8 @@ test("what somebody has on one computer is there on the next, and no secret is i
   await page.click("[role=checkbox]");
   await clickOn(page, "Import and restart");
   await next.exited;
+  // The link has been followed, and isn't again.
+  expect(await next.test.recorded()).toContainEqual({ kind: "relaunch", data: { args: [MAIN_SCRIPT] } });
   await untilShown(page, "Sign in");
   await next.signIn();
   await connect(next);

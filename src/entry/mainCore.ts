@@ -1,5 +1,5 @@
 import type { Database } from "@korvane/db";
-import type { AppContext } from "@korvane/protocol";
+import { type AppContext, findDeepLink } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, Shell } from "@korvane/shell";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
@@ -118,7 +118,8 @@ export function createMainCore(parts: MainCoreParts) {
   const writeGate = new WriteGate();
   const drafts = createDraftProtections(draftSaves, { platform, log });
   const { userDataDir } = paths;
-  const args = process.argv.slice(1);
+  const followedLink = findDeepLink(process.argv, DEEP_LINK_SCHEME);
+  const args = process.argv.slice(1).filter((argument) => argument !== followedLink);
   const transferJobs = inTransferWorker(builtFiles.processEntry("data-transfer-worker"));
   return {
     ...parts,

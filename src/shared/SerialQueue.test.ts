@@ -9,9 +9,9 @@ test("work waits for its own key only, and runs after a failure", async () => {
     order.push("a1");
     throw new Error("failed");
   });
-  void queue.run("a", () => order.push("a2"));
+  const next = queue.run("a", () => order.push("a2"));
   void queue.run("b", () => order.push("b1"));
   await expect(slow).rejects.toThrow("failed");
-  await queue.drained();
+  await next;
   expect(order).toEqual(["b1", "a1", "a2"]);
 });

@@ -12,9 +12,4 @@ export class SerialQueue {
     this.tails.set(key, tail);
     return result;
   }
-
-  /** Settles when all that is queued now has ended. */
-  async drained(): Promise<void> {
-    await Promise.all(this.tails.values());
-  }
 }

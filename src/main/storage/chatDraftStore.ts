@@ -17,8 +17,6 @@ const MAX_BACKUP_BYTES = 8 * 1024 * 1024;
 const DRAFTS = `chat_composer_draft WHERE ${IN_SCOPE}`;
 const BACKUPS = `chat_composer_draft_unreadable_backup WHERE ${IN_SCOPE}`;
 
-export type ChatDraftStore = ReturnType<typeof createChatDraftStore>;
-
 /**
  * Composer drafts. A stored draft that can't be read (a later version wrote it, or it is damaged) is never overwritten
  * or deleted: loading, saving and clearing its key fail until `backupUnreadable` has set it aside.

@@ -164,7 +164,7 @@ test("a page that dies is reported, and one that hangs once for each hang", asyn
 });
 
 test("the log tail stays within its lines and its size", () => {
-  const tail = new LogTailBuffer({ maxLines: 2, maxBytes: 10 });
+  const tail = new LogTailBuffer({ lines: 2, characters: 10 });
   for (const text of ["a", " \n", "b", "c"]) tail.push("main", "info", text);
   expect(tail.snapshot("main")).toMatchObject({
     entries: [{ text: "b" }, { text: "c" }],

@@ -31,6 +31,7 @@ function orchestrate(failing: string[] = [], options: Partial<BootstrapOptions<o
       flushReports: () => Promise.reject(new Error("offline")),
       isQuitting: () => false,
       deliverDeepLink: (url) => story.push(url),
+      onStartupFailure: () => false,
       showStartupFailure,
       ...options,
     },

@@ -25,7 +25,7 @@ export interface BootstrapOptions<LinkServices> {
   /** Hands a link to the session, which passes on to the page what isn't its own. */
   deliverDeepLink(url: string, services: LinkServices): unknown;
   /** Answers whether it took over, so that no dialog is needed. */
-  onStartupFailure?(failure: unknown): boolean | Promise<boolean>;
+  onStartupFailure(failure: unknown): boolean | Promise<boolean>;
   showStartupFailure(failure: unknown): Promise<void>;
 }
 
@@ -178,7 +178,7 @@ export class BootstrapOrchestrator<
 
   private async tryRecovery(failure: unknown): Promise<boolean> {
     try {
-      return (await this.options.onStartupFailure?.(failure)) === true;
+      return (await this.options.onStartupFailure(failure)) === true;
     } catch (error) {
       this.report(error, "recovery", "STARTUP_RECOVERY_FAILED");
       this.options.log.error("[bootstrap] startup recovery failed:", error);

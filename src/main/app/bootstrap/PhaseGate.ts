@@ -1,6 +1,5 @@
 /** Opens or fails once; whoever waits, before or after, gets that outcome. */
 export class PhaseGate<Value> {
-  private settled = false;
   private resolve: (value: Value) => void = () => {};
   private reject: (failure: unknown) => void = () => {};
   private readonly outcome = new Promise<Value>((resolve, reject) => {
@@ -14,20 +13,14 @@ export class PhaseGate<Value> {
   }
 
   open(value: Value): void {
-    this.settled = true;
     this.resolve(value);
   }
 
   fail(failure: unknown): void {
-    this.settled = true;
     this.reject(failure);
   }
 
   wait(): Promise<Value> {
     return this.outcome;
-  }
-
-  isSettled(): boolean {
-    return this.settled;
   }
 }

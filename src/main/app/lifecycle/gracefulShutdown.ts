@@ -15,13 +15,13 @@ export type ShutdownStage =
   | "error-report-flush"
   | "shutdown-complete";
 
-/** What is to be closed. A service is absent when start-up never reached it; its stage is announced all the same. */
+/** What is to be closed. Start-up may never have reached the last two; their stages are announced all the same. */
 export interface ShutdownServices {
-  ipcRegistry?: { dispose(): void };
-  authRuntime?: { dispose(): unknown };
-  browsers?: { closeAllBrowserRuntimes(): Promise<void> };
-  agent?: { shutdown(): Promise<unknown> };
-  sqlite?: Database;
+  ipcRegistry: { dispose(): void };
+  browsers: { closeAllBrowserRuntimes(): Promise<void> };
+  agent: { shutdown(): Promise<unknown> };
+  authRuntime: { dispose(): unknown } | undefined;
+  sqlite: Database | undefined;
 }
 
 export interface ShutdownObservers {
@@ -63,10 +63,10 @@ export async function runShutdownStages(services: ShutdownServices, observers: S
       observers.reporter.report(error, { ...SHUTDOWN, stage: part, code: "SHUTDOWN_CLEANUP_FAILED" });
     }
   };
-  await step("ipc-dispose", "ipc", "ipcRegistry dispose", () => ipcRegistry?.dispose());
+  await step("ipc-dispose", "ipc", "ipcRegistry dispose", () => ipcRegistry.dispose());
   await step("auth-dispose", "auth", "authRuntime dispose", () => authRuntime?.dispose());
-  await step("browser-shutdown", "browser", "browser-mode shutdown", () => browsers?.closeAllBrowserRuntimes());
-  await step("agent-shutdown", "agent", "agent shutdown", () => agent?.shutdown());
+  await step("browser-shutdown", "browser", "browser-mode shutdown", () => browsers.closeAllBrowserRuntimes());
+  await step("agent-shutdown", "agent", "agent shutdown", () => agent.shutdown());
   await step("database-close", "database", "closeDatabase", () => sqlite && closeDatabase(sqlite));
   announce("cleanup-complete", observers);
 }

@@ -76,11 +76,19 @@ describe("the shutdown", () => {
     return { stages, log, reporter, onStage: (stage: string) => stages.push(stage), flushReports: () => wait(500) };
   }
 
+  const services = {
+    ipcRegistry: { dispose: () => {} },
+    browsers: { closeAllBrowserRuntimes: async () => {} },
+    agent: { shutdown: async () => {} },
+    authRuntime: undefined,
+    sqlite: undefined,
+  };
+
   test("goes on after a failing stage and still closes the database", async () => {
     const observers = observe();
     const sqlite = createDatabase(":memory:");
     const browsers = { closeAllBrowserRuntimes: () => Promise.reject(new Error("stuck")) };
-    void gracefulShutdown({ browsers, sqlite }, observers);
+    void gracefulShutdown({ ...services, browsers, sqlite }, observers);
     await pass(60_000);
 
     expect(sqlite.open).toBe(false);
@@ -90,7 +98,7 @@ describe("the shutdown", () => {
 
   test("ends at its deadline, and stages that come later aren't announced after the end", async () => {
     const observers = observe();
-    void gracefulShutdown({ agent: { shutdown: () => wait(11_000) } }, observers);
+    void gracefulShutdown({ ...services, agent: { shutdown: () => wait(11_000) } }, observers);
     await pass(10_500);
     const ending = ["agent-shutdown", "error-report-flush", "shutdown-complete"];
     expect(observers.stages.slice(-3)).toEqual(ending);

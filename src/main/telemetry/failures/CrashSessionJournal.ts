@@ -16,7 +16,7 @@ export interface CrashSessionOptions {
   now: () => number;
 }
 
-const TAIL_LIMITS = { maxLines: 120, maxBytes: 16 * 1024 };
+const TAIL_LIMITS = { lines: 120, characters: 16 * 1024 };
 /** Enough of the file to fill the tail, with the fields that each stored line has besides its text. */
 const TAIL_FILE_BYTES = 128 * 1024;
 
@@ -93,8 +93,8 @@ export class CrashSessionJournal {
   /** After a lost launch the tail begins with that launch's last lines: they are what its report is read for. */
   private keepLogTail(lost: CrashSessionMarker | null): void {
     const { log, reporter, now } = this.options;
-    const tail = new LogTailBuffer({ ...TAIL_LIMITS, redact: true, now });
-    const push = (line: { source?: unknown; level: string; message: string; stack?: string }, at?: number) => {
+    const tail = new LogTailBuffer(TAIL_LIMITS);
+    const push = (line: { source?: unknown; level: string; message: string; stack?: string }, at = now()) => {
       const level = line.level === "error" || line.level === "warn" ? line.level : "info";
       tail.push(String(line.source), level, line.stack ? `${line.message}\n${line.stack}` : line.message, at);
     };

@@ -9,12 +9,12 @@ export interface UtilityErrorReportingOptions {
   dsn: string;
   /** Where this process's reports wait while the service is away; no other process may use it. */
   queueDir: string;
-  process?: string;
+  process: string;
 }
 
 /** The error-report client of a helper process, such as the agent; null while reporting is off. */
 export function initUtilityErrorReporting(options: UtilityErrorReportingOptions): ErrorReportClient | null {
-  const { enabled, dsn, queueDir, process = "agent" } = options;
+  const { enabled, dsn, queueDir, process } = options;
   if (!enabled) return null;
   return startErrorReportClient({
     dsn,
