@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
@@ -91,17 +91,26 @@ test("a second launch brings the first forward, hands over its link, and leaves 
 
 const breakDatabase = ({ paths }: Pick<Korvane, "paths">) => writeFileSync(paths.dbPath, "no database ".repeat(100));
 
-test('a broken database ends in "Startup Failed", which can open the data folder', async () => {
+test('a broken database ends in "Startup Failed", which can open the data folder and says what helps', async () => {
   const app = await launchKorvane({ prepare: breakDatabase });
   await app.test.answer("message", 1);
 
   expect(await app.exited).toBe(1);
   expect(await app.test.recorded()).toMatchObject([
-    { data: { title: "Startup Failed", detail: "file is not a database", buttons: ["Quit", "Open Data Directory"] } },
+    {
+      data: {
+        title: "Startup Failed",
+        detail: expect.stringMatching(/^The file korvane\.db in .* is damaged\. .*\n\nfile is not a database$/),
+        buttons: ["Quit", "Open Data Directory"],
+      },
+    },
     { kind: "opened", data: { path: app.paths.userDataDir } },
   ]);
   expect(reportedCodes(app)).toEqual(["STARTUP_FAILED"]);
   await expect.poll(app.allProcessIds).toEqual([]);
+
+  renameSync(app.paths.dbPath, `${app.paths.dbPath}.damaged`);
+  await untilReady(await app.launchAgain());
 });
 
 test("restored data that doesn't start leads to the recovery profile, with a folder of its own", async () => {

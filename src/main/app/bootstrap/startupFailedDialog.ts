@@ -1,4 +1,4 @@
-import { findStorageTrouble, type StorageTrouble } from "@korvane/files";
+import { findStorageTrouble, type StorageTrouble, systemErrorCode } from "@korvane/files";
 import type { Shell } from "@korvane/shell";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
@@ -8,6 +8,17 @@ const OPEN_DATA_DIRECTORY = 1;
 const STORAGE_ADVICE: Record<StorageTrouble, (folder: string) => string> = {
   "disk-full": (folder) => `The disk that holds ${folder} is full. Free some space, then start Korvane again.`,
   "read-only": (folder) => `The folder ${folder} is read-only. Make it writable, then start Korvane again.`,
+};
+
+const damagedDatabase = (folder: string) =>
+  `The file korvane.db in ${folder} is damaged. Move it to another place, with all files whose names begin like that, ` +
+  "then start Korvane again. Your chats are kept; drafts, favorites and open tabs are lost.";
+
+const DATABASE_ADVICE: Record<string, (folder: string) => string> = {
+  SQLITE_CORRUPT: damagedDatabase,
+  SQLITE_NOTADB: damagedDatabase,
+  UNSUPPORTED_SCHEMA_VERSION: (folder) =>
+    `A newer version of Korvane has used the data in ${folder}. Install that version, or a later one, to open it.`,
 };
 
 /** Tells the user, then ends the process whatever the answer. */
@@ -37,8 +48,10 @@ export async function showStartupFailedDialog(
   app.exit(1);
 }
 
-/** Whoever stumbles over a full or read-only disk seldom says so: SQLite calls it "disk I/O error". */
+/** The error's own words, after what the user can do about it where that is known. */
 function reasonFor(failure: unknown, userDataDir: string): string {
+  // Whoever stumbles over a full or read-only disk seldom says so: SQLite calls it "disk I/O error".
   const trouble = findStorageTrouble(userDataDir);
-  return trouble ? `${STORAGE_ADVICE[trouble](userDataDir)}\n\n${errorMessage(failure)}` : errorMessage(failure);
+  const advice = trouble ? STORAGE_ADVICE[trouble] : DATABASE_ADVICE[systemErrorCode(failure) ?? ""];
+  return advice ? `${advice(userDataDir)}\n\n${errorMessage(failure)}` : errorMessage(failure);
 }
