@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { sendFromComposer } from "./composerInWindow.ts";
+import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { CARD, launchWithPanel, SHOWN_TAB, THREAD, textOf, untilReads } from "./panelInWindow.ts";
 import { pressControl } from "./threadInWindow.ts";
 
@@ -58,6 +59,31 @@ test("a plan is edited in its tab, outlasts a failed save, and is carried out as
   await untilReads(page, `${PAGE} header`, "Read-only");
   await untilReads(page, PAGE, "Start on Monday.");
   expect(await textOf(page, EDITOR)).toBeNull();
+});
+
+test("words that were just typed into a plan outlast a company switch and a quit, and stay in their company", async () => {
+  const app = await launchWithPanel();
+  const { page } = app;
+  async function typeIntoPlan(text: string): Promise<string> {
+    await sendFromComposer(page, "plan");
+    await page.click(`${THREAD} button[aria-label^="Open plan"]`);
+    await page.click(`${EDITOR} ol > li:nth-child(1)`);
+    await page.press("End");
+    await page.type(text);
+    const { items } = await page.call("agentAPI.chat.getSessionList", {});
+    return items[0].sessionId;
+  }
+  const planIn = (company: string, sessionId: string) =>
+    join(app.paths.korvaneHome, "accounts/a1/companies", company, "sessions", sessionId, "plan.md");
+
+  const atAcme = await typeIntoPlan(" Ask Ben.");
+  await page.call("authAPI.switchCompany", { companyId: "c2" });
+  await page.waitFor(MESSAGE_FIELD);
+  const atBeta = await typeIntoPlan(" Ask Eve.");
+  await app.quit();
+  expect(readFileSync(planIn("c1", atAcme), "utf8")).toContain("Ask Ben.");
+  expect(readFileSync(planIn("c2", atBeta), "utf8")).toContain("Ask Eve.");
+  expect(existsSync(planIn("c2", atAcme))).toBe(false);
 });
 
 test("an approval over forty listings is read in one tab, and its results name the three that failed", async () => {

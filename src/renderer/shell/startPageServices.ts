@@ -3,6 +3,7 @@ import { changeLanguage } from "../i18n/i18n.ts";
 import { initRendererErrorReporting } from "../telemetry/initRendererErrorReporting.ts";
 import { configureTelemetrySinks } from "../telemetry/trackTelemetryEvent.ts";
 import { trackBrowserUsageSummaries } from "./analytics/trackBrowserUsageSummaries.ts";
+import { saveOpenDrafts } from "./drafts/openDrafts.ts";
 import { startDraftLifecycleCoordinator } from "./drafts/startDraftLifecycleCoordinator.ts";
 import { hasBridge } from "./hasBridge.ts";
 import { resolveUiLanguage } from "./language/languagePreference.ts";
@@ -31,7 +32,7 @@ function answerDraftRequests(): void {
     freeze: () => flushSync(() => drafts()?.freeze()) ?? (() => {}),
     // This is the tabs' last chance, too: after a switch the main process drops what comes for the company before.
     flush: async () => {
-      await Promise.all([drafts()?.flushAll(), shellSlots().flushTabs?.()]);
+      await Promise.all([drafts()?.flushAll(), shellSlots().flushTabs?.(), saveOpenDrafts()]);
     },
   });
 }

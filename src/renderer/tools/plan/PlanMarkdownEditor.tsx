@@ -2,6 +2,7 @@ import "./planEditor.css";
 import { Editor } from "@tiptap/core";
 import { debounce } from "es-toolkit";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { registerOpenDraft } from "../../shell/drafts/openDrafts.ts";
 import { PlanSource } from "./PlanSource.ts";
 import { planExtensions } from "./planExtensions.ts";
 
@@ -10,7 +11,8 @@ export interface PlanMarkdownEditorProps {
   value: string;
   /** Called in a pause of typing, and before the editor goes. */
   onChange(markdown: string): void;
-  onBlur(markdown: string): void;
+  /** Also called before a quit and the like, which waits for what it returns. */
+  onBlur(markdown: string): Promise<void>;
 }
 
 const PAUSE_MS = 400;
@@ -48,10 +50,10 @@ function openEditor(element: Element | null, report: Pick<PlanMarkdownEditorProp
 
   const reportSoon = debounce(() => report.onChange(write()), PAUSE_MS);
   let isChanged = false;
-  function leave() {
+  function leave(): Promise<void> {
     reportSoon.cancel();
     isChanged = false;
-    report.onBlur(write());
+    return report.onBlur(write());
   }
   const leaveWithWindow = () => editor.isFocused && leave();
 
@@ -61,6 +63,7 @@ function openEditor(element: Element | null, report: Pick<PlanMarkdownEditorProp
   });
   editor.on("blur", leave);
   window.addEventListener("pagehide", leaveWithWindow);
+  const unregister = registerOpenDraft(async () => isChanged && leave());
 
   return {
     show(markdown: string): void {
@@ -77,6 +80,7 @@ function openEditor(element: Element | null, report: Pick<PlanMarkdownEditorProp
       reportSoon.cancel();
       if (isChanged) report.onChange(write());
       window.removeEventListener("pagehide", leaveWithWindow);
+      unregister();
       editor.destroy();
     },
   };

@@ -1,4 +1,5 @@
 import { ListChecksIcon } from "@phosphor-icons/react/ListChecks";
+import { isEqual } from "es-toolkit";
 import { useEffect, useMemo, useState } from "react";
 import { useStore } from "zustand";
 import en from "#resources/i18n/more/en/planTab.json";
@@ -7,6 +8,7 @@ import { planDocumentClient } from "../../chat/planDocumentClient.ts";
 import { useChatTransport } from "../../chat/runtime/ChatProvider.tsx";
 import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { ChatMarkdown } from "../../markdown/ChatMarkdown.tsx";
+import { getSessionScope } from "../../shell/state/sessionScope.ts";
 import { FailedState } from "../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { Button } from "../../ui-kit/controls/Button.tsx";
@@ -30,7 +32,7 @@ export function PlanTabHost(payload: WorkspacePageProps<"plan">) {
   function saveOnBlur(edited: string) {
     console.info("[PlanTabHost] plan editor blurred", { sessionId: payload.sessionId, characterCount: edited.length });
     draft.edit(edited);
-    void draft.save();
+    return draft.save();
   }
 
   function body() {
@@ -94,6 +96,13 @@ function usePlanDraft(payload: WorkspacePageProps<"plan">) {
     if (readSessionPlanDocument) void draft.read();
   }, [draft, readSessionPlanDocument, documentReadRevision]);
 
-  useEffect(() => draft.leave, [draft]);
+  const [openedIn] = useState(getSessionScope);
+  useEffect(
+    () => () => {
+      // By now the main process may write to another company's folder.
+      if (isEqual(getSessionScope(), openedIn)) draft.leave();
+    },
+    [draft, openedIn],
+  );
   return draft;
 }
