@@ -1,17 +1,19 @@
-import { Fragment, type ReactNode } from "react";
+import { Fragment, type ReactNode, useState } from "react";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import { useReadyScope } from "../state/sessionScope.ts";
 import { useAppState } from "../state/useAppStateStore.ts";
 import { localFiles } from "./localFiles.ts";
 import { useChatEnvironmentStore } from "./useChatEnvironmentStore.ts";
 
-/** Gives the chat its surroundings. Every new agent context mounts the chat runtime, and all inside it, anew. */
+/** Gives the chat its surroundings. Whenever the agent comes back, the chat runtime and all inside it are mounted anew. */
 export function ChatEnvironmentProvider({ children }: { children: ReactNode }) {
   const ChatProviders = useShellSlots((slots) => slots.ChatProviders);
-  const { generation, toolPresentation } = useChatEnvironmentStore();
+  const { generation, arrivals, toolPresentation } = useChatEnvironmentStore();
   const { accountId, companyId } = useAppState(({ session }) => session);
   const isReady = useReadyScope() !== null;
-  const key = generation ?? "initial";
+  // What was mounted before the agent was there has waited for this very arrival.
+  const [firstArrival] = useState(isReady ? arrivals : arrivals + 1);
+  const key = Math.max(arrivals, firstArrival);
   if (!ChatProviders) return <Fragment key={key}>{children}</Fragment>;
   return (
     <ChatProviders

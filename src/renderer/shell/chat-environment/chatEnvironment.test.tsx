@@ -1,3 +1,4 @@
+import type { AppContext } from "@korvane/protocol";
 import { act, render, renderHook } from "@testing-library/react";
 import { useEffect } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -15,11 +16,12 @@ import { useToolPresentationSync } from "./useToolPresentationSync.ts";
 
 const Chat = ({ onMount }: { onMount(): void }) => void useEffect(onMount, [onMount]);
 
-test("each new generation mounts the chat anew; only another company's also resets it", async () => {
+test("pages wait for the agent as they are, and a company switch mounts them anew once, when both have arrived", async () => {
   const page = scriptPage();
   const [resetForNewContext, onMount] = [vi.fn(), vi.fn()];
   const panel = { resetForNewContext } as Partial<AssistantPanel> as AssistantPanel;
   fillShellSlots({ useAssistantPanelStore: { getState: () => panel }, chatQueryKeys: { all: ["chat"] } });
+  beSignedIn(ACME);
   onTestFinished(followChatContext());
   render(
     <ChatEnvironmentProvider>
@@ -28,23 +30,42 @@ test("each new generation mounts the chat anew; only another company's also rese
   );
   queryClient.setQueryData(["chat", "sessions"], []);
 
-  const story = [];
-  for (const [contextLifecycleGeneration, agentContext] of [
-    [1, ACME],
-    [2, ACME],
-    [1, BETA],
-    [3, BETA],
-  ]) {
-    await page.emit("onContextReady", { ready: true, agentContext, contextLifecycleGeneration });
+  const story: number[][] = [];
+  async function step(agentContext: AppContext | null, contextLifecycleGeneration: number, contextReady: boolean) {
+    const ready = agentContext !== null;
+    await page.emit("onContextReady", { ready, agentContext, contextLifecycleGeneration });
+    act(() => useAppStateStore.getState().setContextReady(contextReady));
     story.push([onMount.mock.calls.length, resetForNewContext.mock.calls.length]);
   }
+  await step(ACME, 1, true);
+  await step(null, 2, false);
+  await step(BETA, 3, false);
+  act(() => beSignedIn(BETA));
+  await step(BETA, 3, true);
   expect(story).toEqual([
-    [2, 0],
-    [3, 0],
-    [3, 0],
-    [4, 1],
+    [1, 0],
+    [1, 1],
+    [1, 1],
+    [2, 1],
   ]);
   expect(queryClient.getQueryData(["chat", "sessions"])).toBeUndefined();
+});
+
+test("a chat that was opened before the agent was there is reset and mounted anew", async () => {
+  const page = scriptPage();
+  const onMount = vi.fn();
+  const panel = { selectedSessionId: "s1", resetForNewContext: () => {} } as Partial<AssistantPanel> as AssistantPanel;
+  fillShellSlots({ useAssistantPanelStore: { getState: () => panel } });
+  beSignedIn(ACME);
+  onTestFinished(followChatContext());
+  render(
+    <ChatEnvironmentProvider>
+      <Chat onMount={onMount} />
+    </ChatEnvironmentProvider>,
+  );
+  act(() => useAppStateStore.getState().setContextReady(true));
+  await page.emit("onContextReady", { ready: true, agentContext: ACME, contextLifecycleGeneration: 1 });
+  expect(onMount).toHaveBeenCalledTimes(2);
 });
 
 test.each([
