@@ -8,7 +8,9 @@ export async function buildWithStandIns(fixture = "addStandIns.fixture.tsx") {
   const { dist, ...copy } = copyApplication(["main", "bridge"]);
   const vite = join(PROJECT, "node_modules/vite/bin/vite.js");
   const config = join(import.meta.dirname, "vite.config.ts");
-  await promisify(execFile)(process.execPath, [vite, "build", "-c", config, "--outDir", join(dist, "renderer")], {
+  // Two files' builds may run side by side: each has a folder of its own.
+  const args = ["build", "--bypass-lock", "-c", config, "--outDir", join(dist, "renderer")];
+  await promisify(execFile)(process.execPath, [vite, ...args], {
     env: { ...process.env, NODE_ENV: "production", STAND_INS: fixture },
   });
   return copy;
