@@ -1,11 +1,11 @@
 import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { useState } from "react";
+import { formatByteSize } from "../../../files/formatByteSize.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Switch } from "../../../ui-kit/controls/Switch.tsx";
 import { useReading } from "../useReading.ts";
-import { formatByteSize } from "./formatByteSize.ts";
 import { runExport, useRunningExport } from "./runExport.ts";
 import { TransferBlock } from "./TransferBlock.tsx";
 
@@ -42,7 +42,7 @@ function Estimate({ includeDownloads }: { includeDownloads: boolean }) {
               accounts: estimate.accountCount,
               companies: estimate.companyCount,
               files: estimate.fileCount,
-              size: formatByteSize(estimate.totalBytes),
+              size: formatByteSize(estimate.totalBytes, { kilobyteDecimals: 0 }),
             })}
           </p>
           <p className="text-xs">

@@ -2,7 +2,6 @@ import { screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { settle, showSettings } from "../settingsPage.fixture.tsx";
-import { formatByteSize } from "./formatByteSize.ts";
 
 const ESTIMATE = {
   ...{ totalBytes: 1.5 * 1024 * 1024, fileCount: 30, accountCount: 1, companyCount: 2 },
@@ -111,12 +110,3 @@ test("only a validated and acknowledged file can be imported, and another one st
 });
 
 const isDisabled = (control: HTMLElement) => control.matches(":disabled");
-
-test("sizes have the unit that reads best", () => {
-  expect([1023, 1536, 1024 ** 2, 2.25 * 1024 ** 3].map(formatByteSize)).toEqual([
-    "1023 B",
-    "2 KB",
-    "1.0 MB",
-    "2304.0 MB",
-  ]);
-});

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import type { MainNetworkLogEntry } from "#shared/browser-mode/MainNetworkLogEntry.ts";
+import { formatByteSize } from "../../../files/formatByteSize.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { type LogColumn, LogTable } from "./LogTable.tsx";
 import { LogToolbar } from "./LogToolbar.tsx";
-import { formatBytes } from "./logFormats.ts";
 import { NetworkDetails } from "./NetworkDetails.tsx";
 import { type LogFeed, useLogFeed } from "./useLogFeed.ts";
 
@@ -26,7 +26,7 @@ const COLUMNS: LogColumn<MainNetworkLogEntry>[] = [
   { title: "Domain", className: "w-28", show: ({ hostname }) => hostname },
   { title: "Method", className: "w-20", show: ({ method }) => method },
   { title: "Initiator", className: "w-36", show: ({ initiator }) => initiator },
-  { title: "Size", className: "w-20 text-right", show: ({ size }) => (size === null ? "—" : formatBytes(size)) },
+  { title: "Size", className: "w-20 text-right", show: ({ size }) => (size === null ? "—" : formatByteSize(size)) },
   { title: "Time", className: "w-24 text-right", show: ({ durationMs: ms }) => (ms === null ? "pending" : `${ms} ms`) },
 ];
 

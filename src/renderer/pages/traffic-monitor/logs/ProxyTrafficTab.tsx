@@ -1,11 +1,12 @@
 import { TrashIcon } from "@phosphor-icons/react/Trash";
 import { type ReactNode, useState } from "react";
 import type { TrafficLogEntry } from "#shared/browser-mode/trafficRecords.ts";
+import { formatByteSize } from "../../../files/formatByteSize.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { RouteBadge } from "../RouteBadge.tsx";
 import { type LogColumn, LogTable } from "./LogTable.tsx";
 import { ChoiceButtons, LogToolbar } from "./LogToolbar.tsx";
-import { formatBytes, formatLogTime } from "./logFormats.ts";
+import { formatLogTime } from "./logFormats.ts";
 import { type LogFeed, useLogFeed } from "./useLogFeed.ts";
 
 const FEED: LogFeed<TrafficLogEntry> = {
@@ -37,7 +38,11 @@ const COLUMNS: LogColumn<TrafficLogEntry>[] = [
     ),
   },
   { title: "耗时", className: "w-25 text-right", show: ({ durationMs: ms }) => (ms === null ? "—" : `${ms} ms`) },
-  { title: "流量", className: "w-26 text-right", show: (entry) => formatBytes(entry.sentBytes + entry.receivedBytes) },
+  {
+    title: "流量",
+    className: "w-26 text-right",
+    show: (entry) => formatByteSize(entry.sentBytes + entry.receivedBytes),
+  },
 ];
 
 /** The requests and tunnels of the stores' proxies. */
@@ -99,7 +104,7 @@ function TrafficDetails({ entry }: { entry: TrafficLogEntry }) {
           <span className={STATUS_COLORS[entry.status]}>{entry.status}</span>
         </Detail>
         {entry.statusCode !== null && <Detail label="HTTP 状态码">{entry.statusCode}</Detail>}
-        <Detail label="上行 / 下行">{`${formatBytes(entry.sentBytes)} / ${formatBytes(entry.receivedBytes)}`}</Detail>
+        <Detail label="上行 / 下行">{`${formatByteSize(entry.sentBytes)} / ${formatByteSize(entry.receivedBytes)}`}</Detail>
         {entry.error && <Detail label="错误">{entry.error}</Detail>}
       </dl>
     </>

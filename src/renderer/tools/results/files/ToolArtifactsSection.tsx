@@ -1,5 +1,6 @@
 import type { ChatArtifact } from "@korvane/protocol";
 import { ArtifactList } from "../../../chat/ui/thread/artifacts/ArtifactList.tsx";
+import { formatByteSize } from "../../../files/formatByteSize.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Caption } from "../parts/texts.tsx";
 
@@ -13,14 +14,9 @@ export function ToolArtifactsSection({ artifacts }: { artifacts: ChatArtifact[] 
         artifacts={artifacts}
         describe={({ status, sizeBytes }) => {
           const state = t(`artifact.status.${status === "generating" || status === "error" ? status : "ready"}`);
-          return typeof sizeBytes === "number" ? `${state} · ${sizeText(sizeBytes)}` : state;
+          return typeof sizeBytes === "number" ? `${state} · ${formatByteSize(sizeBytes)}` : state;
         }}
       />
     </section>
   );
-}
-
-function sizeText(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
