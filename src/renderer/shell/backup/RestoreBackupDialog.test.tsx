@@ -1,6 +1,6 @@
 import { act, render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { scriptPage } from "../scriptedPage.fixture.tsx";
 import { classifyExportError, classifyImportError } from "./backupFailures.ts";
 import { RestoreBackupDialog } from "./RestoreBackupDialog.tsx";
@@ -12,11 +12,12 @@ const button = (name: string) => screen.getByRole("button", { name });
 function openDialog() {
   const page = scriptPage();
   page.bridge("pickImportPath").mockResolvedValue({ id: "p1", displayName: "backup.zip" });
-  render(<RestoreBackupDialog open onClose={() => {}} />);
-  return page;
+  const onClose = vi.fn();
+  render(<RestoreBackupDialog open onClose={onClose} />);
+  return { ...page, closed: () => onClose.mock.calls.length };
 }
 
-test("imports the previewed file once it is confirmed, and can try again after a failure", async () => {
+test("imports the previewed file once it is confirmed, can try again after a failure, and not back out", async () => {
   const page = openDialog();
   page.bridge("preflightImport").mockResolvedValue(PREVIEW);
   await userEvent.click(button("Select backup file"));
@@ -33,6 +34,9 @@ test("imports the previewed file once it is confirmed, and can try again after a
   expect(page.bridge("importData").mock.calls).toEqual(
     Array(2).fill([{ backupPathId: "p1", expectedBackupSha256: "abc" }]),
   );
+  expect(button("Cancel")).toBeDisabled();
+  await userEvent.keyboard("{Escape}");
+  expect(page.closed()).toBe(0);
 });
 
 test("a preview that comes after the dialog was closed is dropped", async () => {

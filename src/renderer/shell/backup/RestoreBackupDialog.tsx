@@ -10,6 +10,8 @@ export function RestoreBackupDialog({ open, onClose }: { open: boolean; onClose(
   const { t } = useTranslation("common");
   const { state, pick, setConfirmed, importAndRestart, reset } = useBackupRestore();
   const backup = "preview" in state ? state : null;
+  // Nothing can call the import back, so nothing on screen may look as if it did.
+  const isImporting = state.status === "importing";
 
   function close(): void {
     reset();
@@ -17,10 +19,10 @@ export function RestoreBackupDialog({ open, onClose }: { open: boolean; onClose(
   }
 
   return (
-    <Dialog.Root open={open} onOpenChange={close}>
+    <Dialog.Root open={open} onOpenChange={close} closeOnEscape={!isImporting} disablePointerDismissal={isImporting}>
       <Dialog.Backdrop />
       <Dialog.Popup className="max-w-128">
-        <Dialog.Close aria-label={t("cancel")} />
+        {!isImporting && <Dialog.Close aria-label={t("cancel")} />}
         <Dialog.Header>
           <Dialog.Title>{t("restoreBackupTitle")}</Dialog.Title>
         </Dialog.Header>
@@ -32,15 +34,11 @@ export function RestoreBackupDialog({ open, onClose }: { open: boolean; onClose(
           <p>{t("restoreBackupSelectDescription")}</p>
         )}
         <Dialog.Footer>
-          <Button variant="outline" onClick={close}>
+          <Button variant="outline" disabled={isImporting} onClick={close}>
             {t("cancel")}
           </Button>
           {backup ? (
-            <Button
-              disabled={state.status !== "confirmed"}
-              loading={state.status === "importing"}
-              onClick={importAndRestart}
-            >
+            <Button disabled={state.status !== "confirmed"} loading={isImporting} onClick={importAndRestart}>
               {t("restoreAndRestart")}
             </Button>
           ) : (
