@@ -1,7 +1,7 @@
 import { render } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ACME, BETA, pass, scriptPage } from "../scriptedPage.fixture.tsx";
-import { fillShellSlots } from "../slots/shellSlots.ts";
+import { useShellSlots } from "../slots/shellSlots.ts";
 import { buildInboxNotificationMessages } from "./buildInboxNotificationMessages.ts";
 import { FocusedSessionReporter } from "./FocusedSessionReporter.tsx";
 import { startInboxNotificationSync } from "./startInboxNotificationSync.ts";
@@ -70,11 +70,11 @@ test("only the newest count is used, and nothing of a context that has ended", a
 
 test.each([
   { detail: { sessionId: "s1" }, chats: 1 },
-  { detail: { error: { message: "Unknown session: s1" } }, chats: 0 },
+  { detail: { error: { code: "SESSION_NOT_FOUND" } }, chats: 0 },
 ])("a clicked notification opens the inbox and $chats chat, and is acknowledged", async ({ detail, chats }) => {
   const page = startSync();
   const slots = { openWorkspaceTarget: vi.fn(), openChat: vi.fn() };
-  fillShellSlots(slots);
+  useShellSlots.setState(slots);
   await page.emit("onContextChanged", CONTEXT);
   page.bridge("getSessionDetail").mockResolvedValue(detail);
   page.bridge("peekOpenTarget").mockResolvedValueOnce({ operationId: "o1", sessionId: "s1", context: CONTEXT });

@@ -2,6 +2,6 @@
 export async function sessionExists(sessionId: string): Promise<boolean> {
   const detail = await window.agentAPI.chat.getSessionDetail(sessionId);
   if (!("error" in detail) || !detail.error) return true;
-  if (detail.error.message.startsWith("Unknown session:")) return false;
+  if (detail.error.code === "SESSION_NOT_FOUND") return false;
   throw new Error("Session detail unavailable");
 }
