@@ -1,6 +1,6 @@
 import { once } from "es-toolkit";
 import { isTrafficMonitor } from "./shell/isTrafficMonitor.ts";
-import { fillShellSlots } from "./shell/slots/shellSlots.ts";
+import { useShellSlots } from "./shell/slots/shellSlots.ts";
 import { onDidChangeAppState } from "./shell/state/useAppStateStore.ts";
 
 const SIGNED_IN_KEY = "korvane.signed-in";
@@ -29,7 +29,7 @@ async function fetchWindow(): Promise<void> {
     fillSignedInSlots();
   } catch (error) {
     // Told where it would have been drawn, with a button that loads the page anew.
-    fillShellSlots({
+    useShellSlots.setState({
       Workbench() {
         throw error;
       },

@@ -14,7 +14,6 @@ import { hasBridge } from "./shell/hasBridge.ts";
 import { fillShellSlots } from "./shell/slots/shellSlots.ts";
 import { startPageServices } from "./shell/startPageServices.ts";
 import { useAssistantPanelStore } from "./workbench/assistant/useAssistantPanelStore.ts";
-import { fillRegionSlots } from "./workbench/frame/regionSlots.ts";
 import { PendingNavigationReplay } from "./workbench/links/PendingNavigationReplay.ts";
 import { isValidDeepLink } from "./workbench/links/resolveDeepLink.ts";
 import { shellNavigator } from "./workbench/links/shellNavigator.ts";
@@ -23,6 +22,7 @@ import { startWorkspaceTabs } from "./workbench/tabs/startWorkspaceTabs.ts";
 
 // Whatever the starting and sign-in screens don't need is loaded when it is first shown.
 fillShellSlots({
+  ...startWorkspaceTabs(),
   chatQueryKeys,
   TrafficMonitorWindow: lazy(async () => ({
     default: (await import("./pages/traffic-monitor/TrafficMonitorWindow.tsx")).TrafficMonitorWindow,
@@ -36,14 +36,8 @@ fillShellSlots({
   // Not lazy: the link that started the application comes as soon as the page has loaded.
   shellNavigator: { isValidDeepLink, openEntry: shellNavigator.openEntry },
 });
-fillRegionSlots({
-  BoardTreeNav: lazy(async () => ({
-    default: (await import("./pages/analysis/tree/BoardTreeNav.tsx")).BoardTreeNav,
-  })),
-});
 const workhubPage = async () => (await import("./pages/workhub/WorkhubPlaceholderPage.tsx")).WorkhubPlaceholderPage;
 const appStoreListPage = async () => (await import("./pages/appstore/list/AppStoreListPage.tsx")).AppStoreListPage;
-// What each kind of tab shows. A kind that is missing here shows its title.
 registerWorkspacePages({
   browser: async () => (await import("./pages/browser/BrowserPage.tsx")).BrowserPage,
   home: async () => (await import("./signedInWindow.ts")).HomePage,
@@ -69,7 +63,6 @@ registerWorkspacePages({
   "error/403": async () => (await import("./workbench/workspace/errorPages.tsx")).AccessForbiddenPage,
   "error/404": async () => (await import("./workbench/workspace/errorPages.tsx")).PageNotFoundPage,
 });
-startWorkspaceTabs();
 startPageServices();
 if (hasBridge()) {
   loadSignedInWindow();

@@ -5,7 +5,7 @@ import { StrictMode } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ChatEnvironmentProvider } from "../shell/chat-environment/ChatEnvironmentProvider.tsx";
 import { useChatEnvironmentStore } from "../shell/chat-environment/useChatEnvironmentStore.ts";
-import { fillShellSlots } from "../shell/slots/shellSlots.ts";
+import { useShellSlots } from "../shell/slots/shellSlots.ts";
 import { ChatProviders } from "./ChatProviders.tsx";
 import { useChatRuntimeRegistry } from "./runtime/ChatRuntimeProvider.tsx";
 import type { ChatRuntimeHandle } from "./runtime/registry/ChatRuntimeHandle.ts";
@@ -23,7 +23,7 @@ test("a new agent context starts with empty runtimes, and the old ones hear no m
   });
   vi.spyOn(console, "debug").mockImplementation(() => {});
   onTestFinished(() => void vi.unstubAllGlobals().restoreAllMocks());
-  fillShellSlots({ ChatProviders });
+  useShellSlots.setState({ ChatProviders });
 
   const runtimes = new Set<ChatRuntimeHandle>();
   const statuses = () => [...runtimes].map((runtime) => runtime.getSnapshot().state.control.sessionStatus);

@@ -10,14 +10,20 @@ import { StartupGate } from "./startup/StartupGate.tsx";
 export function AppRoot() {
   const { TrafficMonitorWindow, UpdateUiRoot } = useShellSlots();
   if (isTrafficMonitor()) {
-    return <Suspense>{TrafficMonitorWindow && <TrafficMonitorWindow />}</Suspense>;
+    return (
+      <Suspense>
+        <TrafficMonitorWindow />
+      </Suspense>
+    );
   }
   return (
     <AppErrorBoundary>
       <QueryClientProvider client={queryClient}>
         <StartupGate />
         <AppRuntime />
-        <Suspense>{UpdateUiRoot && <UpdateUiRoot />}</Suspense>
+        <Suspense>
+          <UpdateUiRoot />
+        </Suspense>
       </QueryClientProvider>
     </AppErrorBoundary>
   );

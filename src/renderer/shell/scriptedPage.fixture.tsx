@@ -12,6 +12,7 @@ import { useSwitchRequestStore } from "./companies/companySwitch.ts";
 import { setCurrentAccessToken, setCurrentCompanyId } from "./http/heldSession.ts";
 import { queryClient } from "./operations/queryClient.ts";
 import { useSignInStore } from "./sign-in/signInFlow.ts";
+import { quietSlots } from "./slots/quietSlots.fixture.ts";
 import { useShellSlots } from "./slots/shellSlots.ts";
 import { useAppStateStore } from "./state/useAppStateStore.ts";
 import { useCompanySwitchStore } from "./state/useCompanySwitchStore.ts";
@@ -113,7 +114,7 @@ function resetPage(): void {
   useSwitchRequestStore.setState({ status: "none" }, true);
   useSignInStore.setState({ kind: "idle" }, true);
   useChatEnvironmentStore.setState(useChatEnvironmentStore.getInitialState());
-  useShellSlots.setState({}, true);
+  useShellSlots.setState(quietSlots, true);
   queryClient.clear();
   localStorage.clear();
 

@@ -32,12 +32,12 @@ function answerDraftRequests(): void {
     freeze: () => flushSync(() => drafts()?.freeze()) ?? (() => {}),
     // This is the tabs' last chance, too: after a switch the main process drops what comes for the company before.
     flush: async () => {
-      await Promise.all([drafts()?.flushAll(), shellSlots().flushTabs?.(), saveOpenDrafts()]);
+      await Promise.all([drafts()?.flushAll(), shellSlots().flushTabs(), saveOpenDrafts()]);
     },
   });
 }
 
 function openDeepLink(url: string): void {
   const { shellNavigator } = shellSlots();
-  if (shellNavigator?.isValidDeepLink(url)) shellNavigator.openEntry({ source: "deeplink", url });
+  if (shellNavigator.isValidDeepLink(url)) shellNavigator.openEntry({ source: "deeplink", url });
 }

@@ -1,7 +1,7 @@
 import { BI_REQUIRED_CAPABILITIES } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ACME, beSignedIn, CONSOLE, pass, scriptPage } from "../scriptedPage.fixture.tsx";
-import { fillShellSlots } from "../slots/shellSlots.ts";
+import { useShellSlots } from "../slots/shellSlots.ts";
 import type { AssistantPanel } from "../slots/WorkbenchSlots.ts";
 import { stopAll } from "../stopAll.ts";
 import { registerBoardFrame } from "./boardFrames.ts";
@@ -66,7 +66,7 @@ function showConsoleFrame(src = `${CONSOLE}/desktop/handoff`) {
   scriptPage();
   vi.useFakeTimers();
   const slots = { openChat: vi.fn(), openWorkspaceTarget: vi.fn(), openBiCardInCurrentChat: vi.fn(async () => true) };
-  fillShellSlots(slots);
+  useShellSlots.setState(slots);
   const frame = document.body.appendChild(Object.assign(document.createElement("iframe"), { src }));
   const source = frame.contentWindow as Window;
   const posted = vi.spyOn(source, "postMessage").mockImplementation(() => {});
@@ -166,7 +166,7 @@ test("a board's next prompt joins its pending session only while the panel still
     markPendingAnalysisSession: (key) => Object.assign(panel, { pendingAnalysisSessionKey: key }),
     resetForNewContext: () => {},
   };
-  fillShellSlots({ useAssistantPanelStore: { getState: () => panel } });
+  useShellSlots.setState({ useAssistantPanelStore: { getState: () => panel } });
   for (const selectedSessionId of [null, null, "unrelated"]) {
     panel.selectedSessionId = selectedSessionId;
     await send({ ...PROMPT, analysisContext: ANALYSIS });

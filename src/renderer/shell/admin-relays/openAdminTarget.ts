@@ -18,7 +18,7 @@ export function openAdminTarget(address: string, openInBrowser: boolean): void {
     const fallbackName = translate("analysis:dataAssets");
     const workspaceOrigin = { type: "business", appCode: "data-assets", fallbackName, fallbackIcon: null } as const;
     const params = { url, name: translate(labelKey) };
-    shellSlots().openWorkspaceTarget?.({ kind: "erp", params, workspaceOrigin }, { reuse: "navigate" });
+    shellSlots().openWorkspaceTarget({ kind: "erp", params, workspaceOrigin }, { reuse: "navigate" });
     return;
   }
   void openWebAdminPage(url);

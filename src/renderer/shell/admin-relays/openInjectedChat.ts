@@ -27,7 +27,7 @@ export function openInjectedChat(request: InjectedChatRequest): void {
     inputLength: input.length,
     hasAnalysisContext: analysisContext !== undefined,
   });
-  shellSlots().openChat?.({
+  shellSlots().openChat({
     ...(analysisContext ? chooseSession(biAnalysisSessionKey(analysisContext)) : { newSession: true }),
     content: [
       { type: "skill", skillId },
@@ -39,12 +39,12 @@ export function openInjectedChat(request: InjectedChatRequest): void {
 }
 
 function chooseSession(analysisSessionKey: string): OpenChatOptions {
-  const panel = shellSlots().useAssistantPanelStore?.getState();
-  const sessionId = panel?.getAnalysisSessionId(analysisSessionKey);
+  const panel = shellSlots().useAssistantPanelStore.getState();
+  const sessionId = panel.getAnalysisSessionId(analysisSessionKey);
   if (sessionId) return { sessionId };
   // The key stays pending when the user picks another session, and that one must not get the board's prompt.
-  const showsNewSession = panel?.selectedSessionId === null && panel.resolvedNewSessionId === null;
+  const showsNewSession = panel.selectedSessionId === null && panel.resolvedNewSessionId === null;
   if (showsNewSession && panel.pendingAnalysisSessionKey === analysisSessionKey) return {};
-  panel?.markPendingAnalysisSession(analysisSessionKey);
+  panel.markPendingAnalysisSession(analysisSessionKey);
   return { newSession: true, analysisSessionKey };
 }

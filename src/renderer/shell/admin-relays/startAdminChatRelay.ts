@@ -86,7 +86,7 @@ async function handOver(
     nodeId && scope !== "metric" ? { ...biDashboard, locatorType: "nodeId" as const, locator: nodeId } : biDashboard;
   const isCurrent = () => adminFrameWindow(sender) !== null && getBoardRegistration(sender) === registration;
   try {
-    const added = (await shellSlots().openBiCardInCurrentChat?.(card, isCurrent)) ?? false;
+    const added = await shellSlots().openBiCardInCurrentChat(card, isCurrent);
     console.info("[bi-chat-relay] card handoff finished", { requestId, added, scope });
     return added ? { ok: true } : { ok: false, code: isCurrent() ? "unavailable" : "stale_board" };
   } catch (error) {

@@ -29,7 +29,7 @@ function onMessage({ origin, data }: MessageEvent): void {
 
   const { routingPath } = request.value;
   const params = resolveAdminMenuTarget(getAppState().access.context?.businessApps ?? [], routingPath);
-  if (params) shellSlots().openWorkspaceTarget?.({ kind: "erp", params });
+  if (params) shellSlots().openWorkspaceTarget({ kind: "erp", params });
   else console.warn("[erp-menu-relay] ignored inaccessible menu request:", routingPath);
 }
 

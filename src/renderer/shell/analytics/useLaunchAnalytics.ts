@@ -16,7 +16,7 @@ export function useLaunchAnalytics(): void {
 }
 
 async function trackClientLaunch(): Promise<void> {
-  const tabCount = (await shellSlots().countRestoredTabs?.()) ?? 0;
+  const tabCount = await shellSlots().countRestoredTabs();
   const { arch } = await window.systemAPI.getAppIdentity();
   trackTelemetryEvent("client_launch", {
     os: window.desktopAPI.platform,

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { setCurrentAccessToken } from "../http/heldSession.ts";
 import { queryClient } from "../operations/queryClient.ts";
 import { ACME, BETA, beSignedIn, scriptPage } from "../scriptedPage.fixture.tsx";
-import { fillShellSlots } from "../slots/shellSlots.ts";
+import { useShellSlots } from "../slots/shellSlots.ts";
 import type { AssistantPanel } from "../slots/WorkbenchSlots.ts";
 import { useAppStateStore } from "../state/useAppStateStore.ts";
 import { ChatEnvironmentProvider } from "./ChatEnvironmentProvider.tsx";
@@ -20,7 +20,7 @@ test("pages wait for the agent as they are, and a company switch mounts them ane
   const page = scriptPage();
   const [resetForNewContext, onMount] = [vi.fn(), vi.fn()];
   const panel = { resetForNewContext } as Partial<AssistantPanel> as AssistantPanel;
-  fillShellSlots({ useAssistantPanelStore: { getState: () => panel }, chatQueryKeys: { all: ["chat"] } });
+  useShellSlots.setState({ useAssistantPanelStore: { getState: () => panel }, chatQueryKeys: { all: ["chat"] } });
   beSignedIn(ACME);
   onTestFinished(followChatContext());
   render(

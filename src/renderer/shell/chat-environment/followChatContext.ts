@@ -46,13 +46,13 @@ function countArrival(): void {
 }
 
 function hasLeftovers(): boolean {
-  const panel = shellSlots().useAssistantPanelStore?.getState();
-  return Boolean(panel?.selectedSessionId || panel?.resolvedNewSessionId || panel?.pendingInput);
+  const panel = shellSlots().useAssistantPanelStore.getState();
+  return Boolean(panel.selectedSessionId || panel.resolvedNewSessionId || panel.pendingInput);
 }
 
 function resetChats(): void {
   const { useAssistantPanelStore, chatQueryKeys } = shellSlots();
-  useAssistantPanelStore?.getState().resetForNewContext();
+  useAssistantPanelStore.getState().resetForNewContext();
   // Removing a query also cancels its request.
-  if (chatQueryKeys) queryClient.removeQueries({ queryKey: chatQueryKeys.all });
+  queryClient.removeQueries({ queryKey: chatQueryKeys.all });
 }

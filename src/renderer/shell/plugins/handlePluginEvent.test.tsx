@@ -4,7 +4,7 @@ import { configureTelemetrySinks } from "../../telemetry/trackTelemetryEvent.ts"
 import { acquireContextLease } from "../operations/contextLease.ts";
 import { queryClient } from "../operations/queryClient.ts";
 import { ACME, BETA, beSignedIn, scriptPage } from "../scriptedPage.fixture.tsx";
-import { fillShellSlots } from "../slots/shellSlots.ts";
+import { useShellSlots } from "../slots/shellSlots.ts";
 import { handlePluginEvent } from "./handlePluginEvent.ts";
 
 function reauthorize(isHealthy = () => true) {
@@ -15,7 +15,7 @@ function reauthorize(isHealthy = () => true) {
   const flows = { lark: { kind: "reauthorize" } as const };
   configureTelemetrySinks({ sink });
   queryClient.setQueryData(["plugins", "list"], [{ id: "p1", name: "lark", pluginType: "cli" }]);
-  fillShellSlots({
+  useShellSlots.setState({
     plugins: {
       usePluginInstallFlowStore: { getState: () => ({ flows, markCompleted, reset: () => {} }) },
       usePluginSyncStatusStore: { getState: () => ({ clear, reset: () => {} }) },

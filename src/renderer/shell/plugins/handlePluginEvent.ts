@@ -34,7 +34,6 @@ export async function handlePluginEvent(options: PluginEventOptions): Promise<vo
   reportFailureOnce(event, name, lease);
 
   const { plugins } = shellSlots();
-  if (!plugins) return;
   const subject = { ...plugins, name, lease, queryClient };
   invalidatePluginQueries(subject);
   if (event.type === "plugin.installed" || event.type === "plugin.updated") {

@@ -27,7 +27,7 @@ export function BackgroundServices() {
   useEffect(() => (readyScope ? startInboxNotificationSync(readyScope) : undefined), [readyScope]);
   return (
     <>
-      {PendingNavigationReplay && <PendingNavigationReplay />}
+      <PendingNavigationReplay />
       <Suspense>
         {NotificationsBootstrap && <NotificationsBootstrap />}
         {FeedbackPanel && <FeedbackPanel />}

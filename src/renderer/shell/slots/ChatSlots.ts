@@ -1,13 +1,12 @@
 import type { BiDashboardReference, ChatSessionMode, ToolPresentationSnapshot } from "@korvane/protocol";
 import type { QueryKey } from "@tanstack/react-query";
-import type { ComponentType, ReactNode } from "react";
+import type { ReactNode } from "react";
 import type { localFiles } from "../chat-environment/localFiles.ts";
 import type { ContextLease } from "../operations/contextLease.ts";
 
 export interface ChatSlots {
-  /** Makes the transport (with `createFeedbackSyncHandler`) and the model catalog, and provides the chat and its runtime. */
-  ChatProviders: ComponentType<ChatEnvironment>;
-  getComposerDraftStore(): { freeze(): () => void; flushAll(): Promise<void> } | undefined;
+  /** Missing until the composer's code is loaded, which is when there can be drafts. */
+  getComposerDraftStore?(): { freeze(): () => void; flushAll(): Promise<void> } | undefined;
   chatQueryKeys: { all: QueryKey };
   openChat(options: OpenChatOptions): void;
   /** Hands the card to the chat that the assistant shows at the moment of the call; true when it was added. */

@@ -2,11 +2,6 @@ import type { ComponentType } from "react";
 import type { WorkspaceTarget } from "../state/ShellRoute.ts";
 
 export interface WorkbenchSlots {
-  /** Mounted anew for every agent context: what must outlive that belongs in a store. */
-  Workbench: ComponentType;
-  NotificationsBootstrap: ComponentType;
-  /** Lives beside the workbench, so that what somebody is writing outlives an agent restart. */
-  FeedbackPanel: ComponentType;
   /** Opens the routes that were stashed while the workbench wasn't ready. */
   PendingNavigationReplay: ComponentType;
   shellNavigator: {

@@ -2,23 +2,23 @@ import type { ComponentType } from "react";
 import { create } from "zustand";
 import type { ChatSlots } from "./ChatSlots.ts";
 import type { PluginSlots } from "./PluginSlots.ts";
+import type { SignedInSlots } from "./SignedInSlots.ts";
 import type { WorkbenchSlots } from "./WorkbenchSlots.ts";
 
-/** What the shell shows or calls of the layers above it. Whatever is missing is passed over. */
-export interface ShellSlots extends Partial<WorkbenchSlots>, Partial<ChatSlots> {
-  plugins?: PluginSlots;
-  /** What is told and asked of the stores' browsers on every page. */
-  BrowserNotices?: ComponentType;
+/** What the shell shows or calls of the layers above it. */
+export interface ShellSlots extends WorkbenchSlots, ChatSlots, Partial<SignedInSlots> {
+  plugins: PluginSlots;
   /** Alone in a window whose address asks for it. */
-  TrafficMonitorWindow?: ComponentType;
-  UpdateUiRoot?: ComponentType;
+  TrafficMonitorWindow: ComponentType;
+  UpdateUiRoot: ComponentType;
 }
 
-export const useShellSlots = create<ShellSlots>(() => ({}));
+// The page's entry fills them before anything is drawn or called. Only the signed-in window's come later.
+export const useShellSlots = create<ShellSlots>(() => ({}) as ShellSlots);
 
 export const shellSlots = useShellSlots.getState;
 
-/** For the page's entry. Slots whose code loads lazily may be filled later, once it is there. */
+/** For the page's entry. */
 export function fillShellSlots(slots: ShellSlots): void {
   useShellSlots.setState(slots);
 }

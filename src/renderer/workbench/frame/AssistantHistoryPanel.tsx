@@ -6,7 +6,6 @@ export function AssistantHistoryPanel(props: Pick<SessionHistoryPanelProps, "vis
   const SessionHistoryPanel = useRegionSlots((slots) => slots.SessionHistoryPanel);
   const currentSessionId = useAssistantPanelStore(shownSessionId);
   const { startNewSession, selectSession } = useAssistantPanelStore.getState();
-  if (!SessionHistoryPanel) return null;
   return (
     <SessionHistoryPanel
       {...props}

@@ -29,22 +29,20 @@ export function AssistantRegion({ sessionTitles, ...region }: AssistantRegionPro
         visible={isWindowVisible && region.visible}
         contextReady={scope !== null}
       />
-      {ChatPanelHost && (
-        <ChatPanelHost
-          {...region}
-          newSessionKey={panel.newSessionKey}
-          sessionId={panel.selectedSessionId}
-          title={shownId ? sessionTitles[shownId] : undefined}
-          onNewSession={panel.startNewSession}
-          onSelectSession={panel.selectSession}
-          onOpenFile={openFile}
-          onPickFile={dialog.pickFile}
-          onPickFiles={dialog.pickFiles}
-          onPickDirectory={dialog.pickDirectory}
-          projectHistory={history}
-          onProjectUsed={recordUsage}
-        />
-      )}
+      <ChatPanelHost
+        {...region}
+        newSessionKey={panel.newSessionKey}
+        sessionId={panel.selectedSessionId}
+        title={shownId ? sessionTitles[shownId] : undefined}
+        onNewSession={panel.startNewSession}
+        onSelectSession={panel.selectSession}
+        onOpenFile={openFile}
+        onPickFile={dialog.pickFile}
+        onPickFiles={dialog.pickFiles}
+        onPickDirectory={dialog.pickDirectory}
+        projectHistory={history}
+        onProjectUsed={recordUsage}
+      />
     </>
   );
 }

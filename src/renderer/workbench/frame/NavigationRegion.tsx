@@ -5,7 +5,6 @@ import { useRegionSlots } from "./regionSlots.ts";
 export function NavigationRegion(toggle: NavigationToggleProps) {
   const NavigationSidebar = useRegionSlots((slots) => slots.NavigationSidebar);
   const isFullScreen = useIsFullScreen();
-  if (!NavigationSidebar) return null;
   return (
     <NavigationSidebar
       {...toggle}

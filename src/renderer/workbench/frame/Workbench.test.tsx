@@ -8,8 +8,10 @@ import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
 import { useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
 import { useWorkbenchLayoutBoundStore } from "../layout/useWorkbenchLayoutBoundStore.ts";
 import { NavigationSidebar } from "../navigation/NavigationSidebar.tsx";
+import { emptyPages } from "../registry/emptyPages.fixture.ts";
+import { registerWorkspacePages } from "../registry/registerWorkspacePages.ts";
 import { useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
-import { type ChatPanelHostProps, fillRegionSlots, type SessionHistoryPanelProps } from "./regionSlots.ts";
+import { type ChatPanelHostProps, type SessionHistoryPanelProps, useRegionSlots } from "./regionSlots.ts";
 import { Workbench } from "./Workbench.tsx";
 
 const button = (name: string) => screen.queryByRole("button", { name });
@@ -39,7 +41,8 @@ async function showWorkbench({ width = 1920, platform = "linux" } = {}) {
 
   const Chat = vi.fn((_: ChatPanelHostProps) => <input aria-label="Draft" />);
   const List = vi.fn((_: SessionHistoryPanelProps) => null);
-  fillRegionSlots({ NavigationSidebar, ChatPanelHost: Chat, SessionHistoryPanel: List });
+  registerWorkspacePages(emptyPages);
+  useRegionSlots.setState({ NavigationSidebar, ChatPanelHost: Chat, SessionHistoryPanel: List });
   beSignedIn(ACME);
   await setContextReady(true);
   const { rerender } = await act(async () => render(<Workbench />, { wrapper }));

@@ -5,13 +5,13 @@ import type { NavigationMode } from "../layout/WorkbenchLayoutState.ts";
 
 /** What the frame shows in its regions. Each may be lazy: it gets a `Suspense` and an error boundary of its own. */
 export interface RegionSlots {
-  NavigationSidebar?: ComponentType<NavigationSidebarProps>;
+  NavigationSidebar: ComponentType<NavigationSidebarProps>;
   /** Beside the navigation, on analysis pages. It reads the tree and opens its boards itself, and fills 175 px: `h-full`. */
-  BoardTreeNav?: ComponentType<BoardTreeNavProps>;
+  BoardTreeNav: ComponentType<BoardTreeNavProps>;
   /** Stays mounted while the assistant is hidden. It fills its region: `h-full`. */
-  ChatPanelHost?: ComponentType<ChatPanelHostProps>;
+  ChatPanelHost: ComponentType<ChatPanelHostProps>;
   /** Stays mounted while the history is hidden. It fills the region below the header: `h-full`. */
-  SessionHistoryPanel?: ComponentType<SessionHistoryPanelProps>;
+  SessionHistoryPanel: ComponentType<SessionHistoryPanelProps>;
 }
 
 export interface NavigationSidebarProps {
@@ -58,9 +58,10 @@ export interface SessionHistoryPanelProps {
   onDeleteSession(sessionId: string): void;
 }
 
-export const useRegionSlots = create<RegionSlots>(() => ({}));
+// They come together with the frame.
+export const useRegionSlots = create<RegionSlots>(() => ({}) as RegionSlots);
 
-/** For the page's entry. */
+/** For whoever loads the signed-in window. */
 export function fillRegionSlots(slots: RegionSlots): void {
   useRegionSlots.setState(slots);
 }

@@ -33,13 +33,11 @@ function OnAnalysisPage() {
   return (
     <div data-slot="board-tree-column" className="shrink-0 border-l" style={{ width }}>
       <Suspense>
-        {BoardTreeNav && (
-          <BoardTreeNav
-            selectedNodeId={selectedNodeId}
-            onClose={() => setAnalysisPanelVisible(false)}
-            onGoHome={() => openWorkspaceTarget({ kind: "analysis" })}
-          />
-        )}
+        <BoardTreeNav
+          selectedNodeId={selectedNodeId}
+          onClose={() => setAnalysisPanelVisible(false)}
+          onGoHome={() => openWorkspaceTarget({ kind: "analysis" })}
+        />
       </Suspense>
     </div>
   );

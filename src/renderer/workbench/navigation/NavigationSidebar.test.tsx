@@ -7,7 +7,7 @@ import { useInboxBadgeStore } from "../../shell/inbox/useInboxBadgeStore.ts";
 import { queryClient } from "../../shell/operations/queryClient.ts";
 import { ACME, BETA, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
-import { type BoardTreeNavProps, fillRegionSlots } from "../frame/regionSlots.ts";
+import { type BoardTreeNavProps, useRegionSlots } from "../frame/regionSlots.ts";
 import { useWorkbenchLayoutBoundStore } from "../layout/useWorkbenchLayoutBoundStore.ts";
 import { openWorkspaceTarget } from "../open/openWorkspaceTarget.ts";
 import { activeTabOf } from "../tabs/model/WorkspaceTabsState.ts";
@@ -83,7 +83,7 @@ test("a group with visible pages folds in the column, and is a menu in the rail"
 
 test("a favorite opens its board beside the tree, can be removed, and never shows in another company", async () => {
   const { bridge } = prepare();
-  fillRegionSlots({ BoardTreeNav: Tree });
+  useRegionSlots.setState({ BoardTreeNav: Tree });
   const sales = { itemId: "b1", data: { name: "Sales", url: "/bi/sales" } };
   bridge("list").mockResolvedValue([sales, { itemId: "b2", data: null }]);
   await showSidebar();

@@ -4,8 +4,6 @@ import { type WorkspacePageLoaders, workspacePageLoaders } from "../registry/reg
 interface RegisteredPageProps {
   /** Stays the same for the life of the element. */
   kind: keyof WorkspacePageLoaders;
-  /** Stands in for a page that nobody has registered. */
-  title: string;
   pageProps?: object;
 }
 
@@ -18,18 +16,17 @@ const arrived = new WeakMap<Loader, Arrival>();
  * Shows nothing until the page's code has come. This is not `lazy`, which would remember a failure through every
  * Retry, and hold a page that has come back for 300 ms.
  */
-export function RegisteredPage({ kind, title, pageProps }: RegisteredPageProps) {
-  const load = workspacePageLoaders[kind] as Loader | undefined;
-  const [arrival, setArrival] = useState(load && arrived.get(load));
+export function RegisteredPage({ kind, pageProps }: RegisteredPageProps) {
+  const load = workspacePageLoaders[kind] as Loader;
+  const [arrival, setArrival] = useState(arrived.get(load));
   useEffect(() => {
-    if (!load || arrival) return;
+    if (arrival) return;
     load().then(
       (Page) => setArrival(arrived.set(load, { Page }).get(load)),
       (error) => setArrival({ error }),
     );
   }, [load, arrival]);
 
-  if (!load) return <h1 className="page-x truncate pt-5 pb-4 font-semibold text-xl">{title}</h1>;
   if (arrival && "error" in arrival) throw arrival.error;
   return arrival && <arrival.Page {...pageProps} />;
 }

@@ -5,17 +5,18 @@ import { expect, test, vi } from "vitest";
 import { showLanguage } from "../../i18n/showLanguage.fixture.ts";
 import { scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { openTab } from "../open/openTab.ts";
+import { emptyPages } from "../registry/emptyPages.fixture.ts";
 import { registerWorkspacePages, type WorkspacePageLoaders } from "../registry/registerWorkspacePages.ts";
 import { makeTabInput } from "../tabs/model/tabsState.fixture.ts";
 import type { TabInput } from "../tabs/model/WorkspaceTabsState.ts";
 import { workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 import { WorkspaceRegion } from "./WorkspaceRegion.tsx";
 
-function showRegion(pages: WorkspacePageLoaders = {}) {
+function showRegion(pages: Partial<WorkspacePageLoaders> = {}) {
   scriptPage();
   vi.spyOn(HTMLElement.prototype, "offsetWidth", "get").mockReturnValue(800);
   workspaceTabs().reset({ hydrated: true });
-  registerWorkspacePages(pages);
+  registerWorkspacePages({ ...emptyPages, ...pages });
   render(<WorkspaceRegion />);
 }
 
@@ -34,14 +35,18 @@ test("a page whose code failed to load is fetched again by Retry", async () => {
 
 test("a page that waits, has a wrong payload or is unknown leaves only its own panel empty", async () => {
   const never = new Promise<string>(() => {});
-  showRegion({ browser: async () => () => use(never), "action-results": async () => () => "Results" });
+  showRegion({
+    browser: async () => () => use(never),
+    "action-results": async () => () => "Results",
+    schedule: async () => () => "Tasks",
+  });
   await open("waits", { kind: "browser" });
   await open("wrong", { kind: "action-results", payload: { sessionId: "s1", turnId: "t1", extra: 1 } });
   await open("unknown", { kind: "from-a-later-version" });
-  await open("Unregistered", { kind: "schedule" });
+  await open("later", { kind: "schedule" });
   expect(screen.getAllByRole("tab")).toHaveLength(4);
   const panels = screen.getAllByRole("tabpanel", { hidden: true });
-  expect(panels.map(({ textContent }) => textContent)).toEqual(["", "", "Unregistered"]);
+  expect(panels.map(({ textContent }) => textContent)).toEqual(["", "", "Tasks"]);
 });
 
 test("a plan's page keeps its state through a new title, but not into the next plan", async () => {

@@ -40,7 +40,7 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
       <div ref={scroller} className="surface-sheet min-h-0 flex-1 overflow-x-auto overflow-y-hidden">
         {showsHome ? (
           <Suspense>
-            <RegisteredPage kind="home" title={t("home")} />
+            <RegisteredPage kind="home" />
           </Suspense>
         ) : (
           <WorkspaceTabPanels />

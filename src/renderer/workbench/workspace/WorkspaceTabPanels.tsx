@@ -4,7 +4,6 @@ import { workspacePageProps } from "../registry/workspacePageProps.ts";
 import { isPageKind, workspacePageRegistry } from "../registry/workspacePageRegistry.ts";
 import type { WorkspaceTab } from "../tabs/model/WorkspaceTabsState.ts";
 import { tabButtonId, tabPanelId } from "../tabs/tabElementIds.ts";
-import { useTabTitle } from "../tabs/useTabTitle.ts";
 import {
   useActiveTabId,
   useActiveTabKind,
@@ -60,10 +59,9 @@ const TabPanel = memo(function TabPanel({ tab, isActive }: PanelProps) {
 
 /** Inside the boundary: a stored payload may not be what its kind expects. */
 function TabPage({ kind, tab, isActive }: PanelProps & { kind: WorkspacePageKind }) {
-  const title = useTabTitle(tab);
   const propsOf = workspacePageProps[kind] as (tab: WorkspaceTab, isActive: boolean) => object | undefined;
   const pageProps = propsOf(tab, isActive);
   // A session's next plan comes into the same tab, and must not inherit the edits of the last.
   const key = kind === "plan" ? Object(tab.payload).sourceMessageId : undefined;
-  return pageProps && <RegisteredPage key={key} kind={kind} title={title} pageProps={pageProps} />;
+  return pageProps && <RegisteredPage key={key} kind={kind} pageProps={pageProps} />;
 }

@@ -1,5 +1,5 @@
 import { hasBridge } from "../../../../shell/hasBridge.ts";
-import { fillShellSlots } from "../../../../shell/slots/shellSlots.ts";
+import { useShellSlots } from "../../../../shell/slots/shellSlots.ts";
 import { ComposerDraftStore } from "./ComposerDraftStore.ts";
 import { composerDraftCodec } from "./composerDraftCodec.ts";
 import type { DraftApi } from "./DraftSlot.ts";
@@ -11,7 +11,7 @@ export function getComposerDraftStore(): ComposerDraftStore | undefined {
   const api = hasBridge() ? window.chatComposerDraftAPI : undefined;
   if (api && !stores.has(api)) {
     stores.set(api, new ComposerDraftStore(api, composerDraftCodec));
-    fillShellSlots({ getComposerDraftStore });
+    useShellSlots.setState({ getComposerDraftStore });
   }
   return api && stores.get(api);
 }
