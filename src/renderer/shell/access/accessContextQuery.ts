@@ -1,10 +1,10 @@
-import { checked, isSameContext } from "@korvane/protocol";
+import { checked } from "@korvane/protocol";
 import { useQuery } from "@tanstack/react-query";
 import type { ApiClient } from "../http/ApiClient.ts";
 import { HttpError, NetworkError } from "../http/apiErrors.ts";
 import { getApiClient } from "../http/getApiClient.ts";
 import { isFinalRefusal } from "../http/isFinalRefusal.ts";
-import { getSessionScope, useSessionScope } from "../state/sessionScope.ts";
+import { useSessionScope } from "../state/sessionScope.ts";
 import { isOnline } from "../useOnlineStatus.ts";
 import { type AccessContext, AccessContextResponse, toAccessContext } from "./AccessContext.ts";
 
@@ -22,8 +22,7 @@ export function useAccessContextQuery(enabled = true) {
   return useQuery({
     queryKey: identityMeQueryKey(scope?.accountId, scope?.companyId),
     queryFn: () => fetchAccessContext(getApiClient()),
-    // Asked at the moment of a fetch: the cache is reset as the session changes, before this hook has the new key.
-    enabled: () => enabled && isSameContext(scope, getSessionScope()),
+    enabled: enabled && scope !== null,
     staleTime: REFRESH_MS,
     refetchInterval: REFRESH_MS,
     retry: (failures, error) => failures < MAX_RETRIES && mayPass(error),

@@ -1,5 +1,12 @@
 import { anyFields, check, openRecord } from "@korvane/protocol";
-import { MutationCache, QueryCache, QueryClient, type QueryKey } from "@tanstack/react-query";
+import {
+  MutationCache,
+  notifyManager,
+  type Query,
+  QueryCache,
+  QueryClient,
+  type QueryKey,
+} from "@tanstack/react-query";
 import * as z from "zod";
 import type { FailureReport } from "#shared/failures/FailureReporter.ts";
 import { isFinalRefusal } from "../http/isFinalRefusal.ts";
@@ -35,8 +42,17 @@ export const queryClient = createQueryClient();
 
 /** Nothing read under one agent context is shown under the next. `clear()` would leave mounted queries waiting for ever. */
 export function resetQueryCache(): void {
+  forgetUnusedQueries();
+  notifyManager.batch(() => {
+    for (const query of queryClient.getQueryCache().getAll()) query.reset();
+  });
+  // Pages of the context before are still mounted, and about to close. Who asks again is whoever is there after that.
+  setTimeout(() => queryClient.refetchQueries({ type: "active", predicate: isUnread }));
+}
+
+/** For a context that is merely lost: what is on screen stays until there is an agent to ask. */
+export function forgetUnusedQueries(): void {
   queryClient.removeQueries({ predicate: (query) => query.getObserversCount() === 0 });
-  void queryClient.resetQueries();
 }
 
 /** For after a change that the caches can't know of. */
@@ -44,6 +60,10 @@ export async function rereadQueries(queryKey: QueryKey): Promise<void> {
   // A first reading that is under way would be kept, and its answer may be from before the change.
   await queryClient.cancelQueries({ queryKey });
   await queryClient.invalidateQueries({ queryKey });
+}
+
+function isUnread({ state }: Query): boolean {
+  return state.status === "pending" && state.fetchStatus === "idle";
 }
 
 function createQueryClient(): QueryClient {

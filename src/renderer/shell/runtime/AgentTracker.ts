@@ -9,7 +9,7 @@ import type {
 import { translate } from "../../i18n/i18n.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { type AgentContextSnapshot, registerAgentContextSource } from "../operations/contextLease.ts";
-import { resetQueryCache } from "../operations/queryClient.ts";
+import { forgetUnusedQueries, resetQueryCache } from "../operations/queryClient.ts";
 import { shellSlots } from "../slots/shellSlots.ts";
 import { getSessionScope } from "../state/sessionScope.ts";
 import { getAppState, onDidChangeAppState, useAppStateStore } from "../state/useAppStateStore.ts";
@@ -92,7 +92,7 @@ export class AgentTracker {
     this.heard.context = true;
     this.context = { ...this.context, ready: false, agentContext: null };
     if (getAppState().contextReady) resetPluginStores();
-    resetQueryCache();
+    forgetUnusedQueries();
   }
 
   private onTransport(transport: AgentTransportState): void {
@@ -154,8 +154,12 @@ export class AgentTracker {
   private evaluate(): void {
     const ready = this.isContextReady();
     if (ready !== getAppState().contextReady) {
-      if (!ready) resetPluginStores();
-      resetQueryCache();
+      if (ready) {
+        resetQueryCache();
+      } else {
+        resetPluginStores();
+        forgetUnusedQueries();
+      }
       useAppStateStore.getState().setContextReady(ready);
     }
     if (ready || !this.context.ready) this.failureToast?.dismiss();
@@ -179,6 +183,6 @@ export class AgentTracker {
 
 function resetPluginStores(): void {
   const { plugins } = shellSlots();
-  plugins?.usePluginInstallFlowStore.getState().reset();
-  plugins?.usePluginSyncStatusStore.getState().reset();
+  plugins.usePluginInstallFlowStore.getState().reset();
+  plugins.usePluginSyncStatusStore.getState().reset();
 }

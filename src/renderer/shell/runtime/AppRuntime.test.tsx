@@ -9,8 +9,8 @@ import { getApiClient } from "../http/getApiClient.ts";
 import { acquireContextLease } from "../operations/contextLease.ts";
 import { queryClient } from "../operations/queryClient.ts";
 import { ACME, accessAnswer, BETA, pass, scriptPage } from "../scriptedPage.fixture.tsx";
-import { fillShellSlots } from "../slots/shellSlots.ts";
-import { getAppState } from "../state/useAppStateStore.ts";
+import { useShellSlots } from "../slots/shellSlots.ts";
+import { getAppState, useAppState } from "../state/useAppStateStore.ts";
 import { useCompanySwitchStore } from "../state/useCompanySwitchStore.ts";
 
 const SESSION = { status: "authenticated", accessToken: "token-1" };
@@ -24,11 +24,23 @@ function Workbench() {
   return <p>Workbench with {data}</p>;
 }
 
+const asked: string[] = [];
+
+function CompanyPage() {
+  const companyId = useAppState(({ session }) => session.companyId ?? "");
+  return <Asking key={companyId} companyId={companyId} />;
+}
+
+function Asking({ companyId }: { companyId: string }) {
+  useQuery({ queryKey: [companyId], queryFn: () => asked.push(companyId) });
+  return companyId;
+}
+
 /** The whole page, on a scripted bridge and a clock that stands still. */
 async function start(prepare?: (page: ReturnType<typeof scriptPage>) => unknown) {
   const page = scriptPage();
   vi.useFakeTimers();
-  fillShellSlots({ Workbench });
+  useShellSlots.setState({ Workbench });
   // `authAPI` and `browserModeAPI` both have a function of this name.
   page.bridge("getSnapshot").mockResolvedValue(SESSION);
   page.bridge("getAppContext").mockResolvedValue(ACME);
@@ -89,7 +101,7 @@ describe("the agent's context", () => {
     expect(getAppState()).toMatchObject({ session: BETA, agentReady: true, contextReady: true });
   });
 
-  test("a change of readiness loads mounted queries again, also a running one, and forgets the others", async () => {
+  test("an agent that comes loads mounted queries again, also a running one; one that goes takes nothing off the screen", async () => {
     const page = await start(({ fetch }) => fetch.mockReturnValueOnce(new Promise(() => {})));
     queryClient.setQueryData(["left behind"], "old");
     await page.agentServes(1, ACME);
@@ -100,9 +112,23 @@ describe("the agent's context", () => {
 
     await page.emit("onGatewayEvent", { type: "crashed" });
     await pass(1);
+    expect(shown()).toBe(before);
+    expect(page.toasts).toEqual(["Agent disconnected. Attempting to reconnect..."]);
+    await page.agentServes(2, ACME);
+    await pass(1);
     expect(shown()).toMatch(/Workbench with data/);
     expect(shown()).not.toBe(before);
-    expect(page.toasts).toEqual(["Agent disconnected. Attempting to reconnect..."]);
+  });
+
+  test("a page that closes with its company asks nothing more", async () => {
+    const page = await start(() => useShellSlots.setState({ Workbench: CompanyPage }));
+    await page.agentServes(1, ACME);
+    act(() => useCompanySwitchStore.getState().beginSwitch("c2"));
+    await page.agentServes(2, BETA);
+    asked.length = 0;
+    await page.emit("onAppContext", BETA);
+    await pass(1);
+    expect(asked).toEqual(["c2"]);
   });
 
   test("a failed port is told once for its generation, and again after Reconnect", async () => {
@@ -328,7 +354,7 @@ describe("signing in", () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     await start(({ bridge }) => bridge("getSnapshot").mockRejectedValue(new Error("no handler")));
     expect(shown()).toContain("Unable to startbridge-unavailable");
-    act(() => fillShellSlots({ UpdateUiRoot: () => JSON.parse("{") }));
+    act(() => useShellSlots.setState({ UpdateUiRoot: () => JSON.parse("{") }));
     expect(shown()).toContain("Please reload the app to continue.");
   });
 });
