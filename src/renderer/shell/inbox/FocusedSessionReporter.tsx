@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import * as z from "zod";
 import { callAgentControl } from "../operations/callAgentControl.ts";
+import { getAppState } from "../state/useAppStateStore.ts";
 import { openInboxSession } from "./inboxControl.ts";
 
 interface FocusedSessionReporterProps {
@@ -27,7 +28,8 @@ export function FocusedSessionReporter({ viewerId, sessionId, visible, contextRe
     const timer = setInterval(() => reportFocus(viewerId, focusedSessionId), REPEAT_MS);
     return () => {
       clearInterval(timer);
-      void reportFocus(viewerId, null);
+      // An agent that has gone, or serves another company by now, has nothing to forget.
+      if (getAppState().contextReady) void reportFocus(viewerId, null);
     };
   }, [viewerId, focusedSessionId]);
   return null;

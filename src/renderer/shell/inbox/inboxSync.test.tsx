@@ -2,6 +2,7 @@ import { render } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ACME, BETA, pass, scriptPage } from "../scriptedPage.fixture.tsx";
 import { useShellSlots } from "../slots/shellSlots.ts";
+import { useAppStateStore } from "../state/useAppStateStore.ts";
 import { buildInboxNotificationMessages } from "./buildInboxNotificationMessages.ts";
 import { FocusedSessionReporter } from "./FocusedSessionReporter.tsx";
 import { startInboxNotificationSync } from "./startInboxNotificationSync.ts";
@@ -99,6 +100,7 @@ test("notification texts are one line, never cut through a character, and never 
 test("the focused session is repeated every 5 s, and of quick changes only the last is sent", async () => {
   const page = scriptPage();
   vi.useFakeTimers();
+  useAppStateStore.getState().setContextReady(true);
   const sent: unknown[] = [];
   page.bridge("control").mockImplementation(async ({ action, params }) => {
     if (action === "setFocusedSession") sent.push(params.sessionId);
