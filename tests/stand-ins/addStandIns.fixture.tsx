@@ -3,7 +3,7 @@ import { create } from "zustand";
 import { createFeedbackSyncHandler } from "../../src/renderer/shell/chat-environment/turnFeedback.ts";
 import { listCompanies } from "../../src/renderer/shell/companies/companyList.ts";
 import { queryClient } from "../../src/renderer/shell/operations/queryClient.ts";
-import { fillShellSlots } from "../../src/renderer/shell/slots/shellSlots.ts";
+import { useShellSlots } from "../../src/renderer/shell/slots/shellSlots.ts";
 import { getSessionScope, useReadyScope } from "../../src/renderer/shell/state/sessionScope.ts";
 import { createObjectStorageClient, fetchUploadCredentials } from "../../src/renderer/shell/uploads/objectStorage.ts";
 import { createHandoffUrl, openWebAdminHandoff } from "../../src/renderer/shell/web-admin/webAdminHandoff.ts";
@@ -33,7 +33,7 @@ const useDraft = create(() => ({ text: "", freezes: 0 }));
 /** Fills the slots of the workbench and the composer, as these will. */
 export function addStandIns(): void {
   window.standIns = pageCode;
-  fillShellSlots({
+  useShellSlots.setState({
     Workbench: Composer,
     getComposerDraftStore: () => ({ freeze, flushAll }),
   });

@@ -1,6 +1,6 @@
 import { range } from "es-toolkit";
 import { openWorkspaceTarget } from "../../src/renderer/workbench/open/openWorkspaceTarget.ts";
-import { registerWorkspacePages } from "../../src/renderer/workbench/registry/registerWorkspacePages.ts";
+import { workspacePageLoaders } from "../../src/renderer/workbench/registry/registerWorkspacePages.ts";
 
 const samplePages = {
   /** The page embeds the address, if it is given one. */
@@ -20,7 +20,7 @@ declare global {
 /** Gives the real workbench a page that holds state, has some weight, and fails on demand. */
 export function addStandIns(): void {
   window.samplePages = samplePages;
-  registerWorkspacePages({ erp: async () => SamplePage });
+  workspacePageLoaders.erp = async () => SamplePage;
 }
 
 function SamplePage({ name, url }: { name: string; url: string }) {
