@@ -16,7 +16,7 @@ function Conversation({ runtimes }: { runtimes: Set<ChatRuntimeHandle> }) {
   return null;
 }
 
-test("a new agent context starts with empty runtimes, and the old ones hear no more", () => {
+test("an agent that comes back starts with empty runtimes, and the old ones hear no more", () => {
   const { onChatEvent, onChatError, onCancelResult, deliver } = createPlayedTransport();
   vi.stubGlobal("agentAPI", {
     chat: { onEvent: onChatEvent, onError: onChatError, onCancelResult, onResync: () => () => {} },
@@ -38,7 +38,7 @@ test("a new agent context starts with empty runtimes, and the old ones hear no m
     </StrictMode>,
   );
   deliver(...recordedTurns.plain().slice(0, 3));
-  act(() => useChatEnvironmentStore.setState({ generation: 2 }));
+  act(() => useChatEnvironmentStore.setState({ arrivals: 2 }));
   expect(statuses()).toEqual(["in_progress", "pending"]);
   deliver(...recordedTurns.plain());
   expect(statuses()).toEqual(["in_progress", "completed"]);

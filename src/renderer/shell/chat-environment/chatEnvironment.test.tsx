@@ -55,7 +55,7 @@ test("a chat that was opened before the agent was there is reset and mounted ane
   const page = scriptPage();
   const onMount = vi.fn();
   const panel = { selectedSessionId: "s1", resetForNewContext: () => {} } as Partial<AssistantPanel> as AssistantPanel;
-  fillShellSlots({ useAssistantPanelStore: { getState: () => panel } });
+  useShellSlots.setState({ useAssistantPanelStore: { getState: () => panel } });
   beSignedIn(ACME);
   onTestFinished(followChatContext());
   render(
