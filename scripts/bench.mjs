@@ -6,12 +6,11 @@ import { fork } from "node:child_process";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { filesIn, root } from "./project.mjs";
-import { BROWSER, installPackages, installSystemPackages, runScript } from "./setup.mjs";
+import { BROWSER, installPackages, runScript } from "./setup.mjs";
 
 /** @typedef {{ what: string, value: number, unit: string, yardstick?: { what: string, value: number }, goal?: number }} Figure */
 
-installPackages();
-installSystemPackages(BROWSER, { required: true });
+installPackages(BROWSER);
 runScript("build.mjs");
 
 const filters = process.argv.slice(2);

@@ -20,17 +20,24 @@ export const DESKTOP_TOOLS = {
 };
 export const TEST_DISPLAY = { xvfb: "Xvfb", openbox: "openbox", tint2: "tint2", openssl: "openssl" };
 export const TEST_CLIENTS = { curl: "curl" };
+/** Not needed where a compiled SQLite can be fetched. */
 const COMPILER = { python3: "python3", make: "make", "g++": "g++" };
 
-/** Brings node_modules in line with the lock. */
-export function installPackages() {
+/**
+ * Brings node_modules in line with the lock. The system's packages come first: nobody wants to hear after minutes of
+ * building that one is missing.
+ * @param {Record<string, string>} [needed] without these the command ends
+ * @param {Record<string, string>} [useful]
+ */
+export function installPackages(needed = {}, useful = {}) {
+  installSystemPackages(needed, existsSync(sqliteCache()) ? useful : { ...useful, ...COMPILER });
   const lock = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
   const mark = join(root, "node_modules/.installed-lock");
   if (existsSync(mark) && readFileSync(mark, "utf8") === lock) return;
   console.log("Installing packages…");
-  npm("ci", "--ignore-scripts", "--no-audit", "--no-fund");
+  exitOnFailure(npm("ci", "--ignore-scripts", "--no-audit", "--no-fund"));
   provideSqlite();
   // Renamed into place, since work trees may share this file by a hard link.
   writeFileSync(`${mark}.new`, lock);
@@ -38,21 +45,24 @@ export function installPackages() {
 }
 
 /**
- * Installs the missing ones where that needs no question (Debian as root), else names the command that does.
- * @param {Record<string, string>} packages
- * @param {{ required: boolean }} options whether the command ends when they stay missing
+ * Installs the missing ones where that needs no question (Debian as root), else names the one command that does.
+ * @param {Record<string, string>} needed
+ * @param {Record<string, string>} [useful]
  */
-export function installSystemPackages(packages, { required }) {
+function installSystemPackages(needed, useful = {}) {
   if (process.platform !== "linux") return;
-  const missing = Object.entries(packages).flatMap(([name, proof]) => (isInstalled(proof) ? [] : [name]));
+  const neededNames = missingOf(needed);
+  const usefulNames = missingOf(useful);
+  const missing = [...neededNames, ...usefulNames];
   if (missing.length === 0) return;
   if (process.getuid?.() === 0 && isInstalled("apt-get")) {
     console.log(`Installing ${missing.join(", ")}…`);
     if (aptGet("update") && aptGet("install", "--yes", "--no-install-recommends", ...missing)) return;
   }
-  console.error(`${required ? "Korvane needs" : "Korvane works better with"} ${missing.join(", ")}. To install:`);
-  console.error(`  sudo apt-get install ${missing.join(" ")}`);
-  if (required) process.exit(1);
+  if (neededNames.length > 0) console.error(`Korvane needs ${neededNames.join(", ")}.`);
+  if (usefulNames.length > 0) console.error(`Korvane works better with ${usefulNames.join(", ")}.`);
+  console.error(`To install:\n  sudo apt-get install ${missing.join(" ")}`);
+  if (neededNames.length > 0) process.exit(1);
 }
 
 /**
@@ -65,24 +75,35 @@ export function runScript(name) {
 
 /** Compiling takes longer than all the rest of an install, so the result is kept per machine. */
 function provideSqlite() {
-  const { version } = readJson("package-lock.json").packages["node_modules/better-sqlite3"];
-  const cached = join(
-    process.env.XDG_CACHE_HOME || join(homedir(), ".cache"),
-    "korvane-build",
-    `better-sqlite3-${version}-${process.versions.modules}-${process.platform}-${process.arch}.node`,
-  );
+  const cached = sqliteCache();
   const built = join(root, "node_modules/better-sqlite3/build/Release/better_sqlite3.node");
   if (existsSync(cached)) {
     mkdirSync(dirname(built), { recursive: true });
     copyFileSync(cached, built);
     return;
   }
-  installSystemPackages(COMPILER, { required: false });
   console.log("Compiling SQLite, once for this machine (about two minutes)…");
-  npm("rebuild", "better-sqlite3");
+  const { status } = npm("rebuild", "better-sqlite3");
+  // The compiler's own words don't say what to do.
+  if (status !== 0) installSystemPackages(COMPILER);
+  exitOnFailure({ status });
   mkdirSync(dirname(cached), { recursive: true });
   copyFileSync(built, `${cached}.${process.pid}`);
   renameSync(`${cached}.${process.pid}`, cached);
+}
+
+function sqliteCache() {
+  const { version } = readJson("package-lock.json").packages["node_modules/better-sqlite3"];
+  return join(
+    process.env.XDG_CACHE_HOME || join(homedir(), ".cache"),
+    "korvane-build",
+    `better-sqlite3-${version}-${process.versions.modules}-${process.platform}-${process.arch}.node`,
+  );
+}
+
+/** @param {Record<string, string>} packages */
+function missingOf(packages) {
+  return Object.entries(packages).flatMap(([name, proof]) => (isInstalled(proof) ? [] : [name]));
 }
 
 /** @param {string} proof */
@@ -102,11 +123,9 @@ function npm(...args) {
   const cli = process.env.npm_execpath;
   /** @type {import("node:child_process").SpawnSyncOptions} */
   const options = { cwd: root, stdio: ["ignore", "inherit", "inherit"] };
-  exitOnFailure(
-    cli
-      ? spawnSync(process.execPath, [cli, ...args], options)
-      : spawnSync("npm", args, { ...options, shell: process.platform === "win32" }),
-  );
+  return cli
+    ? spawnSync(process.execPath, [cli, ...args], options)
+    : spawnSync("npm", args, { ...options, shell: process.platform === "win32" });
 }
 
 /** @param {{ status: number | null }} result */

@@ -1,10 +1,8 @@
 import { spawn } from "node:child_process";
 import { root } from "./project.mjs";
-import { BROWSER, DESKTOP_TOOLS, installPackages, installSystemPackages, runScript } from "./setup.mjs";
+import { BROWSER, DESKTOP_TOOLS, installPackages, runScript } from "./setup.mjs";
 
-installPackages();
-installSystemPackages(BROWSER, { required: true });
-installSystemPackages(DESKTOP_TOOLS, { required: false });
+installPackages(BROWSER, DESKTOP_TOOLS);
 runScript("build.mjs");
 
 if (process.platform === "linux" && !process.env.DISPLAY) {

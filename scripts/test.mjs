@@ -4,14 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir } from "node:os";
 import { join } from "node:path";
 import { readJson, root } from "./project.mjs";
-import {
-  BROWSER,
-  DESKTOP_TOOLS,
-  installPackages,
-  installSystemPackages,
-  TEST_CLIENTS,
-  TEST_DISPLAY,
-} from "./setup.mjs";
+import { BROWSER, DESKTOP_TOOLS, installPackages, TEST_CLIENTS, TEST_DISPLAY } from "./setup.mjs";
 
 /** @typedef {{ passed: number, failed: number, skipped?: number }} Count */
 
@@ -26,13 +19,13 @@ const stages = {
     ]),
   unit: async () => [await runTests("--project=node", "--project=dom")],
   app: async () => {
-    installSystemPackages({ ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY, ...TEST_CLIENTS }, { required: true });
     // Each of these tests starts a browser and several processes.
     return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() / 2)}`)];
   },
 };
 
-installPackages();
+const opensWindows = only === undefined || only === "app";
+installPackages(opensWindows ? { ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY, ...TEST_CLIENTS } : {});
 const counts = [];
 for (const [name, run] of Object.entries(stages)) {
   if (only === undefined || only === name) counts.push(...(await run()));
