@@ -92,7 +92,8 @@ test("a sentence with a skill, a project file and five attachments outlives a qu
 });
 
 test("an earlier attachment named with @ keeps its path, and what follows the first message is its session's draft", async () => {
-  const app = await connect(await launchKorvane({ signIn: true, state: { secureStorage: true } }));
+  const env = { KORVANE_AGENT_FAULTS: "1" };
+  const app = await connect(await launchKorvane({ signIn: true, state: { secureStorage: true }, env }));
   const { page } = app;
   const path = writeFile(app, "prices.csv");
   await focusComposer(page);
@@ -128,8 +129,13 @@ test("an earlier attachment named with @ keeps its path, and what follows the fi
     inputFiles: [{ filePath: path }],
   });
 
+  // A refused message is on screen, not in the composer, and yet outlives a crash.
+  await sendFromComposer(page, "refuse");
+  await untilShown(page, "The agent refused the request");
+  await focusComposer(page);
   await page.type("And the margin?");
-  await expect.poll(() => storedText(`session:${sessionId}`)).toBe("And the margin?");
+  await untilComposerShows(app, "And the margin?");
+  await expect.poll(() => storedText(`session:${sessionId}`)).toMatch(/^refuse\s+And the margin\?$/);
   process.kill(await app.mainPid(), "SIGKILL");
   await app.exited;
   const next = await app.launchAgain();
@@ -137,7 +143,7 @@ test("an earlier attachment named with @ keeps its path, and what follows the fi
   await next.page.resize(1920, 900);
   await untilComposerShows(next, "");
   await next.page.click('nav[aria-label=Sessions] button[title^="Send these"]');
-  await untilComposerShows(next, "And the margin?");
+  await untilComposerShows(next, "refuseAnd the margin?");
 });
 
 test("a message to a retired model stays, says why, and goes out with Auto", async () => {

@@ -45,12 +45,11 @@ export function ChatVisit({ host, seenSessionIds }: ChatVisitProps) {
     if (error) reportChatLoadFailure({ sessionId: sessionId ?? "", error });
   }, [error, sessionId]);
 
-  useKeepUndelivered(context);
-
   const { subscribe, getSnapshot } = context.runtime;
   const liveTitle = useSyncExternalStore(subscribe, () => getSnapshot().state.control.sessionTitle);
   const title = host.title || liveTitle || context.sessionDetail?.title;
   const composer = useVisitComposer({ visitKey, firstSessionId, sessionId });
+  useKeepUndelivered(context, composer);
   const visit: Visit = { host, sessionId, title, composer, hasFailed: error !== null };
   const standIn = session.isLoading ? (
     <Loading loading type="container" delay={LOADING_DELAY_MS} loadingText={t("session.loading")} className="h-full" />

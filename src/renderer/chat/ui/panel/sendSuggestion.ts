@@ -1,5 +1,5 @@
 import type { ChatComposerHandle } from "../composer/ChatComposerProps.ts";
-import { joinDrafts } from "./joinDrafts.ts";
+import { joinDrafts } from "../composer/drafts/joinDrafts.ts";
 
 /**
  * It goes out like a typed message, with the model check. What stands in the composer steps aside meanwhile. When the

@@ -9,7 +9,7 @@ import type { ChatSendOptions } from "../../runtime/session/ChatSendController.t
 import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
 import { resolveDefaultModel } from "../../runtime/transport/resolveDefaultModel.ts";
 import type { ChatComposerHandle } from "../composer/ChatComposerProps.ts";
-import { joinDrafts } from "./joinDrafts.ts";
+import { joinDrafts } from "../composer/drafts/joinDrafts.ts";
 
 interface InjectedPromptTarget {
   visitKey: number;

@@ -1,24 +1,51 @@
 import { isSameContext } from "@korvane/protocol";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { getSessionScope, type SessionScope } from "../../../shell/state/sessionScope.ts";
 import { keepUnsentMessage } from "../../openers/unsentMessages.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
+import type { ChatRuntimeHandle } from "../../runtime/registry/ChatRuntimeHandle.ts";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
+import type { Outbox } from "../../runtime/requests/Outbox.ts";
 import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
+import type { ComposerDraftKey, MessageInFront } from "../composer/drafts/ComposerDraftStore.ts";
 import { getComposerDraftStore } from "../composer/drafts/getComposerDraftStore.ts";
-import { joinDrafts } from "./joinDrafts.ts";
+import type { VisitComposer } from "./useVisitComposer.ts";
 
-/** A message that the agent has refused, or has never read because it died, doesn't end with its visit. */
-export function useKeepUndelivered({ runtime, pendingRequestRef: outbox }: ChatSessionContext): void {
+/**
+ * A message that the agent has refused, or has never read because it died, ends neither with its visit nor with the
+ * page: while it is on screen, it is saved with the visit's draft.
+ */
+export function useKeepUndelivered(
+  { runtime, pendingRequestRef: outbox }: ChatSessionContext,
+  { draftKey, isFrozen }: Pick<VisitComposer, "draftKey" | "isFrozen">,
+): void {
   const transport = useChatTransport();
   const [scope] = useState(getSessionScope);
+  const saved = useRef<MessageInFront>(undefined);
+
+  useEffect(() => {
+    function update(): void {
+      const { message, isRefused } = undeliveredIn(runtime, outbox) ?? {};
+      // One that is on its way will arrive, unless the application is about to quit.
+      const endangered = isRefused || isFrozen ? message : undefined;
+      if (endangered === saved.current?.message || !isSameContext(scope, getSessionScope())) return;
+      saved.current?.remove();
+      saved.current = endangered && saveInFront(scope, draftKey, endangered);
+    }
+    const stops = [runtime.subscribe(update), runtime.events.onChatError(update)];
+    update();
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [runtime, outbox, scope, draftKey, isFrozen]);
+
   useEffect(
     () => () => {
-      const { requestId, payload, refusal } = outbox.current ?? {};
-      if (!payload?.clientMessageId || payload.requestKind) return;
-      const { activeRequestId, sessionId, state } = runtime.getSnapshot();
-      if (refusal) keepMessage(payload, sessionId, scope);
-      if (refusal || activeRequestId !== requestId || state.hasReceivedAgUiEvent) return;
+      const { requestId, message, isRefused } = undeliveredIn(runtime, outbox) ?? {};
+      if (!message) return;
+      const { sessionId } = runtime.getSnapshot();
+      const keep = () => keepMessage(message, scope, sessionId, saved.current);
+      if (isRefused || saved.current) return keep();
 
       // Its fate isn't known yet. The request's first event or its refusal tells, whoever is on screen then.
       const stops = [
@@ -26,7 +53,7 @@ export function useKeepUndelivered({ runtime, pendingRequestRef: outbox }: ChatS
         transport.onChatError((error) => {
           if (error.requestId !== requestId) return;
           stop();
-          keepMessage(payload, sessionId, scope);
+          keep();
         }),
       ];
       const stop = () => {
@@ -37,22 +64,30 @@ export function useKeepUndelivered({ runtime, pendingRequestRef: outbox }: ChatS
   );
 }
 
+/** The last message, unless the agent has been heard on it. Answers to cards and retries have no text of the user's. */
+function undeliveredIn(runtime: ChatRuntimeHandle, { current }: Outbox) {
+  const { requestId, payload: message, refusal } = current ?? {};
+  if (!message?.clientMessageId || message.requestKind) return undefined;
+  const { activeRequestId, state } = runtime.getSnapshot();
+  const isUnheard = activeRequestId === requestId && !state.hasReceivedAgUiEvent;
+  return refusal || isUnheard ? { requestId, message, isRefused: refusal !== undefined } : undefined;
+}
+
+function saveInFront(scope: SessionScope | null, draftKey: ComposerDraftKey, message: ChatSendPayload) {
+  return scope ? getComposerDraftStore()?.keepInFront(scope, draftKey, message) : undefined;
+}
+
 /** In front of its session's draft. That of a new session, which has none yet, goes into the next composer. */
-function keepMessage(payload: ChatSendPayload, sessionId: string | null, scope: SessionScope | null): void {
-  const drafts = getComposerDraftStore();
-  if (!drafts || !scope || !sessionId) {
-    keepUnsentMessage(scope, payload);
-    return;
-  }
-  const key = `session:${sessionId}` as const;
-  void drafts
-    .load(scope, key)
-    // What can't be read isn't overwritten either: the store holds the message back until it can be.
-    .catch(() => null)
-    .then((draft) => {
-      // For a company that has been left nothing can be saved, and a draft that stays unsaved holds up every quit.
-      if (isSameContext(scope, getSessionScope())) {
-        drafts.stage(scope, key, joinDrafts(draft ? [payload, draft] : [payload]));
-      }
-    });
+function keepMessage(
+  message: ChatSendPayload,
+  scope: SessionScope | null,
+  sessionId: string | null,
+  saved?: MessageInFront,
+): void {
+  // For a company that has been left nothing can be saved, and a draft that stays unsaved holds up every quit.
+  if (!isSameContext(scope, getSessionScope())) return void saved?.leave().catch(() => {});
+  const place = sessionId ? (saved ?? saveInFront(scope, `session:${sessionId}`, message)) : undefined;
+  if (place) return void place.leave().catch(() => keepUnsentMessage(scope, message));
+  saved?.remove();
+  keepUnsentMessage(scope, message);
 }

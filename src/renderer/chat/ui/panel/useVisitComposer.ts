@@ -50,6 +50,7 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
     isEditable: scope !== null && !draft.isFrozen,
     isFrozen: draft.isFrozen,
     isDraftLoaded: scope !== null && !draft.isLoading,
+    draftKey: draft.draftKey,
     storedDraft: draft.draft,
     onDraftChange: draft.onDraftChange,
     onMessageSubmitted(_payload: ChatSendPayload, requestId?: string) {

@@ -10,11 +10,19 @@ import { type DraftApi, DraftSlot } from "./DraftSlot.ts";
 export type ComposerDraftKey = "new" | "home" | `session:${string}` | `pending:${string}`;
 export type DraftScope = AppContext;
 
+export interface MessageInFront {
+  message: ChatSendPayload;
+  remove(): void;
+  /** Makes it a part of the draft. Fails if that can't be read. */
+  leave(): Promise<void>;
+}
+
 /** What is being written in every composer of the page, saved behind the typing. */
 export class ComposerDraftStore {
   readonly #slots = new Map<string, DraftSlot>();
   readonly #listeners = new ListenerSet();
-  readonly #openDispatches = new Set<Promise<void>>();
+  /** `flushAll` waits for these. */
+  readonly #openWork = new Set<Promise<void>>();
   #freezeCount = 0;
 
   constructor(
@@ -52,10 +60,35 @@ export class ComposerDraftStore {
     return this.#current(scope, key).hasError;
   }
 
+  /** Saves a message with the key's draft, in front of it, although it is on screen and not in the composer. */
+  keepInFront(scope: DraftScope, key: ComposerDraftKey, message: ChatSendPayload): MessageInFront {
+    const slot = this.#current(scope, key);
+    let isWanted = true;
+    let isThere = false;
+    const arrival = slot.load().then((draft) => {
+      if (isWanted) slot.putInFront(message, draft);
+      isThere = true;
+    });
+    const work = arrival.catch(() => {}).finally(() => this.#openWork.delete(work));
+    this.#openWork.add(work);
+    return {
+      message,
+      remove() {
+        isWanted = false;
+        slot.takeFromFront(false);
+      },
+      async leave() {
+        // At once, if possible: the next composer may be about to read the draft.
+        if (!isThere) await arrival;
+        slot.takeFromFront(true);
+      },
+    };
+  }
+
   async flushAll(): Promise<void> {
     const busySlots = () => [...this.#slots.values()].filter((slot) => slot.hasUnsavedChange || slot.association);
-    while (this.#openDispatches.size > 0 || busySlots().length > 0) {
-      await Promise.all(this.#openDispatches);
+    while (this.#openWork.size > 0 || busySlots().length > 0) {
+      await Promise.all(this.#openWork);
       const outcomes = await Promise.allSettled(busySlots().map((slot) => slot.flush()));
       const failure = outcomes.find((outcome) => outcome.status === "rejected");
       if (failure) throw failure.reason;
@@ -94,9 +127,9 @@ export class ComposerDraftStore {
   beginInjectedDispatch(): () => void {
     if (this.isFrozen()) throw Object.assign(new Error("Drafts are frozen"), { code: "DRAFTS_FROZEN" });
     const { promise, resolve } = Promise.withResolvers<void>();
-    this.#openDispatches.add(promise);
+    this.#openWork.add(promise);
     return () => {
-      this.#openDispatches.delete(promise);
+      this.#openWork.delete(promise);
       resolve();
     };
   }

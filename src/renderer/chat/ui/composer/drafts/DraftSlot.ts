@@ -1,9 +1,11 @@
 import type { AppContext } from "@korvane/protocol";
+import { compact } from "es-toolkit";
 import { backoffMs } from "#shared/backoffMs.ts";
 import type { ChatComposerDraft } from "#shared/localData/chatComposerDraft.ts";
 import type { DraftAssociation } from "#shared/localData/storedEntries.ts";
 import type { ChatSendPayload } from "../../../runtime/requests/ChatSendPayload.ts";
 import type { ComposerDraftCodec } from "./composerDraftCodec.ts";
+import { joinDrafts } from "./joinDrafts.ts";
 
 export type DraftApi = Pick<
   Window["chatComposerDraftAPI"],
@@ -35,6 +37,8 @@ export class DraftSlot {
   handOff: DraftSlot | undefined;
   retainCount = 0;
 
+  /** Only saved with the draft: composers get the draft alone, because the message itself is on screen. */
+  #inFront: { message: ChatSendPayload; draft: ChatSendPayload | null } | undefined;
   #unsaved: UnsavedChange | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #writing: Promise<void> | undefined;
@@ -57,17 +61,36 @@ export class DraftSlot {
   }
 
   get isInUse(): boolean {
-    return this.retainCount > 0 || Boolean(this.#unsaved || this.association || this.#loading || this.movedTo);
+    const { association, movedTo } = this;
+    return this.retainCount > 0 || Boolean(this.#unsaved || this.#inFront || association || this.#loading || movedTo);
   }
 
   stage(draft: ChatSendPayload | null): void {
+    if (this.#inFront) this.#inFront.draft = draft;
     this.#unsaved = { hasFailed: false, retries: 0, ...this.#unsaved, draft };
     this.#flushAfter(draft ? QUIET_MS : 0);
     this.notify();
   }
 
+  putInFront(message: ChatSendPayload, draft: ChatSendPayload | null): void {
+    this.#inFront = { message, draft };
+    this.stage(draft);
+    this.#flushAfter(0);
+  }
+
+  /** A message that is to stay becomes a part of the draft. */
+  takeFromFront(stays: boolean): void {
+    if (!this.#inFront) return;
+    const { draft } = this.#inFront;
+    const whole = this.#withFront(draft);
+    this.#inFront = undefined;
+    if (!stays) this.stage(draft);
+    else if (this.#unsaved) this.#unsaved.draft = whole;
+  }
+
   /** An unsaved draft wins over the stored one. */
   async load(): Promise<ChatSendPayload | null> {
+    if (this.#inFront) return this.#inFront.draft;
     const stored = this.#unsaved ? null : await this.#loadOnce();
     return this.#unsaved ? this.#unsaved.draft : stored;
   }
@@ -117,7 +140,8 @@ export class DraftSlot {
         if (this.#loadFailure) throw this.#loadFailure.error;
 
         const change = this.#unsaved;
-        const record = change.draft && this.codec.encode(change.draft);
+        const draft = this.#withFront(change.draft);
+        const record = draft && this.codec.encode(draft);
         if (record && this.codec.hasContent(record)) await this.api.save({ ...this.address, draft: record });
         else await this.api.clear(this.address);
         this.#unsaved = this.#unsaved === change ? undefined : { ...this.#unsaved, hasFailed: false, retries: 0 };
@@ -129,6 +153,10 @@ export class DraftSlot {
       this.#writing = undefined;
       this.notify();
     }
+  }
+
+  #withFront(draft: ChatSendPayload | null): ChatSendPayload | null {
+    return this.#inFront ? joinDrafts(compact([this.#inFront.message, draft])) : draft;
   }
 
   #noteFailedWrite(): void {

@@ -199,6 +199,34 @@ test("a new session takes up a draft that a crash left under a pending key, but 
   expect(stored()).toEqual({ "c1 new": "Left over", "c1 pending:running": "In use" });
 });
 
+test("a message on screen is saved in front of the draft, and composers get it only once it is to stay", async () => {
+  const { store, stored, storeRaw } = setUp();
+  const inFront = (key: ComposerDraftKey) => store.keepInFront(ACME, key, draft("Refused"));
+  storeRaw("session:s1", { version: 2, text: "Typed" });
+  const sentAgain = inFront("session:s1");
+  await Promise.all([store.flushAll(), pass(50)]);
+  expect(stored()).toEqual({ "c1 session:s1": "Refused\n\nTyped" });
+  const { result } = bind("session:s1");
+  await pass(50);
+  expect(result.current.draft).toEqual(draft("Typed"));
+  act(() => result.current.onDraftChange(null));
+  await pass(50);
+  expect(stored()).toEqual({ "c1 session:s1": "Refused" });
+  sentAgain.remove();
+  await pass(50);
+  expect(stored()).toEqual({});
+
+  for (const waitMs of [0, 50]) {
+    store.stage(ACME, "home", draft("Typed"));
+    const given = inFront("home");
+    await pass(waitMs);
+    void given.leave();
+    const next = store.load(ACME, "home");
+    await pass(300);
+    expect([(await next)?.text, stored()]).toEqual(["Refused\n\nTyped", { "c1 home": "Refused\n\nTyped" }]);
+  }
+});
+
 test("a first-version draft that names a file comes as its text, and stays marked until it is emptied", async () => {
   const { table, storeRaw } = setUp();
   const contentParts = [

@@ -11,10 +11,8 @@ import { useComposerDraft } from "./useComposerDraft.ts";
 export function useVisitDraft(sessionId: string | null | undefined, scope: DraftScope | null | undefined) {
   const observeRequestSession = useObserveRequestSession();
   const [pendingKey, setPendingKey] = useState<ComposerDraftKey>();
-  const { claimPendingKey, ...draft } = useComposerDraft(
-    pendingKey ?? (sessionId ? `session:${sessionId}` : "new"),
-    scope,
-  );
+  const draftKey: ComposerDraftKey = pendingKey ?? (sessionId ? `session:${sessionId}` : "new");
+  const { claimPendingKey, ...draft } = useComposerDraft(draftKey, scope);
 
   /** Call it right after each message that went out without a session id: a refused one is followed by another. */
   function followRequest(requestId: string): void {
@@ -35,5 +33,5 @@ export function useVisitDraft(sessionId: string | null | undefined, scope: Draft
     });
   }
 
-  return { ...draft, followRequest };
+  return { ...draft, draftKey, followRequest };
 }

@@ -1,5 +1,5 @@
 import { uniqBy } from "es-toolkit";
-import type { ChatSendPayload, ComposerContentPart } from "../../runtime/requests/ChatSendPayload.ts";
+import type { ChatSendPayload, ComposerContentPart } from "../../../runtime/requests/ChatSendPayload.ts";
 
 const GAP = "\n\n";
 

@@ -1,0 +1,81 @@
+import { makeEnvelope, REQUEST_ID, SESSION_ID } from "@korvane/protocol/testing";
+import { act, renderHook } from "@testing-library/react";
+import type { ReactNode } from "react";
+import { expect, test, vi } from "vitest";
+import { ACME, BETA, beSignedIn, scriptPage } from "../../../shell/scriptedPage.fixture.tsx";
+import { ChatProvider } from "../../runtime/ChatProvider.tsx";
+import { ChatRuntimeRegistry } from "../../runtime/registry/ChatRuntimeRegistry.ts";
+import { createPlayedTransport } from "../../runtime/registry/playedTransport.fixture.ts";
+import { Outbox } from "../../runtime/requests/Outbox.ts";
+import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
+import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
+import { getComposerDraftStore } from "../composer/drafts/getComposerDraftStore.ts";
+import { useKeepUndelivered } from "./useKeepUndelivered.ts";
+
+/** A visit that has just sent "Restock". `saved` is the text that its session's draft has in the main process. */
+function showVisit() {
+  scriptPage();
+  beSignedIn(ACME);
+  const rows = new Map<string, string>();
+  vi.stubGlobal("chatComposerDraftAPI", {
+    load: async () => null,
+    save: async ({ draftKey, draft }: { draftKey: string; draft: { text: string } }) => rows.set(draftKey, draft.text),
+    clear: async ({ draftKey }: { draftKey: string }) => rows.delete(draftKey),
+  });
+
+  const transport = createPlayedTransport();
+  const runtime = new ChatRuntimeRegistry(transport).getOrCreateSessionRuntime(SESSION_ID);
+  const outbox = new Outbox();
+  runtime.events.onChatError((refusal) => outbox.noteRefusal(refusal));
+  outbox.current = { requestId: REQUEST_ID, payload: { text: "Restock", data: {}, clientMessageId: "msg" } };
+  runtime.claimPendingRequest(REQUEST_ID);
+
+  const context = { runtime, pendingRequestRef: outbox } as ChatSessionContext;
+  const draftKey = `session:${SESSION_ID}` as const;
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <ChatProvider transport={transport as Partial<ChatTransport> as ChatTransport} revealLocalFile={() => {}}>
+      {children}
+    </ChatProvider>
+  );
+  const { rerender, unmount } = renderHook((isFrozen) => useKeepUndelivered(context, { draftKey, isFrozen }), {
+    wrapper,
+    initialProps: false,
+  });
+  const saved = async () => {
+    await getComposerDraftStore()?.flushAll();
+    return rows.get(draftKey);
+  };
+  const error = { code: "AGENT_EXIT", message: "Gone", retryable: true };
+  return {
+    saved,
+    unmount,
+    freeze: rerender,
+    hear: () =>
+      act(() => transport.deliver(makeEnvelope({ type: "TEXT_MESSAGE_START", messageId: "m", role: "assistant" }))),
+    refuse: () => act(() => transport.deliver({ type: "chat-error", requestId: REQUEST_ID, error })),
+  };
+}
+
+test("a message on its way is saved only when the page is about to end, and until the agent is heard on it", async () => {
+  const { saved, freeze, hear } = showVisit();
+  expect(await saved()).toBeUndefined();
+  freeze(true);
+  expect(await saved()).toBe("Restock");
+  freeze(false);
+  expect(await saved()).toBeUndefined();
+  freeze(true);
+  hear();
+  expect(await saved()).toBeUndefined();
+});
+
+test.each(["ends", "ends with a switch of company"])(
+  "a refused message is saved at once, also when its visit %s",
+  async (how) => {
+    const { saved, refuse, unmount } = showVisit();
+    refuse();
+    expect(await saved()).toBe("Restock");
+    if (how !== "ends") act(() => beSignedIn(BETA));
+    unmount();
+    expect(await saved()).toBe("Restock");
+  },
+);
