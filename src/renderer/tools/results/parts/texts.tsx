@@ -1,6 +1,6 @@
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { ChatMarkdown } from "../../../markdown/ChatMarkdown.tsx";
-import { Spinner } from "../../../ui-kit/brand/Spinner.tsx";
+import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 
 /** Each of these draws nothing without a text. */
@@ -62,10 +62,5 @@ export function EmptyNote({ children }: { children: string }) {
 /** Stands where the result of a running call will be. */
 export function Waiting({ text }: { text: "running" | "searching" | "fetching" | "waitingForAnswers" }) {
   const { t } = useTranslation("chat");
-  return (
-    <p role="status" className="flex flex-1 items-center justify-center gap-2 text-muted-foreground">
-      <Spinner />
-      {t(`tool.${text}`)}
-    </p>
-  );
+  return <LoadingState text={t(`tool.${text}`)} className="flex-1" />;
 }
