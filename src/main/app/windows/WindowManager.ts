@@ -25,6 +25,8 @@ export class WindowManager {
   private closeAllowed = false;
   private closeHintPending = false;
   private hasLoaded = false;
+  /** The user has closed the main window into the tray. */
+  private isPutAway = false;
   private readonly firstLoad = new PhaseGate<void>();
   private readonly revival: WindowRevival;
 
@@ -57,7 +59,9 @@ export class WindowManager {
 
   /** The main window, in front and with a living page; a new one when there is none. */
   ensureMain(): AppWindow {
-    return this.getMain() ? this.bringToFront(this.reviveMain()) : this.createMain();
+    if (this.getMain()) return this.bringToFront(this.reviveMain());
+    this.isPutAway = false;
+    return this.createMain();
   }
 
   allowCloseForQuit(): void {
@@ -106,7 +110,7 @@ export class WindowManager {
     this.main = window;
     window.on("ready-to-show", () => {
       window.maximize();
-      window.show();
+      if (!this.isPutAway) window.show();
     });
     window.on("session-end", () => this.allowCloseForQuit());
     window.on("close", (event) => {
@@ -126,22 +130,22 @@ export class WindowManager {
   }
 
   private watchLoading(window: AppWindow): void {
-    let isPutAway = false;
     window.on("hide", () => {
-      isPutAway = true;
+      this.isPutAway = true;
     });
     window.on("show", () => {
-      isPutAway = false;
+      this.isPutAway = false;
     });
     window.on("finished-loading", () => {
       this.hasLoaded = true;
       this.firstLoad.open();
     });
     window.on("failed-loading", (error) => this.firstLoad.fail(new Error(`The window could not be opened. ${error}`)));
-    // Outside a quit, this is the end of the browser that draws it. One that was put away comes back when asked for.
+    // Outside a quit, this is the end of the browser that draws it. A window that was put away comes back unseen: its
+    // page tells of what the scheduled tasks have done.
     window.on("closed", () => {
-      if (!this.hasLoaded) this.firstLoad.fail(new Error("The window closed before its page had loaded."));
-      else if (!isPutAway) void this.revival.onLost();
+      if (this.hasLoaded) void this.revival.onLost();
+      else this.firstLoad.fail(new Error("The window closed before its page had loaded."));
     });
   }
 

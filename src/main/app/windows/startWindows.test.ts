@@ -63,6 +63,16 @@ describe("the main window", () => {
     expect(onCreated).toHaveBeenCalledTimes(2);
   });
 
+  test.each(["in sight", "in the tray"])("that is lost %s comes back there by itself", async (place) => {
+    const { shell, window, windowManager } = await startDesktop();
+    if (place === "in the tray") window.hide();
+    window.destroy();
+    await expect.poll(() => windowManager.getMain()?.isMaximized()).toBe(true);
+    expect(windowManager.getMain()?.isVisible()).toBe(place === "in sight");
+    await shell.test.clickTray("Open Korvane");
+    expect(windowManager.getMain()?.isVisible()).toBe(true);
+  });
+
   test("on Windows a click on the icon forces it forward without leaving it on top", async () => {
     const { shell, window } = await startDesktop({ platform: "win32" });
     const steps: string[] = [];
