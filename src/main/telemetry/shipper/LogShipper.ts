@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { readJsonFile } from "@korvane/files";
 import { check } from "@korvane/protocol";
+import { chunk } from "es-toolkit/array";
 import { backoffMs } from "#shared/backoffMs.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { isRefusedForGood } from "#shared/failures/isRefusedForGood.ts";
@@ -9,7 +10,7 @@ import type { UserDataPaths } from "../../app/userDataPaths.ts";
 import { parseLogLines, type StoredLogLine } from "../log/logFile.ts";
 import type { MainLog } from "../log/MainLog.ts";
 import { PendingLogBatches } from "./PendingLogBatches.ts";
-import { packLogBatches } from "./packLogBatches.ts";
+import { MAX_BATCH_ENTRIES, packLogBatches } from "./packLogBatches.ts";
 import { LogShipperCursor, readNewLogLines } from "./readNewLogLines.ts";
 
 export interface LogShipperOptions {
@@ -83,9 +84,12 @@ export class LogShipper {
   async shipCrashSnapshot(): Promise<void> {
     const { log, homeDir } = this.options;
     try {
-      const lines = parseLogLines(await readFile(log.path(), "utf8"));
-      const ofThisLaunch = lines.filter(({ sessionId }) => sessionId === log.sessionId);
-      for (const body of packLogBatches(ofThisLaunch, homeDir)) await this.upload(body);
+      const isOfThisLaunch = (line: string) => line.includes(`"sessionId":"${log.sessionId}"`);
+      const lines = (await readFile(log.path(), "utf8")).split("\n").filter(isOfThisLaunch);
+      // There can be megabytes of them. Each upload lets the windows and the stores' traffic go on.
+      for (const some of chunk(lines, MAX_BATCH_ENTRIES)) {
+        for (const body of packLogBatches(parseLogLines(some.join("\n")), homeDir)) await this.upload(body);
+      }
     } catch (error) {
       log.warn("[log-shipper] crash snapshot failed:", errorMessage(error));
     }

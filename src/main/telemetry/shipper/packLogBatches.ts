@@ -2,7 +2,7 @@ import { gzipSync } from "node:zlib";
 import { maskOutgoingText } from "#shared/logging/masking.ts";
 import type { StoredLogLine } from "../log/logFile.ts";
 
-const MAX_BATCH_ENTRIES = 500;
+export const MAX_BATCH_ENTRIES = 500;
 const MAX_BATCH_BYTES = 2 * 1024 * 1024;
 
 /** The bodies of the uploads that carry these lines: masked, in order, compressed. */
