@@ -62,7 +62,7 @@ test("a seller counts as authorized with one of its shops, opens by itself, and 
   expect(screen.queryByText("Shop 1")).toBeNull();
   rows.push(seller(4, {}));
   await act(() => queryClient.refetchQueries());
-  for (const shop of ["Shop 1", "Shop 2", "Shop 4"]) screen.getByText(shop);
+  for (const shop of ["Shop 1", "Shop 2", "Shop 4"]) await screen.findByText(shop);
 });
 
 test("another page shows none of the last one's accounts; a refusal offers no retry", async () => {
@@ -119,7 +119,7 @@ test("accounts of the integration platform have a table of their own, with a pag
   expect(screen.queryByRole("navigation")).toBeNull();
   total = 21;
   await act(() => queryClient.refetchQueries());
-  screen.getByText("/ 2");
+  await screen.findByText("/ 2");
 });
 
 test("a Lingxing connection shows its sellers and their stores, and one without sellers stays closed", async () => {

@@ -69,15 +69,19 @@ test("the agent's word on a plugin replaces ours, and each says where it stands"
 });
 
 test("a list that is there stays while the service is away, and goes with the right to see it", async () => {
-  let status = 502;
   const list = vi.fn((): unknown => APPLICATIONS);
-  renderPage(<AppStoreListPage />, { services: { "/app/list": list }, agent: { "plugin.list": () => [] } });
+  const services = { "/app/list": list };
+  const { events } = renderPage(<AppStoreListPage />, { services, agent: { "plugin.list": () => [] } });
   await screen.findByText("Amazon Ads");
-  list.mockImplementation(() => new Response("", { status }));
-  await act(() => queryClient.refetchQueries());
+  const readAgain = async (status: number) => {
+    list.mockImplementation(() => new Response("", { status }));
+    await act(() => queryClient.refetchQueries());
+    // The page has drawn the failure once it has counted it.
+    await waitFor(() => expect(events.at(-1)?.properties).toMatchObject({ code: `HTTP_${status}` }));
+  };
+  await readAgain(502);
   screen.getByText("Amazon Ads");
-  status = 403;
-  await act(() => queryClient.refetchQueries());
+  await readAgain(403);
   screen.getByText("Access forbidden");
 });
 
