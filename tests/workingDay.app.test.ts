@@ -17,11 +17,10 @@ const TEXT_KEY = /\b(analysis|appstore|browser|chat|common|inbox|plugins|schedul
 const patiently = { timeout: 60_000, interval: 100 };
 
 /** Nothing on the screen, or behind it, that somebody would have to put up with. */
-async function expectSoundScreen({ page, log }: Korvane, since = ""): Promise<void> {
+async function expectSoundScreen({ page, log }: Korvane): Promise<void> {
   expect(await accessibilityFaults(page)).toEqual([]);
   expect(await screenText(page)).not.toMatch(TEXT_KEY);
-  const isFault = ({ level, source, timestamp }: LogLine) =>
-    level === "error" && source === "renderer" && timestamp > since;
+  const isFault = ({ level, source }: LogLine) => level === "error" && source === "renderer";
   expect(log().filter(isFault)).toEqual([]);
 }
 
@@ -109,13 +108,11 @@ async function installBoard(page: TestPage): Promise<void> {
   await page.waitFor(`${PAGE} iframe[data-loaded]`);
 }
 
-/** Resolves with the time. Until then, the pages that are about to close may ask an agent that is moving. */
-async function changeCompany(page: TestPage, name: string): Promise<string> {
+async function changeCompany(page: TestPage, name: string): Promise<void> {
   await chooseCompany(page, name);
   await clickOn(page, "Continue switching");
   await page.waitFor(`[data-company="${name}"]`);
   await page.pointOf(MESSAGE_FIELD);
-  return new Date().toISOString();
 }
 
 async function backUp({ page, test }: Korvane, path: string): Promise<void> {
@@ -156,10 +153,10 @@ test("a newcomer's day, from the first sign-in to a new computer", { timeout: 40
   await expectSoundScreen(app);
   await installBoard(page);
   await expectSoundScreen(app);
-  const switchedAt = await changeCompany(page, "Beta Trading");
+  await changeCompany(page, "Beta Trading");
   const backupPath = join(app.home, "ann.quorell-backup.zip");
   await backUp(app, backupPath);
-  await expectSoundScreen(app, switchedAt);
+  await expectSoundScreen(app);
 
   const next = await launchKorvane({ env });
   await restore(next, backupPath);
