@@ -33,10 +33,10 @@ const useDraft = create(() => ({ text: "", freezes: 0 }));
 /** Fills the slots of the workbench and the composer, as these will. */
 export function addStandIns(): void {
   window.standIns = pageCode;
-  useShellSlots.setState({
-    Workbench: Composer,
-    getComposerDraftStore: () => ({ freeze, flushAll }),
-  });
+  const slots = { Workbench: Composer, getComposerDraftStore: () => ({ freeze, flushAll }) };
+  useShellSlots.setState(slots);
+  // The real workbench comes once its code is loaded.
+  useShellSlots.subscribe(({ Workbench }) => Workbench !== Composer && useShellSlots.setState(slots));
 }
 
 /** Holds its text in memory, and saves it only when it is asked to. */
