@@ -12,67 +12,74 @@ interface NoticeParts {
   log: Logger;
 }
 
-const CANCEL_IMPORT = 1;
-const OPEN_FAILED_IMPORT = 2;
-const OPEN_PRIMARY_DATA = 0;
+interface Notice {
+  /** The beginning of its texts' keys. */
+  topic: "migrationPending" | "migrationRecovery";
+  /** The buttons in their order, each with what it does. */
+  answers: { text: keyof (typeof mainCommonTexts)["zh-CN"]; choose(): Promise<unknown> }[];
+  /** What Enter and Escape mean. */
+  harmlessAnswer: number;
+}
+
+const goOn = async () => {};
 
 /** A staged import could not be committed at this start. It is tried again at the next, unless the user gives it up. */
 export async function showPendingImportNotice(
   commitError: unknown,
-  { shell, log }: NoticeParts,
+  parts: NoticeParts,
   userDataDir: string,
 ): Promise<void> {
-  const texts = textsOf(shell);
-  try {
-    const { button } = await shell.dialogs.message({
-      type: "warning",
-      title: texts.migrationPendingTitle,
-      message: texts.migrationPendingMessage,
-      detail: texts.migrationPendingDetail,
-      buttons: [
-        texts.migrationContinueUsingCurrentData,
-        texts.migrationCancelPendingImport,
-        texts.migrationOpenDataDirectory,
-      ],
-      defaultId: 0,
-      cancelId: 0,
-    });
-    if (button === CANCEL_IMPORT) await cancelStagedImport({ userDataDir });
-    if (button !== OPEN_FAILED_IMPORT) return;
-    const refusal = await shell.desktop.openPath(userDataDir);
-    if (refusal) log.warn("[data-transfer] failed to open data directory", { errorMessage: refusal });
-  } catch (error) {
-    log.warn("[data-transfer] failed to show pending import notice", {
-      commitError: errorMessage(commitError),
-      noticeError: errorMessage(error),
-    });
-  }
+  const openFolder = () => openDataFolder(userDataDir, "data directory", parts);
+  await showNotice(parts.shell, {
+    topic: "migrationPending",
+    answers: [
+      { text: "migrationContinueUsingCurrentData", choose: goOn },
+      { text: "migrationCancelPendingImport", choose: () => cancelStagedImport({ userDataDir }) },
+      { text: "migrationOpenDataDirectory", choose: openFolder },
+    ],
+    harmlessAnswer: 0,
+  }).catch((error) => {
+    const messages = { commitError: errorMessage(commitError), noticeError: errorMessage(error) };
+    parts.log.warn("[data-transfer] failed to show pending import notice", messages);
+  });
 }
 
 /** Says why the application looks new, and where the user's data is. Only on the recovery profile. */
 export async function showRecoveryProfileNotice(
   { onRecoveryProfile, primaryUserDataDir }: ChosenProfile,
-  { shell, log }: NoticeParts,
+  parts: NoticeParts,
 ): Promise<void> {
   if (!onRecoveryProfile) return;
-  const texts = textsOf(shell);
-  try {
-    const { button } = await shell.dialogs.message({
-      type: "warning",
-      title: texts.migrationRecoveryTitle,
-      message: texts.migrationRecoveryMessage,
-      detail: texts.migrationRecoveryDetail,
-      buttons: [texts.migrationOpenDataDirectory, texts.migrationContinueUsingRecoveryProfile],
-      defaultId: 1,
-      cancelId: 1,
-    });
-    if (button !== OPEN_PRIMARY_DATA) return;
-    const refusal = await shell.desktop.openPath(primaryUserDataDir);
-    if (refusal) log.warn("[data-transfer] failed to open original data directory", { errorMessage: refusal });
-  } catch (error) {
-    log.warn("[data-transfer] failed to show recovery notice", { errorType: errorName(error) });
-  }
+  const openFolder = () => openDataFolder(primaryUserDataDir, "original data directory", parts);
+  await showNotice(parts.shell, {
+    topic: "migrationRecovery",
+    answers: [
+      { text: "migrationOpenDataDirectory", choose: openFolder },
+      { text: "migrationContinueUsingRecoveryProfile", choose: goOn },
+    ],
+    harmlessAnswer: 1,
+  }).catch((error) =>
+    parts.log.warn("[data-transfer] failed to show recovery notice", { errorType: errorName(error) }),
+  );
 }
 
-/** No page has told its language yet. */
-const textsOf = ({ app }: NoticeParts["shell"]) => mainCommonTexts[normalizeUiLanguage(app.locale())];
+async function showNotice({ app, dialogs }: NoticeParts["shell"], notice: Notice): Promise<void> {
+  const { topic, answers, harmlessAnswer } = notice;
+  // No page has told its language yet.
+  const texts = mainCommonTexts[normalizeUiLanguage(app.locale())];
+  const { button } = await dialogs.message({
+    type: "warning",
+    title: texts[`${topic}Title`],
+    message: texts[`${topic}Message`],
+    detail: texts[`${topic}Detail`],
+    buttons: answers.map(({ text }) => texts[text]),
+    defaultId: harmlessAnswer,
+    cancelId: harmlessAnswer,
+  });
+  await answers[button]?.choose();
+}
+
+async function openDataFolder(path: string, name: string, { shell, log }: NoticeParts): Promise<void> {
+  const refusal = await shell.desktop.openPath(path);
+  if (refusal) log.warn(`[data-transfer] failed to open ${name}`, { errorMessage: refusal });
+}
