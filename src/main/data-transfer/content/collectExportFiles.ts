@@ -57,9 +57,20 @@ function scanDirectoryTree(root: string, archivePathOf: (path: string) => string
 
   function scanFolder(folder: string, path: string): void {
     for (const entry of entriesOf(folder)) {
-      const entryPath = path + entry.name;
-      if (entry.isDirectory()) scanFolder(join(folder, entry.name), `${entryPath}/`);
-      else addFound(join(folder, entry.name), archivePathOf(entryPath), scan);
+      const sourcePath = join(folder, entry.name);
+      const archivePath = archivePathOf(path + entry.name);
+      if (!entry.isDirectory()) {
+        addFound(sourcePath, archivePath, scan);
+        continue;
+      }
+      try {
+        scanFolder(sourcePath, `${path}${entry.name}/`);
+      } catch (error) {
+        // A program that the agent ran as somebody else may have closed it to us. That mustn't cost the whole backup.
+        const isDenied = ["EACCES", "EPERM"].includes(systemErrorCode(error) ?? "");
+        if (archivePath === undefined || !isDenied) throw error;
+        addUnreadable(sourcePath, archivePath, scan);
+      }
     }
   }
 }
@@ -100,9 +111,14 @@ function addFound(sourcePath: string, path: string | undefined, scan: ExportScan
   } else if (found?.isFile()) {
     scan.files.push({ sourcePath, path, sizeBytes: found.size, mode: found.mode & 0o777 });
   } else if (!found && sourcePath.includes(REPLACEMENT_CHARACTER)) {
-    // It is there, under a name that isn't Unicode. Its copy will fail, and so be counted as left out.
-    scan.files.push({ sourcePath, path, sizeBytes: 0, mode: 0 });
+    // It is there, under a name that isn't Unicode.
+    addUnreadable(sourcePath, path, scan);
   }
+}
+
+/** Its copy will fail, and so be counted as left out. */
+function addUnreadable(sourcePath: string, path: string, scan: ExportScan): void {
+  scan.files.push({ sourcePath, path, sizeBytes: 0, mode: 0 });
 }
 
 /** Undefined for what has vanished meanwhile. */

@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { takeSnapshot } from "../export/takeSnapshot.ts";
 import { isSupportedBackupPath, isSupportedLinkPath, mapArchivePathToProfilePath } from "./archivePaths.ts";
 import { collectExportFiles, summarizeExportEstimate } from "./collectExportFiles.ts";
 import { PortableNameMapper } from "./PortableNameMapper.ts";
@@ -78,6 +79,32 @@ test("an empty profile gives nothing, and downloads come only when asked for", (
   expect(collectExportFiles(profile, { includeDownloads: true })).toEqual({ files: [], skippedSymlinks: [] });
   put("browser-mode/downloads/a");
   expect(collectExportFiles(profile, { includeDownloads: false }).files).toEqual([]);
+});
+
+/** Root may read everything. */
+async function asOrdinaryUser<Result>(work: () => Promise<Result>): Promise<Result> {
+  if (process.getuid?.() !== 0) return work();
+  process.seteuid?.("nobody");
+  try {
+    return await work();
+  } finally {
+    process.seteuid?.("root");
+  }
+}
+
+test("a folder that nobody but its owner may read is left out, and counted", async () => {
+  const workspace = "korvane/accounts/a1/companies/c1/workspace";
+  for (const place of ["korvane.db", `${workspace}/notes.txt`, `${workspace}/locked/a`, `${workspace}/locked/b`])
+    put(place);
+  chmodSync(profile, 0o777);
+  chmodSync(join(profile, workspace, "locked"), 0);
+  const order = { userDataDir: profile, includeDownloads: false, snapshotDir: join(profile, "copies") };
+  const snapshot = await asOrdinaryUser(() => takeSnapshot({ ...order, mainDatabaseCopy: "copy.db" }));
+  expect(snapshot.entries.map(({ path }) => path)).toEqual([
+    "desktop/korvane.db",
+    "agent/tenants/a1/c1/workspace/notes.txt",
+  ]);
+  expect(snapshot.skippedFileCount).toBe(1);
 });
 
 test.each([
