@@ -8,7 +8,7 @@ import { useBackupRestore, type VerifiedBackup } from "./useBackupRestore.ts";
 
 export function RestoreBackupDialog({ open, onClose }: { open: boolean; onClose(): void }) {
   const { t } = useTranslation("common");
-  const { state, pick, setConfirmed, importAndRestart, reset } = useBackupRestore();
+  const { state, pick, setConfirmed, importAndRestart, reset } = useBackupRestore(t);
   const backup = "preview" in state ? state : null;
   // Nothing can call the import back, so nothing on screen may look as if it did.
   const isImporting = state.status === "importing";

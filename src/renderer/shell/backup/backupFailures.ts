@@ -33,12 +33,11 @@ const EXPORT_RULES = [
 export const classifyImportError = (error: unknown) => ruleFor(IMPORT_RULES, error)?.[0] ?? "unknown";
 export const classifyExportError = (error: unknown) => ruleFor(EXPORT_RULES, error)?.[0] ?? "unknown";
 
-/** Title and description of the toast. The sign-in page and the settings each have these texts in their namespace. */
-export function describeBackupImportFailure(
-  error: unknown,
-  phase: "preflight" | "import",
-  t: Translate<"common"> | Translate<"settings">,
-) {
+/** The sign-in page and the settings each have these texts in their namespace. */
+export type BackupTexts = Translate<"common"> | Translate<"settings">;
+
+/** Title and description of the toast. */
+export function describeBackupImportFailure(error: unknown, phase: "preflight" | "import", t: BackupTexts) {
   const description = t(ruleFor(IMPORT_RULES, error)?.[1] ?? "backupFailureUnknown");
   if (phase === "preflight") return { title: t("backupPreviewFailed"), description };
   return { title: t("backupImportFailed"), description: description + t("backupImportDataUnchanged") };

@@ -1,8 +1,7 @@
 import { useRef, useState } from "react";
 import type { BackupPreview, PickedBackupPath } from "#shared/dataTransfer/backupImport.ts";
-import { translate } from "../../i18n/i18n.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
-import { describeBackupImportFailure } from "./backupFailures.ts";
+import { type BackupTexts, describeBackupImportFailure } from "./backupFailures.ts";
 
 export interface VerifiedBackup {
   status: "verified" | "confirmed" | "importing";
@@ -17,7 +16,7 @@ type RestoreState =
 const EMPTY: RestoreState = { status: "empty" };
 
 /** The way from picking a backup to the restart that imports it. */
-export function useBackupRestore() {
+export function useBackupRestore(t: BackupTexts) {
   const [state, setState] = useState<RestoreState>(EMPTY);
   const newestRequest = useRef(0);
 
@@ -40,7 +39,7 @@ export function useBackupRestore() {
     } catch (error) {
       if (!isNewest()) return;
       setState({ status: "empty", file });
-      toast.error(describeBackupImportFailure(error, "preflight", translate));
+      toast.error(describeBackupImportFailure(error, "preflight", t));
     }
   }
 
@@ -53,7 +52,7 @@ export function useBackupRestore() {
       await window.dataTransferAPI.importData(request);
     } catch (error) {
       if (isNewest()) setState(state);
-      toast.error(describeBackupImportFailure(error, "import", translate));
+      toast.error(describeBackupImportFailure(error, "import", t));
     }
   }
 

@@ -9,7 +9,7 @@ import { TransferBlock } from "./TransferBlock.tsx";
 
 export function ImportBlock() {
   const { t } = useTranslation("settings");
-  const { state, pick, setConfirmed, importAndRestart } = useBackupRestore();
+  const { state, pick, setConfirmed, importAndRestart } = useBackupRestore(t);
   const preview = "preview" in state ? state.preview : undefined;
   const isImporting = state.status === "importing";
   return (
