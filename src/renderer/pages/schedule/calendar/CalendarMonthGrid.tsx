@@ -7,7 +7,7 @@ import { WEEKDAYS } from "../model/describeSchedule.ts";
 import type { DayHandlers } from "./CalendarDayCell.tsx";
 import type { CalendarViewHandle, CalendarViewProps } from "./CalendarViewProps.ts";
 import { CalendarWeekRow } from "./CalendarWeekRow.tsx";
-import { sundayOf, sundaysOf, weeksBetween } from "./calendarMonths.ts";
+import { sundaysOf, weeksInViewFor } from "./calendarMonths.ts";
 import { type DayOccurrences, DayOccurrencesPopover } from "./DayOccurrencesPopover.tsx";
 import { RowsInTime, type RowsInTimeHandle } from "./RowsInTime.tsx";
 
@@ -34,9 +34,7 @@ export function CalendarMonthGrid(props: CalendarViewProps & { ref: Ref<Calendar
     () => sundaysOf(months).map((sunday) => ({ key: formatDate(sunday), height: ROW_PX, sunday })),
     [months],
   );
-  const indexOf = (day: Date) => weeksBetween(sundayOf(months.first), day);
-  /** A month begins at the top, but today is in view however late in the month it is. */
-  const placeOf = (day: Date): [number, number] => [indexOf(monthOf(day)), indexOf(day)];
+  const placeOf = (day: Date) => weeksInViewFor(day, months.first);
 
   useImperativeHandle(ref, () => ({
     goTo(day) {

@@ -1,4 +1,4 @@
-import { startOfDay } from "../../../ui-kit/date/calendarDays.ts";
+import { monthOf, startOfDay } from "../../../ui-kit/date/calendarDays.ts";
 
 const DAY_MS = 86_400_000;
 
@@ -25,4 +25,13 @@ export function sundaysOf({ first, end }: Months): Date[] {
   const start = sundayOf(first);
   const count = weeksBetween(start, startOfDay(end, -1)) + 1;
   return Array.from({ length: count }, (_, index) => startOfDay(start, 7 * index));
+}
+
+/**
+ * Which week to put at the top, and which to keep in view, both counted from the first. A month begins at the top, but
+ * today and tomorrow are in view however late in the month it is.
+ */
+export function weeksInViewFor(day: Date, firstMonth: Date): [top: number, inView: number] {
+  const weekOf = (date: Date) => weeksBetween(sundayOf(firstMonth), date);
+  return [weekOf(monthOf(day)), weekOf(startOfDay(day, 1))];
 }

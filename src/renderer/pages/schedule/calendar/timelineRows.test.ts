@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ScheduledTaskItem } from "../service/ScheduledTask.ts";
-import { sundaysOf, weeksBetween } from "./calendarMonths.ts";
+import { sundaysOf, weeksBetween, weeksInViewFor } from "./calendarMonths.ts";
 import { firstRowOf, timelineRows } from "./timelineRows.ts";
 
 const local = (month: number, day: number, hour = 0) => new Date(2027, month - 1, day, hour);
@@ -36,4 +36,12 @@ test("the grid's weeks run from Sunday to Sunday, also over a change of the cloc
     ...[new Date(2026, 11, 27), 53, true],
   ]);
   expect(sundays.map((day) => weeksBetween(local(1, 1 - 5), day))).toEqual([...sundays.keys()]);
+});
+
+test("on a month's last Saturday, tomorrow's week is in view", () => {
+  expect([local(1, 29), local(1, 30), local(1, 31)].map((day) => weeksInViewFor(day, local(1, 1)))).toEqual([
+    [0, 4],
+    [0, 5],
+    [0, 5],
+  ]);
 });

@@ -81,6 +81,8 @@ export function useDeleteTask() {
       trackTelemetryEvent("scheduled_task_deleted", { task_id: id });
       changeTasks((tasks) => tasks.filter((task) => task.id !== id));
       refetchTasks();
+      // Busy days are counted by the agent, with the runs of this task.
+      void queryClient.invalidateQueries({ queryKey: scheduleKeys.calendar });
     },
     meta: mutationMeta("deleteTask"),
   });
