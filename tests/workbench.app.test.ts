@@ -7,6 +7,7 @@ import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, run } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { openPage } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 import { copyWithSlowAgent } from "./stand-ins/copyWithSlowAgent.ts";
 
@@ -32,6 +33,28 @@ async function expectTabs(page: TestPage, titles: string[]): Promise<void> {
   const read = () =>
     [...document.querySelectorAll('[aria-label="Workspace"] [role=tab]')].map((tab) => tab.textContent);
   await expect.poll(() => page.evaluate(read)).toEqual(titles);
+}
+
+/** Beside the chat, in the narrowest window that people work in, nothing lies beyond a page's right edge. */
+async function expectPagesToFit(page: TestPage): Promise<void> {
+  const task = { name: "Daily check", cron: "0 8 * * *", requestTemplate: { input: "hello" }, modelRef: "auto" };
+  const params = { ...task, sessionPolicy: "new_session_per_run" };
+  await page.call("agentAPI.control", { resource: "cronTask", action: "create", params });
+  await page.resize(960, HEIGHT);
+  for (const [place, content] of [
+    ["home", "[data-slot=template-gallery]"],
+    ["inbox", "[role=tabpanel]:not([hidden]) h1"],
+    ["schedule", "[data-slot=schedule-page] [role=tab]"],
+    ["settings", "[role=tabpanel]:not([hidden]) h2"],
+  ] as const) {
+    await openPage(page, place);
+    await page.waitFor(content);
+    const hiddenPart = () => {
+      const { scrollWidth = 0, clientWidth = 0 } = document.querySelector("[data-slot=workspace-sheet]") ?? {};
+      return scrollWidth - clientWidth;
+    };
+    expect([place, await page.evaluate(hiddenPart)]).toEqual([place, 0]);
+  }
 }
 
 /** The link behind that button of the console's page /links. */
@@ -67,6 +90,7 @@ test("the columns fit every width, and the user's arrangement is back in a wide 
   await page.drag(LAUNCHER, { x: launcher.x - 4, y: launcher.y + 204 });
   // The assistant stays whole, and the workspace gives way.
   await expectColumns(page, [60, 560, 0, 380, 0]);
+  await expectPagesToFit(page);
 
   await page.resize(1600, HEIGHT);
   await expectColumns(page, [224, 726, 1, 409, 240]);

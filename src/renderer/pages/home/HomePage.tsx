@@ -56,7 +56,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   }
 
   return (
-    <div {...dropProps} data-slot="home" className="relative h-full min-w-170">
+    <div {...dropProps} data-slot="home" className="relative h-full">
       {notice && (
         <Toast
           key={notice.id}

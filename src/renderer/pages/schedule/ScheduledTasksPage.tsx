@@ -4,7 +4,6 @@ import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { FailedState } from "../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
-import { cn } from "../../ui-kit/cn.ts";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui-kit/navigation/Tabs.tsx";
 import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import { TaskBoard } from "./board/TaskBoard.tsx";
@@ -110,7 +109,7 @@ export function ScheduledTasksPage() {
     // biome-ignore lint/a11y/noStaticElementInteractions: the panel's own keys and its way out for the mouse
     <div
       data-slot="schedule-page"
-      className={cn("relative h-full overflow-hidden", hasTasks && "min-w-180")}
+      className="relative h-full overflow-hidden"
       onClick={closePanelBeside}
       onKeyDown={({ key, currentTarget, target }) =>
         key === "Escape" && currentTarget.contains(target as Element) && setSelectedId(null)
@@ -125,9 +124,10 @@ export function ScheduledTasksPage() {
               <TabsTrigger value="board">{t("tasksTab")}</TabsTrigger>
             </TabsList>
           )}
-          <span className="flex-1" />
-          <KeepAwakeSwitch />
-          {hasTasks && <CreateTaskButton onCreateManually={() => setEditor({})} />}
+          <div className="ml-auto flex items-center gap-4">
+            <KeepAwakeSwitch />
+            {hasTasks && <CreateTaskButton onCreateManually={() => setEditor({})} />}
+          </div>
         </header>
         {body()}
       </Tabs>

@@ -22,14 +22,15 @@ const ENTRIES = {
   notifications: { labelKey: "notifications", Icon: BellIcon },
 } as const satisfies Record<SettingsSection, { labelKey: string; Icon: Icon }>;
 
+/** Beside an open chat there may be room for the icons only. */
 export function SettingsNavigation({ currentSection, onSelectSection }: SettingsNavigationProps) {
   const { t } = useTranslation("settings");
   return (
     <nav
       aria-label={t("settings")}
-      className="surface-frame flex w-56 shrink-0 flex-col gap-0.5 overflow-y-auto border-r px-2 pt-5"
+      className="surface-frame flex w-56 @max-xl:w-14 shrink-0 flex-col gap-0.5 overflow-y-auto border-r px-2 pt-5"
     >
-      <h1 className="mb-2 px-2.5 font-semibold text-base">{t("settings")}</h1>
+      <h1 className="@max-xl:sr-only mb-2 px-2.5 font-semibold text-base">{t("settings")}</h1>
       {SETTINGS_SECTIONS.map((section) => {
         const { labelKey, Icon } = ENTRIES[section];
         const isShown = section === currentSection;
@@ -38,6 +39,7 @@ export function SettingsNavigation({ currentSection, onSelectSection }: Settings
             key={section}
             type="button"
             aria-current={isShown ? "page" : undefined}
+            title={t(labelKey)}
             className={cn(NAV_ROW, "h-9", isShown && [CHOSEN, "font-medium"])}
             onClick={() => onSelectSection(section)}
           >
@@ -46,7 +48,7 @@ export function SettingsNavigation({ currentSection, onSelectSection }: Settings
               weight={isShown ? "duotone" : "regular"}
               className={cn("shrink-0", isShown ? "text-primary" : "text-gray-600")}
             />
-            <span className="truncate">{t(labelKey)}</span>
+            <span className="@max-xl:sr-only truncate">{t(labelKey)}</span>
           </button>
         );
       })}

@@ -38,7 +38,7 @@ export function SettingsPage({ tabId, section, isActive = true }: SettingsPagePr
   useSectionViewEvent(shown, isActive);
   const Section = SECTIONS[shown];
   return (
-    <div className="flex h-full">
+    <div className="@container flex h-full">
       <SettingsNavigation currentSection={shown} onSelectSection={select} />
       <div key={shown} className="page-x min-w-87 flex-1 overflow-y-auto pt-5 pb-10 [scrollbar-gutter:stable]">
         <div className="mx-auto min-w-75 max-w-152">

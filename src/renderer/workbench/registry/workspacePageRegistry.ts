@@ -29,8 +29,8 @@ export const DEFAULT_BOARD_NAME = "Dashboard";
 
 /** What a tab of each kind is called and known by. What it shows comes from `registerWorkspacePages`. */
 export const workspacePageRegistry: { [Kind in WorkspacePageKind]: WorkspacePageDefinition<PagePayloads[Kind]> } = {
-  settings: { ...navigationPage("settings"), minWidth: 572 },
-  inbox: { ...navigationPage("inbox"), minWidth: 730 },
+  settings: navigationPage("settings"),
+  inbox: navigationPage("inbox"),
   analysis: { ...navigationPage("analysis"), ...titledBy("analysisHome"), minWidth: 560 },
   skills: navigationPage("skills"),
   appstore: navigationPage("appstore"),

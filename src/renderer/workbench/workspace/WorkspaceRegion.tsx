@@ -37,7 +37,11 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
           <span className="truncate">{t("currentlyOfflineSomeFeaturesAreUnavailable")}</span>
         </p>
       )}
-      <div ref={scroller} className="surface-sheet min-h-0 flex-1 overflow-x-auto overflow-y-hidden">
+      <div
+        ref={scroller}
+        data-slot="workspace-sheet"
+        className="surface-sheet min-h-0 flex-1 overflow-x-auto overflow-y-hidden"
+      >
         {showsHome ? (
           <Suspense>
             <RegisteredPage kind="home" />

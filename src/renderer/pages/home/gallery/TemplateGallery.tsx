@@ -50,7 +50,7 @@ function LoadedGallery({
   return (
     <section lang="zh-CN" data-slot="template-gallery" className="mx-auto mt-18 max-w-3xl">
       <ScenarioCategoryStrip categories={catalog.categories} activeCategoryId={categoryId} onChange={setCategoryId} />
-      <div className="mt-5 grid grid-cols-[repeat(auto-fill,minmax(240px,1fr))] justify-items-center gap-6">
+      <div className="mt-5 grid grid-cols-[repeat(auto-fill,minmax(min(240px,50%-12px),1fr))] justify-items-center gap-6">
         {listed.map((scenario) => (
           <ScenarioCard key={scenario.id} scenario={scenario} onTry={() => onChoose(scenario)} />
         ))}

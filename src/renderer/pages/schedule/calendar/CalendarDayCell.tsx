@@ -61,7 +61,7 @@ export const CalendarDayCell = memo(function CalendarDayCell(props: CalendarDayC
           dateTime={formatDate(day)}
           aria-current={isToday ? "date" : undefined}
           className={cn(
-            "rounded-full px-1 text-xs leading-6",
+            "whitespace-nowrap rounded-full px-1 text-xs leading-6",
             isActive ? "text-foreground" : "text-gray-500",
             isToday && "min-w-6 bg-gray-800 px-1.5 text-center text-white",
           )}

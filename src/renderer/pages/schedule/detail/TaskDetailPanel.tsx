@@ -41,12 +41,7 @@ export function TaskDetailPanel({ taskId, tasks, actions }: TaskDetailPanelProps
       aria-label={tasks.find(({ id }) => id === shownId)?.name}
       data-slot="task-panel"
       inert={!taskId}
-      onTransitionEnd={({ target, currentTarget }) => {
-        if (target !== currentTarget) return;
-        // In a narrow window the page's right edge may be out of sight.
-        if (taskId) currentTarget.scrollIntoView({ block: "nearest", inline: "nearest" });
-        else setShownId(null);
-      }}
+      onTransitionEnd={({ target, currentTarget }) => target === currentTarget && !taskId && setShownId(null)}
       className={cn(
         "surface-sheet absolute inset-y-0 right-0 z-1 w-85 overflow-y-auto border-border border-l text-sm shadow-xl outline-none transition-transform duration-250 ease-out motion-reduce:duration-1",
         !taskId && "translate-x-full shadow-none",
