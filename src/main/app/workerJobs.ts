@@ -7,9 +7,10 @@ export class JobWorker {
   private readonly worker: Worker;
   private readonly ended: Promise<never>;
 
-  constructor(scriptPath: string) {
+  /** The script finds the data in `workerData`. */
+  constructor(scriptPath: string, workerData?: object) {
     // The script is built, and needs none of the process's own preparations.
-    const worker = new Worker(scriptPath, { execArgv: [] });
+    const worker = new Worker(scriptPath, { execArgv: [], workerData });
     this.worker = worker;
     this.ended = new Promise((_resolve, reject) => {
       worker.on("error", reject);

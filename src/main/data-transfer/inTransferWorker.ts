@@ -25,7 +25,7 @@ export function inTransferWorker(scriptPath: string): TransferWorker {
     };
   return {
     warmUp() {
-      spare ??= new JobWorker(scriptPath);
+      spare ??= new JobWorker(scriptPath, { isSpare: true });
     },
     estimateExport: run("estimateExport"),
     takeSnapshot: run("takeSnapshot"),

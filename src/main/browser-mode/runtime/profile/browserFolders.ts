@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import * as z from "zod";
 
 export interface DownloadOwner {
   companyName?: string;
@@ -16,19 +15,16 @@ export interface ApplicationFolders {
 }
 
 /** Nothing else reaches a profile's path, so it can't lead into another's. */
-const ProfileId = z
-  .string()
-  .regex(/^[A-Za-z0-9][A-Za-z0-9._-]*$/)
-  .refine((id) => id !== "browser-workspace", "Authenticated company identity required");
-
-export const isProfileId = (id: string): boolean => ProfileId.safeParse(id).success;
+export function isProfileId(id: string): boolean {
+  return /^[A-Za-z0-9][A-Za-z0-9._-]*$/.test(id) && id !== "browser-workspace";
+}
 
 export function resolveStoreProfileDir(userDataDir: string, ids: { companyId: string; storeId: string }): string {
-  return join(resolveCompanyProfilesDir(userDataDir, ids.companyId), ProfileId.parse(ids.storeId));
+  return join(resolveCompanyProfilesDir(userDataDir, ids.companyId), checkedProfileId(ids.storeId));
 }
 
 export function resolveCompanyProfilesDir(userDataDir: string, companyId: string): string {
-  return join(userDataDir, "browser-mode", "profiles", ProfileId.parse(companyId));
+  return join(userDataDir, "browser-mode", "profiles", checkedProfileId(companyId));
 }
 
 export function resolveManagedPluginsDir(userDataDir: string): string {
@@ -64,4 +60,9 @@ function sanitizePathSegment(name: string | undefined, fallbackId: string): stri
       .replace(/[\\/:*?"<>|\p{Cc}]/gu, "_")
       .replace(/[.\s]+$/, "");
   return clean(name ?? "") || clean(fallbackId) || "_";
+}
+
+function checkedProfileId(id: string): string {
+  if (isProfileId(id)) return id;
+  throw Object.assign(new Error("Authenticated company identity required"), { code: "INVALID_PROFILE_ID" });
 }
