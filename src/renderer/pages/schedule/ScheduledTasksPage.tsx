@@ -97,7 +97,7 @@ export function ScheduledTasksPage() {
         </>
       );
     }
-    if (list.isLoading) return <LoadingState className="flex-1" />;
+    if (list.isPending) return <LoadingState className="flex-1" />;
     if (list.isLoadingError) {
       const retry = { isRetrying: list.isFetching, onRetry: list.refetch };
       return <FailedState className="flex-1" title={texts("tasksLoadFailed")} {...retry} />;

@@ -100,6 +100,16 @@ test("a list that can't be read at first says so, and offers another try", async
   await screen.findByText(/Let Korvane work/);
 });
 
+test("while no agent can say which tasks there are, nothing claims that there are none", async () => {
+  await showPage([]);
+  await screen.findByText(/Let Korvane work/);
+  act(() => {
+    useAppStateStore.getState().setContextReady(false);
+    for (const query of queryClient.getQueryCache().getAll()) query.reset();
+  });
+  expect(screen.queryByText(/Let Korvane work/)).toBeNull();
+});
+
 test("a switch turns at once, back only when the agent refuses, and not for a list that comes late", async () => {
   const pause = Promise.withResolvers<unknown>();
   const tasks = [task("a")];

@@ -31,7 +31,7 @@ export function ApplicationTemplatesTab({ detail }: { detail: ApplicationDetail 
   const [step, setStep] = useState<Step>();
   useChannelErrorReport("agent", gallery.error);
 
-  if (gallery.isLoading) return <TemplateCardPlaceholders count={3} />;
+  if (gallery.isPending) return <TemplateCardPlaceholders count={3} />;
   if (gallery.isError && !gallery.data) {
     return <FailedState title={t("assetsLoadFailed")} isRetrying={gallery.isFetching} onRetry={gallery.refetch} />;
   }

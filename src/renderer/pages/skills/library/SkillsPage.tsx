@@ -41,7 +41,7 @@ export function SkillsPage({ title }: { title?: string }) {
   const retrySync = () => retry.mutateAsync().catch(showSkillError);
 
   function body() {
-    if (list.isLoading) return <LoadingState className="h-full" text={t("loadingSkills")} />;
+    if (list.isPending) return <LoadingState className="h-full" text={t("loadingSkills")} />;
     if (list.isError) {
       const texts = { title: t("skillsLoadFailed"), description: skillErrorMessage(list.error) };
       return <FailedState className="h-full" {...texts} isRetrying={list.isFetching} onRetry={list.refetch} />;
