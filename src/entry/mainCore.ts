@@ -12,6 +12,7 @@ import { IpcRegistry } from "../main/app/IpcRegistry.ts";
 import { createDraftProtections } from "../main/app/lifecycle/draftProtections.ts";
 import { createDraftSaveRequester } from "../main/app/lifecycle/draftSaveRequester.ts";
 import { WriteGate } from "../main/app/lifecycle/WriteGate.ts";
+import { whenFirstWindowLoads } from "../main/app/lifecycle/whenFirstWindowLoads.ts";
 import { createBroadcast } from "../main/app/pageEvents.ts";
 import { ShellLanguage } from "../main/app/system/ShellLanguage.ts";
 import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
@@ -49,6 +50,7 @@ export function createMainCore(parts: MainCoreParts) {
   const { log, reporter } = parts.diagnostics;
   const paths = resolveUserDataPaths(app.path("userData"));
   const ipcRegistry = new IpcRegistry(shell.channels);
+  const firstWindowLoads = whenFirstWindowLoads(app);
   const browserMode = createBrowserMode({
     shell,
     settings,
@@ -58,6 +60,7 @@ export function createMainCore(parts: MainCoreParts) {
     logBrowserMode: parts.diagnostics.browserLog.logBrowserMode,
     getAppContext,
     getFreshAccessToken,
+    firstWindowLoads,
   });
   const broadcast = createBroadcast(shell.windows, log);
   const updates = new Updates({
@@ -127,6 +130,7 @@ export function createMainCore(parts: MainCoreParts) {
     reporter,
     paths,
     ipcRegistry,
+    firstWindowLoads,
     broadcast,
     language: new ShellLanguage(() => app.systemLocale()),
     writeGate,

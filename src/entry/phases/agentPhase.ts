@@ -29,7 +29,8 @@ export async function runAgentPhase(core: MainCore, services: AuthServices) {
   return { telemetry };
 }
 
-function startTelemetry({ shell, settings, diagnostics, ipcRegistry, log }: MainCore, { auth }: AuthServices) {
+function startTelemetry(core: MainCore, { auth }: AuthServices) {
+  const { shell, settings, diagnostics, ipcRegistry, firstWindowLoads, log } = core;
   const { device } = diagnostics;
   const telemetry = createTelemetryService({
     auth,
@@ -41,12 +42,8 @@ function startTelemetry({ shell, settings, diagnostics, ipcRegistry, log }: Main
   auth.setTelemetryService(telemetry);
   registerTelemetryIpc(ipcRegistry, telemetry);
   // Not awaited: a slow identity service must not keep the window shut, and an event waits for the names by itself.
-  // Nor begun in this step: the first request of all loads 100 ms of code, for which there is time while the window opens.
-  setImmediate(() => {
-    auth.refreshTelemetryIdentity().catch((error) => {
-      log.warn("[telemetry] identity hydration failed", { reason: errorMessage(error) });
-    });
-  });
+  const hydration = firstWindowLoads.then(() => auth.refreshTelemetryIdentity());
+  hydration.catch((error) => log.warn("[telemetry] identity hydration failed", { reason: errorMessage(error) }));
   return telemetry;
 }
 

@@ -60,6 +60,8 @@ export interface BrowserModeParts {
   getAppContext(): AppContext | null;
   /** Renewed first if it is about to expire. Null while nobody is signed in. */
   getFreshAccessToken(): Promise<string | null>;
+  /** The stores' routing pack is asked for from then on. */
+  firstWindowLoads: Promise<void>;
   log: Logger;
   logBrowserMode: LogBrowserMode;
 }

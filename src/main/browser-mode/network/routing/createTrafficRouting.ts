@@ -10,6 +10,8 @@ export interface TrafficRoutingParts {
   getAppContext(): AppContext | null;
   getFreshAccessToken(): Promise<string | null>;
   logBrowserMode: LogBrowserMode;
+  /** Nothing is asked for before. */
+  firstWindowLoads?: Promise<void>;
 }
 
 /** The routing packs of whoever is signed in, from the browser-management service. */
@@ -17,8 +19,11 @@ export function createTrafficRouting(parts: TrafficRoutingParts): TrafficRouting
   const log = parts.logBrowserMode;
   const client = createTrafficRoutingClient({
     baseUrl: browserManagementBaseUrl(parts.settings.business.url),
-    // In this order: the company may change while the token is renewed.
-    getAuth: async () => ({ accessToken: await parts.getFreshAccessToken(), ...parts.getAppContext() }),
+    async getAuth() {
+      await parts.firstWindowLoads;
+      // In this order: the company may change while the token is renewed.
+      return { accessToken: await parts.getFreshAccessToken(), ...parts.getAppContext() };
+    },
     log,
   });
   return new TrafficRoutingService(client, { log });
