@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
-import { forceKillChildren, isProcessAlive } from "./systemProcesses.ts";
+import { followProcess, forceKillChildren, isProcessAlive } from "./systemProcesses.ts";
 
 function start(script: string) {
   const child = spawn("sh", ["-c", script]);
@@ -12,10 +12,15 @@ function start(script: string) {
 test.runIf(process.platform === "linux")("a process that nobody has collected counts as gone", async () => {
   const parent = start("sleep 0.1 & echo $!; exec sleep 60");
   const zombie = Number(await once(parent.stdout, "data"));
+  const [isZombieAlive, isParentAlive] = [followProcess(zombie), followProcess(Number(parent.pid))];
 
   await expect.poll(() => isProcessAlive(zombie), { timeout: 10_000 }).toBe(false);
   expect(process.kill(zombie, 0)).toBe(true);
   expect(isProcessAlive(Number(parent.pid))).toBe(true);
+  expect([isZombieAlive(), isParentAlive()]).toEqual([false, true]);
+  parent.kill("SIGKILL");
+  await once(parent, "exit");
+  expect(isParentAlive()).toBe(false);
 });
 
 const A_MINUTE = 60_000;
