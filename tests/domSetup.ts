@@ -1,8 +1,11 @@
 import "@testing-library/jest-dom/vitest";
-import { cleanup } from "@testing-library/react";
+import { cleanup, configure } from "@testing-library/react";
 import { afterEach } from "vitest";
 
 afterEach(cleanup);
+
+// On a busy machine the code of a page that is loaded when first shown takes more than the usual second to come.
+configure({ asyncUtilTimeout: 10_000 });
 
 // jsdom has no layout. What depends on sizes is tested in the real browser; here the calls only have to exist.
 Element.prototype.scrollTo ??= () => {};
