@@ -72,6 +72,16 @@ test("Retry asks an agent that answers once more, and replaces one that doesn't"
   expect(await page.call("agentAPI.getPortHealth")).toMatchObject({ connected: true, degraded: false });
 });
 
+test("agents that never get ready are told of until one does", async () => {
+  const { agent, agents, page, pass } = await hostAgent();
+  await pass(30_000);
+  await pass(1000);
+  expect(agents).toHaveLength(2);
+  expect(await page.call("agentAPI.getContextState")).toMatchObject({ trouble: { kind: "unresponsive" } });
+  await agent().start();
+  expect(await page.call("agentAPI.getContextState")).not.toHaveProperty("trouble");
+});
+
 test("every agent process gets the newest identity for its error reports, and the browser bridge", async () => {
   const { host, agent, exit, pass, browserMode } = await hostAgent();
   const identity = { ...ACME, email: null, name: "Ann" };

@@ -84,9 +84,10 @@ export class AgentHost {
     });
     this.ports = new RendererPortRegistry({ ...options, supervisor, getReady: () => this.readiness.current });
     this.listener = new ListenerAnnouncer(options);
-    // These two stay subscribed after the shutdown, to tell of the agent's end.
+    // These stay subscribed after the shutdown, to tell of the agent's end.
     supervisor.onState((state) => this.followProcess(state));
     reportAgentLifecycle(supervisor, options);
+    supervisor.onGatewayEvent(({ type }) => type === "unhealthy-kill" && options.troubles.noteSilence());
     this.handshake = new AgentReadyHandshake({
       ...options,
       supervisor,
@@ -198,6 +199,7 @@ export class AgentHost {
   }
 
   private welcome(start: AgentStart): void {
+    this.options.troubles.clear();
     void this.options.agentContext.onAgentStarted().then((outcome) => {
       // A shutdown rejects whatever waits for the agent; that is no failure of the start.
       if (!this.shuttingDown) announceStart(start, outcome, this.options);

@@ -21,14 +21,18 @@ export class AgentTroubles {
   /** `lastWords` is what the process wrote to its standard error. A crash is no trouble: a restart follows. */
   followProcess(event: AgentSupervisorState, lastWords: string[]): void {
     const detail = lastWords.findLast((line) => /^\S.*Error\b/.test(line)) ?? "";
-    if (event.state === "running") this.clear();
-    else if (event.state === "degraded") this.blameDiskOr("degraded", detail);
+    if (event.state === "degraded") this.blameDiskOr("degraded", detail);
     else if (event.state === "stopped" && event.graceful) this.blameDiskOr("exited", detail);
+  }
+
+  /** One that never gets ready is started again for ever, and would never be told of otherwise. */
+  noteSilence(): void {
+    this.set({ kind: "unresponsive", detail: "" });
   }
 
   followContext(outcome: KeeperOutcome): void {
     if (outcome.status !== "failed") this.clear();
-    else if (outcome.error instanceof AgentSilentError) this.set({ kind: "unresponsive", detail: "" });
+    else if (outcome.error instanceof AgentSilentError) this.noteSilence();
     else this.blameDiskOr("load-failed", errorMessage(outcome.error));
   }
 
