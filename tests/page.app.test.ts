@@ -13,6 +13,11 @@ async function untilWorkingIn({ page }: Korvane, company: string): Promise<void>
   await expect.poll(() => screenText(page)).not.toMatch(/is starting|Switching company|正在启动|正在切换/);
 }
 
+/** The window asks for notifications as soon as it stands, and whatever happens to the services next, these would meet it first. */
+async function untilNotified({ services }: Korvane): Promise<void> {
+  for (const what of ["messages", "ack"]) await services.wait({ path: `/notification/api/notifications/${what}` });
+}
+
 async function launchSignedIn(): Promise<Korvane> {
   const app = await launchKorvane({ state: { secureStorage: true } });
   await clickOn(app.page, "Sign in");
@@ -61,6 +66,7 @@ test("a refused sign-in is told at once; an expired token is refreshed unseen; a
   await untilShown(app.page, "Login failed. Please sign in again.");
   await clickOn(app.page, "Sign in again");
   await untilWorkingIn(app, "Acme");
+  await untilNotified(app);
 
   app.services.setClock({ advanceMs: 2 * 3600_000 });
   await openCompanyList(app.page);
@@ -127,6 +133,7 @@ test("a disabled member is blocked and can sign in as somebody else, whom the se
   await clickOn(app.page, "Sign in again");
   await clickOn(app.page, "Sign in");
   await untilWorkingIn(app, "Ann Lee");
+  await untilNotified(app);
 
   app.services.patchState({ companies: { c1: { status: "suspended" } } });
   await openCompanyList(app.page);
