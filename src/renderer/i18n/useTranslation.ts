@@ -1,9 +1,8 @@
-import { useMemo } from "react";
-import { useTranslation as useRuntime } from "react-i18next";
+import { useMemo, useSyncExternalStore } from "react";
 import { type TextCatalog, type TextKey, type TextLookup, textLookup } from "#shared/i18n/textLookup.ts";
 import type { TranslationNamespace } from "#shared/i18n/translationResources.ts";
 import type { UiLanguage } from "#shared/uiLanguage.ts";
-import { bindTranslate, currentLanguage, i18n, type Translate } from "./i18n.ts";
+import { bindTranslate, currentLanguage, onDidChangeLanguage, type Translate } from "./i18n.ts";
 
 /**
  * A screen's lookup: `const { t } = useTranslation("skills")`, then `t("title")` or `t("common:cancel")`.
@@ -24,6 +23,5 @@ export function useTexts<Catalog extends TextCatalog>(catalog: Catalog): TextLoo
 
 /** The language on screen; the component draws again when it changes. */
 export function useLanguage(): UiLanguage {
-  useRuntime(undefined, { i18n });
-  return currentLanguage();
+  return useSyncExternalStore(onDidChangeLanguage, currentLanguage);
 }
