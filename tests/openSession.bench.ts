@@ -11,6 +11,8 @@ import { buildWithStandIns } from "./stand-ins/buildWithStandIns.ts";
 const SESSIONS = 10;
 const TURNS = 20;
 const SETTLE_MS = 700;
+/** For how long people hold a button down, at the least. */
+const PRESS_MS = 80;
 
 /** Each session is opened for the first time, and counts as shown once its last answer is laid out. The best round counts. */
 export default async function measure() {
@@ -33,8 +35,8 @@ export default async function measure() {
       const snapshot = await page.call("agentAPI.chat.getSnapshot", sessionId);
       await page.waitFor(row);
       const ways = [
-        async () => clicked.push(await page.evaluate(timeShowing, lastWords, row, null)),
-        async () => alone.push(await page.evaluate(timeShowing, lastWords, row, snapshot)),
+        async () => clicked.push(await page.evaluate(timeShowing, lastWords, row, null, PRESS_MS)),
+        async () => alone.push(await page.evaluate(timeShowing, lastWords, row, snapshot, PRESS_MS)),
       ];
       // Whichever comes second finds its texts parsed before.
       for (const way of index % 2 ? ways : ways.toReversed()) await sleep(SETTLE_MS).then(way);
@@ -70,7 +72,12 @@ async function fillSession(page: TestPage, title: string): Promise<string> {
 }
 
 /** Runs in the page. With a snapshot it draws that thread alone instead of clicking the row. */
-async function timeShowing(lastWords: string, row: string, snapshot: ChatSnapshotResult | null): Promise<number> {
+async function timeShowing(
+  lastWords: string,
+  row: string,
+  snapshot: ChatSnapshotResult | null,
+  pressMs: number,
+): Promise<number> {
   const box = document.body.appendChild(document.createElement("div"));
   box.style.cssText = "position: fixed; top: 0; width: 380px; height: 700px; overflow-y: auto";
   const watched = snapshot ? box : (document.querySelector('[aria-label="Assistant"]') as HTMLElement);
@@ -80,11 +87,14 @@ async function timeShowing(lastWords: string, row: string, snapshot: ChatSnapsho
   observer.observe(watched, { childList: true, subtree: true });
 
   // As the press before a click does.
-  document.querySelector<HTMLElement>(row)?.focus();
+  const button = document.querySelector<HTMLElement>(row);
+  if (!snapshot) button?.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  button?.focus();
+  await new Promise((resolve) => setTimeout(resolve, pressMs));
   await new Promise(requestAnimationFrame);
   const began = performance.now();
   const remove = snapshot && window.besideTheChat.drawThreadAlone(snapshot, box);
-  if (!snapshot) document.querySelector<HTMLElement>(row)?.click();
+  if (!snapshot) button?.click();
   await shown.promise;
   watched.getBoundingClientRect();
   const ms = performance.now() - began;

@@ -1,18 +1,55 @@
 import type { ChatSnapshotResult } from "@korvane/protocol";
 import { type QueryClient, useQuery, useQueryClient } from "@tanstack/react-query";
-import { useEffect } from "react";
+import { useCallback, useEffect } from "react";
 import type { ChatTransport, SnapshotRange } from "../transport/ChatTransport.ts";
 import { chatQueryKeys } from "./chatQueryKeys.ts";
 import { type QueryOptions, sessionQuery } from "./sessionQueries.ts";
 import { nextPageEnd, readSnapshot, TURNS_A_PAGE, withOlderTurns } from "./snapshotPages.ts";
 
+const FRESH_MS = 1000;
+
+interface SnapshotOptions extends QueryOptions {
+  /** What the cache holds was fetched for this very conversation. */
+  isPrepared?: boolean;
+}
+
 /** The whole session, filled from its end: the last turns come at once, the older ones go in front by themselves. */
 export function useChatSnapshot(
   transport: ChatTransport,
   sessionId: string | null | undefined,
+  { enabled, isPrepared = false }: SnapshotOptions = {},
+) {
+  const options = snapshotQuery(useQueryClient(), transport, sessionId, { enabled });
+  const query = useQuery({ ...options, refetchOnMount: ({ state }) => !isPrepared || state.isInvalidated });
+  const pageEnd = nextPageEnd(query.data);
+  useOlderTurns(transport, sessionId ?? "", pageEnd && options.enabled && !query.isFetching ? pageEnd : "");
+  return query;
+}
+
+/** Fetches the last turns of a session that is about to be opened, unless the cache holds some. */
+export function usePrepareSnapshot(transport: ChatTransport): (sessionId: string) => Promise<void> {
+  const queryClient = useQueryClient();
+  return useCallback(
+    async (sessionId) => {
+      const options = snapshotQuery(queryClient, transport, sessionId);
+      if (options.enabled && !queryClient.getQueryData(options.queryKey)) await queryClient.prefetchQuery(options);
+    },
+    [queryClient, transport],
+  );
+}
+
+/** Whether the session was read only just now, and nothing is known to have changed since. */
+export function isSnapshotFresh(queryClient: QueryClient, sessionId: string): boolean {
+  const { dataUpdatedAt = 0, isInvalidated } = queryClient.getQueryState(chatQueryKeys.snapshot(sessionId)) ?? {};
+  return !isInvalidated && Date.now() - dataUpdatedAt < FRESH_MS;
+}
+
+function snapshotQuery(
+  queryClient: QueryClient,
+  transport: ChatTransport,
+  sessionId: string | null | undefined,
   { enabled = true }: QueryOptions = {},
 ) {
-  const queryClient = useQueryClient();
   const read = (id: string) =>
     readSnapshot(
       (range) => readPage(transport, id, range),
@@ -22,13 +59,7 @@ export function useChatSnapshot(
     enabled: enabled && transport.getSnapshot !== undefined,
   });
   // The cache would compare the messages by position, which every older page shifts.
-  const fresh = { ...options, staleTime: 0, structuralSharing: false };
-  // Asked while drawing, so that the agent reads the session while the page takes the last one down.
-  if (options.enabled && !queryClient.getQueryState(options.queryKey)) void queryClient.prefetchQuery(fresh);
-  const query = useQuery(fresh);
-  const pageEnd = nextPageEnd(query.data);
-  useOlderTurns(transport, sessionId ?? "", pageEnd && options.enabled && !query.isFetching ? pageEnd : "");
-  return query;
+  return { ...options, staleTime: 0, structuralSharing: false };
 }
 
 /** Also gives up a first fetch that is under way, which the cache would let stand although it began too early. */

@@ -2,7 +2,7 @@ import { isRestorableSessionStatus } from "@korvane/protocol";
 import { useQueryClient } from "@tanstack/react-query";
 import { useCallback, useState } from "react";
 import { patchSessionListEntry } from "../queries/patchSessionLists.ts";
-import { invalidateSnapshot, useChatSnapshot } from "../queries/useChatSnapshot.ts";
+import { invalidateSnapshot, isSnapshotFresh, useChatSnapshot } from "../queries/useChatSnapshot.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
 import type { SessionDetail } from "../transport/normalizeSessionDetail.ts";
 import { useResolvedChatRuntime } from "../useResolvedChatRuntime.ts";
@@ -15,6 +15,8 @@ interface ChatSessionInputs {
   sessionId?: string | null;
   /** A running session that is only known from the cache counts as loading until it has been read again. */
   restoreActiveSession?: boolean;
+  /** The conversation opens for the first time: what was read a moment ago was read for it. */
+  isFirstOpening?: boolean;
   onSessionDetailLoaded?(detail: SessionDetail): void;
 }
 
@@ -31,14 +33,19 @@ export function useChatSession({
   transport,
   sessionId,
   restoreActiveSession,
+  isFirstOpening,
   onSessionDetailLoaded,
 }: ChatSessionInputs) {
   const queryClient = useQueryClient();
   const runtime = useResolvedChatRuntime({ sessionId });
   const runtimeSessionId = useStoreOnceAFrame(runtime.subscribe, () => runtime.getSnapshot().sessionId);
   const resolvedSessionId = sessionId || runtimeSessionId;
-  const query = useChatSnapshot(transport, resolvedSessionId);
-  const { data: snapshot = null, isFetchedAfterMount } = query;
+  const [isPrepared] = useState(
+    () => Boolean(isFirstOpening && sessionId) && isSnapshotFresh(queryClient, `${sessionId}`),
+  );
+  const query = useChatSnapshot(transport, resolvedSessionId, { isPrepared });
+  const { data: snapshot = null } = query;
+  const isFetchedAfterMount = query.isFetchedAfterMount || isPrepared;
 
   const isFromCache = Boolean(sessionId) && snapshot !== null && !isFetchedAfterMount;
   const isRestoring = isFromCache && Boolean(restoreActiveSession) && isRestorableSessionStatus(snapshot.detail.status);

@@ -18,6 +18,7 @@ import type { Visit } from "./Visit.ts";
 
 interface ChatVisitProps {
   host: ChatPanelHostProps;
+  visitKey: number;
   /** What is cached of one of these may be from the middle of a run. */
   seenSessionIds: Set<string>;
 }
@@ -25,14 +26,19 @@ interface ChatVisitProps {
 const LOADING_DELAY_MS = 400;
 
 /** One session, or a new one, from the moment it is chosen until another is. The header stays whatever goes wrong. */
-export function ChatVisit({ host, seenSessionIds }: ChatVisitProps) {
-  const { newSessionKey: visitKey, actions } = host;
+export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
+  const { actions } = host;
   const { t } = useTranslation("chat");
   const transport = useChatTransport();
   // When the whole panel is mounted anew, a session that began in this visit is opened like any other.
   const [firstSessionId] = useState(() => host.sessionId ?? useAssistantPanelStore.getState().resolvedNewSessionId);
-  const [restoreActiveSession] = useState(() => firstSessionId !== null && seenSessionIds.has(firstSessionId));
-  const session = useChatSession({ transport, sessionId: firstSessionId, restoreActiveSession });
+  const [isSeen] = useState(() => firstSessionId !== null && seenSessionIds.has(firstSessionId));
+  const session = useChatSession({
+    transport,
+    sessionId: firstSessionId,
+    restoreActiveSession: isSeen,
+    isFirstOpening: !isSeen,
+  });
   const { resolvedSessionId: sessionId, error, context } = session;
 
   useEffect(() => {

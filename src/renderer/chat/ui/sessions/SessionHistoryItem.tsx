@@ -59,6 +59,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
         title={title}
         aria-current={isActive || undefined}
         className="focus-ring focus-visible:-outline-offset-3! flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left"
+        onPointerDown={() => !isActive && actions.prepare(sessionId)}
         onClick={() => !isActive && actions.select(sessionId)}
       >
         <SessionStatusMark session={session} />

@@ -11,10 +11,13 @@ import {
   useRenameSessionMutation,
   useUnarchiveSessionMutation,
 } from "../../runtime/queries/sessionListMutations.ts";
+import { usePrepareSnapshot } from "../../runtime/queries/useChatSnapshot.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
 import { sessionListTexts } from "./sessionListTexts.ts";
 
 export interface SessionActions {
+  /** At the press, some time before the click. */
+  prepare(sessionId: string): void;
   select(sessionId: string): void;
   rename(sessionId: string, title: string): void;
   setArchived(sessionId: string, archived: boolean): void;
@@ -30,6 +33,7 @@ export function useSessionActions(host: Host, askToDelete: SessionActions["askTo
     host,
     askToDelete,
     t: useTexts(sessionListTexts),
+    prepare: usePrepareSnapshot(transport),
     rename: useRenameSessionMutation(transport).mutateAsync,
     archive: useArchiveSessionMutation(transport).mutateAsync,
     unarchive: useUnarchiveSessionMutation(transport).mutateAsync,
@@ -40,6 +44,7 @@ export function useSessionActions(host: Host, askToDelete: SessionActions["askTo
     const tell = (failure: `${"rename" | "archive" | "unarchive" | "delete"}Failed`) => () =>
       toast.error(latest.current.t(failure));
     return {
+      prepare: (sessionId: string) => void latest.current.prepare(sessionId),
       select: (sessionId: string) => latest.current.host.onSelectSession(sessionId),
       askToDelete: (session: SessionListItem) => latest.current.askToDelete(session),
       rename(sessionId: string, title: string) {
