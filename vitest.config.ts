@@ -1,8 +1,16 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { pageScripts } from "@korvane/shell/build";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vitest/config";
+import { filesIn, root } from "./scripts/project.mjs";
 
-const everywhere = (name: string) => [`{packages,src,scripts,tests}/**/${name}`];
+const FOLDERS = ["packages", "src", "scripts", "tests"];
+const everywhere = (name: string) => [`{${FOLDERS}}/**/${name}`];
+/** Files that replace a module need modules of their own. The others share theirs, which takes a third of the time. */
+const replacingModules = filesIn(...FOLDERS).filter(
+  (file) => file.endsWith(".test.ts") && /^vi\.mock\(/m.test(readFileSync(join(root, file), "utf8")),
+);
 
 export default defineConfig({
   plugins: [pageScripts()],
@@ -12,12 +20,25 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: "node", include: everywhere("*.test.ts"), exclude: ["**/node_modules/**", "**/*.app.test.ts"] },
+        test: {
+          name: "node",
+          include: everywhere("*.test.ts"),
+          exclude: ["**/node_modules/**", "**/*.app.test.ts", ...replacingModules],
+          isolate: false,
+        },
       },
+      { extends: true, test: { name: "node-replacing", include: replacingModules } },
       {
         extends: true,
         plugins: [react()],
-        test: { name: "dom", environment: "jsdom", include: everywhere("*.test.tsx"), setupFiles: "tests/domSetup.ts" },
+        test: {
+          name: "dom",
+          environment: "jsdom",
+          // Started sooner than a process.
+          pool: "threads",
+          include: everywhere("*.test.tsx"),
+          setupFiles: "tests/domSetup.ts",
+        },
       },
       {
         extends: true,
@@ -25,6 +46,7 @@ export default defineConfig({
           name: "app",
           include: everywhere("*.app.test.ts"),
           globalSetup: "tests/buildFirst.ts",
+          isolate: false,
           // These run against real deadlines, which a stalled machine can miss. A second try shows in the output.
           retry: 1,
           testTimeout: 90_000,
