@@ -16,9 +16,11 @@ export async function serveGallery() {
     executablePath: findChromium(process.env),
     ignoreDefaultArgs: ["--hide-scrollbars"],
   });
+  // One for all pages: each would compile the scripts again.
+  const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
   return {
     url: server.resolvedUrls?.local[0] ?? "",
-    newPage: () => browser.newPage({ viewport: { width: 1440, height: 900 } }),
+    newPage: () => context.newPage(),
     async close() {
       await browser.close();
       await server.close();
