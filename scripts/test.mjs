@@ -19,8 +19,8 @@ const stages = {
     ]),
   unit: async () => [await runTests("--project=node*", "--project=dom")],
   app: async () => {
-    // Each of these tests starts a browser and several processes, and spends some of its time waiting for them.
-    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`)];
+    // Each of these tests starts a browser and several processes.
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() / 2)}`)];
   },
 };
 
