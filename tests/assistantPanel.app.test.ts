@@ -148,10 +148,23 @@ test("a child session opens over its parent, and a visit is left alone by what a
   await sendInNewSession(page, "slow");
   // The new row moves the others.
   await page.waitFor(sessionRow("slow"));
-  await page.click(sessionRow("agents"));
+  // Holding a row down draws its session unseen. Only a click shows it.
+  const holdDown = async (title: string) => {
+    await page.movePointer(sessionRow(title));
+    await page.pressPointer();
+    await page.waitFor(`${ASSISTANT} [style*=none] [data-slot=thread] [role=log]`);
+  };
+  await holdDown("files");
+  await page.movePointer(THREAD);
+  await page.releasePointer();
+  await page.waitFor(`${sessionRow("slow")}[aria-current]`);
+  await holdDown("agents");
+  await page.releasePointer();
   await page.waitFor(`${sessionRow("slow")}:not([aria-current])`);
   await untilReads(page, THREAD, "1 of 2 sub-agents finished.");
   expect(await textOf(page, THREAD)).not.toContain("Day 1");
+  await sendFromComposer(page, "hello again");
+  await untilReads(page, THREAD, "“hello again”");
 
   await queue(page, "To nobody", { sessionId: "gone" });
   await untilShown(page, "Failed to load messages");

@@ -32,10 +32,14 @@ export function usePrepareSnapshot(transport: ChatTransport): (sessionId: string
   return useCallback(
     async (sessionId) => {
       const options = snapshotQuery(queryClient, transport, sessionId);
-      if (options.enabled && !queryClient.getQueryData(options.queryKey)) await queryClient.prefetchQuery(options);
+      if (options.enabled && !hasSnapshot(queryClient, sessionId)) await queryClient.prefetchQuery(options);
     },
     [queryClient, transport],
   );
+}
+
+export function hasSnapshot(queryClient: QueryClient, sessionId: string): boolean {
+  return queryClient.getQueryData(chatQueryKeys.snapshot(sessionId)) !== undefined;
 }
 
 /** Whether the session was read only just now, and nothing is known to have changed since. */

@@ -1,9 +1,10 @@
-import { memo, useEffect, useState } from "react";
+import { Activity, memo, useEffect, useState } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import type { ChatPanelHostProps } from "../../../workbench/frame/regionSlots.ts";
 import { chatTelemetry } from "../../chatTelemetry.ts";
 import { ChatVisit } from "./ChatVisit.tsx";
-import { useReadyVisitKey } from "./useReadyVisitKey.ts";
+import { usePressedVisit } from "./usePressedVisit.ts";
+import { useReadyVisit } from "./useReadyVisit.ts";
 
 /** While the next visit is made ready, the last one stays as it was. */
 const SteadyVisit = memo(ChatVisit, (_, { host, visitKey }) => host.newSessionKey !== visitKey);
@@ -11,7 +12,8 @@ const SteadyVisit = memo(ChatVisit, (_, { host, visitKey }) => host.newSessionKe
 /** The assistant's column. Every visit is mounted anew, so that nothing of an earlier one can change it. */
 export function ChatPanelHost(host: ChatPanelHostProps) {
   const { sessionId, visible } = host;
-  const visitKey = useReadyVisitKey(host);
+  const shown = useReadyVisit(host);
+  const pressed = usePressedVisit(shown.newSessionKey);
   const [seenSessionIds] = useState(() => new Set<string>());
 
   const selected = useLatest(sessionId);
@@ -19,7 +21,16 @@ export function ChatPanelHost(host: ChatPanelHostProps) {
     if (visible) trackOpening(selected.current);
   }, [visible, selected]);
 
-  return <SteadyVisit key={visitKey} visitKey={visitKey} host={host} seenSessionIds={seenSessionIds} />;
+  // A hidden visit is only drawn. Its effects begin when it is shown, in place of the last one.
+  return [shown, ...(pressed ? [pressed] : [])].map((visit) => (
+    <Activity key={`${visit.newSessionKey}:${visit.sessionId}`} mode={visit === shown ? "visible" : "hidden"}>
+      <SteadyVisit
+        visitKey={visit.newSessionKey}
+        host={visit === shown ? host : { ...host, ...visit }}
+        seenSessionIds={seenSessionIds}
+      />
+    </Activity>
+  ));
 }
 
 function trackOpening(sessionId: string | null): void {

@@ -3,9 +3,8 @@ import { useState } from "react";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui-kit/overlays/Popover.tsx";
-import { useChatTransport } from "../../runtime/ChatProvider.tsx";
-import { usePrepareSnapshot } from "../../runtime/queries/useChatSnapshot.ts";
 import { ChatHeaderIconButton } from "../panel/ChatHeaderIconButton.tsx";
+import { usePrepareVisit } from "../panel/usePressedVisit.ts";
 import { SessionListStatus } from "./SessionListStatus.tsx";
 import { SessionStatusMark } from "./SessionStatusMark.tsx";
 import { formatSessionTime, groupSessionsByDate, SESSION_GROUPS } from "./sessionDates.ts";
@@ -62,7 +61,7 @@ export function RecentSessionsPopover(props: RecentSessionsProps & { onShowAllSe
 function RecentSessionsList({ currentSessionId, onSelectSession }: RecentSessionsProps) {
   const { t } = useTranslation("chat");
   const texts = useTexts(sessionListTexts);
-  const prepareSnapshot = usePrepareSnapshot(useChatTransport());
+  const prepareVisit = usePrepareVisit();
   const { query, sessions } = useListedSessions();
   const { today, thisWeek, earlier } = groupSessionsByDate(sessions);
   const recent = [...today, ...thisWeek, ...earlier].slice(0, MAX_RECENT_SESSIONS);
@@ -78,7 +77,7 @@ function RecentSessionsList({ currentSessionId, onSelectSession }: RecentSession
               type="button"
               aria-current={session.sessionId === currentSessionId || undefined}
               className="focus-ring focus-visible:-outline-offset-3! flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left hover:bg-gray-50 aria-[current]:bg-gray-100 aria-[current]:font-medium"
-              onPointerDown={() => void prepareSnapshot(session.sessionId)}
+              onPointerDown={() => void prepareVisit(session.sessionId)}
               onClick={() => session.sessionId !== currentSessionId && onSelectSession(session.sessionId)}
             >
               <SessionStatusMark session={session} />

@@ -11,8 +11,8 @@ import {
   useRenameSessionMutation,
   useUnarchiveSessionMutation,
 } from "../../runtime/queries/sessionListMutations.ts";
-import { usePrepareSnapshot } from "../../runtime/queries/useChatSnapshot.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
+import { usePrepareVisit } from "../panel/usePressedVisit.ts";
 import { sessionListTexts } from "./sessionListTexts.ts";
 
 export interface SessionActions {
@@ -33,7 +33,7 @@ export function useSessionActions(host: Host, askToDelete: SessionActions["askTo
     host,
     askToDelete,
     t: useTexts(sessionListTexts),
-    prepare: usePrepareSnapshot(transport),
+    prepare: usePrepareVisit(),
     rename: useRenameSessionMutation(transport).mutateAsync,
     archive: useArchiveSessionMutation(transport).mutateAsync,
     unarchive: useUnarchiveSessionMutation(transport).mutateAsync,

@@ -5,7 +5,7 @@ import type { ReactNode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
-import { useReadyVisitKey } from "./useReadyVisitKey.ts";
+import { useReadyVisit } from "./useReadyVisit.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -28,32 +28,32 @@ test("the last visit stays until the chosen session is read, for a moment at mos
       </ChatProvider>
     </QueryClientProvider>
   );
-  const { result, rerender } = renderHook(useReadyVisitKey, {
+  const { result, rerender } = renderHook(useReadyVisit, {
     wrapper,
     initialProps: { newSessionKey: 1, sessionId: null as string | null },
   });
 
   rerender({ newSessionKey: 2, sessionId: "quick" });
-  expect(result.current).toBe(1);
+  expect(result.current.newSessionKey).toBe(1);
   answer("quick");
   await pass(1);
-  expect(result.current).toBe(2);
+  expect(result.current.newSessionKey).toBe(2);
 
   rerender({ newSessionKey: 3, sessionId: "passed over" });
   rerender({ newSessionKey: 4, sessionId: "slow" });
   answer("passed over");
   await pass(40);
-  expect(result.current).toBe(2);
+  expect(result.current.newSessionKey).toBe(2);
   await pass(20);
-  expect(result.current).toBe(4);
+  expect(result.current.newSessionKey).toBe(4);
 
   rerender({ newSessionKey: 5, sessionId: "quick" });
   await pass(1);
-  expect(result.current).toBe(5);
+  expect(result.current.newSessionKey).toBe(5);
   expect(getSnapshot).toHaveBeenCalledTimes(3);
 
   rerender({ newSessionKey: 6, sessionId: null });
-  expect(result.current).toBe(6);
+  expect(result.current.newSessionKey).toBe(6);
   await pass(100);
-  expect(result.current).toBe(6);
+  expect(result.current.newSessionKey).toBe(6);
 });
