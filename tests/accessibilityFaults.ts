@@ -10,8 +10,9 @@ interface AnyPage {
  * `expect(await accessibilityFaults(app.page)).toEqual([])`. Open a popup first to have it checked too.
  */
 export async function accessibilityFaults(page: AnyPage, within = "html"): Promise<string[]> {
-  // Sent as a step, since the page's content policy would refuse it as a script.
-  await page.evaluate(new Function(`if (!window.axe) { ${axe.source} }`) as never);
+  // Sent as a step, since the page's content policy would refuse it as a script; and once, since it is long.
+  const isThere = await page.evaluate((() => "axe" in window) as never);
+  if (!isThere) await page.evaluate(new Function(axe.source) as never);
   return (await page.evaluate(findFaults as never, within as never)) as string[];
 }
 

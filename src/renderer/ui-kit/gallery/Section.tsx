@@ -1,7 +1,11 @@
 import type { ReactNode } from "react";
 import { cn } from "../cn.ts";
 
+/** `?section=Select&section=Dates` shows these alone: quicker to load, and to look at. */
+const chosen = new URLSearchParams(location.search).getAll("section");
+
 export function Section({ title, note, children }: { title: string; note: string; children: ReactNode }) {
+  if (chosen.length > 0 && !chosen.includes(title)) return null;
   return (
     <section aria-label={title} className="grid grid-cols-[176px_1fr] gap-8 border-t py-7">
       <div>

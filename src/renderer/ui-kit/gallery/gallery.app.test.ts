@@ -1,34 +1,31 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import { accessibilityFaults } from "../../../../tests/accessibilityFaults.ts";
 import { serveGallery } from "./serveGallery.fixture.ts";
 
 let gallery: Awaited<ReturnType<typeof serveGallery>>;
 let page: Page;
-let complaints: string[];
+const complaints: string[] = [];
 
 beforeAll(async () => {
   gallery = await serveGallery();
+  page = await gallery.newPage();
+  page.on("pageerror", (error) => complaints.push(error.message));
+  page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
 });
 
 afterAll(() => gallery?.close());
 
-beforeEach(async () => {
-  complaints = [];
-  page = await gallery.newPage();
-  page.on("pageerror", (error) => complaints.push(error.message));
-  page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
-  await show("en");
+afterEach(() => {
+  expect(complaints.splice(0)).toEqual([]);
 });
 
-afterEach(async () => {
-  await page.close();
-  expect(complaints).toEqual([]);
-});
-
-async function show(language: string) {
-  await page.goto(`${gallery.url}?lang=${language}`);
-  await sample("spinners").waitFor();
+/** Loads the page anew, with these sections alone: all of them take five times as long. */
+async function show(language: string, ...sections: string[]) {
+  await page.mouse.move(0, 0);
+  const query = new URLSearchParams([["lang", language], ...sections.map((section) => ["section", section])]);
+  await page.goto(`${gallery.url}?${query}`);
+  await page.locator("[data-sample]").first().waitFor();
   await page.evaluate(() => document.fonts.ready);
   // Without a graphics card, the spinners alone keep a core busy.
   await page.evaluate(() => {
@@ -58,51 +55,61 @@ async function press(...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key);
 }
 
-test.each(["en", "zh-CN"])("controls have their sizes and nothing spills out of its place in %s", async (language) => {
-  await show(language);
-  const frame = "[data-slot=input-frame]";
-  const sizes = [
-    ["default", "button", undefined, 36],
-    ["input, long and clearable", frame, 256, 36],
-    ["select, long and error", frame, 256, 36],
-    ["multi-select", frame, 256, 36],
-    ["tree select, multiple", frame, 256, 36],
-    ["cascader", frame, 256, 44],
-    ["date", frame, 248, 36],
-    ["range calendar", "[aria-pressed]", 32, 32],
-    ["one-time code", "[data-slot=input-otp-slot]", 36, 36],
-    ["checkbox", "[role=checkbox]", 16, 16],
-    ["switch, default", "[role=switch]", 36, 20],
-    ["switch, sm", "[role=switch]", 33, 16],
-    ["segmented", "[role=tablist]", undefined, 40],
-    ["pagination", "input", 32, 32],
-  ] as const;
-  for (const [name, selector, width, height] of sizes) {
-    expect(await boxOf(sample(name).locator(selector)), name).toMatchObject(width ? { width, height } : { height });
-  }
-  const spilling = await page
-    .locator("[data-sample]")
-    .evaluateAll((samples) =>
-      samples.filter((one) => one.scrollWidth > one.clientWidth + 1).map((one) => one.dataset.sample),
-    );
-  expect(spilling).toEqual([]);
-  expect(await page.evaluate(() => [...document.fonts].some((font) => font.status === "loaded"))).toBe(true);
+describe.each(["en", "zh-CN"])("in %s", (language) => {
+  // These only look.
+  beforeAll(() => show(language));
+
+  test("controls have their sizes and nothing spills out of its place", async () => {
+    const frame = "[data-slot=input-frame]";
+    const sizes = [
+      ["default", "button", undefined, 36],
+      ["input, long and clearable", frame, 256, 36],
+      ["select, long and error", frame, 256, 36],
+      ["multi-select", frame, 256, 36],
+      ["tree select, multiple", frame, 256, 36],
+      ["cascader", frame, 256, 44],
+      ["date", frame, 248, 36],
+      ["range calendar", "[aria-pressed]", 32, 32],
+      ["one-time code", "[data-slot=input-otp-slot]", 36, 36],
+      ["checkbox", "[role=checkbox]", 16, 16],
+      ["switch, default", "[role=switch]", 36, 20],
+      ["switch, sm", "[role=switch]", 33, 16],
+      ["segmented", "[role=tablist]", undefined, 40],
+      ["pagination", "input", 32, 32],
+    ] as const;
+    for (const [name, selector, width, height] of sizes) {
+      expect(await boxOf(sample(name).locator(selector)), name).toMatchObject(width ? { width, height } : { height });
+    }
+    const spilling = await page
+      .locator("[data-sample]")
+      .evaluateAll((samples) =>
+        samples.filter((one) => one.scrollWidth > one.clientWidth + 1).map((one) => one.dataset.sample),
+      );
+    expect(spilling).toEqual([]);
+    expect(await page.evaluate(() => [...document.fonts].some((font) => font.status === "loaded"))).toBe(true);
+  });
+
+  test("the page has no accessibility fault", async () => {
+    expect(await accessibilityFaults(page)).toEqual([]);
+  });
 });
 
 test("the kit's own texts follow the language, also on a root of their own", async () => {
+  await show("en", "Navigation", "Dates");
   const texts = async () => [
     await sample("pagination").locator("nav > span").innerText(),
     await sample("range calendar").locator("[aria-live]").first().innerText(),
     await sample("range calendar").locator("fieldset > span").first().innerText(),
   ];
   expect(await texts()).toEqual(["Total 101 items,20 items/page", "January 2027", "Su"]);
-  await show("zh-CN");
+  await show("zh-CN", "Navigation", "Dates", "Overlays");
   expect(await texts()).toEqual(["共 101 条，20 条/页", "2027 年 1 月", "日"]);
   await sample("confirm").getByRole("button").click();
   await page.getByRole("dialog").getByRole("button", { name: "取消" }).waitFor();
 });
 
 test("Tab reaches every enabled control in the page's order, and each shows its focus", async () => {
+  await show("en");
   const visited: string[] = [];
   const unmarked: string[] = [];
   await press("Tab");
@@ -132,6 +139,7 @@ test("Tab reaches every enabled control in the page's order, and each shows its 
 });
 
 test("the counter of hidden tags follows the room that there is", async () => {
+  await show("en", "Select");
   const row = sample("multi-select").locator("[data-select-tag-container]");
   const shownAt = async (width: number) => {
     await sample("multi-select").evaluate(
@@ -146,6 +154,7 @@ test("the counter of hidden tags follows the room that there is", async () => {
 });
 
 test("the hidden tags show under the pointer and can be removed there, without taking the focus", async () => {
+  await show("en", "Text fields", "Select");
   const field = sample("search").getByRole("textbox");
   await field.focus();
   const counter = sample("multi-select").locator("[data-slot=tag-counter]").first();
@@ -159,6 +168,7 @@ test("the hidden tags show under the pointer and can be removed there, without t
 });
 
 test("a select's popup flips where there is no room, keeps its highlight in view, and Tab leads on past it", async () => {
+  await show("en");
   const trigger = sample("select, empty").getByRole("combobox");
   await trigger.evaluate((element) => element.scrollIntoView({ block: "end" }));
   await trigger.press("Enter");
@@ -180,6 +190,7 @@ test.each([
   ["labelled tree select", "Stores"],
   ["labelled date range", "Period"],
 ])("the %s has its label's name, and the focus after a click on it", async (where, name) => {
+  await show("en", "Labelled pickers");
   await sample(where).locator("label").first().click();
   expect(await hasFocus(sample(where).getByRole("combobox", { name, exact: true, expanded: false }))).toBe(true);
 });
@@ -190,6 +201,7 @@ test.each([
   ["multi-select", "fra", "+4"],
   ["labelled tree select", "lum", "Lumen Outlet"],
 ])("in the %s, Enter after a search takes the first match", async (where, search, shown) => {
+  await show("en", "Select", "Labelled pickers");
   const trigger = sample(where).getByRole("combobox");
   await trigger.press("Enter");
   await page.locator("input[placeholder^=Search]:focus").pressSequentially(search);
@@ -198,6 +210,7 @@ test.each([
 });
 
 test.each([20, 1000])("a multi-select of %i without a search box is worked by keys alone", async (count) => {
+  await show("en", "Select");
   const trigger = sample(`multi-select of ${count}`).getByRole("combobox");
   await trigger.press("ArrowDown");
   await page.locator("[role=listbox]:focus").waitFor();
@@ -209,6 +222,7 @@ test.each([20, 1000])("a multi-select of %i without a search box is worked by ke
 });
 
 test("a long list opens at its choice, and keeps it highlighted while it is scrolled away", async () => {
+  await show("en", "Select");
   const trigger = sample("select, search in 1000").getByRole("combobox");
   await trigger.click();
   await expect.poll(highlightInView).toBe("Store 500");
@@ -219,6 +233,7 @@ test("a long list opens at its choice, and keeps it highlighted while it is scro
 });
 
 test("pickers show what they were given: all leaves of three levels, a late option, an unusual page size", async () => {
+  await show("en", "Trees", "Navigation");
   await expect.poll(() => sample("tree select, late options").getByRole("combobox").innerText()).toBe("France");
   expect(await sample("pagination, unusual size").getByRole("combobox").innerText()).toBe("25 items/page");
   await sample("cascader, three levels").getByRole("combobox").click();
@@ -226,7 +241,9 @@ test("pickers show what they were given: all leaves of three levels, a late opti
 });
 
 test("under forced colours, a switch and a radio show whether they are on", async () => {
+  await show("en", "Choices");
   await page.emulateMedia({ forcedColors: "active" });
+  onTestFinished(() => page.emulateMedia({ forcedColors: null }));
   const fill = (element: Locator) => styleOf(element, "background-color");
   const switches = sample("switch, default").getByRole("switch");
   const radio = sample("radio").getByRole("radio", { checked: true });
@@ -237,26 +254,34 @@ test("under forced colours, a switch and a radio show whether they are on", asyn
   expect(await fill(switches.nth(0))).not.toBe(await fill(switches.nth(1)));
 });
 
-test.each(["en", "zh-CN"])("the page has no accessibility fault in %s", async (language) => {
-  await show(language);
-  expect(await accessibilityFaults(page)).toEqual([]);
-});
-
 test.each([
-  ["selects", "[data-sample*=select]:not([data-sample*=tree]) [role=combobox]", "click"],
+  [
+    "selects",
+    ["Select", "Labelled pickers"],
+    "[data-sample*=select]:not([data-sample*=tree]) [role=combobox]",
+    "click",
+  ],
   [
     "trees and dates",
+    ["Trees", "Dates", "Labelled pickers"],
     ":is([data-sample*=tree], [data-sample*=cascader], [data-sample*=date]) [role=combobox]",
     "click",
   ],
-  ["popovers and menus", ":is([data-sample=popover], [data-sample=dropdown], [data-sample=menu]) button", "click"],
-  ["dialogs", ":is([data-sample=dialog], [data-sample=confirm], [data-sample=drawer]) button", "click"],
+  [
+    "popovers and menus",
+    ["Overlays"],
+    ":is([data-sample=popover], [data-sample=dropdown], [data-sample=menu]) button",
+    "click",
+  ],
+  ["dialogs", ["Overlays"], ":is([data-sample=dialog], [data-sample=confirm], [data-sample=drawer]) button", "click"],
   [
     "hints",
+    ["Overlays", "Select"],
     ":is([data-sample=tooltip], [data-sample$=hover]) button, [data-sample=multi-select] [tabindex] > [data-slot=tag-counter]",
     "hover",
   ],
-] as const)("the %s have no accessibility fault while they are open", async (_what, selector, action) => {
+] as const)("the %s have no accessibility fault while they are open", async (_what, sections, selector, action) => {
+  await show("en", ...sections);
   const popup = page.locator("[data-base-ui-portal] [data-open]:visible").last();
   const openers = await page.locator(selector).and(page.locator(":not([data-disabled])")).all();
   expect(openers).not.toEqual([]);
@@ -274,6 +299,7 @@ test.each([
 });
 
 test("a date is picked by keyboard alone", async () => {
+  await show("en", "Dates");
   const field = sample("date").getByRole("combobox");
   await field.press("Enter");
   const calendar = page.getByRole("dialog");
@@ -286,6 +312,7 @@ test("a date is picked by keyboard alone", async () => {
 });
 
 test("keys go to the topmost layer only: select, then confirm, then dialog", async () => {
+  await show("en", "Overlays");
   await sample("dialog").getByRole("button").press("Enter");
   const dialog = page.locator("[role=dialog]", { hasText: "Move store" });
   await dialog.waitFor();
@@ -319,6 +346,7 @@ test("keys go to the topmost layer only: select, then confirm, then dialog", asy
 });
 
 test("a confirm dims the drawer under it, and the page stays locked until both are gone", async () => {
+  await show("en");
   await sample("drawer").getByRole("button").click();
   const drawer = page.locator("[data-slot=drawer-popup]");
   await drawer.getByRole("button", { name: "Clear cache" }).click();
@@ -335,6 +363,7 @@ test("a confirm dims the drawer under it, and the page stays locked until both a
 });
 
 test("a submenu opens beside its item, and a destructive item warns by its icon alone", async () => {
+  await show("en", "Button", "Overlays");
   await sample("menu").getByRole("button").click();
   const item = (name: string) => page.getByRole("menuitem", { name });
   expect(await styleOf(item("Delete"), "color")).toBe(await styleOf(item("Refresh Tab"), "color"));
