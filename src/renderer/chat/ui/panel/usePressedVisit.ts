@@ -5,9 +5,6 @@ import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import { usePrepareSnapshot } from "../../runtime/queries/useChatSnapshot.ts";
 import type { VisitPlace } from "./useReadyVisit.ts";
 
-/** A press that is no click by then was the beginning of something else. */
-const LONGEST_PRESS_MS = 1000;
-
 const usePressedVisitStore = create<{ visit: VisitPlace | null }>(() => ({ visit: null }));
 
 /** The visit that begins if the press on a session's row becomes a click. The panel draws it in advance, unseen. */
@@ -22,12 +19,24 @@ export function usePrepareVisit(): (sessionId: string) => Promise<void> {
   return useCallback(
     async (sessionId) => {
       const visit = { newSessionKey: useAssistantPanelStore.getState().newSessionKey + 1, sessionId };
-      await prepareSnapshot(sessionId);
-      usePressedVisitStore.setState({ visit });
-      setTimeout(() => {
+      const isHeldDown = untilReleased(() => {
         if (usePressedVisitStore.getState().visit === visit) usePressedVisitStore.setState({ visit: null });
-      }, LONGEST_PRESS_MS);
+      });
+      await prepareSnapshot(sessionId);
+      if (isHeldDown()) usePressedVisitStore.setState({ visit });
     },
     [prepareSnapshot],
   );
+}
+
+/** `onRelease` is called behind the click, if it becomes one. */
+function untilReleased(onRelease: () => void): () => boolean {
+  const release = new AbortController();
+  const { signal } = release;
+  const end = () => {
+    release.abort();
+    setTimeout(onRelease);
+  };
+  for (const type of ["pointerup", "pointercancel"]) addEventListener(type, end, { signal });
+  return () => !signal.aborted;
 }
