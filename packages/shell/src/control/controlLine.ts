@@ -13,8 +13,10 @@ export interface PageStatus {
 
 export interface RemoteControl extends LiveControl {
   pageStatus(index: number): Promise<PageStatus>;
-  /** Sends a DevTools command to the page of a window. */
-  command(windowId: number, method: string, params: object): Promise<unknown>;
+  /** Sends a DevTools command to the page of the window with that index. No answer: it has yet to open or load. */
+  command(index: number, method: string, params: object): Promise<{ result: unknown } | undefined>;
+  /** Also loads a page again that has crashed. */
+  reload(windowId: number): Promise<void>;
   /** Settles when the window has closed, or its listeners have been asked. */
   closeAsUser(windowId: number): Promise<void>;
 }

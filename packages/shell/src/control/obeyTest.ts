@@ -30,7 +30,15 @@ function pageControl(windows: ChromiumWindows): Omit<RemoteControl, keyof LiveCo
 
   return {
     pageStatus: async (index) => statusOf(windows.all()[index]),
-    command: async (windowId, method, params) => find(windowId).page.send(method, params),
+    async command(index, method, params) {
+      const { state, windowId } = statusOf(windows.all()[index]);
+      if (state === "crashed") throw new Error("The page has crashed.");
+      if (state !== "ready" || windowId === undefined) return undefined;
+      return { result: await find(windowId).page.send(method, params) };
+    },
+    async reload(windowId) {
+      await find(windowId).page.send("Page.reload");
+    },
     async closeAsUser(windowId) {
       const { window, page } = find(windowId);
       await new Promise<void>((resolve) => {

@@ -7,6 +7,7 @@ import {
   readMessages,
   writeMessage,
 } from "../../control/controlLine.ts";
+import { isAlive } from "./processFamily.ts";
 import { waitUntil } from "./waitUntil.ts";
 
 /** The test's end of the control line. Main processes come and go; calls go to the youngest that lives. */
@@ -29,7 +30,8 @@ export class ControlServer {
   async main(): Promise<{ socket: Socket; pid: number }> {
     return waitUntil("a main process that has taken the lock or opened a window", () => {
       const [socket, pid] = [...this.#mains].at(-1) ?? [];
-      if (socket && pid !== undefined) return { socket, pid };
+      // One that has just ended may still have its socket.
+      if (socket && pid !== undefined && isAlive(pid)) return { socket, pid };
       this.requireRunning();
       return undefined;
     });

@@ -61,15 +61,13 @@ export class RealPage implements TestPage {
 
   async reload(): Promise<void> {
     const before = await this.#settled();
-    await this.control.call("command", before.windowId, "Page.reload", {});
+    await this.control.call("reload", before.windowId);
     await this.#changeFrom(before, "the page to load again", () => false);
     await this.#settled();
   }
 
   async waitFor(selector: string): Promise<void> {
-    const isThere = (wanted: string) =>
-      "document" in globalThis && Object(globalThis).document.querySelector(wanted) !== null;
-    await waitUntil(selector, () => this.evaluate(isThere, selector).catch(allowLeaving));
+    await waitUntil(selector, () => this.#run<boolean>(`${AGENT}.appears`, [selector]).catch(allowLeaving));
   }
 
   async click(selector: string, button?: PointerButton): Promise<void> {
@@ -81,11 +79,10 @@ export class RealPage implements TestPage {
   async pointOf(selector: string): Promise<Point> {
     let last: Point | string | undefined;
     return waitUntil(
-      () => `${selector}: ${typeof last === "string" ? last : "it keeps moving"}`,
+      () => `${selector}: ${last ?? "its page went away"}`,
       async () => {
-        const before = last;
         last = await this.#run<typeof last>(`${AGENT}.aim`, [selector]).catch(allowLeaving);
-        return typeof last === "object" && JSON.stringify(last) === JSON.stringify(before) && last;
+        return typeof last === "object" && last;
       },
     );
   }
@@ -160,14 +157,19 @@ export class RealPage implements TestPage {
   }
 
   async #run<T>(step: string, args: unknown[]): Promise<T> {
-    const { result, exceptionDetails } = await this.#command("Runtime.evaluate", {
-      expression: `(${AGENT} ??= ${pageAgent}).run(${step}, ${JSON.stringify(encode(args))})`,
-      awaitPromise: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    const outcome = decode(String(result.value)) as { result: T; error?: Error };
+    const call = `.run(${step}, ${JSON.stringify(encode(args))})`;
+    // Only a document's first step brings the agent along: its source costs more than most steps.
+    const answer =
+      (await this.#valueOf(`${AGENT}?${call}`)) ?? (await this.#valueOf(`(${AGENT} ??= ${pageAgent})${call}`));
+    const outcome = decode(String(answer)) as { result: T; error?: Error };
     if (outcome.error) throw outcome.error;
     return outcome.result;
+  }
+
+  async #valueOf(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.#command("Runtime.evaluate", { expression, awaitPromise: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
   }
 
   /** A click or a key may be what closes the window or ends the application. */
@@ -176,9 +178,11 @@ export class RealPage implements TestPage {
   }
 
   async #command<Method extends string>(method: Method, params: object = {}): Promise<ResultOf<Method>> {
-    const { windowId, state } = await this.#settled();
-    if (state === "crashed") throw new Error("The page has crashed.");
-    return (await this.control.call("command", windowId, method, params)) as ResultOf<Method>;
+    for (;;) {
+      const answer = await this.control.call("command", this.index, method, params);
+      if (answer) return answer.result as ResultOf<Method>;
+      await this.#settled();
+    }
   }
 
   #settled(): Promise<PageStatus & { windowId: number }> {
@@ -199,5 +203,6 @@ export class RealPage implements TestPage {
 
 /** For `catch`: the document, the window or the application went away in the middle of a step. */
 function allowLeaving(error: unknown): undefined {
-  if (Object(error).code !== "DEVTOOLS_DETACHED" && !/context|navigated/i.test(String(error))) allowEnding(error);
+  if (Object(error).code !== "DEVTOOLS_DETACHED" && !/context|navigated|collected/i.test(String(error)))
+    allowEnding(error);
 }

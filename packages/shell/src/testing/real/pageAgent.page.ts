@@ -1,3 +1,4 @@
+import type { Point } from "../../api/control.ts";
 import { decode, encode } from "../../messaging/codec.ts";
 import { invokeMember } from "../invokeMember.ts";
 
@@ -16,8 +17,34 @@ function heard(member: string): unknown[] {
   return payloads;
 }
 
-/** Where to press on the first visible match, or why that can't be done yet. */
-function aim(selector: string): { x: number; y: number } | string {
+const PATIENCE_MS = 1000;
+const INTERVAL_MS = 20;
+
+/** Looks until there is an answer, for a while: waiting here costs a fraction of being asked again and again. */
+async function lookFor<T>(look: () => T | undefined): Promise<T | undefined> {
+  for (const deadline = performance.now() + PATIENCE_MS; ; ) {
+    const found = look();
+    if (found !== undefined || performance.now() > deadline) return found;
+    await new Promise((resolve) => setTimeout(resolve, INTERVAL_MS));
+  }
+}
+
+async function appears(selector: string): Promise<boolean> {
+  return (await lookFor(() => document.querySelector(selector) ?? undefined)) !== undefined;
+}
+
+/** Where to press on the first visible match once it is at rest, or what has kept that from being done. */
+async function aim(selector: string): Promise<Point | string> {
+  let last: Point | string = "";
+  const target = await lookFor(() => {
+    const before = last;
+    last = findPoint(selector);
+    return typeof last === "object" && JSON.stringify(last) === JSON.stringify(before) ? last : undefined;
+  });
+  return target ?? (typeof last === "string" ? last : "it keeps moving");
+}
+
+function findPoint(selector: string): Point | string {
   const element = [...document.querySelectorAll(selector)].find((match) => match.getClientRects().length > 0);
   if (!element) return "nothing visible matches";
   if (isArriving(element)) return "it is still coming into view";
@@ -52,4 +79,4 @@ async function run(step: (...args: unknown[]) => unknown, args: string): Promise
   }
 }
 
-export default { run, invoke, heard, aim };
+export default { run, invoke, heard, appears, aim };
