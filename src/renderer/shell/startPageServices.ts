@@ -3,12 +3,13 @@ import { changeLanguage } from "../i18n/i18n.ts";
 import { initRendererErrorReporting } from "../telemetry/initRendererErrorReporting.ts";
 import { configureTelemetrySinks } from "../telemetry/trackTelemetryEvent.ts";
 import { trackBrowserUsageSummaries } from "./analytics/trackBrowserUsageSummaries.ts";
-import { saveOpenDrafts } from "./drafts/openDrafts.ts";
+import { freezeOpenDrafts, saveOpenDrafts } from "./drafts/openDrafts.ts";
 import { startDraftLifecycleCoordinator } from "./drafts/startDraftLifecycleCoordinator.ts";
 import { hasBridge } from "./hasBridge.ts";
 import { resolveUiLanguage } from "./language/languagePreference.ts";
 import { pageSettings } from "./pageSettings.ts";
 import { shellSlots } from "./slots/shellSlots.ts";
+import { stopAll } from "./stopAll.ts";
 
 /** What runs in every window for as long as its page lives, outside the tree: no screen's failure can stop it. */
 export function startPageServices(): void {
@@ -28,8 +29,8 @@ function answerDraftRequests(): void {
   const drafts = () => shellSlots().getComposerDraftStore?.();
   startDraftLifecycleCoordinator({
     ...window.chatComposerDraftLifecycleAPI,
-    // The composer is locked on screen before another key can reach it.
-    freeze: () => flushSync(() => drafts()?.freeze()) ?? (() => {}),
+    // Everything is locked on screen before another key can reach it.
+    freeze: () => stopAll(flushSync(() => drafts()?.freeze()) ?? (() => {}), freezeOpenDrafts()),
     // This is the tabs' last chance, too: after a switch the main process drops what comes for the company before.
     flush: async () => {
       await Promise.all([drafts()?.flushAll(), shellSlots().flushTabs(), saveOpenDrafts()]);

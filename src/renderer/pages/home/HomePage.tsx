@@ -7,6 +7,7 @@ import type { ChatComposerHandle } from "../../chat/ui/composer/ChatComposerProp
 import { useComposerDraft } from "../../chat/ui/composer/drafts/useComposerDraft.ts";
 import { FileDropOverlay } from "../../chat/ui/composer/drop/FileDropOverlay.tsx";
 import { useTranslation } from "../../i18n/useTranslation.ts";
+import { useLastingState } from "../../shell/state/lastingState.tsx";
 import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
 import { Toast } from "../../ui-kit/feedback/toast.ts";
 import { useFileDropZone } from "../../ui-kit/useFileDropZone.ts";
@@ -33,7 +34,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   const editable = scope !== null && !isFrozen;
   /** The id shows the same words once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
-  const [chosen, setChosen] = useState<Scenario | null>(null);
+  const [chosen, setChosen] = useLastingState<Scenario | null>("home-template", null);
   // Asked for while the form is open, so that the prompt needn't wait for it.
   const skills = useSkillList(useChatTransport(), "", { enabled: chosen !== null });
   // The composer takes keys before the cards are drawn.

@@ -1,6 +1,7 @@
 import { type MouseEvent, useMemo, useState } from "react";
 import { openChat } from "../../chat/openers/openChat.ts";
 import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
+import { useLastingState } from "../../shell/state/lastingState.tsx";
 import { FailedState } from "../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
@@ -37,7 +38,7 @@ export function ScheduledTasksPage() {
   const [calendarMode, setCalendarMode] = useState<CalendarMode>("grid");
   const [selectedId, setSelectedId] = useState<string | null>(null);
   /** Without an id it makes a new task. */
-  const [editor, setEditor] = useState<{ taskId?: string }>();
+  const [editor, setEditor] = useLastingState<{ taskId?: string } | undefined>("task-editor", undefined);
   const [taskToDelete, setTaskToDelete] = useState<Pick<ScheduledTaskItem, "id" | "name">>();
   // The panel of a task closes once that is deleted, here or by the chat.
   const isThere = list.data?.some(({ id }) => id === selectedId);
@@ -69,7 +70,7 @@ export function ScheduledTasksPage() {
       askToDelete: setTaskToDelete,
       switchTo: (id, enabled) => switchTask({ id, enabled }),
     };
-  }, [runTaskNow, switchTask]);
+  }, [runTaskNow, switchTask, setEditor]);
   /** A press beside the panel closes it, unless it shows another task there. */
   function closePanelBeside({ currentTarget, target }: MouseEvent): void {
     const isOnPage = currentTarget.contains(target as Element);

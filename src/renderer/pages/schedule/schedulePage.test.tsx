@@ -8,6 +8,7 @@ import type { ChatTransport } from "../../chat/runtime/transport/ChatTransport.t
 import { field, press, type } from "../../chat/ui/composer/composer.fixture.tsx";
 import { queryClient } from "../../shell/operations/queryClient.ts";
 import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
+import { LastingStateProvider } from "../../shell/state/lastingState.tsx";
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
 import { ScheduledTasksPage } from "./ScheduledTasksPage.tsx";
 import { scheduleService } from "./service/scheduleService.ts";
@@ -56,16 +57,21 @@ async function showPage(tasks: CronTask[], answers: Record<string, Answer> = {})
   queryClient.setQueryDefaults(["schedule"], { retry: false });
   const models = [{ modelRef: "auto", availability: "available" }];
   const transport = { listModels: async () => models, getModelSelection: async () => ({ selectedModelRef: "auto" }) };
-  render(
+  const pages = (mounting: number) => (
     <QueryClientProvider client={queryClient}>
-      <ChatProvider transport={transport as unknown as ChatTransport} revealLocalFile={() => {}}>
-        <ScheduledTasksPage />
-      </ChatProvider>
-    </QueryClientProvider>,
+      <LastingStateProvider scopeKey="c1" mounting={mounting}>
+        <ChatProvider key={mounting} transport={transport as unknown as ChatTransport} revealLocalFile={() => {}}>
+          <ScheduledTasksPage />
+        </ChatProvider>
+      </LastingStateProvider>
+    </QueryClientProvider>
   );
+  const { rerender } = render(pages(1));
   if (tasks.length > 0) fireEvent.click(await screen.findByText("Tasks"));
   return {
     ...page,
+    /** As an agent that has been started again does. */
+    mountAnew: () => act(async () => rerender(pages(2))),
     asked: (action: string) =>
       control.mock.calls.flatMap(([it]) => (`${it.resource}.${it.action}` === action ? [it.params] : [])),
   };
@@ -287,3 +293,28 @@ test("a new task needs a name, something to do and a model that can be used", as
   await waitFor(() => expect(toasts).toEqual(['Scheduled task "Report" was created and enabled.']));
   expect(asked("cronTask.create")).toMatchObject([{ cron: "5 7 * * 1,5", requestTemplate: { input: "Two\nlines" } }]);
 }, 40_000);
+
+test.each([
+  { story: "new", action: "create", input: "Fees" },
+  { story: "changed", action: "update", input: "About aFees" },
+])("a $story task that is being written outlives an agent restart", async ({ action, input }) => {
+  const { asked, mountAnew } = await showPage([task("a")], {
+    "cronTask.create": (params) => task("b", params),
+    "cronTask.update": (params) => task("a", params),
+  });
+  if (action === "update") await choose("a", "Edit scheduled task");
+  else {
+    await userEvent.click(screen.getAllByRole("button", { name: "More actions" })[0] as HTMLElement);
+    await click("Create manually", "menuitem");
+  }
+  await userEvent.type(await screen.findByRole("textbox", { name: "Task name" }), "Report");
+  await type("Fe");
+
+  await mountAnew();
+  expect(field()).toHaveFocus();
+  await type("es");
+  await click("Save");
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  const name = expect.stringMatching("Report$");
+  expect(asked(`cronTask.${action}`)).toMatchObject([{ name, requestTemplate: { input } }]);
+});

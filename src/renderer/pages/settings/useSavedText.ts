@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState } from "react";
+import { registerOpenDraft } from "../../shell/drafts/openDrafts.ts";
 import { useLatest } from "../../ui-kit/useLatest.ts";
 
 /**
- * The text of a field that is saved when it loses the focus, or goes away with its page. `save` resolves with what is
+ * The text of a field that is saved when it loses the focus, or goes away with its page or the window. `save` resolves with what is
  * saved then; after a failure that is the text before. The field goes on showing that.
  */
 export function useSavedText(saved: string, save: (text: string) => Promise<string>) {
@@ -21,6 +22,12 @@ export function useSavedText(saved: string, save: (text: string) => Promise<stri
   }
 
   const latestCommit = useLatest(commit);
-  useEffect(() => () => void latestCommit.current(), [latestCommit]);
+  useEffect(() => {
+    const unregister = registerOpenDraft({ save: () => latestCommit.current() });
+    return () => {
+      unregister();
+      void latestCommit.current();
+    };
+  }, [latestCommit]);
   return { text: entry.text, type: (text: string) => setEntry((now) => ({ ...now, text })), commit };
 }

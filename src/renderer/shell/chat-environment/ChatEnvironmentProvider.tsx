@@ -1,5 +1,6 @@
 import { Fragment, type ReactNode, useState } from "react";
 import { useShellSlots } from "../slots/shellSlots.ts";
+import { LastingStateProvider } from "../state/lastingState.tsx";
 import { useReadyScope } from "../state/sessionScope.ts";
 import { useAppState } from "../state/useAppStateStore.ts";
 import { localFiles } from "./localFiles.ts";
@@ -14,16 +15,21 @@ export function ChatEnvironmentProvider({ children }: { children: ReactNode }) {
   // What was mounted before the agent was there has waited for this very arrival.
   const [firstArrival] = useState(isReady ? arrivals : arrivals + 1);
   const key = Math.max(arrivals, firstArrival);
-  if (!ChatProviders) return <Fragment key={key}>{children}</Fragment>;
   return (
-    <ChatProviders
-      key={key}
-      {...localFiles}
-      toolPresentationSnapshot={toolPresentation?.snapshot}
-      modelCatalogScope={JSON.stringify([accountId, companyId, generation])}
-      modelCatalogEnabled={isReady}
-    >
-      {children}
-    </ChatProviders>
+    <LastingStateProvider scopeKey={JSON.stringify([accountId, companyId])} mounting={key}>
+      {ChatProviders ? (
+        <ChatProviders
+          key={key}
+          {...localFiles}
+          toolPresentationSnapshot={toolPresentation?.snapshot}
+          modelCatalogScope={JSON.stringify([accountId, companyId, generation])}
+          modelCatalogEnabled={isReady}
+        >
+          {children}
+        </ChatProviders>
+      ) : (
+        <Fragment key={key}>{children}</Fragment>
+      )}
+    </LastingStateProvider>
   );
 }

@@ -63,7 +63,13 @@ function openEditor(element: Element | null, report: Pick<PlanMarkdownEditorProp
   });
   editor.on("blur", leave);
   window.addEventListener("pagehide", leaveWithWindow);
-  const unregister = registerOpenDraft(async () => isChanged && leave());
+  const unregister = registerOpenDraft({
+    save: async () => isChanged && leave(),
+    freeze() {
+      editor.setEditable(false, false);
+      return () => !editor.isDestroyed && editor.setEditable(true, false);
+    },
+  });
 
   return {
     show(markdown: string): void {

@@ -5,6 +5,7 @@ import type { Editor } from "@tiptap/core";
 import { expect, test, vi } from "vitest";
 import { ChatProvider } from "../../chat/runtime/ChatProvider.tsx";
 import type { ChatTransport } from "../../chat/runtime/transport/ChatTransport.ts";
+import { freezeOpenDrafts, saveOpenDrafts } from "../../shell/drafts/openDrafts.ts";
 import { PlanTabHost } from "./PlanTabHost.tsx";
 
 const ON_DISK = "Step \\# one\n\n* [x] done\n";
@@ -72,6 +73,17 @@ test("a look writes the plan as it was read, and closing writes the last words o
   await typeAtStart("New ");
   await tab.close();
   expect(tab.written()).toEqual([ON_DISK, "New Step # one\n\n* [x] done\n"]);
+});
+
+test("before a quit nothing more can be typed than is saved", async () => {
+  const tab = openTab();
+  await typeAtStart("New ");
+  const thaw = freezeOpenDrafts();
+  expect(await field()).toHaveAttribute("contenteditable", "false");
+  await act(saveOpenDrafts);
+  expect(tab.written()).toEqual(["New Step # one\n\n* [x] done\n"]);
+  thaw();
+  expect(await field()).toHaveAttribute("contenteditable", "true");
 });
 
 test("an event outweighs a late snapshot, and a plan that has been decided is never written", async () => {

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import type { ScenarioField } from "../templates/catalogRecords.ts";
 import { dependencyOf, entryOf, type FieldEntries, type FieldEntry, withEntry } from "./FieldEntry.ts";
 import { FormDialog } from "./FormDialog.tsx";
@@ -8,7 +9,7 @@ import type { ScenarioFormProps } from "./ScenarioFormProps.ts";
 
 /** Like the catalog's labels, its texts are Chinese in both languages. */
 export function GenericScenarioForm({ scenario, fields, onClose, onFillPrompt }: ScenarioFormProps) {
-  const [entries, setEntries] = useState<FieldEntries>({});
+  const [entries, setEntries] = useLastingState<FieldEntries>(`home-form:${scenario.id}`, {});
   const [error, setError] = useState<string>();
 
   function change(field: ScenarioField, entry: FieldEntry): void {

@@ -1,6 +1,7 @@
 import { partition } from "es-toolkit";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 import { FormDialog } from "../form/FormDialog.tsx";
 import type { ScenarioFormProps } from "../form/ScenarioFormProps.ts";
@@ -14,10 +15,12 @@ import { mediaLabel } from "./mediaLabel.ts";
 /** The form of the image and video templates. Nothing is uploaded: the files' paths go with the message. */
 export function MediaScenarioForm({ scenario, fields, onClose, onFillPrompt }: ScenarioFormProps) {
   const { t } = useTranslation("common");
-  const [entries, setEntries] = useState(NO_ENTRIES);
+  const [entries, setEntries] = useLastingState(`home-form:${scenario.id}`, NO_ENTRIES, ({ files }) =>
+    release(previewsOf(files)),
+  );
   const [error, setError] = useState<string>();
   const form = { ...entries, fields };
-  useReleasedPreviews(entries.files);
+  useRemovedPreviews(entries.files);
 
   function change({ values, customTexts, files, counts, referenceMode }: Partial<MediaEntries>): void {
     setEntries((earlier) => ({
@@ -69,15 +72,17 @@ export function MediaScenarioForm({ scenario, fields, onClose, onFillPrompt }: S
 }
 
 /** A preview address keeps its file open: it is released when the file has left its list, or the form has closed. */
-function useReleasedPreviews(files: MediaEntries["files"]): void {
+function useRemovedPreviews(files: MediaEntries["files"]): void {
   const held = useRef<string[]>([]);
   useEffect(() => {
-    const shown = Object.values(files).flatMap((list) => list.flatMap(({ previewUrl }) => previewUrl ?? []));
+    const shown = previewsOf(files);
     release(held.current.filter((address) => !shown.includes(address)));
     held.current = shown;
   }, [files]);
-  useEffect(() => () => release(held.current), []);
 }
+
+const previewsOf = (files: MediaEntries["files"]) =>
+  Object.values(files).flatMap((list) => list.flatMap(({ previewUrl }) => previewUrl ?? []));
 
 function release(addresses: string[]): void {
   for (const address of addresses) URL.revokeObjectURL(address);

@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
@@ -66,7 +67,7 @@ function ExistingTask({ id, ...form }: { id: string } & Omit<TaskFormProps, "tas
   const texts = useTexts(scheduleTexts);
   const { data, isFetching, isError, refetch } = useTaskDetail(id);
   /** The version that the user has begun to change. Later ones no longer replace it. */
-  const [begun, setBegun] = useState<ScheduledTaskDetail>();
+  const [begun, setBegun] = useLastingState<ScheduledTaskDetail | undefined>(`begun-task:${id}`, undefined);
   const task = begun ?? data;
   if (task) return <TaskForm key={task.updatedAt} task={task} onFirstEdit={() => setBegun(task)} {...form} />;
   return (

@@ -1,11 +1,13 @@
 import type { CronSessionPolicy } from "@korvane/protocol";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useChatTransport } from "../../../chat/runtime/ChatProvider.tsx";
+import type { ChatSendPayload } from "../../../chat/runtime/requests/ChatSendPayload.ts";
 import { ChatComposer } from "../../../chat/ui/composer/ChatComposer.tsx";
 import type { ChatComposerHandle, RightActionsContext } from "../../../chat/ui/composer/ChatComposerProps.ts";
 import { desktopComposerFiles } from "../../../chat/ui/composer/desktopComposerFiles.ts";
 import { ModelPicker } from "../../../chat/ui/composer/models/ModelPicker.tsx";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
@@ -37,8 +39,10 @@ interface Draft {
   cron: string | null;
   schedule: TaskSchedule | null;
   sessionPolicy: CronSessionPolicy;
-  /** What the composer began with. The text itself is in the composer. */
+  /** What the composer began with. */
   request: TaskRequest;
+  /** What the user has made of it. */
+  written: ChatSendPayload | null;
   hasContent: boolean;
 }
 
@@ -50,6 +54,7 @@ const NEW_DRAFT: Draft = {
   schedule: FIRST_SCHEDULE,
   sessionPolicy: "new_session_per_run",
   request: EMPTY_REQUEST,
+  written: null,
   hasContent: false,
 };
 
@@ -59,17 +64,22 @@ export function TaskForm(props: TaskFormProps) {
   const transport = useChatTransport();
   const nameField = useRef<HTMLInputElement>(null);
   const composer = useRef<ChatComposerHandle>(null);
-  const [draft, setDraft] = useState(() => (task ? draftOf(task) : NEW_DRAFT));
+  // Each version of a task has a form of its own.
+  const draftName = `task-draft:${task?.id}:${task?.updatedAt}`;
+  const [draft, setDraft] = useLastingState(draftName, () => (task ? draftOf(task) : NEW_DRAFT));
   const latestDraft = useLatest(draft);
-  const [restoredRequest] = useState(() => toComposerPayload(draft.request));
+  const [restored] = useState(() => draft.written ?? toComposerPayload(draft.request));
   const model = useTaskModel(
+    `${draftName}:model`,
     task?.modelRef ? { modelRef: task.modelRef, displayName: task.modelDisplayName ?? undefined } : null,
   );
-  const { project } = draft.request.data;
+  const { project } = (draft.written ?? draft.request).data;
   const isReady = draft.name.trim() !== "" && draft.hasContent && model.selected !== null;
   const canSave = isReady && model.check === "passed" && !isSubmitting;
 
-  useEffect(() => nameField.current?.focus(), []);
+  // Whoever was at the text when the agent restarted goes on there.
+  const [startsAt] = useState(draft.written ? composer : nameField);
+  useEffect(() => startsAt.current?.focus(), [startsAt]);
 
   function edit(changes: Partial<Draft>): void {
     setDraft((now) => ({ ...now, ...changes }));
@@ -78,8 +88,8 @@ export function TaskForm(props: TaskFormProps) {
 
   function fillFrom({ name, query }: TaskTemplate): void {
     const request = { ...EMPTY_REQUEST, input: query };
-    edit({ ...NEW_DRAFT, name, request, hasContent: hasContent(request) });
     composer.current?.restorePayload(toComposerPayload(request));
+    edit({ ...NEW_DRAFT, name, request, hasContent: hasContent(request) });
     onViewChange("form");
   }
 
@@ -140,9 +150,9 @@ export function TaskForm(props: TaskFormProps) {
             onSend={() => {}}
             fetchSkills={() => transport.getSkillList("")}
             initialProject={project ? { path: project.projectPath, name: project.projectName } : null}
-            restoreDraft={restoredRequest}
-            onDraftChange={(payload) =>
-              payload && edit({ hasContent: hasContent(toTaskRequest(payload, draft.request)) })
+            restoreDraft={restored}
+            onDraftChange={(written) =>
+              written && edit({ written, hasContent: hasContent(toTaskRequest(written, draft.request)) })
             }
             leftActions={
               <>
@@ -181,5 +191,6 @@ export function TaskForm(props: TaskFormProps) {
 }
 
 function draftOf({ name, cron, sessionPolicy, request }: ScheduledTaskDetail): Draft {
-  return { name, cron, schedule: cronToSchedule(cron), sessionPolicy, request, hasContent: hasContent(request) };
+  const schedule = cronToSchedule(cron);
+  return { name, cron, schedule, sessionPolicy, request, written: null, hasContent: hasContent(request) };
 }

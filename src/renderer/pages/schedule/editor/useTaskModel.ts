@@ -2,14 +2,15 @@ import type { ModelOption } from "@korvane/protocol";
 import { useEffect, useRef, useState } from "react";
 import { useChatTransport } from "../../../chat/runtime/ChatProvider.tsx";
 import { resolveDefaultModel } from "../../../chat/runtime/transport/resolveDefaultModel.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { scheduleService } from "../service/scheduleService.ts";
 
 type SelectedModel = Pick<ModelOption, "modelRef" | "displayName">;
 
 /** The model of a task's runs: its own, or for a new task the one of new chats. Choosing one here leaves those alone. */
-export function useTaskModel(own: SelectedModel | null) {
+export function useTaskModel(name: string, own: SelectedModel | null) {
   const transport = useChatTransport();
-  const [selected, setSelected] = useState(own);
+  const [selected, setSelected] = useLastingState(name, own);
   /** Undefined until the picker has been opened. */
   const [models, setModels] = useState<ModelOption[]>();
   const [check, setCheck] = useState<"passed" | "running" | "failed">("passed");
@@ -26,7 +27,7 @@ export function useTaskModel(own: SelectedModel | null) {
     return () => {
       isOpen = false;
     };
-  }, [transport, hasOwn]);
+  }, [transport, hasOwn, setSelected]);
 
   useEffect(
     () => () => {

@@ -1,0 +1,40 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { LastingStateProvider, useLastingState } from "./lastingState.tsx";
+
+function Field({ onEnd }: { onEnd(last: string): void }) {
+  const [text, setText] = useLastingState("field", "", onEnd);
+  return <input value={text} onChange={({ target }) => setText(target.value)} />;
+}
+
+test("what was typed is there when the pages are mounted anew, and ends with its form or its company", () => {
+  const onEnd = vi.fn();
+  const pages = (company: string, mounting: number, isOpen = true) => (
+    <LastingStateProvider scopeKey={company} mounting={mounting}>
+      <div key={mounting}>{isOpen && <Field onEnd={onEnd} />}</div>
+    </LastingStateProvider>
+  );
+  const { rerender } = render(pages("c1", 1));
+  const show = (...args: Parameters<typeof pages>) => act(() => rerender(pages(...args)));
+  const field = () => screen.getByRole("textbox");
+  fireEvent.change(field(), { target: { value: "lamps" } });
+
+  show("c1", 2);
+  expect(field()).toHaveValue("lamps");
+  // A page whose code or data come late mounts its form after the others.
+  show("c1", 3, false);
+  show("c1", 3);
+  expect(field()).toHaveValue("lamps");
+  expect(onEnd).not.toHaveBeenCalled();
+
+  show("c1", 3, false);
+  expect(onEnd).toHaveBeenCalledExactlyOnceWith("lamps");
+  show("c1", 3);
+  expect(field()).toHaveValue("");
+
+  fireEvent.change(field(), { target: { value: "hoses" } });
+  show("c2", 3);
+  show("c2", 4);
+  expect(field()).toHaveValue("");
+  expect(onEnd).toHaveBeenLastCalledWith("hoses");
+});
