@@ -1,8 +1,15 @@
 import { useEffect, useRef } from "react";
+import { cn } from "../cn.ts";
 import { useLatest } from "../useLatest.ts";
 
+interface LoadMoreMarkerProps {
+  /** Calls already when this is about 120 px below the area on show. */
+  early?: boolean;
+  onReach(): void;
+}
+
 /** Follows a list's last row, and calls when it comes into view. With the page number as its key it calls again while it stays there. */
-export function LoadMoreMarker({ onReach }: { onReach(): void }) {
+export function LoadMoreMarker({ early, onReach }: LoadMoreMarkerProps) {
   const marker = useRef<HTMLDivElement>(null);
   const latestOnReach = useLatest(onReach);
   useEffect(() => {
@@ -12,5 +19,7 @@ export function LoadMoreMarker({ onReach }: { onReach(): void }) {
     if (marker.current) observer.observe(marker.current);
     return () => observer.disconnect();
   }, [latestOnReach]);
-  return <div ref={marker} data-slot="load-more-marker" className="h-2" />;
+  // The early one lies over the last rows, and takes no room.
+  const className = cn("h-2", early && "pointer-events-none -mt-33 h-33");
+  return <div ref={marker} data-slot="load-more-marker" className={className} />;
 }

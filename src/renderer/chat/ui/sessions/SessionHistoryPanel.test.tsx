@@ -1,7 +1,7 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { configureTelemetrySinks } from "../../../telemetry/trackTelemetryEvent.ts";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import type { ChatTransport, SessionListParams } from "../../runtime/transport/ChatTransport.ts";
@@ -9,6 +9,24 @@ import type { SessionListItem } from "../../runtime/transport/normalizeListings.
 import { SessionHistoryPanel } from "./SessionHistoryPanel.tsx";
 
 const PAGE_SIZE = 3;
+
+/** As jsdom has no layout: the end of a list is in view while the list has at most that many rows. */
+let rowsInView = Number.POSITIVE_INFINITY;
+let scrollToEnd = () => {};
+beforeEach(() => {
+  rowsInView = Number.POSITIVE_INFINITY;
+  class EndObserver {
+    constructor(private readonly report: (entries: { isIntersecting: boolean }[]) => void) {}
+    observe() {
+      scrollToEnd = () => void this.report([{ isIntersecting: true }]);
+      queueMicrotask(() => this.report([{ isIntersecting: shownTitles().length <= rowsInView }]));
+    }
+    disconnect() {
+      scrollToEnd = () => {};
+    }
+  }
+  vi.stubGlobal("IntersectionObserver", EndObserver);
+});
 
 /** Titles that begin with "Old" are archived. */
 function showSessions(...titles: string[]) {
@@ -69,21 +87,11 @@ async function beginRenaming(title: string) {
 }
 
 test("pages come until the list fills its area, and then as its end comes near", async () => {
-  // As jsdom has no layout: rows are 100 px high, in an area of 100 px.
-  const heights = [
-    vi.spyOn(Element.prototype, "scrollHeight", "get").mockImplementation(() => shownTitles().length * 100),
-    vi.spyOn(Element.prototype, "clientHeight", "get").mockReturnValue(100),
-  ];
-  onTestFinished(() => {
-    for (const height of heights) height.mockRestore();
-  });
+  rowsInView = 1;
   const { agent } = showSessions("Old 1", "Old 2", "Old 3", "A", "B", "C", "D");
   await waitFor(() => expect(shownTitles()).toEqual(["A", "B", "C"]));
-  const scrollTo = (scrollTop: number) => fireEvent.scroll(screen.getByRole("navigation"), { target: { scrollTop } });
-  scrollTo(80);
   expect(agent.getSessionList).toHaveBeenCalledTimes(2);
-  scrollTo(81);
-  scrollTo(82);
+  act(() => scrollToEnd());
   await screen.findByTitle("D");
   expect(agent.getSessionList).toHaveBeenCalledTimes(3);
 });

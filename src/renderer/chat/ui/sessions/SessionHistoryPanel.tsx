@@ -1,10 +1,11 @@
 import { ChatsIcon } from "@phosphor-icons/react/Chats";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { SearchInput } from "../../../ui-kit/controls/SearchInput.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
+import { LoadMoreMarker } from "../../../ui-kit/navigation/LoadMoreMarker.tsx";
 import type { SessionHistoryPanelProps } from "../../../workbench/frame/regionSlots.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
 import { DeleteSessionDialog } from "./DeleteSessionDialog.tsx";
@@ -15,8 +16,6 @@ import { groupSessionsByDate, SESSION_GROUPS } from "./sessionDates.ts";
 import { sessionListTexts } from "./sessionListTexts.ts";
 import { useSessionActions } from "./useSessionActions.ts";
 import { useSessionSearch } from "./useSessionSearch.ts";
-
-const NEXT_PAGE_DISTANCE_PX = 120;
 
 /** The user's sessions beside the chat: to search, open, rename, archive and delete. */
 export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, ...host }: SessionHistoryPanelProps) {
@@ -33,12 +32,7 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
     if (visible) void refetch({ cancelRefetch: false });
   }, [visible, refetch]);
 
-  const list = useRef<HTMLElement>(null);
   const wantsMore = visible && query.hasNextPage && !query.isFetching && !query.isError;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a page may come so fast that no drawing sees it being fetched
-  useEffect(() => {
-    if (wantsMore && list.current) return whenNearEnd(list.current, () => void fetchNextPage({ cancelRefetch: false }));
-  }, [wantsMore, fetchNextPage, query.data]);
 
   return (
     <div className="flex h-full flex-col text-sm">
@@ -53,7 +47,7 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
           {t("session.newSession")}
         </Button>
       </div>
-      <nav key={keyword} ref={list} aria-label={texts("title")} className="min-h-0 flex-1 overflow-y-auto">
+      <nav key={keyword} aria-label={texts("title")} className="min-h-0 flex-1 overflow-y-auto">
         <div className="px-2 pb-2">
           {SESSION_GROUPS.filter(({ id }) => groups[id].length > 0).map(({ id, titleKey }) => (
             <SessionHistoryGroup key={id} title={t(titleKey)} defaultCollapsed={id === "archived"}>
@@ -67,6 +61,13 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
               ))}
             </SessionHistoryGroup>
           ))}
+          {wantsMore && (
+            <LoadMoreMarker
+              early
+              key={query.data?.pages.length}
+              onReach={() => fetchNextPage({ cancelRefetch: false })}
+            />
+          )}
           <SessionListStatus query={query} />
           {query.isSuccess &&
             sessions.length === 0 &&
@@ -86,19 +87,4 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
       )}
     </div>
   );
-}
-
-/** Also without any scrolling: a page that is one folded group doesn't fill the list, and so can't be scrolled. */
-function whenNearEnd(list: HTMLElement, listener: () => void): () => void {
-  const measure = () => {
-    if (list.scrollHeight - list.scrollTop - list.clientHeight < NEXT_PAGE_DISTANCE_PX) listener();
-  };
-  const sizes = new ResizeObserver(measure);
-  for (const element of [list, ...list.children]) sizes.observe(element);
-  list.addEventListener("scroll", measure, { passive: true });
-  measure();
-  return () => {
-    sizes.disconnect();
-    list.removeEventListener("scroll", measure);
-  };
 }

@@ -1,6 +1,7 @@
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { queryClient } from "../../../shell/operations/queryClient.ts";
+import { useAppStateStore } from "../../../shell/state/useAppStateStore.ts";
 import { workspaceTabs } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { makePlugin } from "../../plugins/service/pluginRecords.fixture.ts";
 import { renderPage } from "../appStorePage.fixture.tsx";
@@ -66,6 +67,15 @@ test("the agent's word on a plugin replaces ours, and each says where it stands"
   cardOf("DingTalk").getByText("Connect");
   cardOf("Teams").getByText("Coming soon");
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "企业微信 CLI" }).disabled).toBe(true);
+});
+
+test("while no agent can say which plugins are connected, none is called coming soon", async () => {
+  renderPage(<AppStoreListPage />, { services: { "/app/list": () => [] }, agent: { "plugin.list": () => [] } });
+  act(() => useAppStateStore.getState().setAgentTrouble({ kind: "exited", detail: "" }));
+  act(() => useAppStateStore.getState().setContextReady(false));
+  expect(cardOf("钉钉 CLI").queryByText("Coming soon")).toBeNull();
+  cardOf("企业微信 CLI").getByText("Coming soon");
+  screen.getByText("Plugin connection status unavailable");
 });
 
 test("a list that is there stays while the service is away, and goes with the right to see it", async () => {

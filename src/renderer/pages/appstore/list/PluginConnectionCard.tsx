@@ -23,10 +23,16 @@ const STATES = {
   "update-available": { key: "pluginPendingUpdate", tone: "warning" },
 } as const satisfies Partial<Record<PluginDisplayStatus, { key: string; tone: StateTone }>>;
 
-export function PluginConnectionCard({ plugin }: { plugin: PluginRecord }) {
+interface PluginConnectionCardProps {
+  plugin: PluginRecord;
+  /** Until the agent has listed its plugins, nobody can say whether this one is connected. */
+  isStateKnown: boolean;
+}
+
+export function PluginConnectionCard({ plugin, isStateKnown }: PluginConnectionCardProps) {
   const { t } = useTranslation("appstore");
   const { name, displayName, description, icon, state } = plugin;
-  const status = CONNECTABLE_PLUGINS.includes(name) ? resolvePluginDisplayStatus({ plugin }) : "coming-soon";
+  const status = statusOf(plugin, isStateKnown);
   const openDetails = () => openPluginDetailTab({ pluginId: name, title: displayName });
 
   function stateLabel(known: keyof typeof STATES): string {
@@ -59,7 +65,7 @@ export function PluginConnectionCard({ plugin }: { plugin: PluginRecord }) {
       }
       title={displayName}
       description={description}
-      disabled={status === "coming-soon"}
+      disabled={status === undefined || status === "coming-soon"}
       onOpen={openDetails}
     >
       {status === "not-installed" ? (
@@ -74,8 +80,13 @@ export function PluginConnectionCard({ plugin }: { plugin: PluginRecord }) {
           {t("connect")}
         </Button>
       ) : (
-        <StateMark tone={STATES[status].tone} label={stateLabel(status)} />
+        status && <StateMark tone={STATES[status].tone} label={stateLabel(status)} />
       )}
     </EntryCard>
   );
+}
+
+function statusOf(plugin: PluginRecord, isStateKnown: boolean): PluginDisplayStatus | undefined {
+  if (!CONNECTABLE_PLUGINS.includes(plugin.name)) return "coming-soon";
+  return isStateKnown ? resolvePluginDisplayStatus({ plugin }) : undefined;
 }
