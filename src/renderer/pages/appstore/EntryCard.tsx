@@ -8,7 +8,7 @@ interface EntryCardProps extends Omit<ComponentProps<"article">, "title"> {
   /** For a screen reader, where the title alone says too little. */
   titleLabel?: string;
   description: string | null;
-  /** At the end of the row. What can be pressed there is `relative`, or the card takes the press. */
+  /** At the end of the row, or below where that would leave no room for the title. What can be pressed there is `relative`, or the card takes the press. */
   children?: ReactNode;
   onOpen(): void;
   disabled?: boolean;
@@ -29,14 +29,14 @@ export function EntryCard({
   return (
     <article
       className={cn(
-        "relative flex min-w-0 items-center gap-3 rounded-lg border border-border bg-background p-4 text-sm",
+        "relative flex min-w-0 flex-wrap items-center justify-end gap-3 rounded-lg border border-border bg-background p-4 text-sm",
         disabled ? "*:first:opacity-50" : "hover:bg-gray-50",
         className,
       )}
       {...props}
     >
       {icon}
-      <div className="min-w-0 flex-1">
+      <div className="min-w-0 flex-1 basis-24">
         <button
           type="button"
           aria-label={titleLabel}
