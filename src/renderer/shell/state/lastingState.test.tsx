@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { LastingStateProvider, useLastingState } from "./lastingState.tsx";
 
 function Field({ onEnd }: { onEnd(last: string): void }) {
-  const [text, setText] = useLastingState("field", "", onEnd);
+  const [text, setText] = useLastingState<string>("field", "", onEnd);
   return <input value={text} onChange={({ target }) => setText(target.value)} />;
 }
 
