@@ -31,12 +31,17 @@ interface Person {
   company?: string;
 }
 
+/** Keeps what ends or removes something, to be run in reverse order. It is told whether the test has failed. */
+type AtEnd = (end: (hasFailed: boolean) => unknown) => void;
+
 export interface KorvaneOptions extends Launch {
   services?: LocalServicesOptions;
   /** Signs in before the test begins: `true` is Ann at Acme. */
   signIn?: true | Person;
   /** Runs before the first launch: the place to put files into the profile or faults into the services. */
   prepare?(machine: Machine): unknown;
+  /** By default everything ends with the test. */
+  atEnd?: AtEnd;
 }
 
 /** What outlives a launch: the user's home, and the services that play the cloud. */
@@ -44,6 +49,7 @@ interface Machine {
   home: string;
   paths: UserDataPaths;
   services: LocalServices;
+  atEnd: AtEnd;
 }
 
 export interface Korvane extends LaunchedApp, Machine {
@@ -67,32 +73,37 @@ export type HealthRecord = { type: string; observer: "detached" | "utility" } & 
 
 /** The built application in a fresh home, with local services of its own. All of it is gone when the test ends. */
 export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korvane> {
-  const { services: serviceOptions, prepare, signIn: person, ...launch } = options;
-  // These run in reverse order: first the launches end, then the services, then the home goes.
+  const { services: serviceOptions, prepare, signIn: person, atEnd = withTheTest, ...launch } = options;
+  // First the launches end, then the services, then the home goes.
   const home = mkdtempSync(join(tmpdir(), "korvane-home-"));
-  onTestFinished(async () => {
+  atEnd(async () => {
     await killAll(() => processFamily(home));
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
   const services = await startLocalServices({ boardTemplatesDir: BOARD_TEMPLATES, ...serviceOptions });
-  onTestFinished(() => services.close());
+  atEnd(() => services.close());
 
   const paths = resolveUserDataPaths(join(home, ".config", getAppProfile(RELEASE_CHANNEL).appName));
   services.writeSettings(paths.userDataDir);
-  const machine = { home, paths, services };
+  const machine = { home, paths, services, atEnd };
   await prepare?.(machine);
   const korvane = await launchOn(machine, launch);
   if (person) await korvane.signIn(person === true ? {} : person);
   return korvane;
 }
 
+const withTheTest: AtEnd = (end) =>
+  onTestFinished(async ({ task }) => {
+    await end(task.result?.state === "fail");
+  });
+
 async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
   const { home, paths, services } = machine;
   const { mainScript = MAIN_SCRIPT, ...options } = launch;
   const app = await launchApp(mainScript, { ...options, home, env: { ...services.env, ...launch.env } });
-  onTestFinished(async ({ task }) => {
+  machine.atEnd(async (hasFailed) => {
     await app.stop();
-    if (task.result?.state === "fail") console.log(`The application's last output:\n${app.output().slice(-6000)}`);
+    if (hasFailed) console.log(`The application's last output:\n${app.output().slice(-6000)}`);
   });
   // The arguments were for that launch; the desktop and the environment stay as they are.
   const launchAgain = (next: Launch = {}) => launchOn(machine, { ...launch, args: [], ...next });

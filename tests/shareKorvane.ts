@@ -1,0 +1,58 @@
+import { isEqual } from "es-toolkit";
+import { afterAll, onTestFinished } from "vitest";
+import { type Korvane, type KorvaneOptions, launchKorvane } from "./launchKorvane.ts";
+
+/**
+ * One application for those tests of a file that don't need a launch of their own, which costs more than most of them
+ * do. Each test gets it with a page that has just loaded, the same person signed in, and no faults or recorded calls in
+ * the services. What else is in the services' state and in the profile stays, so a test puts back what would disturb
+ * others. It may start the application again. After a test that fails or leaves it ended, the next gets a fresh home.
+ */
+export function shareKorvane(options: KorvaneOptions = {}, launch = launchKorvane): () => Promise<Korvane> {
+  let launches: Korvane[] = [];
+  let ends: ((hasFailed: boolean) => unknown)[] = [];
+
+  async function endAll(hasFailed: boolean): Promise<void> {
+    const all = ends.reverse();
+    [launches, ends] = [[], []];
+    for (const end of all) await end(hasFailed);
+  }
+  afterAll(() => endAll(false));
+
+  function keep(app: Korvane): Korvane {
+    launches.push(app);
+    return {
+      ...app,
+      launchAgain: async (next) => keep(await app.launchAgain(next)),
+      restart: async (next) => keep(await app.restart(next)),
+    };
+  }
+
+  return async () => {
+    onTestFinished(async ({ task }) => {
+      if (task.result?.state === "fail") await endAll(true);
+    });
+    const running = launches.findLast((app) => app.processIds().length > 0);
+    if (running) {
+      await startOver(running, options);
+      return keep(running);
+    }
+    await endAll(false);
+    return keep(await launch({ ...options, atEnd: (end) => ends.push(end) }));
+  };
+}
+
+async function startOver({ page, services, signIn }: Korvane, { signIn: wanted }: KorvaneOptions): Promise<void> {
+  services.clearFaults();
+  const context = await page.call("authAPI.getAppContext");
+  const { account = "a1", company = "c1" } = wanted === true ? {} : (wanted ?? {});
+  const isAsWanted = isEqual(context, wanted ? { accountId: account, companyId: company } : null);
+  if (!isAsWanted) {
+    if (context) await page.call("authAPI.logout");
+    services.reset();
+    services.setClock({ real: true });
+  }
+  await page.reload();
+  services.clearCalls();
+  if (wanted && !isAsWanted) await signIn({ account, company });
+}
