@@ -1,19 +1,21 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { answerFieldsFor, usualAnswersTo } from "@korvane/agent-core/testing";
+import { answerFieldsFor, chatRequest, usualAnswersTo } from "@korvane/agent-core/testing";
 import type { ChatEventMessage, ChatSnapshotResult } from "@korvane/protocol";
-import { makeChatRequest } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import { patiently, run } from "./chatInWindow.ts";
 import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { loadableAddressOf, messageFromFrame } from "./previewFrames.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 const chatEvents = ({ page }: Korvane): Promise<ChatEventMessage[]> => page.heard("agentAPI.chat.onEvent");
 const sessions = async ({ page }: Korvane) => (await page.call("agentAPI.chat.getSessionList")).items;
 
+const launch = shareKorvane({ signIn: true });
+
 async function launchConnected(): Promise<Korvane> {
-  const app = await launchKorvane({ signIn: true });
+  const app = await launch();
   await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
   await chatEvents(app);
   return app;
@@ -27,18 +29,19 @@ async function untilEvent(app: Korvane, type: string): Promise<ChatEventMessage>
 
 test("a page chats, answers a question and finds the session in its list", async () => {
   const app = await launchConnected();
-  await app.page.call("agentAPI.chat.request", makeChatRequest({ input: "ask" }));
+  await app.page.call("agentAPI.chat.request", chatRequest("ask"));
   const question = await untilEvent(app, "WAITING_REQUESTED");
   const { sessionId, turnId } = question;
-  const answer = { requestId: "req_2", input: null, ...answerFieldsFor(question), answers: usualAnswersTo(question) };
-  await app.page.call("agentAPI.chat.request", makeChatRequest(answer));
-  expect(await untilEvent(app, "TURN_FINALIZED")).toMatchObject({ requestId: "req_2", turnId });
+  const answer = chatRequest(null, { ...answerFieldsFor(question), answers: usualAnswersTo(question) });
+  await app.page.call("agentAPI.chat.request", answer);
+  expect(await untilEvent(app, "TURN_FINALIZED")).toMatchObject({ requestId: answer.requestId, turnId });
   expect(await sessions(app)).toMatchObject([{ sessionId, status: "completed" }]);
 });
 
 test("after a reload in mid-stream the events go on without a gap", async () => {
   const app = await launchConnected();
-  await app.page.call("agentAPI.chat.request", makeChatRequest({ input: "slow" }));
+  const request = chatRequest("slow");
+  await app.page.call("agentAPI.chat.request", request);
   const { sessionId } = await untilEvent(app, "TEXT_MESSAGE_CONTENT");
   await app.page.reload();
 
@@ -47,6 +50,8 @@ test("after a reload in mid-stream the events go on without a gap", async () => 
   await app.page.call("agentAPI.chat.subscribe", sessionId, { streamEpoch, afterSeq: atSeq });
   const firstTen = async () => (await chatEvents(app)).slice(0, 10).map(({ seq }) => seq - atSeq);
   await expect.poll(firstTen).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10]);
+  await app.page.call("agentAPI.chat.cancel", { type: "chat-cancel", requestId: request.requestId, sessionId });
+  await untilEvent(app, "RUN_CANCELLED");
 });
 
 test("what waited for a port fails with its code at a company switch, and reaches no agent", async () => {
@@ -54,20 +59,15 @@ test("what waited for a port fails with its code at a company switch, and reache
   for (let delivery = 0; delivery < 3; delivery++) await app.test.loseNext("agent:renderer-port");
   await app.page.reload();
 
-  const outcome = await app.page.evaluate(
-    async (request) => {
-      const { agentAPI, authAPI } = window;
-      const refusal = new Promise((resolve) => agentAPI.chat.onError(({ error }) => resolve(error.code)));
-      agentAPI.chat.request(request);
-      const control = agentAPI
-        .control({ resource: "memory", action: "getFlags", params: {} })
-        .catch(({ code }) => code);
-      const { connected } = agentAPI.getPortHealth();
-      await authAPI.switchCompany({ companyId: "c2" });
-      return { connected, control: await control, chat: await refusal };
-    },
-    makeChatRequest({ input: "For Acme only" }),
-  );
+  const outcome = await app.page.evaluate(async (request) => {
+    const { agentAPI, authAPI } = window;
+    const refusal = new Promise((resolve) => agentAPI.chat.onError(({ error }) => resolve(error.code)));
+    agentAPI.chat.request(request);
+    const control = agentAPI.control({ resource: "memory", action: "getFlags", params: {} }).catch(({ code }) => code);
+    const { connected } = agentAPI.getPortHealth();
+    await authAPI.switchCompany({ companyId: "c2" });
+    return { connected, control: await control, chat: await refusal };
+  }, chatRequest("For Acme only"));
 
   expect(outcome).toEqual({ connected: false, control: "AGENT_NOT_READY", chat: "AGENT_NOT_READY" });
   await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
@@ -76,16 +76,17 @@ test("what waited for a port fails with its code at a company switch, and reache
 
 test("what a hung agent never read ends when it is killed, and can be sent again", async () => {
   const app = await launchConnected();
-  await app.page.call("agentAPI.chat.request", makeChatRequest({ input: "hello" }));
+  await app.page.call("agentAPI.chat.request", chatRequest("hello"));
   const { sessionId, turnId } = await untilEvent(app, "TURN_FINALIZED");
   await expect(app.page.call("agentAPI.chat.updateSessionTitle", sessionId, " ")).rejects.toThrow("INVALID_REQUEST");
   await expect(
     app.page.call("agentAPI.chat.submitFeedback", sessionId, turnId, "down", ["x".repeat(65)]),
   ).rejects.toThrow("INVALID_REQUEST");
 
+  const before = await sessions(app);
   const { pid } = await app.page.call("agentAPI.getContextState");
   process.kill(pid, "SIGSTOP");
-  const unread = makeChatRequest({ requestId: "req_2", sessionId, input: "hello again" });
+  const unread = chatRequest("hello again", { sessionId });
   const outcome = app.page.evaluate(async (request) => {
     const { chat } = window.agentAPI;
     const refusal = new Promise((resolve) => chat.onError(({ error }) => resolve(error)));
@@ -102,7 +103,7 @@ test("what a hung agent never read ends when it is killed, and can be sent again
   await expect
     .poll(() => app.page.call("agentAPI.getTransportState"), patiently)
     .toMatchObject({ status: "connected" });
-  await expect.poll(() => sessions(app)).toHaveLength(1);
+  await expect.poll(() => sessions(app)).toHaveLength(before.length);
   expect(await run(app, unread)).toMatchObject({ sessionStatus: "completed" });
 });
 
@@ -112,14 +113,15 @@ test("a request refused as busy leaves the running session running", async () =>
   await refusals();
   await sendFromComposer(app.page, "slow");
   const { sessionId } = await untilEvent(app, "TEXT_MESSAGE_CONTENT");
-  await app.page.call("agentAPI.chat.request", makeChatRequest({ requestId: "req_2", sessionId, input: "hello" }));
-  await expect.poll(refusals).toMatchObject([{ requestId: "req_2", error: { code: "SESSION_BUSY" } }]);
+  const second = chatRequest("hello", { sessionId });
+  await app.page.call("agentAPI.chat.request", second);
+  await expect.poll(refusals).toMatchObject([{ requestId: second.requestId, error: { code: "SESSION_BUSY" } }]);
   await app.page.click(`${ASSISTANT} button[aria-label="Stop"]`);
   await untilEvent(app, "RUN_CANCELLED");
 });
 
 test("the page has its sixteen objects and nothing of Node; a frame of another origin has none of them", async () => {
-  const app = await launchKorvane();
+  const app = await launch();
   const page = join(app.home, "foreign.html");
   const bridged =
     "Object.getOwnPropertyNames(window).filter((name) => /API$|^(telemetry|require|process)$/.test(name))";

@@ -5,14 +5,19 @@ import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, run } from "./chatInWindow.ts";
-import { launchKorvane } from "./launchKorvane.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { openStore, runStoreTool } from "./storesInWindow.ts";
 
 const SLOW = { timeout: 40_000 };
 const COOKIES = { path: "/browser/v1/browser-management/shops/s1/envs/*/cookies", method: "GET" };
 const S1 = "tr[data-store=s1]";
+
+const launch = shareKorvane({
+  signIn: true,
+  env: { KORVANE_STORE_HEARTBEAT_MS: "500", KORVANE_AGENT_SPEED: "0" },
+});
 
 const textsOf = (page: TestPage, selector: string) =>
   page.evaluate((wanted) => [...document.querySelectorAll(wanted)].map(({ textContent }) => textContent), selector);
@@ -21,7 +26,7 @@ const launchSteps = (page: TestPage) =>
   page.evaluate(() => [...document.querySelectorAll("[role=dialog] li")].map(({ ariaLabel }) => ariaLabel));
 
 test("a store's launch shows its steps, says where it failed, and says why the service closed it", async () => {
-  const { page, services } = await launchKorvane({ signIn: true, env: { KORVANE_STORE_HEARTBEAT_MS: "500" } });
+  const { page, services } = await launch();
   services.patchState({ stores: { s3: { envs: { e3: { launchable: false } } } } });
   await openPage(page, "browser");
   await page.movePointer("tr[data-store=s3] button");
@@ -61,19 +66,11 @@ test("a store's launch shows its steps, says where it failed, and says why the s
   await expect.poll(() => screenText(page), SLOW).toContain("Access to this environment was revoked");
   await untilShown(page, "Acme Retired");
   expect(await buttonsOfS1(page)).toEqual(["Launch", "Clear cache"]);
-});
-
-test("the standard browser shows as open when the agent has started it", async () => {
-  const app = await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0" } });
-  await openPage(app.page, "browser");
-  await untilShown(app.page, "Open standard browser");
-  await connect(app);
-  await run(app, chatRequest("browse"));
-  await untilShown(app.page, "Browser open");
+  services.patchState({ stores: { s1: { accessRefused: false } } });
 });
 
 test("the monitor shows each request with its route, and follows rules and running stores", async () => {
-  const app = await launchKorvane({ signIn: true });
+  const app = await launch();
   const { page, services } = app;
   await openPage(page, "browser");
   await page.click('button[aria-label="Open traffic monitor"]');
@@ -121,4 +118,14 @@ test("the monitor shows each request with its route, and follows rules and runni
   await monitor.click("[role=option]:last-child");
   await clickOn(monitor, "运行工具");
   await untilShown(monitor, "result");
+  await monitor.close();
+});
+
+test("the standard browser shows as open when the agent has started it", async () => {
+  const app = await launch();
+  await openPage(app.page, "browser");
+  await untilShown(app.page, "Open standard browser");
+  await connect(app);
+  await run(app, chatRequest("browse"));
+  await untilShown(app.page, "Browser open");
 });

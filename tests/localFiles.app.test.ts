@@ -4,24 +4,14 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { PNG } from "pngjs";
 import { expect, test } from "vitest";
-import { launchKorvane } from "./launchKorvane.ts";
 import { loadableAddressOf, messageFromFrame } from "./previewFrames.ts";
 import { untilReady } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
-test("a draft that was saved before a kill is there after the restart", async () => {
-  const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
-  const key = { scope: { accountId: "a1", companyId: "c1" }, draftKey: "new" };
-  const draft = { version: 2, text: "Raise the bids for 保温杯" };
-  await app.page.call("chatComposerDraftAPI.save", { ...key, draft });
-  process.kill(await app.mainPid(), "SIGKILL");
-  await app.exited;
-
-  const next = await app.launchAgain();
-  expect(await next.page.call("chatComposerDraftAPI.load", key)).toEqual(draft);
-});
+const launch = shareKorvane({ state: { secureStorage: true } });
 
 test("large tables and logs are read in parts", async () => {
-  const app = await launchKorvane();
+  const app = await launch();
   const [table, log] = [join(app.home, "orders.csv"), join(app.home, "run.log")];
   writeFileSync(table, `order,sku\n${Array.from({ length: 1_000_000 }, (_, order) => `${order},007\n`).join("")}`);
   writeFileSync(log, "a line\n".repeat(450_000));
@@ -35,7 +25,7 @@ test("large tables and logs are read in parts", async () => {
 });
 
 test("a video seeks and has a thumbnail", async () => {
-  const app = await launchKorvane();
+  const app = await launch();
   const video = join(app.home, "商品 video.webm");
   execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=duration=8:size=160x90:rate=5", video]);
   await untilReady(app);
@@ -54,7 +44,7 @@ test("a video seeks and has a thumbnail", async () => {
 });
 
 test("a previewed report shows its pictures, and can't read the file beside it", async () => {
-  const app = await launchKorvane();
+  const app = await launch();
   const picture = join(app.home, "chart 1.png");
   const notes = join(app.home, "notes.txt");
   const report = join(app.home, "report.html");
@@ -74,4 +64,17 @@ test("a previewed report shows its pictures, and can't read the file beside it",
   expect(told).toEqual({ widths: [7, 7, 7], read: ["refused", "refused"] });
   const byThePage = async (address: string) => (await fetch(address)).text();
   expect(await app.page.evaluate(byThePage, await loadableAddressOf(app, notes))).toBe("private");
+});
+
+test("a draft that was saved before a kill is there after the restart", async () => {
+  const app = await launch();
+  await app.signIn();
+  const key = { scope: { accountId: "a1", companyId: "c1" }, draftKey: "new" };
+  const draft = { version: 2, text: "Raise the bids for 保温杯" };
+  await app.page.call("chatComposerDraftAPI.save", { ...key, draft });
+  process.kill(await app.mainPid(), "SIGKILL");
+  await app.exited;
+
+  const next = await app.launchAgain();
+  expect(await next.page.call("chatComposerDraftAPI.load", key)).toEqual(draft);
 });

@@ -4,8 +4,11 @@ import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { chooseCompany, logOut, openCompanyList, switchCompany } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 import { reportedCodes } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 const ME = "/identity/v1/auth/me";
+
+const launch = shareKorvane({ state: { secureStorage: true } });
 
 /** Until nothing covers the signed-in screen any more. */
 async function untilWorkingIn({ page }: Korvane, company: string): Promise<void> {
@@ -19,7 +22,7 @@ async function untilNotified({ services }: Korvane): Promise<void> {
 }
 
 async function launchSignedIn(): Promise<Korvane> {
-  const app = await launchKorvane({ state: { secureStorage: true } });
+  const app = await launch();
   await clickOn(app.page, "Sign in");
   await untilWorkingIn(app, "Acme");
   return app;
@@ -60,7 +63,7 @@ test("signs in, switches company, is still there in that company's language afte
 });
 
 test("a refused sign-in is told at once; an expired token is refreshed unseen; a new company is entered at the second try", async () => {
-  const app = await launchKorvane();
+  const app = await launch();
   app.services.addFault({ path: "/identity/v1/auth/exchange", status: 401, times: 1 });
   await clickOn(app.page, "Sign in");
   await untilShown(app.page, "Login failed. Please sign in again.");
@@ -125,7 +128,8 @@ test("an access answer that is cut in half is reported once, and the last good o
 });
 
 test("a disabled member is blocked and can sign in as somebody else, whom the service then logs out", async () => {
-  const app = await launchKorvane({ prepare: ({ services }) => services.patchState({ visitor: { account: "a3" } }) });
+  const app = await launch();
+  app.services.patchState({ visitor: { account: "a3" } });
   await clickOn(app.page, "Sign in");
   await untilShown(app.page, "Your member access is inactive.");
 

@@ -1,18 +1,20 @@
 import { beforeAll, expect, test } from "vitest";
 import { ANN, ANN_AT_BETA } from "./expectEverybodyOn.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import type { Korvane, KorvaneOptions } from "./launchKorvane.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { buildWithStandIns } from "./stand-ins/buildWithStandIns.ts";
 
-let mainScript: string;
+const options: KorvaneOptions = { signIn: true, state: { secureStorage: true } };
+const launch = shareKorvane(options);
 
 beforeAll(async () => {
   const build = await buildWithStandIns();
-  mainScript = build.mainScript;
+  options.mainScript = build.mainScript;
   return build.remove;
 });
 
 async function launchAtAcme(): Promise<Korvane> {
-  const app = await launchKorvane({ mainScript, signIn: true, state: { secureStorage: true } });
+  const app = await launch();
   await app.page.waitFor("textarea#c1");
   // The page reads its access again when the agent is ready. That request must not meet what a test sets up.
   await expect.poll(() => app.page.evaluate(() => window.standIns.queryClient.isFetching())).toBe(0);

@@ -4,11 +4,19 @@ import { findChromium } from "@korvane/shell/testing";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { ANN, ANN_AT_BETA, expectEverybodyOn, WANG } from "./expectEverybodyOn.ts";
-import { launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
+import { MAIN_SCRIPT } from "./launchKorvane.ts";
 import { dialogsShown } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
+
+const launch = shareKorvane({ signIn: true, state: { secureStorage: true } });
+/** By a link, with nobody signed in, and with nothing that visits the sign-in page in the browser's place. */
+const launchByLink = shareKorvane({
+  args: ["korvane://mcp/oauth/callback?code=hush&state=s"],
+  env: { KORVANE_OPEN_EXTERNAL: "" },
+});
 
 test("a day's work: sign in, switch, lose the network, refresh, restart, become somebody else, sign out", async () => {
-  const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
+  const app = await launch();
   const { services } = app;
   await expectEverybodyOn(app, ANN);
   expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({ status: "switched" });
@@ -62,7 +70,7 @@ async function askThreeTimesAtOnce(api: string) {
 }
 
 test("with the agent killed in mid-switch, everybody is still on the old company", async () => {
-  const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
+  const app = await launch();
   const { page } = app;
   await expectEverybodyOn(app, ANN);
   const { pid } = await page.call("agentAPI.getContextState");
@@ -83,7 +91,7 @@ test("with the agent killed in mid-switch, everybody is still on the old company
 });
 
 test("a refresh whose answer is lost ends, at the next one, in a sign-out that everybody hears of", async () => {
-  const app = await launchKorvane({ signIn: true });
+  const app = await launch();
   const refresh = () => app.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
   await app.page.heard("authAPI.onExpired");
   app.services.addFault({ path: "*/auth/refresh", drop: "after", times: 1 });
@@ -97,7 +105,7 @@ test("a refresh whose answer is lost ends, at the next one, in a sign-out that e
 });
 
 test("a quit in mid-refresh waits for the rotated token, so that the next run is still signed in", async () => {
-  const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
+  const app = await launch();
   app.services.addFault({ path: "*/auth/refresh", delayMs: 2000, times: 1 });
   await app.page.evaluate(() => void window.authAPI.ensureFreshSession({ forceRefresh: true }).catch(() => {}));
   await app.services.wait({ path: "*/auth/refresh" });
@@ -109,7 +117,7 @@ test("a quit in mid-refresh waits for the rotated token, so that the next run is
 });
 
 test("links of an MCP authorization reach neither page nor log, well-formed or not", async () => {
-  const app = await launchKorvane({ args: ["korvane://mcp/oauth/callback?code=hush&state=s"] });
+  const app = await launchByLink();
   await app.page.heard("desktopAPI.onDeepLink");
   for (const link of ["korvane://mcp/oauth/callback?code=hush&code=2&state=s", "korvane://inbox"]) {
     await app.test.emit("second-instance", [link]);
@@ -118,17 +126,8 @@ test("links of an MCP authorization reach neither page nor log, well-formed or n
   expect(JSON.stringify(app.log())).not.toContain("hush");
 });
 
-test("a sign-in link that starts the application is asked about, in the system's language", async () => {
-  const app = await launchKorvane({ state: { locale: "zh-CN" } });
-  await app.quit();
-  const started = await app.launchAgain({ args: [app.services.signIn().link] });
-  await started.test.answer("message", 1);
-  await expectEverybodyOn(started, ANN);
-  expect(await dialogsShown(started)).toMatchObject([{ buttons: ["取消", "登录"], defaultId: 0 }]);
-});
-
 test("a person signs in through a real browser, though no URL scheme is registered", async () => {
-  const app = await launchKorvane({ env: { KORVANE_OPEN_EXTERNAL: "" } });
+  const app = await launchByLink();
   const url = `${app.services.consoleUrl}/auth/login?source=desktop&app=korvane&channel=prod`;
   await app.page.call("authAPI.openLoginBrowser", { attemptId: "1", url });
   const secondLaunch = { command: [process.execPath, MAIN_SCRIPT], env: { HOME: app.home } };
@@ -142,4 +141,13 @@ test("a person signs in through a real browser, though no URL scheme is register
   await tab.getByRole("button", { name: "Continue" }).click();
   await tab.getByText("You can return to Korvane").waitFor();
   await expectEverybodyOn(app, ANN_AT_BETA);
+});
+
+test("a sign-in link that starts the application is asked about, in the system's language", async () => {
+  const app = await launchByLink();
+  await app.quit();
+  const started = await app.launchAgain({ args: [app.services.signIn().link], state: { locale: "zh-CN" } });
+  await started.test.answer("message", 1);
+  await expectEverybodyOn(started, ANN);
+  expect(await dialogsShown(started)).toMatchObject([{ buttons: ["取消", "登录"], defaultId: 0 }]);
 });

@@ -2,12 +2,14 @@ import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { patiently } from "./chatInWindow.ts";
-import { launchKorvane } from "./launchKorvane.ts";
 import { chooseCompany, openCompanyList } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 /** The first one is the main process's, before it commits the session. */
 const PAGES_ACCESS_CALLS = { path: "/identity/v1/auth/me", skip: 1 };
+
+const launch = shareKorvane();
 
 /** Where Tab puts the focus: on a control that is in sight, on one under a cover, or nowhere. */
 async function tabStop(page: TestPage): Promise<string> {
@@ -23,7 +25,7 @@ async function expectNothingCoveredInReach(page: TestPage): Promise<void> {
 }
 
 test("access that is unavailable offers Retry, and comes back unasked", async () => {
-  const { page, services } = await launchKorvane();
+  const { page, services } = await launch();
   services.addFault({ ...PAGES_ACCESS_CALLS, status: 503 });
   await clickOn(page, "Sign in");
   await expect
@@ -35,7 +37,7 @@ test("access that is unavailable offers Retry, and comes back unasked", async ()
 });
 
 test("a committed session whose access hangs is never called a failed login", async () => {
-  const { page, services } = await launchKorvane();
+  const { page, services } = await launch();
   services.addFault({ ...PAGES_ACCESS_CALLS, hang: true });
   await page.evaluate(() => {
     const { body } = document;
@@ -49,7 +51,8 @@ test("a committed session whose access hangs is never called a failed login", as
 });
 
 test("no key reaches what the starting mask or a company switch covers", async () => {
-  const app = await launchKorvane({ signIn: true });
+  const app = await launch();
+  await app.signIn();
   const { page } = app;
   await untilShown(page, "Ann Lee");
   // The page stays under the mask until its port comes, at the third try.
@@ -71,7 +74,8 @@ test("no key reaches what the starting mask or a company switch covers", async (
 });
 
 test("a refusal is shown at once, in the service's words", async () => {
-  const { page, services } = await launchKorvane({ signIn: true });
+  const { page, services, signIn } = await launch();
+  await signIn();
   const companies = { path: "/identity/v1/auth/workspaces" };
   services.addFault({ ...companies, status: 404 });
   services.addFault({ path: "/identity/v1/workspaces", status: 400, body: { message: "This name is taken." } });

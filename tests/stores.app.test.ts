@@ -2,13 +2,16 @@ import { rmSync } from "node:fs";
 import { processFamily } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { chooseCompany } from "./navigationInWindow.ts";
 import { clickOn } from "./onScreen.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { closeStore, openStore, runStoreTool, storeEvents, storeTarget } from "./storesInWindow.ts";
 
 const SHOP = "https://sellercentral.amazon.com";
 const SLOW = { timeout: 30_000 };
+
+const launch = shareKorvane({ signIn: true, env: { KORVANE_STORE_HEARTBEAT_MS: "500" } });
 
 const profileOf = ({ paths }: Korvane, storeId: string) =>
   resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId });
@@ -44,13 +47,55 @@ async function whoIsInShop(app: Korvane) {
   return inShop(app, "#who", "found.textContent");
 }
 
-test("a store opens in six stages, outlives its access token, and closes when its access is taken away", async () => {
-  const app = await launchKorvane({
-    signIn: true,
-    env: { KORVANE_STORE_HEARTBEAT_MS: "500" },
-    prepare: ({ services }) => services.patchState({ accessTokenSeconds: 10, stores: { s1: { hasDemoPlugin: true } } }),
-  });
+test("a store's sign-in is back at the next launch, also after a quit, until its data is cleared", async () => {
+  const app = await launch();
+  await openStore(app.page, "s1");
+  const who = await signInToShop(app);
+  expect(who).toContain("ann@example.com");
+  await app.quit();
+  expect(openSessions(app)).toEqual([]);
+  expect(storedCookies(app)).toContainEqual(expect.objectContaining({ name: "signed-in" }));
+
+  // Only the service can bring it back now.
+  rmSync(profileOf(app, "s1"), { recursive: true, maxRetries: 5 });
+  const again = await app.launchAgain();
+  await expect.poll(() => again.page.call("authAPI.getAppContext"), SLOW).toMatchObject({ companyId: "c1" });
+  await openStore(again.page, "s1");
+  expect(await whoIsInShop(again)).toBe(who);
+  await closeStore(again.page, "s1");
+  await openStore(again.page, "s1");
+  expect(await whoIsInShop(again)).toBe(who);
+
+  await again.page.call("browserModeAPI.clearAllProfile", "s1", "e1");
+  expect([storedCookies(app), processFamily(profileOf(app, "s1"))]).toEqual([[], []]);
+});
+
+test("a company switch first closes every store, under the company it belongs to", async () => {
+  const app = await launch();
   const { page, services } = app;
+  services.addFault({ path: "/browser/v1/browser-management/shops/s2/envs/*/cookies", status: 500, times: 1 });
+  await page.heard("browserModeAPI.onCookieFetchFailed");
+  const launches = Promise.all([openStore(page, "s1"), openStore(page, "s2")]);
+  await expect.poll(() => page.heard("browserModeAPI.onCookieFetchFailed"), SLOW).toEqual(["s2"]);
+  await page.call("browserModeAPI.cookieDecision", "s2", "continue");
+  await launches;
+
+  services.clearCalls();
+  await chooseCompany(page, "Beta Trading");
+  await clickOn(page, "Continue switching");
+  await expect.poll(() => page.call("authAPI.getAppContext"), SLOW).toMatchObject({ companyId: "c2" });
+  expect(await page.call("browserModeAPI.getSnapshot")).toEqual({ runtimes: [], pluginRuns: [] });
+  const releases = services.calls({ service: "browser-management" }).filter(({ method }) => method === "DELETE");
+  expect(releases.map(({ company }) => company)).toEqual(["c1", "c1"]);
+  await expect.poll(() => ["s1", "s2"].flatMap((storeId) => processFamily(profileOf(app, storeId)))).toEqual([]);
+  expect([openSessions(app), services.state().stores.s2?.envs.e7?.cookies]).toEqual([[], null]);
+});
+
+test("a store opens in six stages, outlives its access token, and closes when its access is taken away", async () => {
+  const app = await launch();
+  const { page, services } = app;
+  services.patchState({ accessTokenSeconds: 10, stores: { s1: { hasDemoPlugin: true } } });
+  await page.call("authAPI.ensureFreshSession", { forceRefresh: true });
   await storeEvents(page, "s1");
   const { stores } = await page.call("browserModeAPI.getStoresList");
   expect(stores[0]).toMatchObject({
@@ -92,48 +137,4 @@ test("a store opens in six stages, outlives its access token, and closes when it
   const closed = { type: "runtime:closed", target: storeTarget("s1"), closeReason: "PERMISSION_REVOKED" };
   await expect.poll(async () => (await storeEvents(page, "s1")).at(-1), SLOW).toEqual(closed);
   await expect.poll(() => [openSessions(app), processFamily(profileOf(app, "s1"))]).toEqual([[], []]);
-});
-
-test("a store's sign-in is back at the next launch, also after a quit, until its data is cleared", async () => {
-  const app = await launchKorvane({ signIn: true });
-  await openStore(app.page, "s1");
-  const who = await signInToShop(app);
-  expect(who).toContain("ann@example.com");
-  await app.quit();
-  expect(openSessions(app)).toEqual([]);
-  expect(storedCookies(app)).toContainEqual(expect.objectContaining({ name: "signed-in" }));
-
-  // Only the service can bring it back now.
-  rmSync(profileOf(app, "s1"), { recursive: true, maxRetries: 5 });
-  const again = await app.launchAgain();
-  await expect.poll(() => again.page.call("authAPI.getAppContext"), SLOW).toMatchObject({ companyId: "c1" });
-  await openStore(again.page, "s1");
-  expect(await whoIsInShop(again)).toBe(who);
-  await closeStore(again.page, "s1");
-  await openStore(again.page, "s1");
-  expect(await whoIsInShop(again)).toBe(who);
-
-  await again.page.call("browserModeAPI.clearAllProfile", "s1", "e1");
-  expect([storedCookies(app), processFamily(profileOf(app, "s1"))]).toEqual([[], []]);
-});
-
-test("a company switch first closes every store, under the company it belongs to", async () => {
-  const app = await launchKorvane({ signIn: true });
-  const { page, services } = app;
-  services.addFault({ path: "/browser/v1/browser-management/shops/s2/envs/*/cookies", status: 500, times: 1 });
-  await page.heard("browserModeAPI.onCookieFetchFailed");
-  const launches = Promise.all([openStore(page, "s1"), openStore(page, "s2")]);
-  await expect.poll(() => page.heard("browserModeAPI.onCookieFetchFailed"), SLOW).toEqual(["s2"]);
-  await page.call("browserModeAPI.cookieDecision", "s2", "continue");
-  await launches;
-
-  services.clearCalls();
-  await chooseCompany(page, "Beta Trading");
-  await clickOn(page, "Continue switching");
-  await expect.poll(() => page.call("authAPI.getAppContext"), SLOW).toMatchObject({ companyId: "c2" });
-  expect(await page.call("browserModeAPI.getSnapshot")).toEqual({ runtimes: [], pluginRuns: [] });
-  const releases = services.calls({ service: "browser-management" }).filter(({ method }) => method === "DELETE");
-  expect(releases.map(({ company }) => company)).toEqual(["c1", "c1"]);
-  await expect.poll(() => ["s1", "s2"].flatMap((storeId) => processFamily(profileOf(app, storeId)))).toEqual([]);
-  expect([openSessions(app), services.state().stores.s2?.envs.e7?.cookies]).toEqual([[], null]);
 });

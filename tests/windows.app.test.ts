@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { dialogsShown, reportedCodes } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
+
+const launch = shareKorvane();
 
 const untilVisible = ({ page }: Korvane, visible: boolean) =>
   expect.poll(() => page.call("desktopAPI.getWindowVisibility")).toBe(visible);
@@ -11,29 +14,6 @@ const recorded = async ({ test }: Korvane, kind: string) =>
 /** The page loses this mark when it is loaded anew. */
 const markPage = ({ page }: Korvane) => page.evaluate(() => Reflect.set(window, "mark", "as it was"));
 const markOf = ({ page }: Korvane) => page.evaluate(() => Reflect.get(window, "mark"));
-
-test("closing hides the window; the tray and a second launch bring it back as it was, and the tray quits", async () => {
-  const app = await launchKorvane();
-  await untilVisible(app, true);
-  await markPage(app);
-
-  await app.page.close();
-  await untilVisible(app, false);
-  await app.test.clickTray("Open Korvane");
-  await untilVisible(app, true);
-
-  await app.page.call("desktopAPI.windowControls.close");
-  await untilVisible(app, false);
-  await app.launchAgain();
-  await untilVisible(app, true);
-  expect(await markOf(app)).toBe("as it was");
-  expect(await dialogsShown(app)).toEqual([]);
-
-  await app.test.clickTray("Quit Korvane");
-  expect(await app.exited).toBe(0);
-  await expect.poll(app.processIds).toEqual([]);
-  expect(reportedCodes(app)).toEqual([]);
-});
 
 test("without a tray, closing explains and the window stays, until the user chooses to quit", async () => {
   const app = await launchKorvane({ state: { tray: false } });
@@ -49,34 +29,8 @@ test("without a tray, closing explains and the window stays, until the user choo
   expect(await app.exited).toBe(0);
 });
 
-test("an announced message shows and opens its target, but not once the company has changed", async () => {
-  const app = await launchKorvane({ signIn: true });
-  const inbox = (member: string, ...args: unknown[]) =>
-    app.page.call(`systemAPI.inboxNotifications.${member}`, ...args);
-  const signals = () => app.page.heard("systemAPI.inboxNotifications.onOpenTargetAvailable");
-  const message = { messageId: "m1", sessionId: "s1", title: "Stock", summary: "3 listings ran out", createdAt: 1 };
-  await expect.poll(() => inbox("getContext")).toMatchObject({ companyId: "c1" });
-  const context = await inbox("getContext");
-  await signals();
-
-  await inbox("announce", message, context);
-  expect(await recorded(app, "notification")).toEqual([{ title: "Stock", body: "3 listings ran out" }]);
-  await app.page.close();
-  await untilVisible(app, false);
-  await app.test.notification(0, "click");
-  await untilVisible(app, true);
-  await expect.poll(signals).toHaveLength(1);
-
-  await app.page.call("authAPI.switchCompany", { companyId: "c2" });
-  await expect.poll(() => inbox("getContext")).toMatchObject({ companyId: "c2" });
-  await app.test.notification(0, "click");
-  expect(await inbox("peekOpenTarget", await inbox("getContext"))).toBeNull();
-  await expect(inbox("announce", message, context)).rejects.toThrow("Inbox notification context is stale");
-  expect(await signals()).toHaveLength(1);
-});
-
 test("the window never leaves the application: web links go to the system's browser, the rest nowhere", async () => {
-  const app = await launchKorvane();
+  const app = await launch();
   await untilVisible(app, true);
   await markPage(app);
   const address = await app.page.evaluate(() => location.href);
@@ -108,4 +62,54 @@ test("the window never leaves the application: web links go to the system's brow
   await expect.poll(() => recorded(app, "opened")).toEqual(webLinks.map((url) => ({ url })));
   expect([await app.page.evaluate(() => location.href), await markOf(app)]).toEqual([address, "as it was"]);
   await untilVisible(app, true);
+});
+
+test("an announced message shows and opens its target, but not once the company has changed", async () => {
+  const app = await launch();
+  await app.signIn();
+  const inbox = (member: string, ...args: unknown[]) =>
+    app.page.call(`systemAPI.inboxNotifications.${member}`, ...args);
+  const signals = () => app.page.heard("systemAPI.inboxNotifications.onOpenTargetAvailable");
+  const message = { messageId: "m1", sessionId: "s1", title: "Stock", summary: "3 listings ran out", createdAt: 1 };
+  await expect.poll(() => inbox("getContext")).toMatchObject({ companyId: "c1" });
+  const context = await inbox("getContext");
+  await signals();
+
+  await inbox("announce", message, context);
+  expect(await recorded(app, "notification")).toEqual([{ title: "Stock", body: "3 listings ran out" }]);
+  await app.page.close();
+  await untilVisible(app, false);
+  await app.test.notification(0, "click");
+  await untilVisible(app, true);
+  await expect.poll(signals).toHaveLength(1);
+
+  await app.page.call("authAPI.switchCompany", { companyId: "c2" });
+  await expect.poll(() => inbox("getContext")).toMatchObject({ companyId: "c2" });
+  await app.test.notification(0, "click");
+  expect(await inbox("peekOpenTarget", await inbox("getContext"))).toBeNull();
+  await expect(inbox("announce", message, context)).rejects.toThrow("Inbox notification context is stale");
+  expect(await signals()).toHaveLength(1);
+});
+
+test("closing hides the window; the tray and a second launch bring it back as it was, and the tray quits", async () => {
+  const app = await launch();
+  await untilVisible(app, true);
+  await markPage(app);
+
+  await app.page.close();
+  await untilVisible(app, false);
+  await app.test.clickTray("Open Korvane");
+  await untilVisible(app, true);
+
+  await app.page.call("desktopAPI.windowControls.close");
+  await untilVisible(app, false);
+  await app.launchAgain();
+  await untilVisible(app, true);
+  expect(await markOf(app)).toBe("as it was");
+  expect(await dialogsShown(app)).toEqual([]);
+
+  await app.test.clickTray("Quit Korvane");
+  expect(await app.exited).toBe(0);
+  await expect.poll(app.processIds).toEqual([]);
+  expect(reportedCodes(app)).toEqual([]);
 });

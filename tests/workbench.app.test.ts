@@ -7,8 +7,9 @@ import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, run } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
-import { openPage } from "./navigationInWindow.ts";
+import { openPage, switchCompany } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { copyWithSlowAgent } from "./stand-ins/copyWithSlowAgent.ts";
 
 const labelled = (label: string) => `[aria-label="${label}"]`;
@@ -16,8 +17,10 @@ const DIVIDER = labelled("Resize workspace and assistant panels");
 const LAUNCHER = labelled("Expand assistant");
 const HEIGHT = 700;
 
+const launch = shareKorvane({ signIn: true, state: { secureStorage: true } });
+
 async function launchAtWork(): Promise<Korvane> {
-  const app = await connect(await launchKorvane({ signIn: true, state: { secureStorage: true } }));
+  const app = await connect(await launch());
   await app.page.pointOf(DIVIDER);
   return app;
 }
@@ -107,6 +110,33 @@ test("the columns fit every width, and the user's arrangement is back in a wide 
   await expectColumns(next.page, [224, 800, 1, 575, 0]);
 });
 
+test("a region that throws offers Retry while the others work on", async () => {
+  const app = await launchAtWork();
+  const { page } = app;
+  // With the columns and tabs that a company begins with.
+  await switchCompany(page, "Beta Trading");
+  await page.resize(1600, HEIGHT);
+  // Only the assistant reads the file pickers while it is drawn.
+  await page.evaluate(() => {
+    const { dialog } = window.desktopAPI;
+    const get = () => ("isMended" in window ? dialog : JSON.parse("broken"));
+    Object.defineProperty(window.desktopAPI, "dialog", { get });
+  });
+  await page.click(labelled("Hide assistant history"));
+  await untilShown(page, "Assistant is unavailable");
+  await expect.poll(() => JSON.stringify(app.log())).toContain("workbench-assistant");
+
+  await app.test.emit("open-url", await linkBehind(app, "Inbox"));
+  await expectTabs(page, ["Inbox"]);
+  await page.click(labelled("Collapse navigation"));
+  await expectColumns(page, [60, 985, 1, 554, 0]);
+  expect((await screenText(page)).match(/is unavailable/g)).toHaveLength(1);
+
+  await page.evaluate(() => void Object.assign(window, { isMended: true }));
+  await clickOn(page, "Retry");
+  await untilGone(page, "is unavailable");
+});
+
 test("a link opens after sign-in, and one that starts the application waits for a slow agent", async () => {
   const app = await launchKorvane({ state: { secureStorage: true } });
   await untilShown(app.page, "Sign in");
@@ -132,29 +162,4 @@ test("a link opens after sign-in, and one that starts the application waits for 
   await expect
     .poll(() => next.page.evaluate(chosen, '[aria-label="Assistant history"] [aria-current]'))
     .toContain("Count the lanterns");
-});
-
-test("a region that throws offers Retry while the others work on", async () => {
-  const app = await launchAtWork();
-  const { page } = app;
-  await page.resize(1600, HEIGHT);
-  // Only the assistant reads the file pickers while it is drawn.
-  await page.evaluate(() => {
-    const { dialog } = window.desktopAPI;
-    const get = () => ("isMended" in window ? dialog : JSON.parse("broken"));
-    Object.defineProperty(window.desktopAPI, "dialog", { get });
-  });
-  await page.click(labelled("Hide assistant history"));
-  await untilShown(page, "Assistant is unavailable");
-  await expect.poll(() => JSON.stringify(app.log())).toContain("workbench-assistant");
-
-  await app.test.emit("open-url", await linkBehind(app, "Inbox"));
-  await expectTabs(page, ["Inbox"]);
-  await page.click(labelled("Collapse navigation"));
-  await expectColumns(page, [60, 985, 1, 554, 0]);
-  expect((await screenText(page)).match(/is unavailable/g)).toHaveLength(1);
-
-  await page.evaluate(() => void Object.assign(window, { isMended: true }));
-  await clickOn(page, "Retry");
-  await untilGone(page, "is unavailable");
 });
