@@ -7,10 +7,12 @@ import { openPage } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
 import { launchWithPanel, SHOWN_TAB, sendInNewSession, THREAD, untilReads } from "./panelInWindow.ts";
 import { reportedCodes } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 const TREE = "nav[aria-label=Analysis]";
 const SHOWN_PAGE = "[role=tabpanel]:not([hidden])";
 const LOADED_FRAME = `${SHOWN_PAGE} iframe[data-loaded]`;
+const launch = shareKorvane({ signIn: true, env: { KORVANE_AGENT_SEED: "demo" } }, launchWithPanel);
 const ANN = { accountId: "a1", companyId: "c1" };
 
 /** "A(B C) D": children in brackets. */
@@ -55,7 +57,7 @@ async function pressInFrame(page: TestPage, buttonNumber: number): Promise<void>
 }
 
 test("boards are put in order, made in a chat and asked about, with the figures that are on screen", async () => {
-  const app = await launchWithPanel({ env: { KORVANE_AGENT_SEED: "demo" } });
+  const app = await launch();
   const { page } = app;
   await openPage(page, "analysis");
   const others = "Stores(All stores North America(Acme US(Kitchenware))";
@@ -99,7 +101,7 @@ test("boards are put in order, made in a chat and asked about, with the figures 
 }, 120_000);
 
 test("a business page opens signed in and may open others, and one that the person may not see says so", async () => {
-  const { page } = await launchWithPanel();
+  const { page } = await launch();
   await clickOn(page, "Business");
   await page.click("[data-business-menu=restricted]");
   await untilReads(page, SHOWN_PAGE, "Access forbidden");

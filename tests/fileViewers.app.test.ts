@@ -7,8 +7,9 @@ import { range } from "es-toolkit";
 import { PNG } from "pngjs";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilShown } from "./onScreen.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { pdfText, writePdf } from "./writePdf.ts";
 import { writeWordFile } from "./writeWordFile.ts";
 
@@ -16,8 +17,10 @@ const VIEWER = "[data-slot=file-viewer]";
 const GRID_BOX = `${VIEWER} div:has(> [role=grid])`;
 const PDF_LIST = `${VIEWER} [data-preview-scroll]`;
 
+const share = shareKorvane({ signIn: true, state: { locale: "en-US" } });
+
 async function launch(): Promise<Korvane> {
-  const app = await launchKorvane({ signIn: true, state: { locale: "en-US" } });
+  const app = await share();
   await app.page.pointOf("[data-nav-item=inbox]");
   await app.page.resize(1500, 900);
   return app;

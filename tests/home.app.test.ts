@@ -9,16 +9,18 @@ import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, snapshot, until } from "./chatInWindow.ts";
 import { composerContent } from "./composerInWindow.ts";
 import { chooseOption, FORM, formField, HOME, HOME_FIELD, openTemplate } from "./homeInWindow.ts";
-import { launchKorvane } from "./launchKorvane.ts";
 import { openPage, switchCompany } from "./navigationInWindow.ts";
 import { clickOn } from "./onScreen.ts";
 import { textOf, untilReads } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { pressControl } from "./threadInWindow.ts";
+
+const launch = shareKorvane({ signIn: true, state: { secureStorage: true } });
 
 const written = async (page: TestPage) => (await composerContent(page, HOME)).text;
 
 test("the image set's form fills the composer with skill, plan and six pictures, and Enter starts a chat that has them", async () => {
-  const app = await connect(await launchKorvane({ signIn: true, state: { secureStorage: true } }));
+  const app = await connect(await launch());
   const { page } = app;
   await page.resize(1440, 900);
   const pictures = range(7).map((index) => join(app.home, `lamp-${index}.png`));
@@ -65,12 +67,9 @@ test("the image set's form fills the composer with skill, plan and six pictures,
 });
 
 test("a campaign keeps its name through another search, and the prompt is a draft of its company", async () => {
-  const app = await launchKorvane({
-    signIn: true,
-    state: { secureStorage: true },
-    prepare: ({ services }) => services.addFault({ path: "/static/home/*", status: 404 }),
-  });
-  const { page } = app;
+  const { page, services } = await launch();
+  services.addFault({ path: "/static/home/*", status: 404 });
+  await page.reload();
   await page.resize(1440, 900);
   const drawingWidth = () => document.querySelector<HTMLImageElement>('article img[src$=".svg"]')?.naturalWidth ?? 0;
   await expect.poll(() => page.evaluate(drawingWidth)).toBeGreaterThan(0);
@@ -102,10 +101,13 @@ test("a campaign keeps its name through another search, and the prompt is a draf
   await openPage(page, "home");
   await expect.poll(() => written(page)).toBe(filled);
   await page.waitFor(`${HOME_FIELD}:focus`);
+
+  for (const key of ["Control+a", "Backspace"]) await page.press(key);
+  await expect.poll(() => written(page)).toBe("");
 });
 
 test("with the gateway away the pickers say so, and the form keeps what was entered", async () => {
-  const { page, services } = await launchKorvane({ signIn: true });
+  const { page, services } = await launch();
   await page.resize(1440, 900);
   await openTemplate(page, "广告投放", "出价与预算优化");
   await chooseOption(page, "广告账号", "Acme Ads 10");
@@ -127,7 +129,7 @@ test("with the gateway away the pickers say so, and the form keeps what was ente
 });
 
 test("a message that a quit follows at once is in a session or in a composer afterwards", async () => {
-  const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
+  const app = await launch();
   await app.page.click(HOME_FIELD);
   await app.page.type("Count the lamps");
   await app.page.waitFor(`${HOME} button[aria-label=Send]:enabled`);

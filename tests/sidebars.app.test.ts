@@ -5,10 +5,11 @@ import { PNG } from "pngjs";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { patiently } from "./chatInWindow.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { chooseFromAccountMenu, switchCompany } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 import { SHOWN_TAB } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 const RAIL = "[data-slot=navigation-rail]";
 const SUBMENU = `${RAIL} [role=menu]`;
@@ -17,6 +18,8 @@ const BELL = "[data-slot=notification-button]";
 const BADGE = `${BELL} [data-slot=count]`;
 const LIST = "[data-slot=notification-list]";
 const FEEDBACK = "[data-slot=feedback-panel]";
+
+const launch = shareKorvane({ signIn: true });
 
 const menu = (code: string) => `[data-business-menu=${code}]`;
 const textOf = (page: TestPage, selector: string) =>
@@ -42,10 +45,9 @@ function stopTimers(): void {
 
 test("the pointer goes diagonally from a branch into its panel, the keyboard gets there too, and the company is switched", async () => {
   const businessApps = [{ code: "erp", name: "Big ERP", resourceTree: manyMenus() }];
-  const { page } = await launchKorvane({
-    signIn: true,
-    prepare: ({ services }) => services.patchState({ companies: { c1: { businessApps } } }),
-  });
+  const { page, services } = await launch();
+  services.patchState({ companies: { c1: { businessApps } } });
+  await page.reload();
   await page.resize(1400, 600);
   await page.click(`${RAIL} [role=tab]:last-of-type`);
   const from = await page.pointOf(menu("menu4"));
@@ -95,7 +97,7 @@ test("the pointer goes diagonally from a branch into its panel, the keyboard get
 });
 
 test("a notification raises the badge at the next poll, its link opens the console signed in, and marking moves nothing", async () => {
-  const { page, services, test: system } = await launchKorvane({ signIn: true });
+  const { page, services, test: system } = await launch();
   await untilReads(page, BADGE, "24");
   services.notify({ title: "Renew the shop", summary: "It expires today.", actionUrl: "/app/renew?shop=7" });
   await untilReads(page, BADGE, "25");
@@ -157,7 +159,7 @@ function entered(panel: string) {
 }
 
 test("feedback with a pasted screenshot outlives a menu and an agent restart, arrives, and is kept when it can't", async () => {
-  const app = await launchKorvane({ signIn: true });
+  const app = await launch();
   const { page, services } = app;
   await writeFeedback(app, "It stops");
   expect(await accessibilityFaults(page, FEEDBACK)).toEqual([]);
