@@ -6,12 +6,14 @@ import type { AppContext } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import { connect, envelopes, patiently, run } from "./chatInWindow.ts";
 import { ANN, ANN_AT_BETA, expectEverybodyOn } from "./expectEverybodyOn.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 const NOTICE = "The Agent is not available";
 const DAMAGE = "no database ".repeat(1000);
 
+const launch = shareKorvane({ signIn: true });
 const agentPid = async ({ page }: Korvane) => Number((await page.call("agentAPI.getContextState")).pid);
 
 async function expectWorkingChat(app: Korvane, context: AppContext): Promise<void> {
@@ -28,7 +30,7 @@ async function expectReloadedPageToKnow({ page }: Korvane, reason: string): Prom
 }
 
 test("an agent that stalls for a minute in a company switch is told of, and serves again when it wakes", async () => {
-  const app = await connect(await launchKorvane({ signIn: true }));
+  const app = await connect(await launch());
   const pid = await agentPid(app);
   process.kill(pid, "SIGSTOP");
   expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({ status: "failed" });
@@ -40,33 +42,18 @@ test("an agent that stalls for a minute in a company switch is told of, and serv
   expect(await agentPid(app)).toBe(pid);
 }, 180_000);
 
-test("a full disk is named, and chat goes on by itself once there is room", async () => {
-  const app = await connect(await launchKorvane({ signIn: true }));
-  const mainPid = await app.mainPid();
-  // Every agent that is started meanwhile inherits the main process's limit.
-  const limitFileSize = (pid: number, bytes: string) => execFileSync("prlimit", [`--pid=${pid}`, `--fsize=${bytes}:`]);
-  await app.page.call("agentAPI.chat.request", chatRequest("slow"));
-  await expect.poll(() => envelopes(app)).not.toEqual([]);
-  for (const pid of [mainPid, await agentPid(app)]) limitFileSize(pid, "0");
-  await untilShown(app.page, "The disk is full");
-
-  for (const pid of [mainPid, await agentPid(app)]) if (pid) limitFileSize(pid, "unlimited");
-  await expect.poll(() => screenText(app.page), patiently).not.toContain(NOTICE);
-  await expectWorkingChat(app, ANN);
-});
-
 test.each(["store.sqlite", "checkpoints.sqlite"])(
   "a damaged %s is named and left alone; one can sign in, work in another company, and retry",
   async (name) => {
-    const fileIn = ({ paths }: Pick<Korvane, "paths">) => join(paths.korvaneHome, "accounts/a1/companies/c1", name);
-    const app = await launchKorvane({
-      signIn: true,
-      prepare(machine) {
-        mkdirSync(dirname(fileIn(machine)), { recursive: true });
-        writeFileSync(fileIn(machine), DAMAGE);
-      },
-    });
-    const reason = `${fileIn(app)}: file is not a database`;
+    const app = await launch();
+    const file = join(app.paths.korvaneHome, "accounts/a1/companies/c1", name);
+    await app.page.call("authAPI.logout");
+    await expectEverybodyOn(app, null);
+    rmSync(dirname(file), { recursive: true });
+    mkdirSync(dirname(file));
+    writeFileSync(file, DAMAGE);
+    await app.signIn();
+    const reason = `${file}: file is not a database`;
     await untilShown(app.page, reason);
     await expectReloadedPageToKnow(app, reason);
 
@@ -79,15 +66,15 @@ test.each(["store.sqlite", "checkpoints.sqlite"])(
     await untilShown(next.page, reason);
     await clickOn(next.page, "Retry");
     expect(await screenText(next.page)).not.toContain("Attempting to reconnect");
-    expect(readFileSync(fileIn(app), "utf8")).toBe(DAMAGE);
-    rmSync(fileIn(app));
+    expect(readFileSync(file, "utf8")).toBe(DAMAGE);
+    rmSync(file);
     await next.page.call("agentAPI.retry");
     await expectWorkingChat(next, ANN);
   },
 );
 
 test("an agent that has exited with 1 is told of; one can sign in without it, and Retry starts it", async () => {
-  const app = await connect(await launchKorvane({ signIn: true }));
+  const app = await connect(await launch());
   await app.test.exitHelper("korvane-agent", 1);
   await untilShown(app.page, "The Agent has stopped.");
   expect(await screenText(app.page)).not.toContain("Attempting to reconnect");
@@ -97,4 +84,19 @@ test("an agent that has exited with 1 is told of; one can sign in without it, an
 
   await clickOn(app.page, "Retry");
   await expectWorkingChat(app, ANN_AT_BETA);
+});
+
+test("a full disk is named, and chat goes on by itself once there is room", async () => {
+  const app = await connect(await launch());
+  const mainPid = await app.mainPid();
+  // Every agent that is started meanwhile inherits the main process's limit.
+  const limitFileSize = (pid: number, bytes: string) => execFileSync("prlimit", [`--pid=${pid}`, `--fsize=${bytes}:`]);
+  await app.page.call("agentAPI.chat.request", chatRequest("slow"));
+  await expect.poll(() => envelopes(app)).not.toEqual([]);
+  for (const pid of [mainPid, await agentPid(app)]) limitFileSize(pid, "0");
+  await untilShown(app.page, "The disk is full");
+
+  for (const pid of [mainPid, await agentPid(app)]) if (pid) limitFileSize(pid, "unlimited");
+  await expect.poll(() => screenText(app.page), patiently).not.toContain(NOTICE);
+  await expectWorkingChat(app, ANN);
 });
