@@ -1,10 +1,11 @@
+import { chatRequest } from "@korvane/agent-core/testing";
 import type { ChatEventMessage, ChatSnapshotResult } from "@korvane/protocol";
-import { makeChatRequest } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import type { AgentProcessState, AgentTransportState } from "#shared/agent/agentStates.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { untilShown } from "./onScreen.ts";
 import { reportedCodes } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 const agentState = ({ page }: Korvane): Promise<AgentProcessState> => page.call("agentAPI.getContextState");
 const transport = ({ page }: Korvane): Promise<AgentTransportState> => page.call("agentAPI.getTransportState");
@@ -12,8 +13,10 @@ const chatEvents = ({ page }: Korvane): Promise<ChatEventMessage[]> => page.hear
 const snapshot = ({ page }: Korvane, sessionId: string): Promise<ChatSnapshotResult> =>
   page.call("agentAPI.chat.getSnapshot", sessionId);
 
-async function untilConnected(app: Korvane, contextLifecycleGeneration: number): Promise<AgentTransportState> {
-  await expect.poll(() => transport(app)).toMatchObject({ status: "connected", contextLifecycleGeneration });
+/** On that generation of the agent's context, if one is given. */
+async function untilConnected(app: Korvane, contextLifecycleGeneration?: number): Promise<AgentTransportState> {
+  const expected = { status: "connected", ...(contextLifecycleGeneration && { contextLifecycleGeneration }) };
+  await expect.poll(() => transport(app)).toMatchObject(expected);
   await expect.poll(() => app.page.call("agentAPI.getPortHealth")).toMatchObject({ connected: true });
   return transport(app);
 }
@@ -38,12 +41,14 @@ async function untilMoreText(app: Korvane, characters: number): Promise<string> 
   return streamedText(app);
 }
 
-/** Signs in and asks for a minute of text. */
+const launch = shareKorvane({ signIn: true });
+
+/** Asks for a minute of text. */
 async function launchAnswering() {
-  const app = await launchKorvane({ signIn: true });
-  const port = await untilConnected(app, 1);
+  const app = await launch();
+  const port = await untilConnected(app);
   await chatEvents(app);
-  await app.page.call("agentAPI.chat.request", makeChatRequest({ input: "slow" }));
+  await app.page.call("agentAPI.chat.request", chatRequest("slow"));
   await untilMoreText(app, 20);
   return { app, port, sessionId: (await chatEvents(app))[0]?.sessionId ?? "" };
 }
@@ -60,14 +65,14 @@ test("an agent killed in mid-answer comes back with the text so far, on a new po
   await untilMoreText(app, 200);
   await killAgent(app);
 
-  const newPort = await untilConnected(app, 3);
+  const newPort = await untilConnected(app, port.contextLifecycleGeneration + 2);
   expect(newPort.runtimeInstanceId).not.toBe(port.runtimeInstanceId);
   const restored = await snapshot(app, sessionId);
   expect(restored.detail.status).toBe("interrupted");
   expect(answerIn(restored).slice(0, seenEarly.length)).toBe(seenEarly);
   expect(await streamedText(app)).toContain(answerIn(restored));
 
-  await app.page.call("agentAPI.chat.request", makeChatRequest({ requestId: "req_2", sessionId, input: "hello" }));
+  await app.page.call("agentAPI.chat.request", chatRequest("hello", { sessionId }));
   await expect.poll(async () => (await snapshot(app, sessionId)).detail.status).toBe("completed");
   await expect.poll(() => reportedCodes(app)).toEqual(["AGENT_PROCESS_LOST"]);
 });
@@ -113,19 +118,19 @@ test("a company switch during a run asks first, and each company keeps its own s
   expect(await app.page.call("authAPI.switchCompany", { companyId: "c2", force: true })).toMatchObject({
     status: "switched",
   });
-  await untilConnected(app, 3);
+  await untilConnected(app, port.contextLifecycleGeneration + 2);
   expect((await agentState(app)).agentContext).toEqual({ accountId: "a1", companyId: "c2" });
   await expect(snapshot(app, sessionId)).rejects.toThrow("Unknown session");
 
   await app.page.call("authAPI.switchCompany", { companyId: "c1" });
-  await untilConnected(app, 5);
+  await untilConnected(app, port.contextLifecycleGeneration + 4);
   expect((await snapshot(app, sessionId)).detail.status).toBe("interrupted");
 });
 
 test("a reload gets a new port while the run goes on, and a quit in mid-answer loses none of the text", async () => {
   const { app, port, sessionId } = await launchAnswering();
   await app.page.reload();
-  expect((await untilConnected(app, 1)).allocationId).not.toBe(port.allocationId);
+  expect((await untilConnected(app, port.contextLifecycleGeneration)).allocationId).not.toBe(port.allocationId);
   const running = await snapshot(app, sessionId);
   expect(running.detail.status).toBe("in_progress");
 

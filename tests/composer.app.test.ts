@@ -7,8 +7,11 @@ import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, envelopes, orderFault, snapshot, until } from "./chatInWindow.ts";
 import { ASSISTANT, composerContent, focusComposer, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { ANN } from "./expectEverybodyOn.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
+import { shareKorvane } from "./shareKorvane.ts";
+
+const launch = shareKorvane({ signIn: true, state: { secureStorage: true }, env: { KORVANE_AGENT_FAULTS: "1" } });
 
 function writeFile({ home }: Korvane, name: string, content: string | Buffer = name): string {
   const path = join(home, name);
@@ -30,8 +33,91 @@ async function userMessages(app: Korvane, sessionId: string) {
   return (await snapshot(app, sessionId)).messages.filter(({ role }) => role === "user");
 }
 
+test("a message to a retired model stays, says why, and goes out with Auto", async () => {
+  const app = await connect(await launch());
+  const { page } = app;
+  const picker = `${ASSISTANT} [role=combobox][aria-label="Select model"]`;
+  const listedModels = () => page.evaluate(() => document.querySelector("[role=listbox]")?.textContent);
+  await focusComposer(page);
+  await page.click(picker);
+  await page.click("[role=listbox] [role=option]:nth-child(3)");
+  await page.waitFor(`${picker}[title="Korvane Swift"]`);
+  await untilShown(page, "Switching models");
+
+  // Opening the list reads it again, as the page does by itself every five minutes.
+  await orderFault(app, { unlistModel: "korvane-swift" });
+  await page.click(picker);
+  await expect.poll(listedModels).toMatch(/task(?!.*Swift).*Steady/);
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.press("Escape");
+
+  await sendFromComposer(page, "Hello");
+  await untilShown(page, "Your selected model is being retired. We switched you to “Auto”.");
+  await untilComposerShows(app, "Hello");
+  expect(await envelopes(app)).toEqual([]);
+
+  await sendFromComposer(page);
+  const { sessionId } = await until(app, isLastWord);
+  expect((await snapshot(app, sessionId)).detail).toMatchObject({ status: "completed", model: { modelRef: "auto" } });
+  await untilComposerShows(app, "");
+});
+
+test("an earlier attachment named with @ keeps its path, and what follows the first message is its session's draft", async () => {
+  const app = await connect(await launch());
+  const { page } = app;
+  const path = writeFile(app, "prices.csv");
+  await focusComposer(page);
+  await app.test.answer("open", [path]);
+  await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
+  await clickOn(page, "Add files");
+  await untilComposerShows(app, "", ["prices.csv"]);
+  await page.waitFor(`${MESSAGE_FIELD}:focus`);
+  await sendFromComposer(page, "Send these to ann@example.com");
+  await page.type("Compare ");
+  const { sessionId } = await until(app, isLastWord);
+  const storedText = async (draftKey: string) =>
+    (await page.call("chatComposerDraftAPI.load", { scope: ANN, draftKey }))?.text;
+  await expect.poll(() => Promise.all([`session:${sessionId}`, "new"].map(storedText))).toEqual(["Compare", undefined]);
+
+  await page.type("@");
+  await page.waitFor(`${ASSISTANT} [role=tabpanel] button`);
+  await page.press("ArrowDown");
+  await page.press("Enter");
+  await sendFromComposer(page, " with last week");
+  await expect
+    .poll(() => userMessages(app, sessionId))
+    .toMatchObject([
+      { parts: [{ text: "Send these to ann@example.com" }, { filePath: path }] },
+      {
+        parts: [
+          { text: expect.stringMatching(/^Compare @input:\S+ with last week$/) },
+          { locatorType: "inputFileId", filePath: path },
+        ],
+      },
+    ]);
+  expect(await page.call("agentAPI.chat.getContextStrip", sessionId)).toMatchObject({
+    inputFiles: [{ filePath: path }],
+  });
+
+  // A refused message is on screen, not in the composer, and yet outlives a crash.
+  await sendFromComposer(page, "refuse");
+  await untilShown(page, "The agent refused the request");
+  await focusComposer(page);
+  await page.type("And the margin?");
+  await untilComposerShows(app, "And the margin?");
+  await expect.poll(() => storedText(`session:${sessionId}`)).toMatch(/^refuse\s+And the margin\?$/);
+  process.kill(await app.mainPid(), "SIGKILL");
+  await app.exited;
+  const next = await app.launchAgain();
+  await next.page.waitFor(MESSAGE_FIELD);
+  await next.page.resize(1920, 900);
+  await untilComposerShows(next, "");
+  await next.page.click('nav[aria-label=Sessions] button[title^="Send these"]');
+  await untilComposerShows(next, "refuseAnd the margin?");
+});
+
 test("a sentence with a skill, a project file and five attachments outlives a quit, and each company has its own", async () => {
-  const app = await launchKorvane({ signIn: true, state: { secureStorage: true } });
+  const app = await launch();
   const { page } = app;
   await focusComposer(page);
   await page.type("Acme 的草稿");
@@ -89,88 +175,4 @@ test("a sentence with a skill, a project file and five attachments outlives a qu
 
   await next.page.call("authAPI.switchCompany", { companyId: "c1" });
   await untilComposerShows(next, "Acme 的草稿");
-});
-
-test("an earlier attachment named with @ keeps its path, and what follows the first message is its session's draft", async () => {
-  const env = { KORVANE_AGENT_FAULTS: "1" };
-  const app = await connect(await launchKorvane({ signIn: true, state: { secureStorage: true }, env }));
-  const { page } = app;
-  const path = writeFile(app, "prices.csv");
-  await focusComposer(page);
-  await app.test.answer("open", [path]);
-  await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
-  await clickOn(page, "Add files");
-  await untilComposerShows(app, "", ["prices.csv"]);
-  await page.waitFor(`${MESSAGE_FIELD}:focus`);
-  await sendFromComposer(page, "Send these to ann@example.com");
-  await page.type("Compare ");
-  const { sessionId } = await until(app, isLastWord);
-  const storedText = async (draftKey: string) =>
-    (await page.call("chatComposerDraftAPI.load", { scope: ANN, draftKey }))?.text;
-  await expect.poll(() => Promise.all([`session:${sessionId}`, "new"].map(storedText))).toEqual(["Compare", undefined]);
-
-  await page.type("@");
-  await page.waitFor(`${ASSISTANT} [role=tabpanel] button`);
-  await page.press("ArrowDown");
-  await page.press("Enter");
-  await sendFromComposer(page, " with last week");
-  await expect
-    .poll(() => userMessages(app, sessionId))
-    .toMatchObject([
-      { parts: [{ text: "Send these to ann@example.com" }, { filePath: path }] },
-      {
-        parts: [
-          { text: expect.stringMatching(/^Compare @input:\S+ with last week$/) },
-          { locatorType: "inputFileId", filePath: path },
-        ],
-      },
-    ]);
-  expect(await page.call("agentAPI.chat.getContextStrip", sessionId)).toMatchObject({
-    inputFiles: [{ filePath: path }],
-  });
-
-  // A refused message is on screen, not in the composer, and yet outlives a crash.
-  await sendFromComposer(page, "refuse");
-  await untilShown(page, "The agent refused the request");
-  await focusComposer(page);
-  await page.type("And the margin?");
-  await untilComposerShows(app, "And the margin?");
-  await expect.poll(() => storedText(`session:${sessionId}`)).toMatch(/^refuse\s+And the margin\?$/);
-  process.kill(await app.mainPid(), "SIGKILL");
-  await app.exited;
-  const next = await app.launchAgain();
-  await next.page.waitFor(MESSAGE_FIELD);
-  await next.page.resize(1920, 900);
-  await untilComposerShows(next, "");
-  await next.page.click('nav[aria-label=Sessions] button[title^="Send these"]');
-  await untilComposerShows(next, "refuseAnd the margin?");
-});
-
-test("a message to a retired model stays, says why, and goes out with Auto", async () => {
-  const app = await connect(await launchKorvane({ signIn: true, env: { KORVANE_AGENT_FAULTS: "1" } }));
-  const { page } = app;
-  const picker = `${ASSISTANT} [role=combobox][aria-label="Select model"]`;
-  const listedModels = () => page.evaluate(() => document.querySelector("[role=listbox]")?.textContent);
-  await focusComposer(page);
-  await page.click(picker);
-  await page.click("[role=listbox] [role=option]:nth-child(3)");
-  await page.waitFor(`${picker}[title="Korvane Swift"]`);
-  await untilShown(page, "Switching models");
-
-  // Opening the list reads it again, as the page does by itself every five minutes.
-  await orderFault(app, { unlistModel: "korvane-swift" });
-  await page.click(picker);
-  await expect.poll(listedModels).toMatch(/task(?!.*Swift).*Steady/);
-  expect(await accessibilityFaults(page)).toEqual([]);
-  await page.press("Escape");
-
-  await sendFromComposer(page, "Hello");
-  await untilShown(page, "Your selected model is being retired. We switched you to “Auto”.");
-  await untilComposerShows(app, "Hello");
-  expect(await envelopes(app)).toEqual([]);
-
-  await sendFromComposer(page);
-  const { sessionId } = await until(app, isLastWord);
-  expect((await snapshot(app, sessionId)).detail).toMatchObject({ status: "completed", model: { modelRef: "auto" } });
-  await untilComposerShows(app, "");
 });
