@@ -6,6 +6,7 @@ import { ANN, ANN_AT_BETA, expectEverybodyOn, WANG } from "./expectEverybodyOn.t
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { untilShown } from "./onScreen.ts";
 import { dialogsShown, findProcess, untilReady } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 const logged = (app: Korvane, text: string) => app.log().filter(({ message }) => message.includes(text));
 const openLink = (app: Korvane, link: string) => app.test.emit("second-instance", [link]);
@@ -14,6 +15,22 @@ const isConnected = ({ page }: Korvane) =>
     ({ connected }) => connected,
     () => false,
   );
+
+const foldersOf = ({ home, paths }: Pick<Korvane, "home" | "paths">) => [
+  paths.userDataDir,
+  join(home, ".config/Korvane-diagnostics"),
+];
+
+/** In folders that others could read until now. */
+const launch = shareKorvane({
+  signIn: true,
+  prepare(machine) {
+    for (const folder of foldersOf(machine)) {
+      mkdirSync(folder, { recursive: true });
+      chmodSync(folder, 0o755);
+    }
+  },
+});
 
 test("closing the terminal quits in order", async () => {
   const inTerminal = (command: string[]) => ["script", "-qc", `exec '${command.join("' '")}'`, "/dev/null"];
@@ -52,24 +69,8 @@ test("a crashed page and a killed browser come back by themselves; when it goes 
   expect(logged(app, "Draft save timed out")).toEqual([]);
 });
 
-test("a launch during the shutdown starts the application again, with its link", async () => {
-  const first = await connect(await launchKorvane({ signIn: true }));
-  // A frozen agent keeps the shutdown going for some seconds.
-  process.kill((await first.page.call("agentAPI.getContextState")).pid, "SIGSTOP");
-  await untilReady(first);
-  first.process.kill("SIGTERM");
-  await expect.poll(() => first.healthJournal().map(({ stage }) => stage)).toContain("agent-shutdown");
-
-  const second = await first.launchAgain({
-    args: ["korvane://workspace/switch?sessionId=x&accountId=a1&companyId=c2"],
-  });
-
-  await first.exited;
-  await expectEverybodyOn(second, ANN_AT_BETA);
-});
-
 test("a link to a company that isn't one's own changes nothing, be it a switch or a sign-in", async () => {
-  const app = await launchKorvane({ signIn: true });
+  const app = await launch();
   await expectEverybodyOn(app, ANN);
   await openLink(app, "korvane://workspace/switch?sessionId=x&accountId=a1&companyId=nonsense");
   await untilShown(app.page, "The link couldn't be followed");
@@ -85,38 +86,8 @@ test("a link to a company that isn't one's own changes nothing, be it a switch o
   expect(logged(app, "auth.switch_company.started")).toEqual([]);
 });
 
-test("a locked keyring costs one start, not the session; Log out doesn't wait for a hanging service", async () => {
-  const first = await launchKorvane({ signIn: true });
-  const stored = readFileSync(first.paths.authSessionPath, "utf8");
-  const locked = await first.restart({ state: { secureStorage: false } });
-  await untilShown(locked.page, "Sign in");
-  expect(readFileSync(first.paths.authSessionPath, "utf8")).toBe(stored);
-
-  const app = await locked.restart({ state: {} });
-  await expectEverybodyOn(app, ANN);
-
-  app.services.addFault({ path: "*/auth/logout", delayMs: 60_000 });
-  const startedAt = performance.now();
-  await app.page.call("authAPI.logout");
-  // That is when the request itself gives up.
-  expect(performance.now() - startedAt).toBeLessThan(30_000);
-  await untilShown(app.page, "Sign in");
-});
-
 test("what is private stays so: in the folders, the log and the window's error reports", async () => {
-  const foldersOf = ({ home, paths }: Pick<Korvane, "home" | "paths">) => [
-    paths.userDataDir,
-    join(home, ".config/Korvane-diagnostics"),
-  ];
-  const app = await launchKorvane({
-    signIn: true,
-    prepare(machine) {
-      for (const folder of foldersOf(machine)) {
-        mkdirSync(folder, { recursive: true });
-        chmodSync(folder, 0o755);
-      }
-    },
-  });
+  const app = await launch();
   expect(foldersOf(app).map((folder) => statSync(folder).mode & 0o777)).toEqual([0o700, 0o700]);
 
   await app.page.evaluate((home: string) => reportError(new Error(`can't open ${home}/a.csv`)), app.home);
@@ -137,6 +108,40 @@ test("what is private stays so: in the folders, the log and the window's error r
   expect(namesOfWang).not.toEqual([]);
   expect(namesOfWang).not.toContain("Ann Lee");
   expect(logged(app, "[bridge] agent port arrived")[0]).toMatchObject({ source: "preload" });
+});
+
+test("a launch during the shutdown starts the application again, with its link", async () => {
+  const first = await connect(await launch());
+  // A frozen agent keeps the shutdown going for some seconds.
+  process.kill((await first.page.call("agentAPI.getContextState")).pid, "SIGSTOP");
+  await untilReady(first);
+  first.process.kill("SIGTERM");
+  await expect.poll(() => first.healthJournal().map(({ stage }) => stage)).toContain("agent-shutdown");
+
+  const second = await first.launchAgain({
+    args: ["korvane://workspace/switch?sessionId=x&accountId=a1&companyId=c2"],
+  });
+
+  await first.exited;
+  await expectEverybodyOn(second, ANN_AT_BETA);
+});
+
+test("a locked keyring costs one start, not the session; Log out doesn't wait for a hanging service", async () => {
+  const first = await launch();
+  const stored = readFileSync(first.paths.authSessionPath, "utf8");
+  const locked = await first.restart({ state: { secureStorage: false } });
+  await untilShown(locked.page, "Sign in");
+  expect(readFileSync(first.paths.authSessionPath, "utf8")).toBe(stored);
+
+  const app = await locked.restart({ state: {} });
+  await expectEverybodyOn(app, ANN);
+
+  app.services.addFault({ path: "*/auth/logout", delayMs: 60_000 });
+  const startedAt = performance.now();
+  await app.page.call("authAPI.logout");
+  // That is when the request itself gives up.
+  expect(performance.now() - startedAt).toBeLessThan(30_000);
+  await untilShown(app.page, "Sign in");
 });
 
 test("a restart by the watchdog keeps the services that the environment named", async () => {
