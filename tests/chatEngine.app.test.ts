@@ -4,17 +4,19 @@ import { chunk } from "es-toolkit";
 import { expect, test, vi } from "vitest";
 import { patiently } from "./chatInWindow.ts";
 import { ASSISTANT, composerContent, sendFromComposer } from "./composerInWindow.ts";
-import { launchKorvane } from "./launchKorvane.ts";
 import { screenText, untilShown } from "./onScreen.ts";
 import { THREAD } from "./panelInWindow.ts";
 import { reportedCodes } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { expectLastRow, pressControl, reloadAndOpen, threadRows } from "./threadInWindow.ts";
 
 const FAULT_WORDS = ["gap", "epoch", "break", "resync"];
 
-/** Two windows on one session, which begins with a turn that has failed. */
+const launch = shareKorvane({ signIn: true, env: { KORVANE_AGENT_FAULTS: "1" } });
+
+/** Two windows on one new session, which begins with a turn that has failed. */
 async function launchTwoWindows() {
-  const app = await launchKorvane({ signIn: true, env: { KORVANE_AGENT_FAULTS: "1" } });
+  const app = await launch();
   await sendFromComposer(app.page, "Fail");
   await untilShown(app.page, "The model could not answer.");
   // The only other window that has a port. Without its query it shows the workbench.

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { CARD, launchWithPanel, SHOWN_TAB, THREAD, textOf, untilReads } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { pressControl } from "./threadInWindow.ts";
 
 const PAGE = "[role=tabpanel]:not([hidden])";
@@ -13,8 +14,10 @@ const TABS = "[data-slot=tab-bar] [role=tab]";
 const APPROVE = `${CARD} [data-slot=option]:enabled`;
 const DETAILS = "\n**重要：**请看\n\n* [x] Photos\n* [ ] Texts\n\n|Week|Goal|\n|-|-|\n|1|200|\n";
 
+const launch = shareKorvane({ signIn: true }, launchWithPanel);
+
 test("a plan is edited in its tab, outlasts a failed save, and is carried out as edited", async () => {
-  const { page } = await launchWithPanel();
+  const { page } = await launch();
   await sendFromComposer(page, "plan");
   await page.waitFor(APPROVE);
   const { items } = await page.call("agentAPI.chat.getSessionList", {});
@@ -61,33 +64,8 @@ test("a plan is edited in its tab, outlasts a failed save, and is carried out as
   expect(await textOf(page, EDITOR)).toBeNull();
 });
 
-test("words that were just typed into a plan outlast a company switch and a quit, and stay in their company", async () => {
-  const app = await launchWithPanel();
-  const { page } = app;
-  async function typeIntoPlan(text: string): Promise<string> {
-    await sendFromComposer(page, "plan");
-    await page.click(`${THREAD} button[aria-label^="Open plan"]`);
-    await page.click(`${EDITOR} ol > li:nth-child(1)`);
-    await page.press("End");
-    await page.type(text);
-    const { items } = await page.call("agentAPI.chat.getSessionList", {});
-    return items[0].sessionId;
-  }
-  const planIn = (company: string, sessionId: string) =>
-    join(app.paths.korvaneHome, "accounts/a1/companies", company, "sessions", sessionId, "plan.md");
-
-  const atAcme = await typeIntoPlan(" Ask Ben.");
-  await page.call("authAPI.switchCompany", { companyId: "c2" });
-  await page.waitFor(MESSAGE_FIELD);
-  const atBeta = await typeIntoPlan(" Ask Eve.");
-  await app.quit();
-  expect(readFileSync(planIn("c1", atAcme), "utf8")).toContain("Ask Ben.");
-  expect(readFileSync(planIn("c2", atBeta), "utf8")).toContain("Ask Eve.");
-  expect(existsSync(planIn("c2", atAcme))).toBe(false);
-});
-
 test("an approval over forty listings is read in one tab, and its results name the three that failed", async () => {
-  const { page } = await launchWithPanel();
+  const { page } = await launch();
   const tabCount = () => page.evaluate((tabs: string) => document.querySelectorAll(tabs).length, TABS);
   await sendFromComposer(page, "approve listings");
   await pressControl(page, "View in tab", CARD);
@@ -115,4 +93,29 @@ test("an approval over forty listings is read in one tab, and its results name t
   await pressControl(page, "View in tab", THREAD);
   await untilReads(page, SHOWN_TAB, "Change the prices of 40 listings");
   expect(await tabCount()).toBe(withApproval + 1);
+});
+
+test("words that were just typed into a plan outlast a company switch and a quit, and stay in their company", async () => {
+  const app = await launch();
+  const { page } = app;
+  async function typeIntoPlan(text: string): Promise<string> {
+    await sendFromComposer(page, "plan");
+    await page.click(`${THREAD} button[aria-label^="Open plan"]`);
+    await page.click(`${EDITOR} ol > li:nth-child(1)`);
+    await page.press("End");
+    await page.type(text);
+    const { items } = await page.call("agentAPI.chat.getSessionList", {});
+    return items[0].sessionId;
+  }
+  const planIn = (company: string, sessionId: string) =>
+    join(app.paths.korvaneHome, "accounts/a1/companies", company, "sessions", sessionId, "plan.md");
+
+  const atAcme = await typeIntoPlan(" Ask Ben.");
+  await page.call("authAPI.switchCompany", { companyId: "c2" });
+  await page.waitFor(MESSAGE_FIELD);
+  const atBeta = await typeIntoPlan(" Ask Eve.");
+  await app.quit();
+  expect(readFileSync(planIn("c1", atAcme), "utf8")).toContain("Ask Ben.");
+  expect(readFileSync(planIn("c2", atBeta), "utf8")).toContain("Ask Eve.");
+  expect(existsSync(planIn("c2", atAcme))).toBe(false);
 });
