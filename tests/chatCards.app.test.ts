@@ -15,6 +15,7 @@ import {
   textOf,
   untilReads,
 } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 const PENNANT = '[aria-label="Waiting for you"] svg';
 const HEADER = `${ASSISTANT} header`;
@@ -56,8 +57,10 @@ async function rename(page: TestPage, title: string, newTitle: string): Promise<
   await page.press("Enter");
 }
 
+const launch = shareKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0.3" } }, launchWithPanel);
+
 test("whatever waits flies its pennant, questions are answered by keys alone, and approvals do what was chosen", async () => {
-  const { page } = await launchWithPanel();
+  const { page } = await launch();
   await sendFromComposer(page, "plan");
   await untilCardHasFocus(page, "Implement this plan?");
   await expectCardWhole(page);
@@ -116,7 +119,7 @@ test("whatever waits flies its pennant, questions are answered by keys alone, an
 });
 
 test("a refused name springs back, and a session archived in mid-answer takes a message once it is unarchived", async () => {
-  const app = await launchWithPanel({ env: { KORVANE_AGENT_SPEED: "0.3" } });
+  const app = await launch();
   const { page } = app;
   await sendFromComposer(page, "Lamps");
   await untilReads(page, THREAD, "sample figures");
