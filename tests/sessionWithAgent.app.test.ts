@@ -2,16 +2,19 @@ import { makeChatRequest } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import type { AgentProcessState } from "#shared/agent/agentStates.ts";
 import { ANN, ANN_AT_BETA, expectEverybodyOn, WANG } from "./expectEverybodyOn.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { reportedCodes } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 /** How long the main process waits for one answer of the agent. */
 const REQUEST_TIMEOUT_MS = 30_000;
 
 const agentState = ({ page }: Korvane): Promise<AgentProcessState> => page.call("agentAPI.getContextState");
 
+const launch = shareKorvane({ signIn: true });
+
 async function launchSignedIn() {
-  const app = await launchKorvane({ signIn: true });
+  const app = await launch();
   await expectEverybodyOn(app, ANN);
   await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
   return { app, pid: Number((await agentState(app)).pid) };

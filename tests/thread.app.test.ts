@@ -7,18 +7,25 @@ import type { UiLanguage } from "#shared/uiLanguage.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { answerAll, connect, envelopes, lastWordOf, orderFault, patiently, snapshot } from "./chatInWindow.ts";
 import { sendFromComposer } from "./composerInWindow.ts";
-import type { Korvane } from "./launchKorvane.ts";
+import type { KorvaneOptions } from "./launchKorvane.ts";
 import { untilGone, untilShown } from "./onScreen.ts";
 import { CARD, launchWithPanel, THREAD, untilReads } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { expectLastRow, pressControl, reloadAndOpen, THREAD_ROWS, threadRows } from "./threadInWindow.ts";
 import { writeLongSession } from "./writeLongSession.ts";
 
 const DIALOG = "[role=dialog]";
 const refusal = { chat: "chat-feedback-submit", error: { code: "STORE_BUSY", message: "Not now" } };
 
-function launchChat(locale: UiLanguage, speed: string): Promise<Korvane> {
-  return launchWithPanel({ state: { locale }, env: { KORVANE_AGENT_SPEED: speed } });
-}
+const chatIn = (locale: UiLanguage, speed: string): KorvaneOptions => ({
+  signIn: true,
+  state: { locale },
+  env: { KORVANE_AGENT_SPEED: speed },
+});
+const launchQuick = {
+  en: shareKorvane(chatIn("en", "0.05"), launchWithPanel),
+  "zh-CN": shareKorvane(chatIn("zh-CN", "0.05"), launchWithPanel),
+};
 
 const count = (page: TestPage, selector: string) =>
   page.evaluate((wanted: string) => document.querySelectorAll(wanted).length, selector);
@@ -44,7 +51,7 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
   const inOrder = (...pieces: string[]) => new RegExp(`^${pieces.join(".*")}`);
 
   test("every kind of turn folds its work above its answer, and reads the same after a reload", async () => {
-    const { page } = await launchChat(language, "0.05");
+    const { page } = await launchQuick[language]();
     /** Folded, the answer follows the header at once. Suggestions come last, when the turn is over. */
     const answered = (answer: string, ...rest: string[]) =>
       expectLastRow(page, inOrder(`${completed} ${answer}`, ...rest, suggestion));
@@ -111,7 +118,7 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
   });
 
   test("so do the turns that use the agent's features", async () => {
-    const app = await connect(await launchChat(language, "0"));
+    const app = await connect(await launchQuick[language]());
     const { page } = app;
     for (const word of ["alert", "remember my lamps", "cron", "skill", "board", "mcp"]) {
       const heard = (await envelopes(app)).length;
@@ -130,7 +137,7 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
   });
 
   test("a link asks, a failure is reported and retried, refused feedback is kept, and a stopped answer stays", async () => {
-    const app = await launchChat(language, "1");
+    const app = await launchWithPanel(chatIn(language, "1"));
     const { page } = app;
     const opened = async () =>
       (await app.test.recorded()).filter(({ kind, data }) => kind === "opened" && data.url?.includes("example.com"));
@@ -198,7 +205,7 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
 });
 
 test("a long session opens at its end, and older turns go in above without moving what is being read", async () => {
-  const { page } = await launchChat("en", "0");
+  const { page } = await launchQuick.en();
   await writeLongSession(page, "Wish", 30);
   await reloadAndOpen(page);
   await expectLastRow(page, /found on “Wish 30”/);
