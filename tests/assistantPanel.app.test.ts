@@ -16,12 +16,14 @@ import {
   textOf,
   untilReads,
 } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { buildWithStandIns } from "./stand-ins/buildWithStandIns.ts";
 import { pressControl } from "./threadInWindow.ts";
 
 const APPROVE = `${CARD} [data-slot=option]:enabled`;
 const error = { code: "STORE_BUSY", message: "The store is busy" };
 let mainScript: string;
+const launch = shareKorvane({ signIn: true }, (options) => launchWithPanel({ ...options, mainScript }));
 
 beforeAll(async () => {
   const build = await buildWithStandIns("besideTheChat.fixture.tsx");
@@ -56,7 +58,7 @@ async function storedWishes(page: TestPage): Promise<string[]> {
 }
 
 test("what another page queues is sent once, also without frames; what can't be sent lands in the composer", async () => {
-  const { page } = await launchWithPanel({ mainScript });
+  const { page } = await launch();
   await page.click(`${ASSISTANT} button[aria-label="Close chat"]`);
   await page.waitFor(`${ASSISTANT}[inert]`);
   await queue(page, "Restock", { newSession: true });
@@ -97,7 +99,7 @@ test("what another page queues is sent once, also without frames; what can't be 
 });
 
 test("a refused decision says so, and Retry carries the plan out as it was edited", async () => {
-  const app = await launchWithPanel({ mainScript });
+  const app = await launch();
   const { page } = app;
   await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
   await clickOn(page, "Plan mode\nPlan first, then execute");
