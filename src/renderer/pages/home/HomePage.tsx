@@ -44,10 +44,13 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     onFiles: (files) => composerRef.current?.addDroppedFiles(files),
   });
 
-  // Whoever has chosen Home can write at once. When the page only comes to light, the focus stays where it is.
+  const [isWriting, setWriting] = useLastingState("home-is-writing", false);
+  const [wasWriting] = useState(isWriting);
+  // Whoever has chosen Home can write at once, and whoever was writing here when the agent restarted goes on. When the
+  // page only comes to light, the focus stays where it is.
   useEffect(() => {
-    if (document.activeElement?.matches("[data-nav-item=home]")) composerRef.current?.focus();
-  }, []);
+    if (wasWriting || document.activeElement?.matches("[data-nav-item=home]")) composerRef.current?.focus();
+  }, [wasWriting]);
 
   function fillComposer(text: string, files?: ComposerAttachment[]): void {
     // The form would keep the focus from the composer.
@@ -69,7 +72,8 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
         />
       )}
       <div ref={scroller} className="h-full overflow-y-auto px-6 pt-16 pb-10 [scrollbar-gutter:stable]">
-        <section className="mx-auto max-w-3xl">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: it only notes whether somebody writes here */}
+        <section className="mx-auto max-w-3xl" onFocus={() => setWriting(true)} onBlur={() => setWriting(false)}>
           <h1 className="mb-6 text-center font-medium text-3xl tracking-[-0.01em]">{t("homeGreeting")}</h1>
           <HomeComposer
             {...{ composerRef, scope, scopeKey, editable, draft, onDraftChange }}
