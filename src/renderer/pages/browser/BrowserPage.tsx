@@ -46,7 +46,7 @@ function BrowsersOfCompany({ scope, isActive }: { scope: SessionScope; isActive:
           </div>
           <p className="mt-0.5 text-muted-foreground text-sm">{t("browserPageDescription")}</p>
         </div>
-        <div className="flex gap-2">
+        <div className="flex flex-wrap gap-2">
           {pageSettings().isDevelopment && (
             <IconButton
               label={more("openTrafficMonitor")}
