@@ -10,7 +10,7 @@ import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
 import { HOME_FIELD } from "./homeInWindow.ts";
 
 const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
-/** By then caches are written, and the garbage of the last step is collected. */
+/** By then caches are written. */
 const SETTLE_MS = 15_000;
 const IDLE_SECONDS = 60;
 const ROUNDS = 10;
@@ -76,11 +76,13 @@ async function measureDay(folder: string) {
   }
 }
 
+/** The memory is that at the minute's end: only then has the garbage of the last steps been collected. */
 async function measureIdleMinute(processIds: () => number[]) {
-  const megabytes = await settledMegabytes(processIds);
+  await sleep(SETTLE_MS);
   const before = processorSecondsOf(processIds());
   await sleep(IDLE_SECONDS * 1000);
-  return { megabytes, percentOfCore: ((processorSecondsOf(processIds()) - before) / IDLE_SECONDS) * 100 };
+  const percentOfCore = ((processorSecondsOf(processIds()) - before) / IDLE_SECONDS) * 100;
+  return { megabytes: megabytesOf(processIds()), percentOfCore };
 }
 
 async function settledMegabytes(processIds: () => number[]): Promise<number> {
