@@ -119,6 +119,8 @@ test("a long session fills from its end, and is read again only as far back as i
   const before = window.view().messages;
 
   await window.show();
+  // Once this is answered, the agent knows that nobody watches the session any more.
+  await window.transport.getSessionDetail(sessionId);
   await addTurns(45, 70);
   pages.mockClear();
   await window.show(sessionId);
