@@ -117,7 +117,8 @@ test("a hanging agent takes nothing from a window or from the main process, not 
   const before = heard();
 
   window.port.postMessage(chatRequest("hello"));
-  void agent.ask("unloadContext");
+  // It never answers, and the question gives up when this test is long over.
+  agent.ask("unloadContext").catch(() => {});
   agent.line.postMessage({ type: "shutdown" });
   // The messages arrive before this request does, and a shutdown would have closed the listener.
   expect((await fetch(`${origin}/health`, { headers })).status).toBe(200);
