@@ -12,6 +12,14 @@ const replacingModules = filesIn(...FOLDERS).filter(
   (file) => file.endsWith(".test.ts") && /^vi\.mock\(/m.test(readFileSync(join(root, file), "utf8")),
 );
 
+/** Page tests that use what only Node's own context has: its cryptography and streams, or the agent's libraries. */
+const NEEDING_NODE = [
+  "src/renderer/chat/runtime/session/scenarios.test.tsx",
+  "src/renderer/pages/appstore/data-assets/dataAssets.test.tsx",
+  "src/renderer/pages/settings/usage/usage.test.tsx",
+  "src/renderer/shell/uploads/uploads.test.tsx",
+];
+
 export default defineConfig({
   plugins: [pageScripts()],
   test: {
@@ -34,9 +42,22 @@ export default defineConfig({
         test: {
           name: "dom",
           environment: "jsdom",
-          // Started sooner than a process.
-          pool: "threads",
+          // A thread loads jsdom once for all its files. It starts anew when they have filled this much of its memory.
+          pool: "vmThreads",
+          vmMemoryLimit: "1GB",
           include: everywhere("*.test.tsx"),
+          exclude: ["**/node_modules/**", ...NEEDING_NODE],
+          setupFiles: "tests/domSetup.ts",
+        },
+      },
+      {
+        extends: true,
+        plugins: [react()],
+        test: {
+          name: "dom-in-node",
+          environment: "jsdom",
+          pool: "threads",
+          include: NEEDING_NODE,
           setupFiles: "tests/domSetup.ts",
         },
       },

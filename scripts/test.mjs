@@ -17,7 +17,7 @@ const stages = {
       check("format and lint", "@biomejs/biome", "check", "--error-on-warnings"),
       ...["node", "page", "tests"].map((side) => check(`types (${side})`, "typescript", "-p", `tsconfig.${side}.json`)),
     ]),
-  unit: async () => [await runTests("--project=node*", "--project=dom")],
+  unit: async () => [await runTests("--project=node*", "--project=dom*")],
   app: async () => {
     // Each of these tests starts a browser and several processes.
     return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() / 2)}`)];
