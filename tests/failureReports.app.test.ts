@@ -4,6 +4,9 @@ import { expect, test } from "vitest";
 import type { LogLine } from "../src/main/telemetry/log/MainLog.ts";
 import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
 import { reportedCodes, untilReady } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
+
+const launch = shareKorvane();
 
 const LOG_UPLOAD = "/business/api/v1/client-error-logs";
 
@@ -89,8 +92,22 @@ test("warnings arrive masked and once, though the service was away and the appli
   ]);
 });
 
+test("an uncaught error of the page names its script by the debug id that the source map carries", async () => {
+  const app = await launch();
+  await app.page.waitFor("#app > *");
+  const script = await app.page.evaluate(() => {
+    const { src } = Object(document.querySelector("script[type=module]"));
+    reportError(Object.assign(new Error("bug"), { stack: `Error: bug\n    at ${src}:1:2` }));
+    return src;
+  });
+
+  const mapPath = join(MAIN_SCRIPT, "../../renderer", `${new URL(script).pathname}.map`);
+  const images = [{ code_file: script, debug_id: JSON.parse(readFileSync(mapPath, "utf8")).debugId }];
+  await expect.poll(() => app.services.errorReports()).toMatchObject([{ debug_meta: { images } }]);
+});
+
 test("a page that crashes is reported, and the launch's whole log goes with it", async () => {
-  const app = await launchKorvane();
+  const app = await launch();
   await expect.poll(() => existsSync(app.paths.logShipperCursorPath)).toBe(true);
   await app.page.crash();
 
@@ -103,18 +120,4 @@ test("a page that crashes is reported, and the launch's whole log goes with it",
         expect.stringContaining("[main][render-process-gone]"),
       ]),
     );
-});
-
-test("an uncaught error of the page names its script by the debug id that the source map carries", async () => {
-  const app = await launchKorvane();
-  await app.page.waitFor("#app > *");
-  const script = await app.page.evaluate(() => {
-    const { src } = Object(document.querySelector("script[type=module]"));
-    reportError(Object.assign(new Error("bug"), { stack: `Error: bug\n    at ${src}:1:2` }));
-    return src;
-  });
-
-  const mapPath = join(MAIN_SCRIPT, "../../renderer", `${new URL(script).pathname}.map`);
-  const images = [{ code_file: script, debug_id: JSON.parse(readFileSync(mapPath, "utf8")).debugId }];
-  await expect.poll(() => app.services.errorReports()).toMatchObject([{ debug_meta: { images } }]);
 });

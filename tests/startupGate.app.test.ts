@@ -46,7 +46,7 @@ test("a committed session whose access hangs is never called a failed login", as
   });
   await clickOn(page, "Sign in");
   // Three tries of 10 s each outlast the 30 s that a sign-in has.
-  await expect.poll(() => screenText(page), patiently).toContain("Network error");
+  await expect.poll(() => screenText(page), { ...patiently, interval: 1000 }).toContain("Network error");
   expect(await page.evaluate(() => document.body.hasAttribute("data-login-failed"))).toBe(false);
 });
 

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { startDisplay } from "@korvane/shell/testing";
+import { once } from "es-toolkit";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { buildReleases, VERSION } from "./buildReleases.ts";
@@ -20,6 +21,7 @@ beforeAll(() => {
   releases = buildReleases();
 }, 300_000);
 afterAll(() => releases?.remove());
+const packUpdate = once(() => releases.pack(releases.steered, "9.1.0"));
 
 /** An installed release that a test can steer, with whatever the feed is to offer. */
 function launchRelease(prepare: KorvaneOptions["prepare"], options: KorvaneOptions = {}) {
@@ -43,7 +45,7 @@ const journal = ({ paths }: Korvane) =>
     .map((line) => JSON.parse(line));
 
 test("a release finds a newer one before anybody has signed in, and restarts into it with the drafts kept", async () => {
-  const file = releases.pack(releases.steered, "9.1.0");
+  const file = packUpdate();
   const app = await launchRelease(({ services }) => services.release({ version: "9.1.0", file }));
   await untilReads(app, "New update available");
   await app.signIn();
@@ -65,23 +67,23 @@ test("a release finds a newer one before anybody has signed in, and restarts int
 });
 
 test("a wrong hash is never installed; a mandatory update that didn't arrive is asked about at the next start", async () => {
-  const file = releases.pack(releases.steered, "9.2.0");
+  const file = packUpdate();
   const app = await launchRelease(({ services }) =>
-    services.release({ version: "9.2.0", file, mandatory: true, badHash: true }),
+    services.release({ version: "9.1.0", file, mandatory: true, badHash: true }),
   );
   await untilReads(app, "The downloaded update could not be verified.");
   expect(await accessibilityFaults(app.page)).toEqual([]);
   expect(installed(app)).toBe(VERSION);
-  expect(readdirSync(join(app.home, "korvane"))).not.toContain("9.2.0");
+  expect(readdirSync(join(app.home, "korvane"))).not.toContain("9.1.0");
 
-  app.services.release({ version: "9.2.0", file, mandatory: true });
+  app.services.release({ version: "9.1.0", file, mandatory: true });
   await clickOn(app.page, "Retry");
-  await untilReads(app, "What is new in 9.2.0");
+  await untilReads(app, "What is new in 9.1.0");
   // What starts isn't the version that was promised.
-  const manifest = join(app.home, "korvane/9.2.0/package.json");
+  const manifest = join(app.home, "korvane/9.1.0/package.json");
   const content = readFileSync(manifest, "utf8");
   rmSync(manifest);
-  writeFileSync(manifest, content.replace("9.2.0", VERSION));
+  writeFileSync(manifest, content.replace("9.1.0", VERSION));
   await app.test.answer("message", 1);
   const before = await app.mainPid();
   await clickOn(app.page, "Update Now");
