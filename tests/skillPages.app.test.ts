@@ -3,9 +3,12 @@ import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
-import { openPage } from "./navigationInWindow.ts";
+import { openPage, switchCompany } from "./navigationInWindow.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import { CARD, launchWithPanel, SHOWN_TAB, sendInNewSession, THREAD, textOf, untilReads } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
+
+const launch = shareKorvane({ signIn: true, env: { KORVANE_AGENT_SEED: "demo" } }, launchWithPanel);
 
 const LIBRARY = "[data-slot=skills-page]";
 const NAME_FIELD = "[role=dialog] input";
@@ -25,7 +28,7 @@ async function copyAs(page: TestPage, name: string): Promise<void> {
 }
 
 test("a failed sync is retried, a skill that is off does nothing, and a new one appears with its files", async () => {
-  const { page } = await launchWithPanel({ env: { KORVANE_AGENT_SEED: "demo" } });
+  const { page } = await launch();
   await openPage(page, "skills");
   await untilReads(page, `${LIBRARY} section[aria-label=Korvane]`, "Sync failed");
   await untilGone(page, "Initializing...");
@@ -62,7 +65,9 @@ test("a failed sync is retried, a skill that is off does nothing, and a new one 
 });
 
 test("a built-in skill is copied, changed in one chat, used in another, and deleted", async () => {
-  const { page } = await launchWithPanel();
+  const { page } = await launch();
+  // Where nobody has made a skill yet.
+  await switchCompany(page, "Beta Trading");
   await openPage(page, "skills");
   await page.click(`${card("create-cron")} p`);
   await chooseAction(page, "create-cron", "Copy as personal skill");

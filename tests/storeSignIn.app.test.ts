@@ -2,11 +2,14 @@ import { expect, test } from "vitest";
 import { holdPageSessions } from "../src/main/browser-mode/runtime/devtools/targets/sessions.ts";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { type BrowserPage, connectToProfile, findPage, findSidePanel } from "./extensionInBrowser.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { closeStore, openStore } from "./storesInWindow.ts";
 
 const SHOP = "https://sellercentral.amazon.com";
 const SLOW = { timeout: 30_000 };
+
+const launch = shareKorvane({ signIn: true });
 
 async function openShop({ page, paths }: Korvane) {
   await openStore(page, "s1");
@@ -23,28 +26,8 @@ const fieldsOf = (tab: BrowserPage) => () =>
   tab.evaluate(() => [...document.querySelectorAll("input")].map(({ value }) => value));
 const submit = (tab: BrowserPage) => tab.evaluate(() => void setTimeout(() => document.forms[0]?.requestSubmit()));
 
-test("account, password and code appear by themselves, and the same form on another host stays empty", async () => {
-  const app = await launchKorvane({
-    signIn: true,
-    prepare: ({ services }) => services.patchState({ stores: { s1: { allowedDomains: ["amazon.com", "amazon.ca"] } } }),
-  });
-  const { browser, tab } = await openShop(app);
-  await browser.createPage("https://sellercentral.amazon.ca/ap/signin");
-  const elsewhere = await findPage(browser, "amazon.ca");
-  await expect.poll(fieldsOf(elsewhere), SLOW).toHaveLength(2);
-
-  await browser.activatePage(tab.pageId);
-  await browser.navigate(tab.pageId, `${SHOP}/ap/signin`);
-  await expect.poll(fieldsOf(tab), SLOW).toEqual(["ann@example.com", "local"]);
-  await submit(tab);
-  await expect.poll(fieldsOf(tab), SLOW).toEqual(["123456"]);
-  await submit(tab);
-  await expect.poll(tab.text, SLOW).toContain("Signed in as ann@example.com");
-  expect(await fieldsOf(elsewhere)()).toEqual(["", ""]);
-});
-
 test("a new passkey is kept, and signs in after the next launch, also after a fill in its tab", async () => {
-  const app = await launchKorvane({ signIn: true });
+  const app = await launch();
   const first = await openShop(app);
   await first.browser.navigate(first.tab.pageId, `${SHOP}/passkey`);
   await first.tab.press("Create a passkey");
@@ -58,4 +41,23 @@ test("a new passkey is kept, and signs in after the next launch, also after a fi
   await browser.navigate(tab.pageId, `${SHOP}/passkey`);
   await tab.press("Use a passkey");
   await expect.poll(tab.text, SLOW).toContain(`Used ${kept?.passkey.credentialId}`);
+  await closeStore(app.page, "s1");
+});
+
+test("account, password and code appear by themselves, and the same form on another host stays empty", async () => {
+  const app = await launch();
+  app.services.patchState({ stores: { s1: { allowedDomains: ["amazon.com", "amazon.ca"] } } });
+  const { browser, tab } = await openShop(app);
+  await browser.createPage("https://sellercentral.amazon.ca/ap/signin");
+  const elsewhere = await findPage(browser, "amazon.ca");
+  await expect.poll(fieldsOf(elsewhere), SLOW).toHaveLength(2);
+
+  await browser.activatePage(tab.pageId);
+  await browser.navigate(tab.pageId, `${SHOP}/ap/signin`);
+  await expect.poll(fieldsOf(tab), SLOW).toEqual(["ann@example.com", "local"]);
+  await submit(tab);
+  await expect.poll(fieldsOf(tab), SLOW).toEqual(["123456"]);
+  await submit(tab);
+  await expect.poll(tab.text, SLOW).toContain("Signed in as ann@example.com");
+  expect(await fieldsOf(elsewhere)()).toEqual(["", ""]);
 });
