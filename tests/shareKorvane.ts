@@ -46,7 +46,7 @@ async function startOver({ page, services, signIn }: Korvane, { signIn: wanted }
   services.clearFaults();
   const context = await page.call("authAPI.getAppContext");
   const { account = "a1", company = "c1" } = wanted === true ? {} : (wanted ?? {});
-  const isAsWanted = isEqual(context, wanted ? { accountId: account, companyId: company } : null);
+  const isAsWanted = wanted && isEqual(context, { accountId: account, companyId: company });
   if (!isAsWanted) {
     if (context) await page.call("authAPI.logout");
     services.reset();
