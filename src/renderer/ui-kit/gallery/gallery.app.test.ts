@@ -159,10 +159,13 @@ test("the hidden tags show under the pointer and can be removed there, without t
   await field.focus();
   const counter = sample("multi-select").locator("[data-slot=tag-counter]").first();
   await counter.hover();
-  await page.getByRole("dialog").getByRole("button", { name: "Remove Japan" }).click();
+  const popup = page.getByRole("dialog");
+  // A click beside the growing popup would be tried again after scrolling, which takes the pointer off the counter.
+  await popup.evaluate((found) => Promise.allSettled(found.getAnimations().map(({ finished }) => finished)));
+  await popup.getByRole("button", { name: "Remove Japan" }).click();
   await expect.poll(() => counter.innerText()).toBe("+2");
   await page.mouse.move(0, 0);
-  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await popup.waitFor({ state: "detached" });
   expect(await hasFocus(field)).toBe(true);
   expect(await sample("multi-select").getByRole("combobox").getAttribute("aria-expanded")).toBe("false");
 });

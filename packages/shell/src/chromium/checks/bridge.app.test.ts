@@ -9,14 +9,15 @@ declare const api: Api;
 declare const window: Window & { atFirst: number[]; seen: unknown[] };
 
 describe.each(SCREENS)("the bridge, %s", (screen) => {
-  const { launch } = useCheckApp(screen);
+  // As in a container or a service: no locale is set, and file names are UTF-8 all the same.
+  const { borrow } = useCheckApp(screen, { LANG: "", LC_CTYPE: "", LC_ALL: "" });
 
   test("a page's first script finds every exposed object, also after a reload; its frames find none", async () => {
     const foreign = await serve((_request, response) => {
       response.setHeader("content-type", "text/html");
       response.end("<script>parent.postMessage([typeof api, typeof shellPiece], '*')</script>");
     });
-    const { page } = await launch();
+    const { page } = await borrow();
     expect(await page.evaluate(() => window.atFirst)).toEqual([5, 42]);
     await page.reload();
     expect(await page.evaluate(() => window.atFirst)).toEqual([5, 42]);
@@ -35,7 +36,7 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
   });
 
   test("results, callbacks, copies and errors cross it; unsubscribing ends a subscription", async () => {
-    const app = await launch();
+    const app = await borrow();
     const { page } = app;
     expect(await page.evaluate(() => api.mapWith({ values: [1, 2], map: (value) => value * 10 }))).toEqual([10, 20]);
     const rich = {
@@ -73,7 +74,7 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
   });
 
   test("10,000 messages and one of 20 MB pass a helper's port in order; either end's going closes the other", async () => {
-    const app = await launch();
+    const app = await borrow();
     await app.page.waitFor("h1");
     await app.inMain((main) => void main.connectHelper());
     const outcome = await app.page.evaluate(async () => {
@@ -97,8 +98,7 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
   });
 
   test("dropped files and folders give their paths within the event, a pasted picture gives none", async () => {
-    // As in a container or a service: no locale is set, and file names are UTF-8 all the same.
-    const app = await launch({ env: { LANG: "", LC_CTYPE: "", LC_ALL: "" } });
+    const app = await borrow();
     const { page } = app;
     const [file, folder, picture] = ['报表 "1".txt', "folder", "dot.png"].map((name) => join(app.home, name)) as [
       string,
@@ -127,7 +127,7 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
   });
 
   test("a frame's script can't pose as the bridge to learn a file's path", async () => {
-    const app = await launch();
+    const app = await borrow();
     const file = join(app.home, "secret.txt");
     writeFileSync(file, "1");
     await app.page.evaluate(() => {
@@ -149,7 +149,7 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
   });
 
   test("in a burst, the code that awaits an answer runs before the message behind that answer", async () => {
-    const app = await launch();
+    const app = await borrow();
     await app.inMain((main) => {
       main.shell.channels.handle("snapshot", () => {
         main.window().send("news", "before");
@@ -166,7 +166,7 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
   });
 
   test("a message waits while the page asks for a path", async () => {
-    const { page } = await launch();
+    const { page } = await borrow();
     const order = await page.evaluate(async () => {
       const steps: string[] = [];
       const answered = api.request("echo", "answer").then((answer) => steps.push(answer));

@@ -12,10 +12,10 @@ const loadable = (app: CheckApp, address: string) =>
   app.inMain(({ shell }, it) => shell.previews.loadable(it), address);
 
 describe.each(SCREENS)("what pages may load, %s", (screen) => {
-  const { launch } = useCheckApp(screen);
+  const { launch, borrow } = useCheckApp(screen);
 
   test("a worker reads a 200 MB preview without holding up the main process", { retry: 2 }, async () => {
-    const app = await launch();
+    const app = await borrow();
     const file = join(app.home, "big.bin");
     writeFileSync(file, "");
     truncateSync(file, 200 * 2 ** 20);
@@ -32,7 +32,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
   });
 
   test("a video seeks, and sandboxed HTML shows the picture beside it but can't read it", async () => {
-    const app = await launch();
+    const app = await borrow();
     const [video, html] = [join(app.home, "clip.webm"), join(app.home, "报告 1.html")];
     execFileSync("ffmpeg", [
       "-v",
@@ -71,7 +71,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
   });
 
   test("a page finds its settings and its previews' origin; the loopback port refuses anybody else", async () => {
-    const app = await launch();
+    const app = await borrow();
     const settings = await app.page.evaluate(() => [
       document.compatMode,
       document.getElementById("settings")?.textContent,
@@ -96,7 +96,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
       response.setHeader("content-type", "text/html");
       response.end(`<body style="margin: 0; height: 100vh" onclick="window.open('https://example.com/pop-up')">`);
     });
-    const app = await launch();
+    const app = await borrow();
     const { page } = app;
     await page.evaluate(async (src: string) => {
       document.body.innerHTML = `<a id=blank target=_blank href="https://example.com/blank">1</a>
@@ -125,7 +125,8 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     expect(await page.evaluate(() => location.href)).toBe("https://app.invalid/index.html");
     expect(await page.call("api.request", "echo", "still here")).toBe("still here");
     await page.close();
-    await expect.poll(app.events).toEqual(["1 finished-loading", "1 ready-to-show", "1 close", "1 closed"]);
+    const events = ["finished-loading", "ready-to-show", "close", "closed"];
+    await expect.poll(app.events).toEqual(events.map((event) => `${app.windowId} ${event}`));
   });
 
   test("Ctrl+W in a frame, however deep, is the page's to use, and else closes the window", async () => {
@@ -136,7 +137,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
       if (url === "/outer") response.end(`<body style="margin: 0"><iframe src="${otherSite}"></iframe>`);
       else response.end(`<script>${forgery}; onclick = () => top.postMessage("clicked", "*")</script>`);
     });
-    const app = await launch();
+    const app = await borrow();
     const { page } = app;
     await page.evaluate(async (src: string) => {
       const note = (what: string) => document.querySelector("output")?.append(`${what};`);
@@ -159,11 +160,11 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     await page.click("#near");
     await page.press("Control+w");
     await expect.poll(noted).toMatch(/^(clicked;)+far;near;$/);
-    expect(await app.events()).not.toContain("1 close");
+    expect(await app.events()).not.toContain(`${app.windowId} close`);
 
     await page.evaluate(() => document.querySelector("output")?.remove());
     await page.press("Control+w");
-    await expect.poll(app.events).toContain("1 closed");
+    await expect.poll(app.events).toContain(`${app.windowId} closed`);
   });
 
   test("an API origin is readable, with its headers and failures; another origin is not", async () => {
@@ -193,7 +194,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
   });
 
   test("downloads overwrite nothing", async () => {
-    const app = await launch();
+    const app = await borrow();
     const folder = await app.inMain(({ shell }) => shell.app.path("downloads"));
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, "orders.csv"), "old");
@@ -205,6 +206,6 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
       Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(join(folder, name), "utf8")]));
     await expect.poll(contents).toEqual({ "orders.csv": "old", "orders (1).csv": "new", "orders (2).csv": "new" });
     await app.page.close();
-    await expect.poll(app.events).toContain("1 close");
+    await expect.poll(app.events).toContain(`${app.windowId} close`);
   });
 });
