@@ -52,6 +52,17 @@ async function addToChat(page: TestPage): Promise<void> {
 async function pressInFrame(page: TestPage, buttonNumber: number): Promise<void> {
   await page.waitFor(LOADED_FRAME);
   await page.evaluate((shown: string) => document.querySelector<HTMLElement>(`${shown} iframe`)?.focus(), SHOWN_PAGE);
+  // Keys go to the application's page until the browser has heard where the focus is.
+  const listen = () => {
+    delete document.body.dataset.key;
+    document.onkeydown = ({ key }) => void Object.assign(document.body.dataset, { key });
+  };
+  const hearsKey = async () => {
+    await page.evaluate(listen);
+    await page.press("F13");
+    return page.evaluate(() => document.body.dataset.key);
+  };
+  await expect.poll(hearsKey).toBeUndefined();
   for (let presses = 0; presses < buttonNumber; presses++) await page.press("Tab");
   await page.press("Enter");
 }

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from "vitest";
+import { connect } from "./chatInWindow.ts";
 import { ANN, ANN_AT_BETA } from "./expectEverybodyOn.ts";
 import type { Korvane, KorvaneOptions } from "./launchKorvane.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -14,7 +15,7 @@ beforeAll(async () => {
 });
 
 async function launchAtAcme(): Promise<Korvane> {
-  const app = await launch();
+  const app = await connect(await launch());
   await app.page.waitFor("textarea#c1");
   // The page reads its access again when the agent is ready. That request must not meet what a test sets up.
   await expect.poll(() => app.page.evaluate(() => window.standIns.queryClient.isFetching())).toBe(0);
