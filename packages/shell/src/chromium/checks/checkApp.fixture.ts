@@ -22,8 +22,6 @@ const POLICY = `default-src 'self' blob: preview:; script-src 'self' 'unsafe-inl
 const PAGES = {
   "index.html": `<!doctype html><html><head><title>Shell check</title><script>
     window.atFirst = [api.maths.sum(2, 3), second.answer];
-    window.frameCount = 0;
-    (function count() { frameCount++; requestAnimationFrame(count); })();
   </script></head><body><h1>Shell check</h1></body></html>`,
   "empty.html": "<!doctype html><title>Empty</title>",
   "painted.html": "<!doctype html><title>Painted</title><h1>Shell check</h1>",

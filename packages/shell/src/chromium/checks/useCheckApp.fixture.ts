@@ -1,11 +1,12 @@
 import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterAll, beforeAll, onTestFailed, onTestFinished } from "vitest";
+import { afterAll, beforeAll, onTestFinished } from "vitest";
 import type { WindowOptions } from "../../index.ts";
 import type { LaunchOptions } from "../../testing/index.ts";
 import { buildCheckApp, type CheckApp } from "./checkApp.fixture.ts";
 import { startDisplay } from "./display.fixture.ts";
+import type { Main } from "./main.fixture.ts";
 
 export const SCREENS = ["headless", "under a window manager"] as const;
 
@@ -35,12 +36,12 @@ export function useCheckApp(screen: (typeof SCREENS)[number] = "headless", share
     async borrow(options?: Partial<WindowOptions>): Promise<CheckApp & { windowId: number }> {
       shared ??= await built.launch({ display: display?.name, args: ["--no-window"], env: sharedEnv });
       const app = shared;
-      onTestFailed(async () => {
+      onTestFinished(async ({ task }) => {
+        if (task.result?.state !== "fail") return app.inMain(closeAll);
         shared = undefined;
         await app.stop();
       });
       const windowId = await app.inMain((main, windowOptions) => {
-        for (const window of main.shell.windows.all()) window.destroy();
         for (const list of [main.events, main.consoleLines]) list.length = 0;
         return main.open(windowOptions).id;
       }, options);
@@ -49,6 +50,10 @@ export function useCheckApp(screen: (typeof SCREENS)[number] = "headless", share
     /** Runs a program on the display, and gives its output. */
     onDisplay: (program: string, ...args: string[]) => display?.run(program, ...args) ?? "",
   };
+}
+
+function closeAll({ shell }: Main): void {
+  for (const window of shell.windows.all()) window.destroy();
 }
 
 /** A server for the length of a test. Gives its origin. */

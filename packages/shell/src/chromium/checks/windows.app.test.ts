@@ -11,6 +11,15 @@ declare const window: Window & { frameCount: number };
 
 const commandLineOf = (pid: number | undefined) => readFileSync(`/proc/${pid}/cmdline`, "utf8");
 
+/** Not on every page: it would keep all of them drawing. */
+function countFrames(): void {
+  window.frameCount = 0;
+  (function count() {
+    window.frameCount++;
+    requestAnimationFrame(count);
+  })();
+}
+
 async function pagePid(app: CheckApp, index = 0): Promise<number> {
   const ask = () => app.inMain((main, at) => main.window(at).processId(), index);
   await expect.poll(ask).toBeDefined();
@@ -18,7 +27,7 @@ async function pagePid(app: CheckApp, index = 0): Promise<number> {
 }
 
 describe.each(SCREENS)("windows, %s", (screen) => {
-  const { launch, onDisplay } = useCheckApp(screen);
+  const { launch, borrow, onDisplay } = useCheckApp(screen);
   const hasScreen = screen !== "headless";
   const listed = () => onDisplay("wmctrl", "-l").includes("Shell check");
 
@@ -40,8 +49,8 @@ describe.each(SCREENS)("windows, %s", (screen) => {
       else await page.close();
       await expect.poll(async () => (await app.events()).slice(-3)).toEqual(["1 show", "1 close", "1 hide"]);
       await expect.poll(listed).toBe(false);
-      const frames = await page.evaluate(() => window.frameCount);
-      await expect.poll(() => page.evaluate(() => window.frameCount)).toBeGreaterThan(frames + 20);
+      await page.evaluate(countFrames);
+      await expect.poll(() => page.evaluate(() => window.frameCount)).toBeGreaterThan(20);
       await page.reload();
       await page.evaluate(() => void setTimeout(() => location.reload()));
       const loads = async () => (await app.events()).filter((event) => event === "1 finished-loading").length;
@@ -59,9 +68,8 @@ describe.each(SCREENS)("windows, %s", (screen) => {
   });
 
   test("states and bounds reach the real window, which keeps its minimum size", async () => {
-    const app = await launch({ args: ["--no-window"] });
+    const app = await borrow({ minWidth: 700, minHeight: 500 });
     const width = () => app.page.evaluate(() => outerWidth);
-    await app.inMain((main) => void main.open({ minWidth: 700, minHeight: 500 }));
     await expect.poll(width).toBe(900);
     await app.inMain((main) => main.window().setFullScreen(true));
     await expect.poll(width).toBe(1600);
@@ -69,18 +77,16 @@ describe.each(SCREENS)("windows, %s", (screen) => {
     await expect.poll(width).toBe(900);
     await app.inMain((main) => main.window().setBounds({ x: 40, y: 50, width: 100, height: 600 }));
     await expect.poll(width).toBe(700);
-    expect((await app.events()).filter((event) => !/load|ready/.test(event))).toEqual([
-      "1 enter-full-screen",
-      "1 minimize",
-      "1 restore",
-      "1 leave-full-screen",
-    ]);
+    const changes = ["enter-full-screen", "minimize", "restore", "leave-full-screen"];
+    expect((await app.events()).filter((event) => !/load|ready/.test(event))).toEqual(
+      changes.map((change) => `${app.windowId} ${change}`),
+    );
   });
 
   test.runIf(hasScreen)("what the user does to a window is noticed", async () => {
-    const app = await launch({ args: ["--no-window"] });
-    await app.inMain((main) => void main.open({ minWidth: 700, minHeight: 500 }));
-    await expect.poll(listed).toBe(true);
+    const app = await borrow({ minWidth: 700, minHeight: 500 });
+    // The one of the test before may take a moment to go.
+    await expect.poll(() => onDisplay("wmctrl", "-l").split("\n")).toEqual([expect.stringContaining("Shell check")]);
     await expect.poll(() => app.page.evaluate(() => outerWidth)).toBe(900);
     const id = onDisplay("wmctrl", "-l").split(" ")[0] ?? "";
     onDisplay("xdotool", "windowsize", id, "550", "600");
@@ -88,11 +94,11 @@ describe.each(SCREENS)("windows, %s", (screen) => {
     onDisplay("wmctrl", "-i", "-r", id, "-b", "add,maximized_vert,maximized_horz");
     await expect.poll(() => app.inMain((main) => main.window().isMaximized())).toBe(true);
     onDisplay("xdotool", "windowminimize", id);
-    await expect.poll(app.events).toContain("1 minimize");
+    await expect.poll(app.events).toContain(`${app.windowId} minimize`);
     await expect.poll(() => app.inMain(({ shell }) => shell.windows.focused()?.id)).toBeUndefined();
     onDisplay("xdotool", "windowactivate", id);
-    await expect.poll(app.events).toContain("1 restore");
-    await expect.poll(() => app.inMain(({ shell }) => shell.windows.focused()?.id)).toBe(1);
+    await expect.poll(app.events).toContain(`${app.windowId} restore`);
+    await expect.poll(() => app.inMain(({ shell }) => shell.windows.focused()?.id)).toBe(app.windowId);
 
     onDisplay("xdotool", "windowminimize", id);
     await expect.poll(() => app.inMain((main) => main.window().isMinimized())).toBe(true);
@@ -106,7 +112,7 @@ describe.each(SCREENS)("windows, %s", (screen) => {
   test.runIf(hasScreen)(
     "a right click opens a menu in a text field, and none elsewhere, not even in a frame",
     async () => {
-      const app = await launch();
+      const app = await borrow();
       await app.inMain((main) => main.window().maximize());
       await expect.poll(() => app.page.evaluate(() => innerWidth)).toBe(1600);
       await app.page.evaluate(() => {
@@ -128,7 +134,7 @@ describe.each(SCREENS)("windows, %s", (screen) => {
   );
 
   test("a notification is shown where there is a screen, and tells how it ended", async () => {
-    const app = await launch();
+    const app = await borrow();
     await app.page.waitFor("h1");
     await app.inMain(({ shell, events }) => {
       // Past the scripted desktop, which would only record it.
@@ -208,7 +214,7 @@ describe.each(SCREENS)("windows, %s", (screen) => {
   });
 
   test("console lines name their source, dialogs hold nothing up, and a missing page fails to load", async () => {
-    const app = await launch();
+    const app = await borrow();
     await app.page.evaluate(() => {
       console.info("stores", { count: 2 }, [1], null, confirm("Sure?"));
       api.log("from the bridge");
@@ -226,8 +232,8 @@ describe.each(SCREENS)("windows, %s", (screen) => {
           source: "renderer",
         },
       ]);
-    await app.inMain((main) => void main.open({ page: "..%2Fbridge.js" }));
+    const lost = await app.inMain((main) => main.open({ page: "..%2Fbridge.js" }).id);
     await app.test.page(1).waitFor("body");
-    expect((await app.events()).filter((event) => event.startsWith("2"))).toEqual(["2 failed-loading"]);
+    expect((await app.events()).filter((event) => event.startsWith(`${lost} `))).toEqual([`${lost} failed-loading`]);
   });
 });
