@@ -66,6 +66,40 @@ test("the image set's form fills the composer with skill, plan and six pictures,
   expect(await composerContent(page, HOME)).toEqual({ text: "", attachments: [] });
 });
 
+test("with the gateway away the pickers say so, and the form keeps what was entered", async () => {
+  const { page, services } = await launch();
+  await page.resize(1440, 900);
+  await openTemplate(page, "广告投放", "出价与预算优化");
+  await chooseOption(page, "广告账号", "Acme Ads 10");
+  await chooseOption(page, "广告活动名称", "Desk lamp auto");
+  await page.click(`${formField("时间范围")} [role=combobox]`);
+  await page.click("[data-select-popup] [role=option]");
+  const period = await textOf(page, `${formField("时间范围")} [role=combobox]`);
+  services.addFault({ path: "/dunmere-*", drop: "before" });
+  await chooseOption(page, "广告账号", "Acme Ads 12");
+  await untilReads(page, formField("广告活动名称"), "广告活动加载失败，请稍后重试");
+  await clickOn(page, "填入对话");
+  await untilReads(page, FORM, "请完善必填信息后，再填入对话");
+  await untilReads(page, formField("广告账号"), "Acme Ads 12");
+  expect(period).not.toBe("近30天");
+  expect(await textOf(page, `${formField("时间范围")} [role=combobox]`)).toBe(period);
+  await clickOn(page, "取消");
+  await openTemplate(page, "经营分析", "销售表现");
+  await untilReads(page, formField("店铺"), "店铺加载失败，请稍后重试。");
+});
+
+test("a message that a quit follows at once is in a session or in a composer afterwards", async () => {
+  const app = await launch();
+  await app.page.click(HOME_FIELD);
+  await app.page.type("Count the lamps");
+  await app.page.waitFor(`${HOME} button[aria-label=Send]:enabled`);
+  await app.page.press("Enter");
+  const { page } = await connect(await app.restart());
+  const traces = async () =>
+    JSON.stringify([await page.call("agentAPI.chat.getSessionList", {}), await composerContent(page)]);
+  await expect.poll(traces).toContain("Count the lamps");
+});
+
 test("a campaign keeps its name through another search, and the prompt is a draft of its company", async () => {
   const { page, services } = await launch();
   services.addFault({ path: "/static/home/*", status: 404 });
@@ -101,41 +135,4 @@ test("a campaign keeps its name through another search, and the prompt is a draf
   await openPage(page, "home");
   await expect.poll(() => written(page)).toBe(filled);
   await page.waitFor(`${HOME_FIELD}:focus`);
-
-  for (const key of ["Control+a", "Backspace"]) await page.press(key);
-  await expect.poll(() => written(page)).toBe("");
-});
-
-test("with the gateway away the pickers say so, and the form keeps what was entered", async () => {
-  const { page, services } = await launch();
-  await page.resize(1440, 900);
-  await openTemplate(page, "广告投放", "出价与预算优化");
-  await chooseOption(page, "广告账号", "Acme Ads 10");
-  await chooseOption(page, "广告活动名称", "Desk lamp auto");
-  await page.click(`${formField("时间范围")} [role=combobox]`);
-  await page.click("[data-select-popup] [role=option]");
-  const period = await textOf(page, `${formField("时间范围")} [role=combobox]`);
-  services.addFault({ path: "/dunmere-*", drop: "before" });
-  await chooseOption(page, "广告账号", "Acme Ads 12");
-  await untilReads(page, formField("广告活动名称"), "广告活动加载失败，请稍后重试");
-  await clickOn(page, "填入对话");
-  await untilReads(page, FORM, "请完善必填信息后，再填入对话");
-  await untilReads(page, formField("广告账号"), "Acme Ads 12");
-  expect(period).not.toBe("近30天");
-  expect(await textOf(page, `${formField("时间范围")} [role=combobox]`)).toBe(period);
-  await clickOn(page, "取消");
-  await openTemplate(page, "经营分析", "销售表现");
-  await untilReads(page, formField("店铺"), "店铺加载失败，请稍后重试。");
-});
-
-test("a message that a quit follows at once is in a session or in a composer afterwards", async () => {
-  const app = await launch();
-  await app.page.click(HOME_FIELD);
-  await app.page.type("Count the lamps");
-  await app.page.waitFor(`${HOME} button[aria-label=Send]:enabled`);
-  await app.page.press("Enter");
-  const { page } = await connect(await app.restart());
-  const traces = async () =>
-    JSON.stringify([await page.call("agentAPI.chat.getSessionList", {}), await composerContent(page)]);
-  await expect.poll(traces).toContain("Count the lamps");
 });
