@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { version } from "../package.json";
 import { createDevice } from "../src/main/telemetry/createDevice.ts";
+import { HOME_FIELD } from "./homeInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 
 function eventsTaken({ services }: Korvane): unknown[] {
@@ -11,6 +12,8 @@ function eventsTaken({ services }: Korvane): unknown[] {
 
 test("named events arrive with company, device and version, also after the service was away; wrong ones never", async () => {
   const app = await launchKorvane({ signIn: true });
+  // The panels report that they open, which they mustn't do in the middle of the sign-out.
+  await app.page.waitFor(HOME_FIELD);
   const openApp = (properties: object) => app.page.call("telemetry.track", "appstore_app_open", properties);
   const eventsNamed = (name: string) => eventsTaken(app).filter((event) => Object(event).event_type === name);
 

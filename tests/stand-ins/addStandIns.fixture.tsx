@@ -42,9 +42,12 @@ export function addStandIns(): void {
 /** Holds its text in memory, and saves it only when it is asked to. */
 function Composer() {
   const { text, freezes } = useDraft();
+  const scope = useReadyScope();
+  // They come with the signed-in window's code, and mount anew what they enclose: a click before that would be lost.
+  const hasProviders = useShellSlots(({ ChatProviders }) => ChatProviders !== undefined);
   return (
     <textarea
-      id={useReadyScope()?.companyId}
+      id={hasProviders ? scope?.companyId : undefined}
       readOnly={freezes > 0}
       value={text}
       onChange={({ target }) => useDraft.setState({ text: target.value })}
