@@ -30,7 +30,8 @@ test("the agent opens a store, reads it, fetches its report, stops when told, an
   const { downloads } = Object(await runStoreTool(page, "s1", "browser_get_downloads"));
   expect(downloads).toMatchObject([{ state: "completed" }]);
   const { savePath } = downloads[0];
-  expect((await lastRow()).split(savePath)).toHaveLength(2);
+  // The answer's last words may still be coming.
+  await expect.poll(async () => (await lastRow()).split(savePath)).toHaveLength(2);
   expect([readdirSync(dirname(savePath)), readFileSync(savePath, "utf8")]).toEqual([
     [basename(savePath)],
     expect.stringContaining("sku,units"),

@@ -110,23 +110,29 @@ test("a store opens in six stages, outlives its access token, and closes when it
 
   await openStore(page, "s1");
   const tokenEnd = services.now() + 10_000;
-  expect((await storeEvents(page, "s1")).flatMap((event) => ("stage" in event ? event.stage : []))).toEqual([
-    "requesting-permission",
-    "preparing-browser-plugins",
-    "syncing-browser-data",
-    "starting-secure-tunnel",
-    "checking-browser-kernel",
-    "launching-browser",
-  ]);
+  const stages = async () => (await storeEvents(page, "s1")).flatMap((event) => ("stage" in event ? event.stage : []));
+  await expect
+    .poll(stages)
+    .toEqual([
+      "requesting-permission",
+      "preparing-browser-plugins",
+      "syncing-browser-data",
+      "starting-secure-tunnel",
+      "checking-browser-kernel",
+      "launching-browser",
+    ]);
   const running = { runtimes: [{ target: storeTarget("s1"), status: "running", port: expect.any(Number) }] };
-  expect(await page.call("browserModeAPI.getSnapshot")).toMatchObject({
-    ...running,
-    // On a busy machine the plugin may start later than the launch waits for it.
-    pluginRuns: [{ completed: true, results: [{ status: expect.stringMatching(/^(loaded|load_unverified)$/) }] }],
-  });
-  expect(await page.call("browserModeAPI.listLivePages", storeTarget("s1"))).toContainEqual(
-    expect.objectContaining({ url: expect.stringContaining("/security-check") }),
-  );
+  await expect
+    .poll(() => page.call("browserModeAPI.getSnapshot"))
+    .toMatchObject({
+      ...running,
+      // On a busy machine the plugin may start later than the launch waits for it.
+      pluginRuns: [{ completed: true, results: [{ status: expect.stringMatching(/^(loaded|load_unverified)$/) }] }],
+    });
+  // The store is open before its first page has an address.
+  await expect
+    .poll(() => page.call("browserModeAPI.listLivePages", storeTarget("s1")))
+    .toContainEqual(expect.objectContaining({ url: expect.stringContaining("/security-check") }));
 
   const sessions = openSessions(app);
   const lastBeat = () => Object.values(services.state().runtimeSessions)[0]?.seenAt;
