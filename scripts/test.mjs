@@ -54,7 +54,8 @@ async function check(title, tool, ...args) {
 async function runTests(...args) {
   const folder = mkdtempSync(join(tmpdir(), "korvane-tests-"));
   const file = join(folder, "report.json");
-  const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${file}`];
+  const reporters = ["default", "json", "./scripts/secondTries.mjs"].map((reporter) => `--reporter=${reporter}`);
+  reporters.push(`--outputFile.json=${file}`);
   const ok = await runTool("vitest", ["run", ...args, ...reporters, ...filters]);
   const report = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
   rmSync(folder, { recursive: true });
