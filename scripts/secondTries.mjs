@@ -5,6 +5,6 @@ export default class SecondTries {
   onTestCaseResult(test) {
     if (!test.diagnostic()?.retryCount || !test.ok()) return;
     console.log(`\nPassed at its second try: ${test.module.relativeModuleId} > ${test.fullName}`);
-    for (const error of test.result().errors ?? []) console.log(error.stack ?? error.message);
+    for (const error of test.result().errors ?? []) console.log(error.stack ?? error.message, error.diff ?? "");
   }
 }

@@ -76,8 +76,7 @@ test.each(chunk([...FAULT_WORDS, ...SCENARIO_WORDS.filter((word) => word !== "pl
     }
     await reloadAndOpen(first);
     await expect.poll(() => readThread(first)).toEqual(rows);
-    // A page that a busy machine starves for five seconds is reported as well.
-    expect(reportedCodes(app).filter((code) => code !== "RENDERER_UNRESPONSIVE")).toEqual([]);
+    expect(reportedCodes(app)).toEqual([]);
   },
   180_000,
 );

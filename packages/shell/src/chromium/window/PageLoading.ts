@@ -15,6 +15,7 @@ export class PageLoading extends Emitter<{
   mayClose = false;
   /** Where the top frame is about to go. */
   #destination: "own-page" | "elsewhere" | undefined;
+  /** Until the text that stands in for the page has loaded. A busy browser tells of the failure before the navigation. */
   #hasFailed = false;
   readonly #ownDocument: string;
 
@@ -31,7 +32,6 @@ export class PageLoading extends Emitter<{
       if (frameId !== topFrameId || /sameDocument/i.test(navigationType)) return;
       this.#destination = this.#destinationOf(url);
       if (this.#destination === "elsewhere") return;
-      this.#hasFailed = false;
       this.isLoading = true;
       this.emit("navigation-started", { inPage: false });
     });
@@ -49,6 +49,7 @@ export class PageLoading extends Emitter<{
     page.on("Page.loadEventFired", () => {
       if (this.#destination !== "own-page") this.isLoading = false;
       if (!this.#hasFailed) this.emit("finished-loading");
+      this.#hasFailed = false;
     });
     page.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId === topFrameId) this.stop();
