@@ -33,7 +33,7 @@ afterAll(async () => {
 async function open(html: string, url = "https://shop.test/"): Promise<string> {
   const pageId = await openLoadedPage(browser, sites.serve(url, `<!doctype html>${html}`));
   // Some tests close their page themselves.
-  onTestFinished(() => browser.closePage(pageId).catch(() => {}));
+  onTestFinished(() => browser.closePage(pageId));
   return pageId;
 }
 

@@ -4,7 +4,7 @@ import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
 import { CdpConnection } from "./connection/CdpConnection.ts";
-import { CdpError } from "./connection/CdpError.ts";
+import { CdpError, isCdpTargetGoneError } from "./connection/CdpError.ts";
 import { type CdpFields, fieldsOf, readRecord, readRecords, requiredString } from "./connection/cdpFields.ts";
 import { evaluateInSession } from "./connection/evaluateInSession.ts";
 import { bootstrapPluginAutofill } from "./extension/bootstrapPluginAutofill.ts";
@@ -121,8 +121,11 @@ export class NativeCdpBrowser {
     return pageId;
   }
 
+  /** Succeeds also when the page has gone by itself: the browser closes a new tab that only brought a download. */
   async closePage(pageId: string): Promise<void> {
-    await this.connection.send("Target.closeTarget", { targetId: pageId });
+    await this.connection.send("Target.closeTarget", { targetId: pageId }).catch((error) => {
+      if (this.isDisconnected() || !isCdpTargetGoneError(error)) throw error;
+    });
   }
 
   async activatePage(pageId: string): Promise<void> {
