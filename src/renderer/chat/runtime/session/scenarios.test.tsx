@@ -42,6 +42,13 @@ function expectTextOnlyGrew(window: ChatWindow): void {
   }
 }
 
+/** The snapshot, which wins on screen, may come before a run's last events. So the client is asked apart. */
+async function untilStreamed(window: ChatWindow, stored: ReturnType<typeof shownOf>): Promise<void> {
+  const storedIds = new Set(stored.map(({ id }) => id));
+  const streamed = () => shownOf(window.visit().chat?.messages ?? []).filter(({ id }) => storedIds.has(id));
+  await expect.poll(streamed, patiently).toEqual(stored);
+}
+
 const windowsOnOneSession = async (options: Parameters<typeof startChatAgent>[0]) => {
   const { elsewhere, openWindow } = await startChatAgent(options);
   const { sessionId } = await elsewhere.run("hello");
@@ -64,10 +71,9 @@ test.each([
   expect(asking.visit().session?.runtimeKey).toMatch(/recovery-0$/);
   for (const window of [asking, watching]) expectTextOnlyGrew(window);
 
-  // The snapshot wins in the end, so the client is asked apart. It catches up as the next run begins.
   asking.send("slow");
   await asking.until({ isStreaming: true });
-  expect(shownOf(asking.visit().chat?.messages ?? []).slice(0, stored.length)).toEqual(stored);
+  await untilStreamed(asking, stored);
 });
 
 describe.each(["gap", "epoch", "break", "resync"])("after the fault %s", (word) => {
@@ -108,6 +114,6 @@ test.each(["REASONING_MESSAGE_CONTENT", "TOOL_CALL_START", "TEXT_MESSAGE_CONTENT
     const stored = await storedIn(elsewhere, sessionId);
     await expect.poll(window.shown, patiently).toEqual(stored);
     expectTextOnlyGrew(window);
-    expect(shownOf(window.visit().chat?.messages ?? [])).toEqual(stored);
+    await untilStreamed(window, stored);
   },
 );
