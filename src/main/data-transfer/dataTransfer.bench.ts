@@ -66,7 +66,7 @@ export default async function measure() {
       { what: `${what}: the agent stands still`, value: pause, unit: "ms", yardstick, goal: 2 },
       { what: `${what}: exported`, value: exported, unit: "ms" },
       { what: `${what}: previewed`, value: previewed, unit: "ms" },
-      { what: "an estimate with 50 browser profiles", value: estimated, unit: "ms", goal: 100 },
+      { what: "an estimate with 50 browser profiles", value: estimated, unit: "ms", goal: 50 },
     ];
   } finally {
     closeDatabase(database);
