@@ -33,9 +33,7 @@ export function findProcess(app: Korvane, mark: string): number | undefined {
 
 /** The codes of the failures that have reached the error-report service. */
 export function reportedCodes(app: Korvane): unknown[] {
-  const codes = app.services.errorReports().map((report) => Object(report.tags).error_code);
-  // A page that a busy machine starves for five seconds is reported as well.
-  return codes.filter((code) => code !== "RENDERER_UNRESPONSIVE");
+  return app.services.errorReports().map((report) => Object(report.tags).error_code);
 }
 
 /** A launch with `env` lets a test run code on the main process's event loop, to block or crash it. */

@@ -43,11 +43,8 @@ function expectTextOnlyGrew(window: ChatWindow): void {
 }
 
 /** The snapshot, which wins on screen, may come before a run's last events. So the client is asked apart. */
-async function untilStreamed(window: ChatWindow, stored: ReturnType<typeof shownOf>): Promise<void> {
-  const storedIds = new Set(stored.map(({ id }) => id));
-  const streamed = () => shownOf(window.visit().chat?.messages ?? []).filter(({ id }) => storedIds.has(id));
-  await expect.poll(streamed, patiently).toEqual(stored);
-}
+const untilStreamed = (window: ChatWindow, stored: ReturnType<typeof shownOf>) =>
+  expect.poll(() => shownOf(window.visit().chat?.getState().messages ?? []), patiently).toEqual(stored);
 
 const windowsOnOneSession = async (options: Parameters<typeof startChatAgent>[0]) => {
   const { elsewhere, openWindow } = await startChatAgent(options);
@@ -71,9 +68,10 @@ test.each([
   expect(asking.visit().session?.runtimeKey).toMatch(/recovery-0$/);
   for (const window of [asking, watching]) expectTextOnlyGrew(window);
 
+  await untilStreamed(asking, stored);
   asking.send("slow");
   await asking.until({ isStreaming: true });
-  await untilStreamed(asking, stored);
+  expect(shownOf(asking.visit().chat?.messages ?? []).slice(0, stored.length)).toEqual(stored);
 });
 
 describe.each(["gap", "epoch", "break", "resync"])("after the fault %s", (word) => {
