@@ -102,8 +102,11 @@ async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
   const { mainScript = MAIN_SCRIPT, ...options } = launch;
   const app = await launchApp(mainScript, { ...options, home, env: { ...services.env, ...launch.env } });
   machine.atEnd(async (hasFailed) => {
+    const unanswered = app.unanswered();
     await app.stop();
-    if (hasFailed) console.log(`The application's last output:\n${app.output().slice(-6000)}`);
+    if (!hasFailed) return;
+    console.log(`The application's last output:\n${app.output().slice(-6000)}`);
+    if (unanswered.length > 0) console.log("It hasn't answered these steps of the test:", unanswered);
   });
   // The arguments were for that launch; the desktop and the environment stay as they are.
   const launchAgain = (next: Launch = {}) => launchOn(machine, { ...launch, args: [], ...next });

@@ -8,10 +8,9 @@ import { type ControlRequest, type PageStatus, type RemoteControl, readMessages,
 /** Lets the test that listens on `socketPath` steer this main process, which ends when that test does. */
 export function obeyTest(socketPath: string, live: LiveControl, windows: ChromiumWindows): void {
   const control = { ...live, ...pageControl(windows) };
-  const socket = connect(socketPath, () => {
-    writeMessage(socket, { pid: process.pid });
-    socket.on("close", () => process.exit(1));
-  }).unref();
+  const socket = connect(socketPath, () => writeMessage(socket, { pid: process.pid })).unref();
+  // Also when the test has ended before we could reach it.
+  socket.on("close", () => process.exit(1));
   readMessages<ControlRequest>(socket, async ({ id, member, args }) => {
     try {
       writeMessage(socket, { id, result: await Reflect.apply(control[member], control, args) });

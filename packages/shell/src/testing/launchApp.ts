@@ -33,6 +33,8 @@ export interface LaunchedApp {
   exited: Promise<number | null>;
   /** All that it has written to standard output and error. */
   output(): string;
+  /** The test's steps that it has yet to answer. */
+  unanswered(): string[];
   mainPid(): Promise<number>;
   /** Every living process of this launch: main, helpers, watchdogs, browsers. */
   processIds(): number[];
@@ -69,6 +71,9 @@ export async function launchApp(entry: string, options: LaunchOptions = {}): Pro
   const child = spawn(program, args, {
     env: { ...environmentIn(home), DISPLAY: options.display, SHELL_CONTROL: socketPath, ...options.env },
     stdio: ["ignore", "pipe", "pipe"],
+    // A process group that loses its leader is continued by the kernel. If that were the test run's own group, an
+    // application that a test has stopped would go on with it.
+    detached: true,
   });
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding("utf8").on("data", (text) => {
@@ -81,6 +86,7 @@ export async function launchApp(entry: string, options: LaunchOptions = {}): Pro
     home,
     exited: new Promise((resolve) => child.on("exit", resolve)),
     output: () => output,
+    unanswered: () => control.unanswered(),
     mainPid: async () => (await control.main()).pid,
     processIds,
     test: { ...scriptControl(script), ...remoteControl(control) },

@@ -10,10 +10,17 @@ import {
 import { isAlive } from "./processFamily.ts";
 import { waitUntil } from "./waitUntil.ts";
 
+interface WaitingCall {
+  socket: Socket;
+  member: string;
+  args: unknown[];
+  settle(answer: Omit<ControlAnswer, "id">): void;
+}
+
 /** The test's end of the control line. Main processes come and go; calls go to the youngest that lives. */
 export class ControlServer {
   readonly #server = createServer((socket) => this.#accept(socket));
-  readonly #waiting = new Map<number, { socket: Socket; settle(answer: Omit<ControlAnswer, "id">): void }>();
+  readonly #waiting = new Map<number, WaitingCall>();
   readonly #mains = new Map<Socket, number | undefined>();
   #lastId = 0;
 
@@ -45,11 +52,16 @@ export class ControlServer {
     const id = ++this.#lastId;
     const { result, error } = await new Promise<Omit<ControlAnswer, "id">>((settle) => {
       writeMessage(socket, { id, member, args });
-      this.#waiting.set(id, { socket, settle });
+      this.#waiting.set(id, { socket, member, args, settle });
     });
     this.#waiting.delete(id);
     if (error) throw error;
     return result as never;
+  }
+
+  /** What the application has yet to answer: where a test hangs that has run out of time. */
+  unanswered(): string[] {
+    return [...this.#waiting.values()].map(({ member, args }) => `${member} ${JSON.stringify(args).slice(0, 300)}`);
   }
 
   close(): void {

@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Point, PointerButton, TestPage } from "../../api/control.ts";
 import type { ResultOf } from "../../chromium/devtools/protocol.ts";
 import type { PageStatus } from "../../control/controlLine.ts";
@@ -12,6 +13,8 @@ import { waitUntil } from "./waitUntil.ts";
 
 const AGENT = 'window[Symbol.for("test agent")]';
 const DRAG_STEPS = 8;
+/** Longer than any page that still lives hangs in a test. */
+const INPUT_PATIENCE_MS = 15_000;
 
 /** Plays the user of a real window. Each step first waits until the window exists and its page has loaded. */
 export class RealPage implements TestPage {
@@ -172,9 +175,13 @@ export class RealPage implements TestPage {
     return result.value;
   }
 
-  /** A click or a key may be what closes the window or ends the application. */
+  /**
+   * A click or a key may be what closes the window or ends the application. When it closes the embedded page that it
+   * went to, the browser never answers the release of the button or key.
+   */
   async #input(method: string, params: object): Promise<void> {
-    await this.#command(method, params).catch(allowLeaving);
+    const answer = this.#command(method, params).catch(allowLeaving);
+    await Promise.race([answer, sleep(INPUT_PATIENCE_MS, undefined, { ref: false })]);
   }
 
   async #command<Method extends string>(method: Method, params: object = {}): Promise<ResultOf<Method>> {

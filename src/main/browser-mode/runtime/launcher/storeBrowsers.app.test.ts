@@ -99,6 +99,8 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
   await other.visit(`${SHOP}/orders`, `${SHOP}/orders knows session=secret`);
 
   await other.evaluate(`document.cookie = "last=1"`);
+  // A page doesn't wait until its browser has noted the cookie.
+  await expect.poll(async () => (await other.browser()).getCookies()).toHaveLength(2);
   await launcher.closeAllStores();
   expect(launcher.takeCookiesBeforeClose("s2")).toHaveLength(2);
   expect(launcher.getHealthWatchdogProcesses()).toMatchObject([{ role: "browser-direct" }]);
