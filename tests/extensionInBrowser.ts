@@ -20,16 +20,25 @@ export async function connectToProfile(profileDir: string): Promise<NativeCdpBro
 
 /** Waits for a page whose address holds the text. */
 export async function findPage(browser: NativeCdpBrowser, address: string): Promise<BrowserPage> {
-  const { targetId } = await vi.waitUntil(async () => {
+  const { targetId } = await untilAnswered(async () => {
     const targets = CdpTargetInfo.array().parse(await listTargets(browser.connection));
     return targets.find(({ type, url }) => type === "page" && url.includes(address));
-  }, PATIENCE);
+  });
   return pageOf(browser, targetId);
 }
 
 /** Waits until the application has opened it. */
 export function findSidePanel(browser: NativeCdpBrowser): Promise<BrowserPage> {
   return findPage(browser, `${KORVANE_BROWSER_EXTENSION_ORIGIN}/sidepanel.html`);
+}
+
+/** Asks until there is an answer. On a busy machine a request may run out of time, which is none yet. */
+export async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<NonNullable<Answer>> {
+  return vi.waitFor(async () => {
+    const answer = await ask();
+    if (!answer) throw new Error(`There is no answer yet to ${ask}`);
+    return answer;
+  }, PATIENCE);
 }
 
 export function pageOf(browser: NativeCdpBrowser, pageId: string) {
@@ -42,7 +51,7 @@ export function pageOf(browser: NativeCdpBrowser, pageId: string) {
     text: () => evaluate(() => document.body?.innerText ?? ""),
     /** With the pointer, on the first button or link whose text holds this. */
     async press(label: string) {
-      const { x, y } = await vi.waitUntil(() => evaluate(middleOfControl, label), PATIENCE);
+      const { x, y } = await untilAnswered(() => evaluate(middleOfControl, label));
       await browser.clickByCoordinates(pageId, x, y);
     },
     /** As a PNG. */

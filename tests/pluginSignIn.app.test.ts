@@ -2,7 +2,14 @@ import { PRICE_TRACKER_BOX_URL } from "@korvane/protocol";
 import { expect, test, vi } from "vitest";
 import { CdpTargetInfo, listTargets } from "../src/main/browser-mode/runtime/devtools/targets/targetInfo.ts";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
-import { type BrowserPage, connectToProfile, findPage, findSidePanel, pageOf } from "./extensionInBrowser.ts";
+import {
+  type BrowserPage,
+  connectToProfile,
+  findPage,
+  findSidePanel,
+  pageOf,
+  untilAnswered,
+} from "./extensionInBrowser.ts";
 import { launchKorvane } from "./launchKorvane.ts";
 import { openStore } from "./storesInWindow.ts";
 
@@ -51,7 +58,7 @@ test("a plugin's login is filled at a click, on its page and in the box, and nev
   }
 
   await browser.navigate(tab.pageId, "https://demo-plugin.example/login");
-  await vi.waitUntil(() => tab.evaluate(middleOf, "#password"), SLOW);
+  await untilAnswered(() => tab.evaluate(middleOf, "#password"));
   for (const hiding of ["opacity:0", "height:0;overflow:clip", "position:fixed;left:-9999px"]) {
     const styleForm = (style: string) => tab.evaluate((text) => document.forms[0]?.setAttribute("style", text), style);
     await showOffer(tab, "#password");
@@ -64,7 +71,7 @@ test("a plugin's login is filled at a click, on its page and in the box, and nev
     await styleForm("");
   }
   const twin = pageOf(browser, await browser.createPage("https://demo-plugin.example/login"));
-  await vi.waitUntil(() => twin.evaluate(middleOf, "#password"), SLOW);
+  await untilAnswered(() => twin.evaluate(middleOf, "#password"));
   await click(twin, "#password");
   await browser.activatePage(tab.pageId);
   await fill(tab, "#account", ["acme-demo", ""]);
@@ -72,12 +79,12 @@ test("a plugin's login is filled at a click, on its page and in the box, and nev
   expect(await fieldsOf(twin)).toEqual(["", ""]);
 
   await browser.navigate(tab.pageId, "https://www.amazon.com/product");
-  const { targetId } = await vi.waitUntil(async () => {
+  const { targetId } = await untilAnswered(async () => {
     const targets = CdpTargetInfo.array().parse(await listTargets(browser.connection));
     return targets.find(({ url }) => url === PRICE_TRACKER_BOX_URL);
-  }, SLOW);
+  });
   const box = pageOf(browser, targetId);
-  await vi.waitUntil(() => box.evaluate(middleOf, "#password"), SLOW);
+  await untilAnswered(() => box.evaluate(middleOf, "#password"));
   // The box lies in the page's corner, so its points are the page's.
   await fill({ ...box, pageId: tab.pageId }, "#password", ["", "local-demo"]);
 });
