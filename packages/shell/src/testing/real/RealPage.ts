@@ -7,6 +7,7 @@ import type { PageStatus } from "../../control/controlLine.ts";
 import { decode, encode } from "../../messaging/codec.ts";
 import { ShellUnavailableError } from "../../ShellUnavailableError.ts";
 import { allowEnding, type ControlServer } from "./ControlServer.ts";
+import type { HeardPayloads } from "./HeardPayloads.ts";
 import { keyEvents } from "./keyEvents.ts";
 import pageAgent from "./pageAgent.page.ts?script";
 import { waitUntil } from "./waitUntil.ts";
@@ -20,6 +21,7 @@ const INPUT_PATIENCE_MS = 15_000;
 export class RealPage implements TestPage {
   #pointer: Point = { x: 0, y: 0 };
   #heldButton: PointerButton | undefined;
+  readonly #heard = new Map<string, Promise<HeardPayloads | undefined>>();
 
   constructor(
     private readonly control: ControlServer,
@@ -30,8 +32,15 @@ export class RealPage implements TestPage {
     return this.#run(`${AGENT}.invoke`, [member, args]);
   }
 
-  heard(member: string): Promise<never[]> {
-    return this.#run(`${AGENT}.heard`, [member]);
+  /** One look after the other, so that none brings what another has brought already. */
+  async heard(member: string): Promise<never[]> {
+    const before = this.#heard.get(member);
+    const look = this.#hearMore(member, before);
+    this.#heard.set(
+      member,
+      look.catch(() => before),
+    );
+    return [...(await look).payloads] as never[];
   }
 
   evaluate<T>(step: (...args: never[]) => T, ...args: unknown[]): Promise<T> {
@@ -149,6 +158,13 @@ export class RealPage implements TestPage {
     const { data } = await this.#command("Page.captureScreenshot");
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, data, "base64");
+  }
+
+  async #hearMore(member: string, before?: Promise<HeardPayloads | undefined>): Promise<HeardPayloads> {
+    const known = await before;
+    const place = known && { document: known.document, from: known.payloads.length };
+    const { document, from, payloads } = await this.#run<HeardPayloads>(`${AGENT}.heard`, [member, place]);
+    return { document, from: 0, payloads: [...(known?.payloads.slice(0, from) ?? []), ...payloads] };
   }
 
   async #locate(place: string | Point): Promise<Point> {

@@ -1,14 +1,22 @@
 import type { Point } from "../../api/control.ts";
 import { decode, encode } from "../../messaging/codec.ts";
 import { invokeMember } from "../invokeMember.ts";
+import type { HeardPayloads } from "./HeardPayloads.ts";
 
 const heardPayloads = new Map<string, unknown[]>();
+const DOCUMENT = Math.random();
 
 function invoke(member: string, args: unknown[]): unknown {
   return invokeMember(window, member, args);
 }
 
-function heard(member: string): unknown[] {
+/** Only what the test doesn't have yet: with every look at a long list, all of it would keep the page from its work. */
+function heard(member: string, known?: Omit<HeardPayloads, "payloads">): HeardPayloads {
+  const from = known?.document === DOCUMENT ? known.from : 0;
+  return { document: DOCUMENT, from, payloads: listen(member).slice(from) };
+}
+
+function listen(member: string): unknown[] {
   const known = heardPayloads.get(member);
   if (known) return known;
   const payloads: unknown[] = [];
