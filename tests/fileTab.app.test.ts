@@ -153,3 +153,33 @@ test("a Chinese report shows its pictures, its contents links scroll, and a web 
   await expect.poll(() => topRow(page)).toBe("二、库存情况");
   await untilShown(page, "订单 152");
 });
+
+test("a link to the end of what has been read of a long document so far still gets its heading to the top", async () => {
+  const app = await launchWide("en-US");
+  const { page, home } = app;
+  const paragraphs = (count: number) => range(count).map((it) => `Paragraph ${it}. ${"Sales rose. ".repeat(20)}`);
+  const report = join(home, "long.md");
+  const blocks = ["[Stock](#stock)", ...paragraphs(20), "## Stock", ...paragraphs(60)];
+  writeFileSync(report, blocks.join("\n\n"));
+  // Null asks for the blocks after the first.
+  await page.evaluate(() => {
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function (message: unknown) {
+      const send = () => postMessage.call(this, message);
+      if (message === null) addEventListener("go-on", send, { once: true });
+      else send();
+    };
+  });
+
+  await openFile(app, report);
+  await clickOn(page, "Stock");
+  await untilShown(page, "Paragraph 3.");
+  await page.waitFor(`${LIST} h2`);
+  expect(await topRow(page)).not.toBe("Stock");
+  await page.evaluate(async () => {
+    // By then the list has come to rest.
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    setInterval(() => dispatchEvent(new Event("go-on")));
+  });
+  await expect.poll(() => topRow(page)).toBe("Stock");
+});

@@ -80,9 +80,12 @@ export function usePreviewRows(options: PreviewRowsOptions) {
     const row = virtualizer.getVirtualItems().find(({ index }) => index === placeRow());
     if (!row || isItemReady?.(row.index) === false || Math.abs(contentHeight - virtualizer.getTotalSize()) > 1) return;
     const before = box.scrollTop;
-    box.scrollTop = row.start + clamp(place.position.offset, 0, Math.max(0, row.size - 1));
+    const wantedTop = row.start + clamp(place.position.offset, 0, Math.max(0, row.size - 1));
+    box.scrollTop = wantedTop;
     box.scrollLeft = place.position.left;
     if (box.scrollTop !== before || virtualizer.isScrolling) return;
+    // More rows may come, and let the box scroll as far as that.
+    if (wantedTop - box.scrollTop > 1) return;
     place.isRestoring = false;
     place.restoredTop = box.scrollTop;
   });
