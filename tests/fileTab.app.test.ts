@@ -146,6 +146,16 @@ test("a Chinese report shows its pictures, its contents links scroll, and a web 
   await untilShown(page, "订单 152");
   expect(await screenText(page)).toContain("华东");
 
+  await page.evaluate(async (list) => {
+    const box = document.querySelector<HTMLElement>(list);
+    for (const width of ["705px", "667px", "705px", "667px", ""]) {
+      box?.style.setProperty("width", width);
+      // The list comes to rest: its next width finds it no longer scrolling.
+      await new Promise((resolve) => setTimeout(resolve, 400));
+    }
+  }, LIST);
+  expect(await topRow(page)).toBe("二、库存情况");
+
   await narrow(page);
   await expect.poll(() => topRow(page)).toBe("二、库存情况");
   await openFile(app, join(home, "other.txt"));

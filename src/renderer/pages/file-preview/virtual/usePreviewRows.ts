@@ -84,6 +84,9 @@ export function usePreviewRows(options: PreviewRowsOptions) {
     box.scrollTop = wantedTop;
     box.scrollLeft = place.position.left;
     if (box.scrollTop !== before || virtualizer.isScrolling) return;
+    // Until the virtualizer has heard where the box is, it draws and measures the rows of another place.
+    const heardTop = Math.min(virtualizer.scrollOffset ?? 0, box.scrollHeight - box.clientHeight);
+    if (Math.abs(heardTop - box.scrollTop) > 1) return;
     // More rows may come, and let the box scroll as far as that.
     if (wantedTop - box.scrollTop > 1) return;
     place.isRestoring = false;
