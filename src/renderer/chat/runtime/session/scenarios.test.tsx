@@ -42,9 +42,19 @@ function expectTextOnlyGrew(window: ChatWindow): void {
   }
 }
 
-/** The snapshot, which wins on screen, may come before a run's last events. So the client is asked apart. */
-const untilStreamed = (window: ChatWindow, stored: ReturnType<typeof shownOf>) =>
-  expect.poll(() => shownOf(window.visit().chat?.getState().messages ?? []), patiently).toEqual(stored);
+/**
+ * The snapshot wins on screen, so the client is asked apart. A run that was over before the page's next frame reaches
+ * it only as the next run begins.
+ */
+async function expectStreamedBeforeNextRun(window: ChatWindow, stored: ReturnType<typeof shownOf>): Promise<void> {
+  window.send("slow");
+  await window.until({ isStreaming: true });
+  const turnOf = ({ id }: { id: string }) => id.split(":")[0];
+  const earlier = new Set(stored.map(turnOf));
+  const streamed = () => shownOf(window.visit().chat?.getState().messages ?? []);
+  await expect.poll(() => streamed().filter((message) => earlier.has(turnOf(message))), patiently).toEqual(stored);
+  expect(window.shown().slice(0, stored.length)).toEqual(stored);
+}
 
 const windowsOnOneSession = async (options: Parameters<typeof startChatAgent>[0]) => {
   const { elsewhere, openWindow } = await startChatAgent(options);
@@ -68,10 +78,7 @@ test.each([
   expect(asking.visit().session?.runtimeKey).toMatch(/recovery-0$/);
   for (const window of [asking, watching]) expectTextOnlyGrew(window);
 
-  await untilStreamed(asking, stored);
-  asking.send("slow");
-  await asking.until({ isStreaming: true });
-  expect(shownOf(asking.visit().chat?.messages ?? []).slice(0, stored.length)).toEqual(stored);
+  await expectStreamedBeforeNextRun(asking, stored);
 });
 
 describe.each(["gap", "epoch", "break", "resync"])("after the fault %s", (word) => {
@@ -112,6 +119,6 @@ test.each(["REASONING_MESSAGE_CONTENT", "TOOL_CALL_START", "TEXT_MESSAGE_CONTENT
     const stored = await storedIn(elsewhere, sessionId);
     await expect.poll(window.shown, patiently).toEqual(stored);
     expectTextOnlyGrew(window);
-    await untilStreamed(window, stored);
+    await expectStreamedBeforeNextRun(window, stored);
   },
 );
