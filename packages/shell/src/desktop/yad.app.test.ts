@@ -43,6 +43,9 @@ async function startPanel(): Promise<void> {
   await waitUntil("the tray", () => log.includes("systray started"));
 }
 
+/** Now and then a box that has just appeared doesn't take a key, and stays. */
+const DROPPED_AFTER_MS = 1_000;
+
 const box: MessageBox = {
   type: "warning",
   title: "关闭 Korvane",
@@ -67,12 +70,15 @@ test.each([
   const asking = desktop().dialogs.message({ ...box, checkbox });
   await untilShown(box.title);
   xdotool("key", ...keys);
+  while (!(await Promise.race([asking, setTimeout(DROPPED_AFTER_MS)]))) xdotool("key", keys.at(-1));
   expect(await asking).toEqual(answer);
 });
 
 test("the blocking box answers too, and a display that is gone is no answer", () => {
-  const press = `until [ "$(xdotool getactivewindow getwindowname)" = Fatal ]; do sleep 0.1; done; xdotool key Return`;
-  spawn("timeout", ["60", "sh", "-c", press], { env: environment(), stdio: "ignore" });
+  const isActive = `[ "$(xdotool getactivewindow getwindowname)" = Fatal ]`;
+  const press = `until ${isActive}; do sleep 0.1; done; while ${isActive}; do xdotool key Return; sleep 1; done`;
+  // This thread stands still until the box is gone, so no time limit of the test could end it.
+  spawn("sh", ["-c", `timeout 60 sh -c '${press}' || wmctrl -c Fatal`], { env: environment(), stdio: "ignore" });
   expect(desktop().dialogs.messageSync({ ...box, type: "error", title: "Fatal" })).toBe(1);
   const lost = systemDesktop(new Programs({ ...environment(), DISPLAY: ":4999" }), "Probe", vi.fn(), vi.fn());
   expect(() => lost.dialogs.messageSync(box)).toThrow("cannot open display");
