@@ -1,8 +1,8 @@
+import type { ChatEventMessage } from "@korvane/protocol";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { UiMessage } from "../messages/UiMessage.ts";
-import type { ClientEvent } from "../stream/ClientEvent.ts";
 import type { ChatConnection } from "../stream/createChatConnection.ts";
-import { applyClientEvent } from "./applyClientEvent.ts";
+import { applyRunEvent } from "./applyRunEvent.ts";
 
 export type ChatClientState = Readonly<{
   messages: readonly UiMessage[];
@@ -40,7 +40,10 @@ export class ChatClient {
 
   /** Catches up and follows the session's events, until the returned function is called. */
   follow(): () => void {
-    return this.connection.subscribe((event) => this.receive(event));
+    return this.connection.subscribe({
+      receive: (envelope) => this.receive(envelope),
+      onRefused: ({ error }) => this.update({ error: error.message }),
+    });
   }
 
   /** Shows the message and sends the pending request. When it returns, both have happened; when it throws, neither. */
@@ -78,11 +81,25 @@ export class ChatClient {
     }
   }
 
-  private receive(event: ClientEvent): void {
-    if (event.type === "RUN_STARTED") this.update({ sessionGenerating: true, error: null });
-    else if (event.type === "RUN_FINISHED") this.update({ sessionGenerating: false });
-    else if (event.type !== "RUN_ERROR") this.update({ messages: applyClientEvent(this.state.messages, event) });
-    else this.update({ error: event.message, ...(!event.refused && { sessionGenerating: false }) });
+  private receive(envelope: ChatEventMessage): boolean {
+    const { event } = envelope;
+    switch (event.type) {
+      case "RUN_STARTED":
+        this.update({ sessionGenerating: true, error: null });
+        return true;
+      case "RUN_FINISHED":
+      case "RUN_CANCELLED":
+      case "WAITING_REQUESTED":
+        this.update({ sessionGenerating: false });
+        return true;
+      case "RUN_ERROR":
+        this.update({ sessionGenerating: false, error: event.message });
+        return true;
+    }
+    const { messages: held } = this.state;
+    const messages = applyRunEvent(held, envelope, (id) => this.connection.findRestoredCall(envelope, id));
+    if (messages && messages !== held) this.update({ messages });
+    return messages !== undefined;
   }
 
   private update(changes: Partial<ChatClientState>): void {

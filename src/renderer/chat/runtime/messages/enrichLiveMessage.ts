@@ -1,8 +1,7 @@
 import { normalizeToolName } from "../../../tools/display/toolNames.ts";
 import type { ChatRuntimeState } from "../state/ChatRuntimeState.ts";
-import { collectActionApprovals, mergeActionApprovalParts } from "./mergeActionApprovalParts.ts";
+import { mergeActionApprovalParts } from "./mergeActionApprovalParts.ts";
 import { toolCallIdOf } from "./partIds.ts";
-import { placeApprovalPartsAsInSnapshot } from "./placeApprovalPartsAsInSnapshot.ts";
 import type { UiMessage, UiMessagePart, UiToolCallPart } from "./UiMessage.ts";
 
 type LiveApprovals = ChatRuntimeState["actionApprovalsByPartId"];
@@ -17,7 +16,7 @@ export function enrichLiveMessage(live: UiMessage, stored: UiMessage, liveApprov
   const last = lastEnriched.get(live);
   if (last?.stored === stored && last.liveApprovals === liveApprovals) return last.result;
   const { feedback, metadata } = stored;
-  const merged = withApprovals(overlaySnapshotToolState(live, stored), stored, liveApprovals);
+  const [merged = live] = mergeActionApprovalParts([overlaySnapshotToolState(live, stored)], liveApprovals);
   const result =
     feedback || metadata ? { ...merged, ...(feedback && { feedback }), ...(metadata && { metadata }) } : merged;
   lastEnriched.set(live, { stored, liveApprovals, result });
@@ -59,12 +58,4 @@ function withStoredEnd(call: UiToolCallPart, stored: UiToolCallPart | undefined)
 function holdsResultOf(part: UiMessagePart, toolCallId: string | undefined): boolean {
   if (part.type === "tool-result") return part.toolCallId === toolCallId;
   return part.type === "tool-call" && toolCallIdOf(part) === toolCallId && part.result !== undefined;
-}
-
-function withApprovals(message: UiMessage, stored: UiMessage, liveApprovals: LiveApprovals): UiMessage {
-  const approvals = collectActionApprovals([stored]);
-  if (approvals.length === 0) return message;
-  const updates = new Map([...liveApprovals].filter(([id]) => approvals.some(({ partId }) => partId === id)));
-  const [updated = message] = mergeActionApprovalParts([message], updates);
-  return placeApprovalPartsAsInSnapshot(updated, stored, approvals);
 }

@@ -1,4 +1,3 @@
-import { makeApprovalPart } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import { idleExecutionTimer } from "../state/executionTimer.ts";
 import { type MergedSnapshot, mergeSnapshotAndLiveMessages } from "./mergeSnapshotAndLiveMessages.ts";
@@ -35,19 +34,6 @@ test("a message being written keeps its live text and takes the snapshot's news,
 
   const finalizationsByTurnId = new Map([["t", { finalAssistantMessageId: null, status: "completed" } as const]]);
   expect(merge([live], [stored], { finalizationsByTurnId })[0]).toBe(stored);
-});
-
-test.each<[string, UiMessagePart[], UiMessagePart, UiMessagePart[]]>([
-  ["a text that ran on", [text("Before. After.")], text("Before."), [text("Before."), text(" After.")]],
-  [
-    "reasoning, which is stored under its part id",
-    [{ type: "thinking", stepId: "r", content: "Hm" }, text("After.")],
-    { type: "thinking", partId: "r", content: "H" },
-    [{ type: "thinking", stepId: "r", content: "Hm" }, text("After.")],
-  ],
-])("a stored approval goes behind %s", (_name, liveParts, before, [first, second]) => {
-  const approval = makeApprovalPart();
-  expect(merge([work(...liveParts)], [work(before, approval)])[0]?.parts).toEqual([first, approval, second]);
 });
 
 test("live messages that the snapshot lacks stay at the end, unless their turn was dropped before it was taken", () => {

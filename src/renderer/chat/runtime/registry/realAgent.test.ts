@@ -139,14 +139,8 @@ test.each([false, true])("approvals keep their decisions, going on in a new turn
   const { turnId } = await answer(asked);
   const { actionApprovalsByPartId, finalizationsByTurnId, execution } = stateOf(runtime);
   expect([...actionApprovalsByPartId.values()]).toMatchObject([
-    {
-      presentationTurnId: asked.turnId,
-      approval: { authorizationStatus: "allowed", toolExecutionStatus: "succeeded" },
-    },
-    {
-      presentationTurnId: asked.turnId,
-      approval: { authorizationStatus: "rejected", toolExecutionStatus: "cancelled" },
-    },
+    { authorizationStatus: "allowed", toolExecutionStatus: "succeeded" },
+    { authorizationStatus: "rejected", toolExecutionStatus: "cancelled" },
   ]);
   expect([...finalizationsByTurnId.keys()]).toEqual([...new Set([asked.turnId, turnId])]);
   expect(execution).toMatchObject({ turnId, status: "settled" });

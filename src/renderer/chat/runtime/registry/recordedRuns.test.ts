@@ -27,7 +27,7 @@ function describeState(state: ChatRuntimeState): string {
   const { control, waitingCards, modelRetry, runError, planReview } = state;
   const notices = [
     waitingCards.length > 0 && `${waitingCards.length} cards`,
-    ...[...state.actionApprovalsByPartId.values()].map(({ approval }) => approval.authorizationStatus),
+    ...[...state.actionApprovalsByPartId.values()].map(({ authorizationStatus }) => authorizationStatus),
     ...[...state.subAgentStatuses.values()].map(({ status }) => `child ${status}`),
     modelRetry && `retry ${modelRetry.retryNumber} of ${modelRetry.maxRetries}`,
     runError?.errorCode,

@@ -109,7 +109,7 @@ function Conversation({ chat, session, visit }: { chat: Chat; session: ChatSessi
   return null;
 }
 
-/** What the messages say, whether they were streamed or stored. Approvals and compactions are the runtime's. */
+/** What the messages say, whether they were streamed or stored. Compactions are the runtime's. */
 export function shownOf(messages: readonly UiMessage[]) {
   const shown = messages.map(({ id, role, parts }) => ({
     id,
@@ -118,6 +118,7 @@ export function shownOf(messages: readonly UiMessage[]) {
       if (part.type === "text") return part.content;
       if (part.type === "thinking") return `(${part.content})`;
       if (part.type === "tool-call") return [[part.id, part.name, part.arguments, part.status]];
+      if (part.type === "action-approval") return [[part.partId, part.authorizationStatus, part.toolExecutionStatus]];
       if (part.type !== "tool-result") return [];
       return [[part.toolCallId, part.toolName, part.ok, part.output, part.displayContent, part.errorText]];
     }),

@@ -81,6 +81,15 @@ test.each([
   await expectStreamedBeforeNextRun(asking, stored);
 });
 
+test("cards that wait stand in their stored place for a window that opens late", async () => {
+  const { elsewhere, openWindow, sessionId, asking } = await windowsOnOneSession({ speed: 0.02 });
+  asking.send("approve");
+  await asking.until({ sessionStatus: "waiting" });
+  const late = openWindow();
+  await late.show(sessionId);
+  await expect.poll(late.shown, patiently).toEqual(await storedIn(elsewhere, sessionId));
+});
+
 describe.each(["gap", "epoch", "break", "resync"])("after the fault %s", (word) => {
   test("a new chat has every word once, recovers at most once, and takes the next message", async () => {
     const { elsewhere, openWindow } = await startChatAgent({ speed: 0.1 });

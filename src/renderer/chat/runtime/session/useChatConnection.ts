@@ -121,9 +121,6 @@ function useConnectFrom(inputs: ChatConnectionInputs, outbox: Outbox): ConnectFr
         () => outbox.current,
         {
           ...(snapshot && replayOf(snapshot)),
-          hydratedMessageIds: snapshot?.messages.flatMap(({ role, messageId }) =>
-            role === "assistant" ? messageId : [],
-          ),
           getRestoredSubAgentCalls: () => readRestoredSubAgentCalls(latest.current.snapshot),
           onResync: () => latest.current.onResync(),
         },

@@ -48,8 +48,7 @@ export type ChatRuntimeState = Readonly<{
   waitingToolCallIdsById: ReadonlyMap<string, string>;
   waitingTurnIdsById: ReadonlyMap<string, ReadonlySet<string>>;
   planReview: PlanReview | null;
-  actionApprovalsByPartId: ReadonlyMap<string, ActionApprovalEntry>;
-  approvalTimelineCursor: ApprovalTimelineCursor | null;
+  actionApprovalsByPartId: ReadonlyMap<string, ActionApprovalPart>;
   /** By the child's session id. */
   subAgentStatuses: ReadonlyMap<string, SubAgentStatus>;
   /** Whether any event has come since the last request was claimed. */
@@ -107,30 +106,6 @@ export type LiveArtifact = Readonly<
   >
 >;
 
-export type ActionApprovalEntry = Readonly<{
-  approval: ActionApprovalPart;
-  presentationTurnId: string | null;
-  boundary?: ApprovalBoundary;
-  /** The text that the stream produced right after a text boundary. */
-  followingText?: string;
-}>;
-
-/** The streamed element that an approval follows. `textIndex` counts the texts after the tool call, from 1. */
-export type ApprovalBoundary = Readonly<
-  | { kind: "tool"; id: string }
-  | { kind: "thinking"; id: string }
-  | { kind: "text"; content: string; precedingToolCallId: string | null; textIndex: number }
->;
-
-/** Where the stream stands inside its turn. */
-export type ApprovalTimelineCursor = Readonly<{
-  turnId: string;
-  precedingToolCallId: string | null;
-  textIndex: number;
-  newTextSegment: boolean;
-  boundary: ApprovalBoundary | null;
-}>;
-
 export type SubAgentStatus = Readonly<Omit<SubAgentStatusUpdate, "subSessionId">>;
 export type ModelRetryStatus = Readonly<{ turnId: string; retryNumber: number; maxRetries: number }>;
 export type ContextCompactionStatus = Readonly<{ attemptId: string; startedAt: string }>;
@@ -176,7 +151,6 @@ export const initialChatRuntimeState: ChatRuntimeState = {
   waitingTurnIdsById: new Map(),
   planReview: null,
   actionApprovalsByPartId: new Map(),
-  approvalTimelineCursor: null,
   subAgentStatuses: new Map(),
   hasReceivedAgUiEvent: false,
   execution: idleExecutionTimer,

@@ -8,7 +8,6 @@ import {
   TodoCard,
 } from "@korvane/protocol";
 import { applyCustomEvent } from "./applyCustomEvent.ts";
-import { advanceApprovalCursor, noteFollowingText } from "./approvalTimeline.ts";
 import type { ChatRunError, ChatRuntimeState, StreamConnectionStatus } from "./ChatRuntimeState.ts";
 import { withEntry, withId } from "./copyOnWrite.ts";
 import { type EventEnvelope, eventTimeOf, isRunEnd, presentationTurnOf } from "./EventEnvelope.ts";
@@ -55,17 +54,14 @@ function isOutdated(state: ChatRuntimeState, { event, turnId }: EventEnvelope): 
 /** What every event does. Streamed text does no more, so this copies the state only once. */
 function noteArrival(state: ChatRuntimeState, envelope: EventEnvelope): ChatRuntimeState {
   const { event, mode, turnId, logicalTurnId } = envelope;
-  const { planTurnIds, modelRetry, actionApprovalsByPartId: approvals } = state;
+  const { planTurnIds, modelRetry } = state;
   const presentationTurnId = presentationTurnOf(envelope);
-  const cursor = advanceApprovalCursor(state.approvalTimelineCursor, presentationTurnId, event);
   return {
     ...state,
     control: nextControlState(state.control, envelope),
     hasReceivedAgUiEvent: true,
     planTurnIds: mode === "plan" && turnId ? withId(withId(planTurnIds, turnId), logicalTurnId) : planTurnIds,
     modelRetry: modelRetry?.turnId === presentationTurnId && isModelOutput(event) ? null : modelRetry,
-    approvalTimelineCursor: cursor,
-    actionApprovalsByPartId: event.type === "TEXT_MESSAGE_CONTENT" ? noteFollowingText(approvals, cursor) : approvals,
   };
 }
 

@@ -6,7 +6,7 @@ import {
   type SubAgentStatusUpdate,
 } from "@korvane/protocol";
 import { assertNever } from "#shared/assertNever.ts";
-import type { ActionApprovalEntry, ChatRuntimeState } from "./ChatRuntimeState.ts";
+import type { ChatRuntimeState } from "./ChatRuntimeState.ts";
 import { withEntry } from "./copyOnWrite.ts";
 import { type EventEnvelope, eventTimeOf, presentationTurnOf } from "./EventEnvelope.ts";
 
@@ -27,7 +27,7 @@ export function applyCustomEvent(
     case "plan-review-updated":
       return { ...state, planReview: known.value.planReview };
     case "action-approval-updated":
-      return withApproval(state, known.value.approval, turnId);
+      return withApproval(state, known.value.approval);
     case "MODEL_RETRY_STATUS": {
       if (!turnId) return state;
       const { attempt, maxAttempts } = known.value;
@@ -53,15 +53,8 @@ function withTitle(state: ChatRuntimeState, sessionTitle: string, updatedAt: str
   };
 }
 
-function withApproval(state: ChatRuntimeState, approval: ActionApprovalPart, turnId: string | null): ChatRuntimeState {
+function withApproval(state: ChatRuntimeState, approval: ActionApprovalPart): ChatRuntimeState {
   const held = state.actionApprovalsByPartId.get(approval.partId);
-  const cursor = state.approvalTimelineCursor;
-  const isNewQuestion = !held && approval.authorizationStatus === "pending";
-  const entry: ActionApprovalEntry = {
-    ...held,
-    ...(isNewQuestion && cursor?.turnId === turnId && cursor.boundary && { boundary: cursor.boundary }),
-    approval: mergeActionApproval(held?.approval, approval),
-    presentationTurnId: held?.presentationTurnId ?? turnId ?? approval.detailRef?.turnId ?? null,
-  };
-  return { ...state, actionApprovalsByPartId: withEntry(state.actionApprovalsByPartId, approval.partId, entry) };
+  const newest = mergeActionApproval(held, approval);
+  return { ...state, actionApprovalsByPartId: withEntry(state.actionApprovalsByPartId, approval.partId, newest) };
 }

@@ -103,11 +103,11 @@ describe("whole turns", () => {
     });
   });
 
-  test("an approval follows its call and ends in its last version", () => {
+  test("an approval ends in its last version", () => {
     expect(fold(recordedTurns.approval()).actionApprovalsByPartId.get("approval-1")).toMatchObject({
-      approval: { version: 3, authorizationStatus: "allowed", toolExecutionStatus: "succeeded" },
-      presentationTurnId: TURN_ID,
-      boundary: { kind: "tool", id: "call-1" },
+      version: 3,
+      authorizationStatus: "allowed",
+      toolExecutionStatus: "succeeded",
     });
   });
 
@@ -121,7 +121,7 @@ describe("whole turns", () => {
     );
     const held = new Map(Object.entries(before));
     const changed = Object.entries(after).filter(([field, value]) => value !== held.get(field));
-    expect(changed.map(([field]) => field)).toEqual(["control", "approvalTimelineCursor"]);
+    expect(changed.map(([field]) => field)).toEqual(["control"]);
   });
 });
 
@@ -238,15 +238,6 @@ describe("late and odd events", () => {
     expect(
       hear(running(), { ...finalized, finalAssistantMessageId: null, artifacts: [one] }).liveArtifactsMap.size,
     ).toBe(0);
-  });
-
-  test("an approval is anchored to the text before it, and learns the text after it", () => {
-    const turn = new TurnRecorder().start().callTool("c1", "read", {}).say("One").say("Two words");
-    turn.custom({ name: "action-approval-updated", value: { approval: makeApprovalPart() } }).say("Three");
-    expect(fold(turn.envelopes).actionApprovalsByPartId.get("approval-1")).toMatchObject({
-      boundary: { kind: "text", content: "Two words", precedingToolCallId: "c1", textIndex: 2 },
-      followingText: "Three",
-    });
   });
 });
 

@@ -18,7 +18,7 @@ function setUp() {
       { runtime, sendRequest: () => {} },
       () => SESSION_ID,
       () => ({ requestId: "own", payload: { text: "Hi", data: {}, modelRef: "auto" } }),
-      { cursor: { streamEpoch: "e1", afterSeq: 4 }, hydratedMessageIds: ["m"], onResync, ...options },
+      { cursor: { streamEpoch: "e1", afterSeq: 4 }, onResync, ...options },
     );
     return new ChatClient(connection, {
       messages: [{ id: "m", role: "assistant", parts: [] }],

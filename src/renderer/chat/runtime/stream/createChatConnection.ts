@@ -3,15 +3,15 @@ import type { ChatRuntimeHandle } from "../registry/ChatRuntimeHandle.ts";
 import { buildChatRequest } from "../requests/buildChatRequest.ts";
 import type { PendingChatRequest } from "../requests/ChatSendPayload.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
-import type { ClientEvent } from "./ClientEvent.ts";
-import type { RestoredSubAgentCall } from "./restoredSubAgentCalls.ts";
+import { findRestoredCall, type RestoredSubAgentCall } from "./restoredSubAgentCalls.ts";
 import { StreamPlace } from "./StreamPlace.ts";
-import { type ChatStream, streamChatEvents } from "./streamChatEvents.ts";
+import { type ChatFollower, type ChatStream, streamChatEvents } from "./streamChatEvents.ts";
 
 /** Between one runtime and one chat client. */
 export interface ChatConnection {
+  findRestoredCall(envelope: ChatEventMessage, toolCallId: string): RestoredSubAgentCall | undefined;
   /** In place of the subscription before it. Returns the function that ends it. */
-  subscribe(deliver: (event: ClientEvent) => void): () => void;
+  subscribe(follower: ChatFollower): () => void;
   /** Sends the pending request. `onEnd` hears that its run is over or waits. Returns the function that stops asking. */
   send(onEnd: () => void): () => void;
 }
@@ -20,8 +20,6 @@ export interface ChatConnectionOptions {
   /** Live events are expected after this. */
   cursor?: { streamEpoch: string; afterSeq: number };
   bootstrapEvents?: readonly ChatEventMessage[];
-  /** Of the assistant's messages that the client begins with. */
-  hydratedMessageIds?: readonly string[];
   getRestoredSubAgentCalls?(): readonly RestoredSubAgentCall[];
   onResync?(): void;
 }
@@ -36,17 +34,16 @@ export function createChatConnection(
     events: runtime.events,
     bootstrapEvents: options.bootstrapEvents ?? [],
     place: new StreamPlace(options.cursor, runtime.events.getRoutedEventHistory()),
-    known: { messageIds: new Set(options.hydratedMessageIds), reasoningIds: new Set() },
-    startedCallKeys: new Set(),
-    getRestoredSubAgentCalls: options.getRestoredSubAgentCalls ?? (() => []),
     onResync: options.onResync ?? (() => {}),
   };
   let unsubscribe: (() => void) | undefined;
 
   return {
-    subscribe(deliver) {
+    findRestoredCall: (envelope, toolCallId) =>
+      findRestoredCall(options.getRestoredSubAgentCalls?.() ?? [], envelope, toolCallId),
+    subscribe(follower) {
       unsubscribe?.();
-      unsubscribe = streamChatEvents(stream, deliver);
+      unsubscribe = streamChatEvents(stream, follower);
       return unsubscribe;
     },
     send(onEnd) {

@@ -301,14 +301,12 @@ test("a stored message finds its chips again in its text, and reads as it did wh
   );
 });
 
-test("a long session is drawn from its end, and an approval of a turn that isn't drawn stays there", () => {
+test("a long session is drawn from its end", () => {
   vi.stubGlobal("IntersectionObserver", ResizeObserver);
   const turnIds = Array.from({ length: 40 }, (_, index) => `t${index}`);
-  const decided = approval("a", "allowed");
   showThread({
     messages: turnIds.flatMap((id) => [asked(id), said(`${id}:final`, text(`Answer ${id}.`))]),
     finalizationsByTurnId: finalized(...turnIds),
-    actionApprovalsByPartId: new Map([[decided.partId, { approval: decided, presentationTurnId: "t0" }]]),
   });
   expect(shownText()).toMatch(/^Wish t30.*Answer t39\.$/);
 });

@@ -1,8 +1,7 @@
-import { useMemo, useState } from "react";
+import { useState } from "react";
 import type { UiMessage } from "../../runtime/messages/UiMessage.ts";
 import { dropSpawnAgentParts } from "./layout/dropSpawnAgentParts.ts";
 import { layOutThread } from "./layout/layOutThread.ts";
-import { getMessageTurnId } from "./layout/messageParts.ts";
 import { type LocalKnowledge, normalizeThreadMessages } from "./layout/normalizeThreadMessages.ts";
 import type { ThreadState } from "./layout/ThreadState.ts";
 import { useDrawnMessages } from "./useDrawnMessages.ts";
@@ -14,27 +13,12 @@ export interface ThreadContent extends ThreadState, LocalKnowledge {
 
 /** The rows of that part of the conversation which is drawn. */
 export function useThreadLayout(content: ThreadContent) {
-  const { messages, isSubAgentSession, actionApprovalsByPartId } = content;
+  const { messages, isSubAgentSession } = content;
   const { start, rowsRef } = useDrawnMessages(messages);
   const planSourceIds = usePlanSourceIds(content.planReview?.sourceMessageId);
 
-  // An approval whose turn isn't drawn would find no place, and be put at the end.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the messages before `start` don't change while it doesn't
-  const drawnApprovals = useMemo(() => {
-    if (!actionApprovalsByPartId?.size) return undefined;
-    const undrawnTurnIds = new Set(messages.slice(0, start).flatMap((message) => getMessageTurnId(message) ?? []));
-    return new Map(
-      [...actionApprovalsByPartId].filter(
-        ([, { presentationTurnId }]) => !undrawnTurnIds.has(presentationTurnId ?? ""),
-      ),
-    );
-  }, [actionApprovalsByPartId, start]);
-
   const drawn = messages.slice(start);
-  const normalized = normalizeThreadMessages(isSubAgentSession ? dropSpawnAgentParts(drawn) : drawn, {
-    ...content,
-    actionApprovalsByPartId: drawnApprovals,
-  });
+  const normalized = normalizeThreadMessages(isSubAgentSession ? dropSpawnAgentParts(drawn) : drawn, content);
   return { ...layOutThread(normalized, content, planSourceIds), rowsRef };
 }
 
