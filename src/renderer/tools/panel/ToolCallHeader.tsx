@@ -2,13 +2,13 @@
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { useMemo, useState } from "react";
 import { useToolPresentationSnapshot } from "../../chat/runtime/ToolPresentationContext.ts";
+import { humanizeToolName } from "../../chat/runtime/tools/toolNames.ts";
+import { summarizeArgumentsText } from "../../chat/ui/tool-lines/arguments/summarizeArgumentsText.ts";
+import { getToolIcon } from "../../chat/ui/tool-lines/catalog/getToolIcon.ts";
+import { describeToolHeader } from "../../chat/ui/tool-lines/describeToolHeader.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { cn } from "../../ui-kit/cn.ts";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
-import { summarizeArgumentsText } from "../display/arguments/summarizeArgumentsText.ts";
-import { getToolIcon } from "../display/catalog/getToolIcon.ts";
-import { describeToolHeader } from "../display/describeToolHeader.ts";
-import { humanizeToolName } from "../display/toolNames.ts";
 import { Disclosure } from "../results/parts/Disclosure.tsx";
 import { CodeText } from "../results/parts/texts.tsx";
 import type { ToolPanelCall } from "./ToolPanelCall.ts";

@@ -1,5 +1,5 @@
-import type { ToolStatus } from "../display/toolStatus.ts";
-import type { NormalizedToolResult } from "../normalizeToolResult.ts";
+import type { NormalizedToolResult } from "../../chat/runtime/tools/normalizeToolResult.ts";
+import type { ToolStatus } from "../../chat/runtime/tools/toolStatus.ts";
 
 /** One entry of the replay's timeline. */
 export interface ToolPanelCall {

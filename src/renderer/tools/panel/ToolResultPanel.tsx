@@ -1,10 +1,10 @@
 import { isPlainObject } from "@korvane/protocol";
 import { ProhibitIcon } from "@phosphor-icons/react/Prohibit";
 import { memo, type ReactNode } from "react";
+import { fieldsOf, parseJson } from "../../chat/runtime/tools/toolArguments.ts";
+import { WAITING_TOOL } from "../../chat/runtime/tools/toolNames.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
-import { fieldsOf, parseJson } from "../display/arguments/toolArguments.ts";
-import { WAITING_TOOL } from "../display/toolNames.ts";
 import { BrowserToolResultView } from "../results/browser/BrowserToolResultView.tsx";
 import { ClarificationResultView } from "../results/ClarificationResultView.tsx";
 import { ToolActionResultView } from "../results/catalog/ToolActionResultView.tsx";

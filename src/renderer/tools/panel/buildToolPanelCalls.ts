@@ -1,7 +1,7 @@
 import type { ChatMessage, ToolCallPart, ToolResultPart } from "@korvane/protocol";
-import { fieldsOf } from "../display/arguments/toolArguments.ts";
-import { normalizeToolStatus } from "../display/toolStatus.ts";
-import { normalizeToolResult } from "../normalizeToolResult.ts";
+import { normalizeToolResult } from "../../chat/runtime/tools/normalizeToolResult.ts";
+import { fieldsOf } from "../../chat/runtime/tools/toolArguments.ts";
+import { normalizeToolStatus } from "../../chat/runtime/tools/toolStatus.ts";
 import { type ToolPanelCall, toolCallIdsMatch, unknownCall } from "./ToolPanelCall.ts";
 
 /** The calls of stored messages, oldest first. A result whose call is missing stands at the end as a call of its own. */

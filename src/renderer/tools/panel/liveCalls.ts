@@ -1,7 +1,7 @@
 import type { ChatRunEvent, ToolResultPresentation } from "@korvane/protocol";
-import { parseJson } from "../display/arguments/toolArguments.ts";
-import { normalizeToolStatus } from "../display/toolStatus.ts";
-import { normalizeToolResult } from "../normalizeToolResult.ts";
+import { normalizeToolResult } from "../../chat/runtime/tools/normalizeToolResult.ts";
+import { parseJson } from "../../chat/runtime/tools/toolArguments.ts";
+import { normalizeToolStatus } from "../../chat/runtime/tools/toolStatus.ts";
 import { type ToolPanelCall, unknownCall } from "./ToolPanelCall.ts";
 
 type Calls = readonly ToolPanelCall[];

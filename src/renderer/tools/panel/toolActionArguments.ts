@@ -1,6 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
-import { summarizeArgumentsText } from "../display/arguments/summarizeArgumentsText.ts";
-import { fieldsOf, parseJson } from "../display/arguments/toolArguments.ts";
+import { fieldsOf, parseJson } from "../../chat/runtime/tools/toolArguments.ts";
+import { summarizeArgumentsText } from "../../chat/ui/tool-lines/arguments/summarizeArgumentsText.ts";
 
 const MASK = "••••";
 const SECRET_KEY = /token|secret|password|authorization|cookie|credential|api[_-]?key/i;

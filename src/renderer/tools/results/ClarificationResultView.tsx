@@ -1,7 +1,7 @@
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
+import { fieldsOf, itemsOf, parseJson, textOf } from "../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
-import { fieldsOf, itemsOf, parseJson, textOf } from "../display/arguments/toolArguments.ts";
 import { Rows } from "./parts/Rows.tsx";
 import { PlainText, Waiting } from "./parts/texts.tsx";
 import type { ResultViewProps } from "./ResultViewProps.ts";

@@ -1,6 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
+import { parseJson, textOf } from "../../chat/runtime/tools/toolArguments.ts";
 import { Badge } from "../../ui-kit/display/Badge.tsx";
-import { parseJson, textOf } from "../display/arguments/toolArguments.ts";
 import { CopyButton } from "./parts/CopyButton.tsx";
 import { Caption, CodeText, Waiting } from "./parts/texts.tsx";
 import type { ResultViewProps } from "./ResultViewProps.ts";

@@ -1,4 +1,4 @@
-import { parseSearchResultItems } from "../display/parseSearchResultItems.ts";
+import { parseSearchResultItems } from "./parseSearchResultItems.ts";
 import { ResultListItem } from "./parts/ResultListItem.tsx";
 import { Rows } from "./parts/Rows.tsx";
 import { CodeText, Waiting } from "./parts/texts.tsx";

@@ -1,4 +1,4 @@
-import { fieldsOf } from "../display/arguments/toolArguments.ts";
+import { fieldsOf } from "../../chat/runtime/tools/toolArguments.ts";
 import { MarkdownText, Waiting } from "./parts/texts.tsx";
 import type { ResultViewProps } from "./ResultViewProps.ts";
 import { asText } from "./resultValues.ts";

@@ -1,8 +1,8 @@
 import type { MouseEvent } from "react";
 import { recordsIn } from "#shared/looseRecords.ts";
+import { fieldsOf, parseJson, textOf } from "../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { openLinkUrl } from "../../markdown/openLinkUrl.ts";
-import { fieldsOf, parseJson, textOf } from "../display/arguments/toolArguments.ts";
 import { ResultListItem } from "./parts/ResultListItem.tsx";
 import { Rows } from "./parts/Rows.tsx";
 import { CodeText, Waiting } from "./parts/texts.tsx";

@@ -1,6 +1,7 @@
 import type { ChatEventMessage } from "@korvane/protocol";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { UiMessage } from "../messages/UiMessage.ts";
+import type { PendingChatRequest } from "../requests/ChatSendPayload.ts";
 import type { ChatConnection } from "../stream/createChatConnection.ts";
 import { applyRunEvent } from "./applyRunEvent.ts";
 
@@ -46,17 +47,17 @@ export class ChatClient {
     });
   }
 
-  /** Shows the message and sends the pending request. When it returns, both have happened; when it throws, neither. */
-  sendMessageConfirmed = ({ id, content }: OutgoingMessage): void => {
+  /** Shows the message and sends the request. When it returns, both have happened; when it throws, neither. */
+  sendMessageConfirmed = ({ id, content }: OutgoingMessage, request: PendingChatRequest): void => {
     const others = this.state.messages.filter((message) => message.id !== id);
     const sent: UiMessage = { id, role: "user", createdAt: new Date(), parts: [{ type: "text", content }] };
-    this.startRun(content ? [...others, sent] : others);
+    this.startRun(content ? [...others, sent] : others, request);
   };
 
-  /** Sends the pending request in place of what followed the last user message. */
-  reload = (): void => {
+  /** Sends the request in place of what followed the last user message. */
+  reload = (request: PendingChatRequest): void => {
     const { messages } = this.state;
-    this.startRun(messages.slice(0, messages.findLastIndex(({ role }) => role === "user") + 1));
+    this.startRun(messages.slice(0, messages.findLastIndex(({ role }) => role === "user") + 1), request);
   };
 
   /** Makes the client ready for the next message. Stopping the agent is the transport's work. */
@@ -69,12 +70,12 @@ export class ChatClient {
     this.update({ messages: typeof next === "function" ? next(this.state.messages) : next });
   };
 
-  private startRun(messages: readonly UiMessage[]): void {
+  private startRun(messages: readonly UiMessage[], request: PendingChatRequest): void {
     const before = this.state;
     if (before.isLoading) throw new Error("Chat client did not confirm local message acceptance");
     this.update({ messages, isLoading: true, error: null });
     try {
-      this.stopWatchingRun = this.connection.send(() => this.update({ isLoading: false }));
+      this.stopWatchingRun = this.connection.send(request, () => this.update({ isLoading: false }));
     } catch (error) {
       this.update(before);
       throw error;
@@ -97,7 +98,7 @@ export class ChatClient {
         return true;
     }
     const { messages: held } = this.state;
-    const messages = applyRunEvent(held, envelope, (id) => this.connection.findRestoredCall(envelope, id));
+    const messages = applyRunEvent(held, envelope);
     if (messages && messages !== held) this.update({ messages });
     return messages !== undefined;
   }

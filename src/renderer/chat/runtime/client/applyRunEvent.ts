@@ -7,10 +7,9 @@ import {
   mergeActionApproval,
   readCustomEvent,
 } from "@korvane/protocol";
-import { parseJson } from "../../../tools/display/arguments/toolArguments.ts";
 import { stepIdOf, toolCallIdOf } from "../messages/partIds.ts";
 import type { UiMessage, UiMessagePart, UiThinkingPart, UiToolCallPart } from "../messages/UiMessage.ts";
-import { type RestoredSubAgentCall, SPAWN_AGENT } from "../stream/restoredSubAgentCalls.ts";
+import { parseJson } from "../tools/toolArguments.ts";
 
 type Messages = readonly UiMessage[];
 type Parts = UiMessage["parts"];
@@ -20,11 +19,7 @@ type Parts = UiMessage["parts"];
  * brought is continued, not begun again. Only the message being written becomes a new object. Undefined for text of a
  * message that isn't there: something was missed.
  */
-export function applyRunEvent(
-  messages: Messages,
-  envelope: ChatEventMessage,
-  findRestoredCall: (toolCallId: string) => RestoredSubAgentCall | undefined,
-): Messages | undefined {
+export function applyRunEvent(messages: Messages, envelope: ChatEventMessage): Messages | undefined {
   const { event, turnId } = envelope;
   // What has no parent of its own goes into its turn's work message.
   const workId = turnId ? assistantMessageIdOf(turnId) : "";
@@ -57,7 +52,15 @@ export function applyRunEvent(
       return changeStep(messages, event.messageId, (step) => ({ ...step, ...endingOf(event) })) ?? messages;
     case "TOOL_CALL_START": {
       const { toolCallId, toolCallName, startedAt } = event;
-      const call = callOf(toolCallId, toolCallName, "", startedAt);
+      const ids = { id: toolCallId, toolCallId, name: toolCallName, toolName: toolCallName };
+      const call = {
+        type: "tool-call",
+        ...ids,
+        state: "input-streaming",
+        status: "running",
+        startedAt,
+        arguments: "",
+      } as const;
       return changeCall(messages, toolCallId, (held) => [held]) ?? add(event.parentMessageId || workId, call);
     }
     case "TOOL_CALL_ARGS": {
@@ -66,21 +69,22 @@ export function applyRunEvent(
         changeCall(messages, toolCallId, (call) => [{ ...call, arguments: (call.arguments ?? "") + delta }]) ?? messages
       );
     }
-    case "TOOL_CALL_END":
-    case "TOOL_CALL_RESULT": {
-      const { toolCallId } = event;
-      const ended = (from: Messages) => changeCall(from, toolCallId, (call) => endedCall(call, event));
-      const missed = ended(messages) ? undefined : findRestoredCall(toolCallId);
-      if (!missed) return ended(messages) ?? messages;
-      return ended(add(missed.messageId, callOf(toolCallId, SPAWN_AGENT, missed.arguments)));
+    case "TOOL_CALL_END": {
+      const { status, endedAt, durationMs } = event;
+      const ending = { state: "output-available", status, endedAt, durationMs };
+      return changeCall(messages, event.toolCallId, (call) => [{ ...call, ...ending }]) ?? messages;
     }
+    case "TOOL_CALL_RESULT":
+      return changeCall(messages, event.toolCallId, (call) => [call, resultOf(call, event)]) ?? messages;
     case "CUSTOM": {
       const known = readCustomEvent(event);
       if (known?.name !== "action-approval-updated") return messages;
       const { approval } = known.value;
       const isHeld = (part: UiMessagePart): part is ActionApprovalPart =>
         part.type === "action-approval" && part.partId === approval.partId;
-      return replacePart(messages, isHeld, (held) => [mergeActionApproval(held, approval)]) ?? add(workId, approval);
+      // Without a turn it gets a message of its own.
+      const messageId = workId || `action-approvals:${approval.toolCallId}`;
+      return replacePart(messages, isHeld, (held) => [mergeActionApproval(held, approval)]) ?? add(messageId, approval);
     }
     default:
       // The runtime's business.
@@ -111,17 +115,6 @@ function endingOf({ endedAt, durationMs }: { endedAt?: string; durationMs?: numb
 }
 
 const stepOf = (stepId: string): UiThinkingPart => ({ type: "thinking", stepId, state: "streaming", content: "" });
-
-function callOf(id: string, name: string, json: string, startedAt?: string): UiToolCallPart {
-  const ids = { id, toolCallId: id, name, toolName: name };
-  return { type: "tool-call", ...ids, state: "input-streaming", status: "running", startedAt, arguments: json };
-}
-
-function endedCall(call: UiToolCallPart, event: ChatRunEventOf<"TOOL_CALL_END" | "TOOL_CALL_RESULT">): Parts {
-  if (event.type === "TOOL_CALL_RESULT") return [call, resultOf(call, event)];
-  const { status, endedAt, durationMs } = event;
-  return [{ ...call, state: "output-available", status, endedAt, durationMs }];
-}
 
 function resultOf(call: UiToolCallPart, event: ChatRunEventOf<"TOOL_CALL_RESULT">): UiMessagePart {
   const { toolCallId, content, displayContent, presentation, artifacts } = event;

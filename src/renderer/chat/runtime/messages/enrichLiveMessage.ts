@@ -1,5 +1,5 @@
-import { normalizeToolName } from "../../../tools/display/toolNames.ts";
 import type { ChatRuntimeState } from "../state/ChatRuntimeState.ts";
+import { normalizeToolName } from "../tools/toolNames.ts";
 import { mergeActionApprovalParts } from "./mergeActionApprovalParts.ts";
 import { toolCallIdOf } from "./partIds.ts";
 import type { UiMessage, UiMessagePart, UiToolCallPart } from "./UiMessage.ts";

@@ -11,7 +11,7 @@ import type { ChatTelemetry } from "../../chatTelemetry.ts";
 import type { ChatRuntimeHandle } from "../registry/ChatRuntimeHandle.ts";
 import { buildChatRequest } from "../requests/buildChatRequest.ts";
 import { buildMessageDisplayText } from "../requests/buildMessageDisplayText.ts";
-import type { ChatSendPayload } from "../requests/ChatSendPayload.ts";
+import type { ChatSendPayload, PendingChatRequest } from "../requests/ChatSendPayload.ts";
 import type { Outbox } from "../requests/Outbox.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
 import { resolveDefaultModel } from "../transport/resolveDefaultModel.ts";
@@ -60,8 +60,8 @@ export class ChatSendController {
     const id = given.clientMessageId ?? userMessageIdOf(requestId);
     const payload = { ...given, ...modelFieldsOf(model), clientMessageId: id, sentAt: Date.now() };
     const refusedId = outbox.current?.refusal && outbox.current.payload.clientMessageId;
-    this.dispatch(requestId, payload, () =>
-      chat.sendMessageConfirmed({ id, content: buildMessageDisplayText(payload) }),
+    this.dispatch({ requestId, payload }, (request) =>
+      chat.sendMessageConfirmed({ id, content: buildMessageDisplayText(payload) }, request),
     );
     outbox.unconfirmed.set(id, payload);
     // No snapshot will ever hold a refused message, so it would stay below all that follows.
@@ -125,8 +125,9 @@ export class ChatSendController {
     chat.stop();
     this.withModel((model) => {
       try {
-        this.dispatch(requestId, { text: "", data: {}, ...answer, ...modelFieldsOf(model) }, () =>
-          chat.sendMessageConfirmed({ id: requestId, content: "" }),
+        const payload = { text: "", data: {}, ...answer, ...modelFieldsOf(model) };
+        this.dispatch({ requestId, payload }, (request) =>
+          chat.sendMessageConfirmed({ id: requestId, content: "" }, request),
         );
       } catch (error) {
         // It counts as not given: the snapshot brings the cards back.
@@ -184,7 +185,7 @@ export class ChatSendController {
       const base = last ?? { text: "", data: {}, ...modelFieldsOf(model) };
       const payload: ChatSendPayload = { ...base, requestKind: "regenerate", regenerateFromTurnId };
       const sendDirectly = () => transport.sendRequest(buildChatRequest({ requestId, sessionId, payload }));
-      this.dispatch(requestId, payload, last ? chat.reload : sendDirectly);
+      this.dispatch({ requestId, payload }, last ? chat.reload : sendDirectly);
       this.logRetry(last ? "reload" : "transport", requestId, payload);
       // The agent drops the failed turn as it takes the request, and only a snapshot says so.
       refreshSnapshot(sessionId);
@@ -213,16 +214,16 @@ export class ChatSendController {
   }
 
   /** Makes the request the pending one, claims it and has it delivered; or takes all of that back. */
-  private dispatch(requestId: string, payload: ChatSendPayload, deliver: () => void): void {
+  private dispatch(request: PendingChatRequest, deliver: (request: PendingChatRequest) => void): void {
     const { runtime, outbox } = this.surroundings();
     const before = outbox.current;
-    outbox.current = { requestId, payload };
+    outbox.current = request;
     try {
-      runtime.claimPendingRequest(requestId);
-      deliver();
+      runtime.claimPendingRequest(request.requestId);
+      deliver(request);
     } catch (error) {
       outbox.current = before;
-      runtime.releasePendingRequest(requestId);
+      runtime.releasePendingRequest(request.requestId);
       throw error;
     }
   }

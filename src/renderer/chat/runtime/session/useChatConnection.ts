@@ -4,7 +4,6 @@ import { useLatest } from "../../../ui-kit/useLatest.ts";
 import type { ChatRuntimeHandle } from "../registry/ChatRuntimeHandle.ts";
 import { Outbox } from "../requests/Outbox.ts";
 import { createChatConnection } from "../stream/createChatConnection.ts";
-import { readRestoredSubAgentCalls } from "../stream/restoredSubAgentCalls.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
 import type { SessionDetail } from "../transport/normalizeSessionDetail.ts";
 import { acquireSessionSubscription, refreshSessionSubscription } from "../transport/sessionSubscriptions.ts";
@@ -52,7 +51,7 @@ export function useChatConnection(inputs: ChatConnectionInputs) {
   useResyncWhileBehind(inputs, standing === "behind");
   useSessionSubscription(inputs, runtimeKey);
 
-  const connection = useConnectFrom(inputs, outbox);
+  const connection = useConnectFrom(inputs);
   const context = useMemo(
     (): ChatSessionContext => ({ ...records, runtime, snapshotHydrated, pendingRequestRef: outbox }),
     [records, runtime, snapshotHydrated, outbox],
@@ -110,7 +109,7 @@ function useSessionSubscription(inputs: ChatConnectionInputs, runtimeKey: string
   }, [transport, sessionId, runtimeKey, snapshot === null]);
 }
 
-function useConnectFrom(inputs: ChatConnectionInputs, outbox: Outbox): ConnectFrom {
+function useConnectFrom(inputs: ChatConnectionInputs): ConnectFrom {
   const { runtime, transport } = inputs;
   const latest = useLatest(inputs);
   return useCallback(
@@ -118,14 +117,12 @@ function useConnectFrom(inputs: ChatConnectionInputs, outbox: Outbox): ConnectFr
       createChatConnection(
         { runtime, sendRequest: transport.sendRequest },
         () => runtime.getSnapshot().sessionId ?? snapshot?.sessionId ?? null,
-        () => outbox.current,
         {
           ...(snapshot && replayOf(snapshot)),
-          getRestoredSubAgentCalls: () => readRestoredSubAgentCalls(latest.current.snapshot),
           onResync: () => latest.current.onResync(),
         },
       ),
-    [runtime, transport, outbox, latest],
+    [runtime, transport, latest],
   );
 }
 

@@ -1,5 +1,5 @@
 import type { ChatEventMessage, ChatRunEventBody } from "@korvane/protocol";
-import { makeEnvelope, SESSION_ID, TURN_ID } from "@korvane/protocol/testing";
+import { makeApprovalPart, makeEnvelope, SESSION_ID } from "@korvane/protocol/testing";
 import { expect, test, vi } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { ChatClient } from "../client/ChatClient.ts";
@@ -14,12 +14,11 @@ function setUp() {
   const onResync = vi.fn();
   /** A client that holds the empty message "m" as of event 4 of epoch "e1". */
   function connect(options: ChatConnectionOptions = {}) {
-    const connection = createChatConnection(
-      { runtime, sendRequest: () => {} },
-      () => SESSION_ID,
-      () => ({ requestId: "own", payload: { text: "Hi", data: {}, modelRef: "auto" } }),
-      { cursor: { streamEpoch: "e1", afterSeq: 4 }, onResync, ...options },
-    );
+    const connection = createChatConnection({ runtime, sendRequest: () => {} }, () => SESSION_ID, {
+      cursor: { streamEpoch: "e1", afterSeq: 4 },
+      onResync,
+      ...options,
+    });
     return new ChatClient(connection, {
       messages: [{ id: "m", role: "assistant", parts: [] }],
       sessionGenerating: true,
@@ -78,22 +77,21 @@ test("a run that ends while nobody follows still frees the client, and an earlie
   const end = { type: "RUN_CANCELLED", runId: "r", threadId: SESSION_ID, presentationDisposition: "keep" } as const;
   deliver(at(5, end));
   runtime.claimPendingRequest("own");
-  client.sendMessageConfirmed({ id: "u", content: "Hi" });
+  const request = { requestId: "own", payload: { text: "Hi", data: {}, modelRef: "auto" } };
+  client.sendMessageConfirmed({ id: "u", content: "Hi" }, request);
   client.follow()();
-  expect(() => client.sendMessageConfirmed({ id: "v", content: "Again" })).toThrow("did not confirm");
+  expect(() => client.sendMessageConfirmed({ id: "v", content: "Again" }, request)).toThrow("did not confirm");
   deliver({ type: "chat-error", requestId: "own", error: { code: "NO", message: "No", retryable: true } });
   expect(client.getState()).toMatchObject({ isLoading: false, messages: [{ id: "m" }, { id: "u" }] });
 });
 
-test.each([
-  { held: ['{"description":"Check"}'], parts: [{ name: "spawn_agent" }, { type: "tool-result", output: "done" }] },
-  { held: ["{}", "{}"], parts: [] },
-  { held: ["{"], parts: [] },
-])("a child's result whose start was missed finds its call in the snapshot: $held", ({ held, parts }) => {
+test("an approval of no turn gets a message of its own", () => {
   const { connect, deliver } = setUp();
-  const call = { sessionId: SESSION_ID, messageId: "m", turnId: TURN_ID, logicalTurnId: TURN_ID, toolCallId: "c" };
-  const client = connect({ getRestoredSubAgentCalls: () => held.map((json) => ({ ...call, arguments: json })) });
+  const client = connect();
   client.follow();
-  deliver(at(5, { type: "TOOL_CALL_RESULT", messageId: "m", toolCallId: "c", content: "done" }));
-  expect(client.getState().messages[0]?.parts).toMatchObject(parts);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const approval = makeApprovalPart();
+  const event = { type: "CUSTOM", name: "action-approval-updated", value: { approval } } as const;
+  deliver({ ...at(5, event), turnId: "" });
+  expect(client.getState().messages).toMatchObject([{ id: "m", parts: [] }, { parts: [approval] }]);
 });

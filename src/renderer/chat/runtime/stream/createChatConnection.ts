@@ -3,31 +3,27 @@ import type { ChatRuntimeHandle } from "../registry/ChatRuntimeHandle.ts";
 import { buildChatRequest } from "../requests/buildChatRequest.ts";
 import type { PendingChatRequest } from "../requests/ChatSendPayload.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
-import { findRestoredCall, type RestoredSubAgentCall } from "./restoredSubAgentCalls.ts";
 import { StreamPlace } from "./StreamPlace.ts";
 import { type ChatFollower, type ChatStream, streamChatEvents } from "./streamChatEvents.ts";
 
 /** Between one runtime and one chat client. */
 export interface ChatConnection {
-  findRestoredCall(envelope: ChatEventMessage, toolCallId: string): RestoredSubAgentCall | undefined;
   /** In place of the subscription before it. Returns the function that ends it. */
   subscribe(follower: ChatFollower): () => void;
-  /** Sends the pending request. `onEnd` hears that its run is over or waits. Returns the function that stops asking. */
-  send(onEnd: () => void): () => void;
+  /** `onEnd` hears that the request's run is over or waits. Returns the function that stops asking. */
+  send(request: PendingChatRequest, onEnd: () => void): () => void;
 }
 
 export interface ChatConnectionOptions {
   /** Live events are expected after this. */
   cursor?: { streamEpoch: string; afterSeq: number };
   bootstrapEvents?: readonly ChatEventMessage[];
-  getRestoredSubAgentCalls?(): readonly RestoredSubAgentCall[];
   onResync?(): void;
 }
 
 export function createChatConnection(
   { runtime, sendRequest }: { runtime: ChatRuntimeHandle; sendRequest: ChatTransport["sendRequest"] },
   getSessionId: () => string | null,
-  getPendingRequest: () => PendingChatRequest | null,
   options: ChatConnectionOptions = {},
 ): ChatConnection {
   const stream: ChatStream = {
@@ -39,19 +35,12 @@ export function createChatConnection(
   let unsubscribe: (() => void) | undefined;
 
   return {
-    findRestoredCall: (envelope, toolCallId) =>
-      findRestoredCall(options.getRestoredSubAgentCalls?.() ?? [], envelope, toolCallId),
     subscribe(follower) {
       unsubscribe?.();
       unsubscribe = streamChatEvents(stream, follower);
       return unsubscribe;
     },
-    send(onEnd) {
-      const pending = getPendingRequest();
-      if (!pending) {
-        console.warn(`[chat-request] ${NOTHING_PENDING}`);
-        throw new DOMException(NOTHING_PENDING, "AbortError");
-      }
+    send(pending, onEnd) {
       const sessionId = getSessionId();
       const request = buildChatRequest({ ...pending, sessionId });
       logSend(sessionId, pending);
@@ -61,8 +50,6 @@ export function createChatConnection(
     },
   };
 }
-
-const NOTHING_PENDING = "no pending payload — aborting spurious auto-continuation";
 
 /** Asks the runtime, not the subscription: a run may end before that has begun, or after it was cut off. */
 function watchRun(runtime: ChatRuntimeHandle, requestId: string, onEnd: () => void): () => void {

@@ -1,9 +1,9 @@
 import type { RecommendationItem } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
 import { memo, type ReactNode, useEffect, useRef } from "react";
-import { ProcessToolLine } from "../../../tools/display/lines/ProcessToolLine.tsx";
 import type { UiMessage } from "../../runtime/messages/UiMessage.ts";
 import type { ModelRetryStatus, StreamConnectionStatus } from "../../runtime/state/ChatRuntimeState.ts";
+import { ProcessToolLine } from "../tool-lines/lines/ProcessToolLine.tsx";
 import { ErrorCard } from "./ErrorCard.tsx";
 import { FeedbackDialog } from "./feedback/FeedbackDialog.tsx";
 import { type SendFeedback, TurnRatingsContext, useTurnFeedback } from "./feedback/useTurnFeedback.ts";

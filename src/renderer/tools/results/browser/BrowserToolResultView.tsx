@@ -1,6 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
 import type { LooseRecord } from "#shared/looseRecords.ts";
-import { asPlainObject, fieldsOf, parseJson } from "../../display/arguments/toolArguments.ts";
+import { asPlainObject, fieldsOf, parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 import { LocalPicture } from "../parts/LocalPicture.tsx";
 import { Caption, CodeText, Waiting } from "../parts/texts.tsx";
 import type { ResultViewProps } from "../ResultViewProps.ts";

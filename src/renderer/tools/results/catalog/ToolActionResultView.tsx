@@ -1,6 +1,6 @@
+import { fieldsOf, parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
-import { fieldsOf, parseJson } from "../../display/arguments/toolArguments.ts";
 import { Rows } from "../parts/Rows.tsx";
 import { CodeText, Waiting } from "../parts/texts.tsx";
 import type { ResultViewProps } from "../ResultViewProps.ts";

@@ -1,8 +1,8 @@
 import { isPlainObject } from "@korvane/protocol";
 import type { LooseRecord } from "#shared/looseRecords.ts";
+import { fieldsOf, itemsOf, parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
-import { fieldsOf, itemsOf, parseJson } from "../../display/arguments/toolArguments.ts";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Rows } from "../parts/Rows.tsx";
 import { Caption, EmptyNote, PlainText, Waiting } from "../parts/texts.tsx";

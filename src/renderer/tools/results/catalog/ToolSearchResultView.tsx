@@ -1,10 +1,10 @@
 import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { firstExactText, recordsIn } from "#shared/looseRecords.ts";
+import { fieldsOf, parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { copyTextToClipboard } from "../../../shell/copyTextToClipboard.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
-import { fieldsOf, parseJson } from "../../display/arguments/toolArguments.ts";
 import { Rows } from "../parts/Rows.tsx";
 import { EmptyNote, PlainText, Waiting } from "../parts/texts.tsx";
 import type { ResultViewProps } from "../ResultViewProps.ts";

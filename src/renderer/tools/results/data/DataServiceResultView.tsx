@@ -1,7 +1,7 @@
 import { isPlainObject } from "@korvane/protocol";
 import type { ComponentType } from "react";
 import { asRecord, firstNumber, type LooseRecord } from "#shared/looseRecords.ts";
-import { withoutToolPrefix } from "../../display/toolNames.ts";
+import { withoutToolPrefix } from "../../../chat/runtime/tools/toolNames.ts";
 import { Rows } from "../parts/Rows.tsx";
 import { Caption } from "../parts/texts.tsx";
 import { QueryResultView } from "../query/QueryResultView.tsx";

@@ -1,6 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
 import { type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
-import { itemsOf, textOf } from "../../display/arguments/toolArguments.ts";
+import { itemsOf, textOf } from "../../../chat/runtime/tools/toolArguments.ts";
 
 const dataFieldLabels = new Map([
   ["id", "标识"],

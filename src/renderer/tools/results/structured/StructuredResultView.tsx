@@ -1,7 +1,7 @@
 import { isPlainObject } from "@korvane/protocol";
 import { recordsIn } from "#shared/looseRecords.ts";
-import { fieldsOf } from "../../display/arguments/toolArguments.ts";
-import type { NormalizedToolResult } from "../../normalizeToolResult.ts";
+import type { NormalizedToolResult } from "../../../chat/runtime/tools/normalizeToolResult.ts";
+import { fieldsOf } from "../../../chat/runtime/tools/toolArguments.ts";
 import { Rows } from "../parts/Rows.tsx";
 import { Caption, CodeText, EmptyNote, PlainText } from "../parts/texts.tsx";
 import { keysOfRows, textsIn } from "../resultValues.ts";

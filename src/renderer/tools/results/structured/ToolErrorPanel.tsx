@@ -1,5 +1,5 @@
 import { WarningCircleIcon } from "@phosphor-icons/react/WarningCircle";
-import type { NormalizedToolResult } from "../../normalizeToolResult.ts";
+import type { NormalizedToolResult } from "../../../chat/runtime/tools/normalizeToolResult.ts";
 import { CopyButton } from "../parts/CopyButton.tsx";
 import { PlainText } from "../parts/texts.tsx";
 import { diagnosticsText } from "./diagnosticsText.ts";

@@ -1,4 +1,4 @@
-import { parseJson } from "../../display/arguments/toolArguments.ts";
+import { parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 
 const MAX_TEXT_LENGTH = 20_000;
 const MAX_DEPTH = 12;

@@ -1,5 +1,5 @@
 import { isPlainObject } from "@korvane/protocol";
-import { textOf } from "../../display/arguments/toolArguments.ts";
+import { textOf } from "../../../chat/runtime/tools/toolArguments.ts";
 
 export const isScalar = (value: unknown) => value === null || typeof value !== "object";
 

@@ -1,7 +1,7 @@
 import { isPlainObject, type WaitingAnswer, type WaitingCard } from "@korvane/protocol";
-import { fieldsOf, parseJson } from "../../../../tools/display/arguments/toolArguments.ts";
-import { normalizeToolName, WAITING_TOOL } from "../../../../tools/display/toolNames.ts";
 import type { UiMessage, UiMessagePart, UiToolResultPart } from "../../../runtime/messages/UiMessage.ts";
+import { fieldsOf, parseJson } from "../../../runtime/tools/toolArguments.ts";
+import { normalizeToolName, WAITING_TOOL } from "../../../runtime/tools/toolNames.ts";
 import { type CardIdentity, cardIdentityOf } from "./cardIdentity.ts";
 import { callIdOf, getMessageTurnId, toolNameOf, withChangedParts } from "./messageParts.ts";
 

@@ -1,4 +1,4 @@
-import { fieldsOf, itemsOf } from "../../../../tools/display/arguments/toolArguments.ts";
+import { fieldsOf, itemsOf } from "../../../runtime/tools/toolArguments.ts";
 
 /** Two ways to tell that two sets of cards are the same questions, where no id of a waiting says so. */
 export interface CardIdentity {

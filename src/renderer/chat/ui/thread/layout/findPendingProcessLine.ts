@@ -1,8 +1,8 @@
-import { isSilentTool } from "../../../../tools/display/catalog/silentTools.ts";
-import type { ProcessLinePart } from "../../../../tools/display/describeProcessLine.ts";
-import { isProcessTool } from "../../../../tools/display/processRuns.ts";
 import type { UiMessage } from "../../../runtime/messages/UiMessage.ts";
 import type { ContextCompactionStatus } from "../../../runtime/state/ChatRuntimeState.ts";
+import { isSilentTool } from "../../tool-lines/catalog/silentTools.ts";
+import type { ProcessLinePart } from "../../tool-lines/describeProcessLine.ts";
+import { isProcessTool } from "../../tool-lines/processRuns.ts";
 import { callIdOf, toolNameOf } from "./messageParts.ts";
 
 export interface PendingProcessLine {

@@ -1,7 +1,7 @@
 import { turnIdOfMessageId } from "@korvane/protocol";
-import { isSilentTool } from "../../../../tools/display/catalog/silentTools.ts";
 import { toolCallIdOf } from "../../../runtime/messages/partIds.ts";
 import type { UiMessage, UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
+import { isSilentTool } from "../../tool-lines/catalog/silentTools.ts";
 
 export const SPAWN_TOOL = "spawn_agent";
 export const ACTION_TOOL = "tool_action";

@@ -1,8 +1,8 @@
-import { fieldsOf } from "../../../../tools/display/arguments/toolArguments.ts";
-import { normalizeToolName } from "../../../../tools/display/toolNames.ts";
 import { mergeActionApprovalParts } from "../../../runtime/messages/mergeActionApprovalParts.ts";
 import type { UiMessage, UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
 import type { ChatRuntimeState } from "../../../runtime/state/ChatRuntimeState.ts";
+import { fieldsOf } from "../../../runtime/tools/toolArguments.ts";
+import { normalizeToolName } from "../../../runtime/tools/toolNames.ts";
 import { attachWaitingAnswers, type LocalWaitings } from "./attachWaitingAnswers.ts";
 import { mergeThinkingMessages } from "./mergeThinkingMessages.ts";
 import { ACTION_TOOL, callIdOf, hasContent, toolNameOf, withChangedParts } from "./messageParts.ts";

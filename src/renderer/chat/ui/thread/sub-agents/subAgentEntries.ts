@@ -1,8 +1,8 @@
-import { fieldsOf, parseJson } from "../../../../tools/display/arguments/toolArguments.ts";
-import { normalizeToolStatus } from "../../../../tools/display/toolStatus.ts";
-import { normalizeToolResult } from "../../../../tools/normalizeToolResult.ts";
 import type { UiMessage, UiToolCallPart } from "../../../runtime/messages/UiMessage.ts";
 import type { SubAgentStatus } from "../../../runtime/state/ChatRuntimeState.ts";
+import { normalizeToolResult } from "../../../runtime/tools/normalizeToolResult.ts";
+import { fieldsOf, parseJson } from "../../../runtime/tools/toolArguments.ts";
+import { normalizeToolStatus } from "../../../runtime/tools/toolStatus.ts";
 import { callIdOf, SPAWN_TOOL, toolNameOf } from "../layout/messageParts.ts";
 import type { ShownMessage } from "../layout/ThreadRow.ts";
 import type { ThreadSurroundings } from "../ThreadContext.ts";

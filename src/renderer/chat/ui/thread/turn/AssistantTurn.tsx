@@ -1,6 +1,6 @@
 import { use, useState } from "react";
-import { ProcessToolLine } from "../../../../tools/display/lines/ProcessToolLine.tsx";
 import type { UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
+import { ProcessToolLine } from "../../tool-lines/lines/ProcessToolLine.tsx";
 import { ArtifactList } from "../artifacts/ArtifactList.tsx";
 import { SPAWN_TOOL } from "../layout/messageParts.ts";
 import type { ShownMessage, TurnRow } from "../layout/ThreadRow.ts";

@@ -3,7 +3,7 @@ import {
   type ExecutionStatusKind,
   formatElapsedDuration,
   getExecutionStatusLabel,
-} from "../../../../tools/display/executionStatusLabel.ts";
+} from "../../tool-lines/executionStatusLabel.ts";
 
 /** "Processing 12s", or "Processing" where no duration is known. */
 export function statusText(t: Translate<"chat">, kind: ExecutionStatusKind, elapsedMs?: number): string {

@@ -1,13 +1,13 @@
 import type { ActionApprovalPart } from "@korvane/protocol";
-import { isSilentTool } from "../../../../tools/display/catalog/silentTools.ts";
+import type { UiMessagePart, UiThinkingPart, UiToolCallPart } from "../../../runtime/messages/UiMessage.ts";
+import { WAITING_TOOL } from "../../../runtime/tools/toolNames.ts";
+import { isSilentTool } from "../../tool-lines/catalog/silentTools.ts";
 import {
   collectProcessToolRun,
   isProcessTool,
   isProcessToolRunStart,
   type ProcessToolCall,
-} from "../../../../tools/display/processRuns.ts";
-import { WAITING_TOOL } from "../../../../tools/display/toolNames.ts";
-import type { UiMessagePart, UiThinkingPart, UiToolCallPart } from "../../../runtime/messages/UiMessage.ts";
+} from "../../tool-lines/processRuns.ts";
 import { callIdOf, isBlankText, isSilentPart, SPAWN_TOOL, toolNameOf } from "../layout/messageParts.ts";
 import type { SubAgentEntry } from "../sub-agents/subAgentEntries.ts";
 
