@@ -22,8 +22,11 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
   const create = async (name: string, cron: string) =>
     (
       await control("create", {
-        ...{ name, cron, requestTemplate: { input: "hello" } },
-        ...{ sessionPolicy: "new_session_per_run", modelRef: "auto" },
+        name,
+        cron,
+        requestTemplate: { input: "hello" },
+        sessionPolicy: "new_session_per_run",
+        modelRef: "auto",
       })
     ).id;
   function inStore<Result>(sql: string, ...values: unknown[]): Result {
@@ -89,7 +92,9 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
   await clickOn(page, "Save");
   await untilGone(page, "Use template");
   expect(await control("get", { id: weekdays })).toMatchObject({
-    ...{ name: "Weekday check of stock", cron: "30 9 * * 1-5", status: "enabled" },
+    name: "Weekday check of stock",
+    cron: "30 9 * * 1-5",
+    status: "enabled",
     requestTemplate: { input: "hello" },
   });
 

@@ -70,8 +70,11 @@ async function openServer(cwd: string, graphFile: string, address: { host: strin
       graphs: { [GRAPH_ID]: `${graphFile}:agent` },
       auth: { path: `${graphFile}:onlyStudio`, disable_studio_auth: true },
       http: {
-        ...{ disable_assistants: false, disable_threads: false, disable_runs: false },
-        ...{ disable_store: false, disable_meta: false },
+        disable_assistants: false,
+        disable_threads: false,
+        disable_runs: false,
+        disable_store: false,
+        disable_meta: false,
         cors: { allow_origins: [studio.origin], expose_headers: ["content-location", "x-pagination-total"] },
       },
     });

@@ -52,9 +52,20 @@ export function acmeApplications(): Record<string, Application> {
 
 function application(appId: string, appName: string, summary: string, rest: Partial<Application> = {}): Application {
   return {
-    ...{ appId, appName, summary, description: summary, introduction: null, introImages: [] },
-    ...{ appType: "erp", bizCategory: "erp", authProvider: null, toolkitSlug: null, userAppStatus: "authorized" },
-    ...{ tools: [], skills: [], templates: [] },
+    appId,
+    appName,
+    summary,
+    description: summary,
+    introduction: null,
+    introImages: [],
+    appType: "erp",
+    bizCategory: "erp",
+    authProvider: null,
+    toolkitSlug: null,
+    userAppStatus: "authorized",
+    tools: [],
+    skills: [],
+    templates: [],
     ...rest,
   };
 }

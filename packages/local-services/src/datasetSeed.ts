@@ -15,7 +15,11 @@ export function acmeDatasets(now: number): Dataset[] {
 
   function dataset(appCode: string, code: string, name: string, category: string, index: number): Dataset {
     return {
-      ...{ appCode, urn: `urn:dataset:${code}`, name, category, loadCount: index + 3 },
+      appCode,
+      urn: `urn:dataset:${code}`,
+      name,
+      category,
+      loadCount: index + 3,
       metricCount: (index * 7) % 12,
       // In another order than their names and sizes.
       updatedAt: new Date(now - ((index * 11) % 25) * DAY_MS).toISOString(),

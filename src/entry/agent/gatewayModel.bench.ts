@@ -30,12 +30,16 @@ export default async function measure() {
     return [
       {
         what: "agent: 2,000 pieces from a model over the wire",
-        ...{ value: overWire, unit: "ms", goal: 2 },
+        value: overWire,
+        unit: "ms",
+        goal: 2,
         yardstick: { what: "from one in the process", value: direct },
       },
       {
         what: "agent: start and sign-in, with a gateway that never answers",
-        ...{ value: unanswered, unit: "ms", goal: 1.15 },
+        value: unanswered,
+        unit: "ms",
+        goal: 1.15,
         yardstick: { what: "with one that does", value: answered },
       },
     ];

@@ -92,20 +92,18 @@ export async function startTestSession({ signedIn = true, isPackaged = false } =
 
   return {
     ...parts,
-    ...{
-      services,
-      auth,
-      coordinator,
-      agent,
-      window,
-      ask,
-      heard,
-      pageView,
-      signIn,
-      saveDrafts,
-      sessionFile,
-      contextRow,
-    },
+    services,
+    auth,
+    coordinator,
+    agent,
+    window,
+    ask,
+    heard,
+    pageView,
+    signIn,
+    saveDrafts,
+    sessionFile,
+    contextRow,
     openLink: (url: string) => routeDeepLinkToAuth(url, auth.links, () => window, diagnostics.log),
 
     /** A next run of the application, on the same profile. */

@@ -52,9 +52,16 @@ export class ServedContext {
       standIns?.createModel(pause) ??
       new GatewayModel(new GatewayLine(settings.ai, cloud), { autoModel: settings.ai.model, life, now });
     const ground: ContextServices = {
-      ...{ context, runtimeInstanceId: this.runtimeInstanceId, life, store, main, surroundings },
+      context,
+      runtimeInstanceId: this.runtimeInstanceId,
+      life,
+      store,
+      main,
+      surroundings,
       secrets: new SecretBox(surroundings.settings.home),
-      ...{ cloud, log, model },
+      cloud,
+      log,
+      model,
       catalog: new ModelCatalog(model, faults.unlistedModels, log),
       broadcast: (message) => this.#broadcast(message),
       broadcastByGeneration: (messageFor) => {

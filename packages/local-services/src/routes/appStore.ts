@@ -44,7 +44,15 @@ const applicationsOf = ({ world, member }: MemberCall) => lookUp(world.state.app
 function outlineOf(appCode: string, application: Application) {
   const { appId, appName, summary, description, bizCategory, authProvider, userAppStatus, tools, skills } = application;
   return {
-    ...{ appId, appCode, appName, summary, description, iconUrl: null, bizCategory, authProvider, userAppStatus },
+    appId,
+    appCode,
+    appName,
+    summary,
+    description,
+    iconUrl: null,
+    bizCategory,
+    authProvider,
+    userAppStatus,
     toolCount: tools.length,
     skillCount: skills.length,
     connection_status: userAppStatus === "authorized" ? "connected" : "pending",

@@ -60,7 +60,10 @@ const isInUse = ({ authState }: ApplicationAccount) => authState === "authorized
 function describeVendorAccount(account: ApplicationAccount) {
   const { accountCode, aliasName, marketplaceCode, authState } = account;
   return {
-    ...{ accountCode, aliasName, marketplaceCode, authState },
+    accountCode,
+    aliasName,
+    marketplaceCode,
+    authState,
     accountEmail: `${accountCode.toLowerCase()}@acme.example`,
     marketplaceId: marketplaceCode,
     initialSyncEnabled: isInUse(account),
@@ -77,7 +80,12 @@ function describeAdsAccount(account: ApplicationAccount) {
 function describeSyncedAccount(account: ApplicationAccount) {
   const { accountId, accountCode, name, aliasName, marketplaceCode: marketplaceId, authState } = account;
   return {
-    ...{ accountId: Number(accountId), accountCode, name, aliasName, marketplaceId, authState },
+    accountId: Number(accountId),
+    accountCode,
+    name,
+    aliasName,
+    marketplaceId,
+    authState,
     platformId: `seller-${name.toLowerCase()}`,
     initialSyncEnabled: isInUse(account),
     initialSyncStatus: null,
@@ -104,7 +112,10 @@ function describeLingxingConnections(accounts: ApplicationAccount[]) {
   const scAccounts = [...new Set(accounts.map(({ name }) => name))].map((accountName, index) => {
     const own = accounts.filter(({ name }) => name === accountName);
     const stores = own.map(({ accountId, accountCode, aliasName, marketplaceCode, authState }) => ({
-      ...{ accountId: Number(accountId), storeCode: accountCode, storeName: aliasName, marketplaceId: marketplaceCode },
+      accountId: Number(accountId),
+      storeCode: accountCode,
+      storeName: aliasName,
+      marketplaceId: marketplaceCode,
       platformStatus: authState === "authorized" ? 1 : 2,
     }));
     const region = lookUp(SELLER_REGIONS, own[0]?.marketplaceCode ?? "");

@@ -101,9 +101,14 @@ function listDatasets(call: MemberCall) {
 
 function describeDataset({ urn, name, category, updatedAt, bytes, loadCount, metricCount }: Dataset) {
   return {
-    ...{ datasetUrn: urn, datasetName: name, businessCategoryName: CATEGORIES[category], updatedAt },
-    ...{ relatedMetricCount: metricCount, physicalBytes: bytes },
-    ...{ rowCount: loadCount * ROWS_PER_LOAD, incrementRecordCount: loadCount },
+    datasetUrn: urn,
+    datasetName: name,
+    businessCategoryName: CATEGORIES[category],
+    updatedAt,
+    relatedMetricCount: metricCount,
+    physicalBytes: bytes,
+    rowCount: loadCount * ROWS_PER_LOAD,
+    incrementRecordCount: loadCount,
   };
 }
 

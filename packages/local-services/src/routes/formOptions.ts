@@ -35,7 +35,10 @@ function listAccounts(call: MemberCall) {
   const applications = lookUp(call.world.state.applications, call.member.company) ?? {};
   const end = currentPage * pageSize;
   const records = accounts.slice(end - pageSize, end).map(({ accountCode, aliasName, appCode, marketplaceCode }) => ({
-    ...{ storeId: accountCode, aliasName, appCode, marketplaceCode },
+    storeId: accountCode,
+    aliasName,
+    appCode,
+    marketplaceCode,
     appName: lookUp(applications, appCode)?.appName,
   }));
   return json({ code: 200, data: { records, hasMore: end < accounts.length } });

@@ -57,8 +57,11 @@ describe("a failure on the way", () => {
     "the agent answers nonsense": agentEndsAt(ANN_AT_BETA, () => ({ status: "fine" })),
     "the agent goes elsewhere": agentEndsAt(WANG, () => ({ status: "switched", operationId: "op", context: WANG })),
     "the agent rolls back": agentEndsAt(ANN, () => ({
-      ...{ status: "rolled_back", operationId: "op", error: AGENT_ERROR },
-      ...{ attemptedContext: ANN_AT_BETA, restoredContext: ANN },
+      status: "rolled_back",
+      operationId: "op",
+      error: AGENT_ERROR,
+      attemptedContext: ANN_AT_BETA,
+      restoredContext: ANN,
     })),
     "the context can't be stored": (session) => session.breakContextStore("c2"),
     "the agent refuses the token": ({ agent }) => agent.updateToken.mockResolvedValueOnce(AGENT_FAILED),

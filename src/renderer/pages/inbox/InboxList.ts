@@ -23,8 +23,11 @@ export const hasMorePages = ({ status, lastPage, total }: InboxListState) =>
 /** The messages that are loaded for a filter. The newest reload outdates every answer asked for before it. */
 export class InboxList {
   readonly store = createStore<InboxListState>(() => ({
-    ...{ filter: FIRST_FILTER, status: "loading" as const },
-    ...{ items: [], lastPage: 1, total: 0 },
+    filter: FIRST_FILTER,
+    status: "loading" as const,
+    items: [],
+    lastPage: 1,
+    total: 0,
   }));
   #generation = 0;
 

@@ -25,7 +25,9 @@ export interface InboxListItem {
 export function toInboxListItem(record: InboxEventRecord): InboxListItem {
   const { id, title, sessionId } = record;
   return {
-    ...{ id, title, sessionId },
+    id,
+    title,
+    sessionId,
     type: itemTypeOf(record.eventType),
     status: record.inboxStatus,
     summary: record.description,

@@ -16,20 +16,37 @@ import { scheduleService } from "./service/scheduleService.ts";
 type Answer = (params: Record<string, unknown>) => unknown;
 
 const task = (id: string, fields: Partial<CronTask> = {}): CronTask => ({
-  ...{ id, name: id, agentId: "agent", status: "enabled", runtimeStatus: "idle", cron: "0 8 * * *" },
-  ...{ model: { modelRef: "auto" }, sessionPolicy: "new_session_per_run", boundSessionId: null },
-  ...{ nextExecutionTime: null, lastExecutionStatus: null, lastTriggeredAt: null, lastError: null },
-  ...{
-    requestTemplate: { input: `About ${id}` },
-    createdAt: "2027-01-04T08:00:00Z",
-    updatedAt: "2027-01-04T08:00:00Z",
-  },
+  id,
+  name: id,
+  agentId: "agent",
+  status: "enabled",
+  runtimeStatus: "idle",
+  cron: "0 8 * * *",
+  model: { modelRef: "auto" },
+  sessionPolicy: "new_session_per_run",
+  boundSessionId: null,
+  nextExecutionTime: null,
+  lastExecutionStatus: null,
+  lastTriggeredAt: null,
+  lastError: null,
+  requestTemplate: { input: `About ${id}` },
+  createdAt: "2027-01-04T08:00:00Z",
+  updatedAt: "2027-01-04T08:00:00Z",
   ...fields,
 });
 
 const run = (executionId: string, fields: Partial<CronTaskExecution> = {}): CronTaskExecution => ({
-  ...{ executionId, taskId: "a", triggerSource: "manual", status: "success", triggeredAt: "2027-01-04T08:00:00Z" },
-  ...{ startedAt: null, finishedAt: null, durationMs: null, summary: null, error: null, sessionId: null },
+  executionId,
+  taskId: "a",
+  triggerSource: "manual",
+  status: "success",
+  triggeredAt: "2027-01-04T08:00:00Z",
+  startedAt: null,
+  finishedAt: null,
+  durationMs: null,
+  summary: null,
+  error: null,
+  sessionId: null,
   ...fields,
 });
 
@@ -205,7 +222,9 @@ test("an existing task is edited once it is there, and what the editor can't sho
   const references = [{ kind: "url", title: "Fees", locatorType: "url", locator: "https://example.com" }] as const;
   const stored = (name: string, version: number) =>
     task("a", {
-      ...{ name, cron: "30 9 * * 1-5", updatedAt: `2027-01-0${version}T08:00:00Z` },
+      name,
+      cron: "30 9 * * 1-5",
+      updatedAt: `2027-01-0${version}T08:00:00Z`,
       requestTemplate: {
         input: "Check",
         references: [...references],
@@ -239,7 +258,11 @@ test("an existing task is edited once it is there, and what the editor can't sho
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   expect(asked("cronTask.update")).toEqual([
     {
-      ...{ id: "a", name: "Mine", cron: "30 9 * * 1-5", sessionPolicy: "new_session_per_run", modelRef: "auto" },
+      id: "a",
+      name: "Mine",
+      cron: "30 9 * * 1-5",
+      sessionPolicy: "new_session_per_run",
+      modelRef: "auto",
       requestTemplate: {
         input: "Check",
         requestedSkills: [],

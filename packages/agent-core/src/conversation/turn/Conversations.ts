@@ -185,7 +185,10 @@ export class Conversations {
         title: description,
         channel: "sub_agent",
         parent: { sessionId: parent.id, turnId: parentTurn.id, toolCallId },
-        ...{ authorizationPreference, project, projectPath, storeId },
+        authorizationPreference,
+        project,
+        projectPath,
+        storeId,
       });
       const { modelRef, mode } = parentTurn;
       return { child, turn: openTurn(this.services, child.id, { requestId, modelRef, mode }, message) };

@@ -94,8 +94,16 @@ export class McpServers {
     const name = wanted.name ?? (transport.kind === "stdio" ? undefined : new URL(transport.url).host);
     if (!name) throw new McpFailure("MCP_CONFIGURATION_INVALID", "a stdio server needs a name");
     return this.#save({
-      ...{ id: `mcp_${surroundings.newId()}`, key: this.#freeKey(name), name, enabled, configRevision: 1, transport },
-      ...{ authentication: sealAuthentication(authentication, secrets), grant: null, catalog: null, lastError: null },
+      id: `mcp_${surroundings.newId()}`,
+      key: this.#freeKey(name),
+      name,
+      enabled,
+      configRevision: 1,
+      transport,
+      authentication: sealAuthentication(authentication, secrets),
+      grant: null,
+      catalog: null,
+      lastError: null,
     });
   }
 
@@ -139,7 +147,10 @@ export class McpServers {
     const isRekeyed = authentication && !this.#hasAuthentication(server, authentication);
     const next: McpServer = {
       ...server,
-      ...{ name, enabled, transport, configRevision: server.configRevision + 1 },
+      name,
+      enabled,
+      transport,
+      configRevision: server.configRevision + 1,
       ...(isRekeyed && { authentication: sealAuthentication(authentication, this.services.secrets) }),
       // A token must not reach a server that it wasn't given for.
       ...((hasMoved || isRekeyed) && { grant: null, catalog: null, lastError: null }),

@@ -21,7 +21,13 @@ export function serverStatusOf(server: McpServer, standing: Standing): McpServer
     catalog: catalog ? "stale" : "unavailable",
   } as const;
   return {
-    ...{ serverId, name, enabled, configRevision, transport, activeOperation, lastError },
+    serverId,
+    name,
+    enabled,
+    configRevision,
+    transport,
+    activeOperation,
+    lastError,
     authentication: summaryOf(server.authentication),
     authStatus: authStatusOf(server, standing),
     connectionStatus: connection === "closed" ? idle.connection : connection,

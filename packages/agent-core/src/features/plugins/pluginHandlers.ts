@@ -46,7 +46,11 @@ async function recordOf(plugin: Plugin): Promise<PluginRecord> {
   const { offer, say, standing, displayName } = plugin;
   const { name, website, sortOrder } = offer;
   return {
-    ...{ id: name, name, displayName, website, sortOrder },
+    id: name,
+    name,
+    displayName,
+    website,
+    sortOrder,
     description: worded(say, offer.description),
     icon: "",
     author: "Korvane",

@@ -25,7 +25,11 @@ test("an agent lends its name and model to its sessions, and stays while it is i
   }
   await window.control("session", "delete", { id: sessionId });
   const task = await window.control("cronTask", "create", {
-    ...{ agentId: id, name: "Reorder", cron: null, modelRef: "auto", sessionPolicy: "new_session_per_run" },
+    agentId: id,
+    name: "Reorder",
+    cron: null,
+    modelRef: "auto",
+    sessionPolicy: "new_session_per_run",
     requestTemplate: { input: "hello" },
   });
   expect(await window.control("agent", "delete", { id })).toMatchObject({ error: { code: "INVALID_STATE" } });

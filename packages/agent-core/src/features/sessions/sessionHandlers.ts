@@ -17,7 +17,11 @@ export function sessionHandlers(services: TurnServices, conversations: Conversat
       const session =
         store.sessions.withKey(agentId, channel, sessionKey) ??
         store.sessions.create({
-          ...{ id: surroundings.newId(), agentId, channel, sessionKey, authorizationPreference },
+          id: surroundings.newId(),
+          agentId,
+          channel,
+          sessionKey,
+          authorizationPreference,
           title: name ?? sessionKey,
           titleSource: name ? "manual" : "auto",
           status: "pending",

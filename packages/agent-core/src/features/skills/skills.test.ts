@@ -67,7 +67,10 @@ test("a copy has the files but no links, keeps its switch through a rename and a
 
   const again = asking((await signedInAgent({ home, runtimeRoot })).window, "skill");
   expect(await again("get", { name: "study" })).toEqual({
-    ...{ name: "study", description: "About research", source: "personal", enabled: false },
+    name: "study",
+    description: "About research",
+    source: "personal",
+    enabled: false,
     skillPath: join(folder, "personal", "study", "SKILL.md"),
     content: skillDocument("study", "About research", "Steps of research"),
     fileTree: [{ relativePath: "notes/sources.md", kind: "files" }],

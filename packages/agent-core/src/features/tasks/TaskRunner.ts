@@ -41,8 +41,17 @@ export class TaskRunner {
   enqueue({ id: taskId }: Task, triggerSource: CronTriggerSource): Execution {
     const { newId, timestamp } = this.services.surroundings;
     const execution: Execution = {
-      ...{ executionId: newId(), taskId, triggerSource, status: "queued", triggeredAt: timestamp() },
-      ...{ startedAt: null, finishedAt: null, summary: null, error: null, sessionId: null, turnId: null },
+      executionId: newId(),
+      taskId,
+      triggerSource,
+      status: "queued",
+      triggeredAt: timestamp(),
+      startedAt: null,
+      finishedAt: null,
+      summary: null,
+      error: null,
+      sessionId: null,
+      turnId: null,
     };
     if (!this.executions.openOf(taskId)) return this.executions.save(execution);
     const summary = this.#say("The previous run had not finished.", "上一次执行尚未结束。");
@@ -101,8 +110,13 @@ export class TaskRunner {
     const { store, surroundings } = this.services;
     const createdAt = surroundings.timestamp();
     const session = store.sessions.create({
-      ...{ id: surroundings.newId(), agentId: task.agentId, channel: "cron", createdAt, updatedAt: createdAt },
-      ...{ title: task.name, isTitleSettled: true },
+      id: surroundings.newId(),
+      agentId: task.agentId,
+      channel: "cron",
+      createdAt,
+      updatedAt: createdAt,
+      title: task.name,
+      isTitleSettled: true,
     });
     if (task.sessionPolicy === "reuse_bound_session") this.tasks.save({ ...task, boundSessionId: session.id });
     return session;
@@ -173,7 +187,14 @@ function requestOf(task: Task, { executionId }: Execution, sessionId: string): C
   const { input, references, requestedSkills, data: { project, context } = {} } = task.requestTemplate;
   const requestId = `cron_${executionId}`;
   return {
-    ...{ type: "chat-request", requestId, sessionId, modelRef, modelDisplayName },
-    ...{ input, references, requestedSkills, data: { project, context } },
+    type: "chat-request",
+    requestId,
+    sessionId,
+    modelRef,
+    modelDisplayName,
+    input,
+    references,
+    requestedSkills,
+    data: { project, context },
   };
 }

@@ -42,12 +42,19 @@ async function agentWithTasks(options: Partial<TestAgentOptions> = {}) {
   const runsOf = async (taskId: string) =>
     (await dataOf(window.control("cronTaskExecution", "list", { taskId }))).items;
   return {
-    ...{ agent, home, window, runsOf },
+    agent,
+    home,
+    window,
+    runsOf,
     create: (input: string, fields: Partial<ControlParams<"cronTask", "create">> = {}) =>
       dataOf(
         window.control("cronTask", "create", {
-          ...{ name: "Report", cron: "0 8 * * *", requestTemplate: { input } },
-          ...{ sessionPolicy: "new_session_per_run", modelRef: "auto", ...fields },
+          name: "Report",
+          cron: "0 8 * * *",
+          requestTemplate: { input },
+          sessionPolicy: "new_session_per_run",
+          modelRef: "auto",
+          ...fields,
         }),
       ),
     get: (id: string) => dataOf(window.control("cronTask", "get", { id })),

@@ -25,8 +25,12 @@ type Play = (run: Run, inbox: Inbox) => Pick<Execution, "status"> & Partial<Exec
 export function seedDemoTasks(services: FeatureServices, tasks: ScheduledTasks): void {
   const add = (name: string, cron: string | null, input: string) =>
     tasks.create({
-      ...{ name, cron, requestTemplate: { input } },
-      ...{ sessionPolicy: "new_session_per_run", modelRef: AUTO_MODEL, status: "enabled" },
+      name,
+      cron,
+      requestTemplate: { input },
+      sessionPolicy: "new_session_per_run",
+      modelRef: AUTO_MODEL,
+      status: "enabled",
     });
   // The first word of an instruction picks the scenario that its runs play.
   const manual = add("Supplier price check", null, "Compare our suppliers' latest price lists.");
@@ -60,8 +64,16 @@ function playPastRun(services: FeatureServices, task: CronTask, agoMs: number, p
   const session = openSession(then, message, { channel: "cron", title: task.name, isTitleSettled: true });
   const turn = openTurn(then, session.id, { requestId: executionId, modelRef: AUTO_MODEL }, message);
   new ExecutionTable(store.sql).save({
-    ...{ executionId, taskId: task.id, triggerSource: task.cron ? "schedule" : "manual", sessionId: session.id },
-    ...{ turnId: turn.id, triggeredAt: at, startedAt: at, finishedAt: at, summary: null, error: null },
+    executionId,
+    taskId: task.id,
+    triggerSource: task.cron ? "schedule" : "manual",
+    sessionId: session.id,
+    turnId: turn.id,
+    triggeredAt: at,
+    startedAt: at,
+    finishedAt: at,
+    summary: null,
+    error: null,
     ...play(new Run(then, turn), then.inbox),
   });
   if (agoMs > DAY_MS) then.inbox.closeAllOf(session.id);

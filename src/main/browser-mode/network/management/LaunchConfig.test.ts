@@ -79,7 +79,11 @@ test.each([
 
 function entry(letter: string, fields: object = {}, downloadUrl = "https://plugins.example/a") {
   return {
-    ...{ pluginId: letter, name: letter, actualVersion: "1.0", versionId: "v1", extensionId: letter.repeat(32) },
+    pluginId: letter,
+    name: letter,
+    actualVersion: "1.0",
+    versionId: "v1",
+    extensionId: letter.repeat(32),
     package: { archiveId: "a1", format: "crx3", sha256: "0".repeat(64), sizeBytes: 1, downloadUrl },
     ...fields,
   };

@@ -81,8 +81,13 @@ test("a stored passkey comes with the next configuration, until the site no long
   const { shopId, envId, sessionId } = await management.prepareStoreRuntimeLaunch("s1");
   const account = { shopId, envId, runtimeSessionId: sessionId, loginAccount: "ann@example.com" };
   const passkey: ManagedPasskey = {
-    ...{ rpId: "a.example", storeId: "s1", pageId: "p", credentialId: "+/8=", authenticatorName: "Local" },
-    ...{ privateKey: "key", privateKeyFormat: "PKCS#8 Base64" },
+    rpId: "a.example",
+    storeId: "s1",
+    pageId: "p",
+    credentialId: "+/8=",
+    authenticatorName: "Local",
+    privateKey: "key",
+    privateKeyFormat: "PKCS#8 Base64",
   };
   const handedOut = async () => (await management.fetchLaunchConfig(shopId, sessionId, envId)).passkeys;
   const sync = (validCredentialIds: string[]) =>

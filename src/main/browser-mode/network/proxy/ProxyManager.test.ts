@@ -64,7 +64,13 @@ async function startProxy(options: Partial<ProxyManagerOptions> = {}, answerConn
 
   const latest = () => trafficLog.snapshot().entries[0];
   return {
-    ...{ proxies, pop, port, heads, routing, trafficLog, tunnelTo },
+    proxies,
+    pop,
+    port,
+    heads,
+    routing,
+    trafficLog,
+    tunnelTo,
     expectEntry: (expected: object) => expect.poll(latest, PATIENT).toMatchObject(expected),
     warnings: () => log.mock.calls.filter(([level]) => level === "warn").map(([, ...line]) => line),
   };

@@ -33,8 +33,18 @@ test.each([
 
 test("only whole records count as output files", () => {
   const partial = {
-    ...{ artifactId: "a", turnId: "t", fileName: "a.csv", status: "ready", createdAt: "now", updatedAt: "now" },
-    ...{ mimeType: null, sizeBytes: null, filePath: null, downloadUrl: null, errorCode: null, errorMessage: null },
+    artifactId: "a",
+    turnId: "t",
+    fileName: "a.csv",
+    status: "ready",
+    createdAt: "now",
+    updatedAt: "now",
+    mimeType: null,
+    sizeBytes: null,
+    filePath: null,
+    downloadUrl: null,
+    errorCode: null,
+    errorMessage: null,
   };
   const whole = { ...partial, previewUrl: null, origin: "tool" };
   expect(normalizeToolResult({ output: { artifacts: [partial, whole] } }).artifacts).toEqual([whole]);

@@ -212,13 +212,17 @@ test("six output files show, pictures first; the rest are found in the browser, 
 
 test("a plan is a line while it is written, then a card that is editable only while it waits; suggestions wait too", async () => {
   const planReview: PlanReview = {
-    ...{ reviewId: "r", sourceMessageId: "t1:final", state: "awaiting_decision" },
+    reviewId: "r",
+    sourceMessageId: "t1:final",
+    state: "awaiting_decision",
     interaction: { id: "i", state: "pending" },
     document: { filePath: "/plan.md", contentHash: "h", writable: true },
   };
   const [onOpenPlan, onRecommendationSelect] = [vi.fn(), vi.fn()];
   const change = showThread({
-    ...{ onOpenPlan, onRecommendationSelect, recommendationTurnId: "t1" },
+    onOpenPlan,
+    onRecommendationSelect,
+    recommendationTurnId: "t1",
     recommendations: [{ prompt: "Repeat this", icon_key: "Scales" }],
     messages: [asked("t1"), said("t1:final", text("Here.<proposed_plan># Sale</proposed_plan>"))],
     planReview,

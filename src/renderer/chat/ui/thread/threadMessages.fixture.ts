@@ -41,7 +41,12 @@ export function approval(
   const content = [{ targetObj: { targetObjName: "Steel flasks" } }];
   return {
     type: "action-approval",
-    ...{ partId: `approval:${toolCallId}`, cardId: "card", toolCallId, waitingId: "w", executionId: null, version: 1 },
+    partId: `approval:${toolCallId}`,
+    cardId: "card",
+    toolCallId,
+    waitingId: "w",
+    executionId: null,
+    version: 1,
     preview: {
       id: "card",
       index: 0,
@@ -51,7 +56,11 @@ export function approval(
       prompt: "Raise the budget?",
       content,
     },
-    ...{ authorizationStatus, authorizationReported: true, toolExecutionStatus: "succeeded", detailRef: null },
-    ...{ requestedAt: "2026-01-01T00:00:00Z", decidedAt: null },
+    authorizationStatus,
+    authorizationReported: true,
+    toolExecutionStatus: "succeeded",
+    detailRef: null,
+    requestedAt: "2026-01-01T00:00:00Z",
+    decidedAt: null,
   };
 }

@@ -7,8 +7,14 @@ import { appStoreClient } from "../../appstore/service/appStoreClient.ts";
 import { isInstalling, startTemplatesInstall, useTemplateInstalls } from "./templateInstalls.ts";
 
 const template = (templateCode: string, appType?: string): BoardTemplate => ({
-  ...{ templateCode, templateName: `The ${templateCode}`, description: null, previewUrl: null, previewImage: null },
-  ...{ appType, installedCount: 0, isInstalled: false },
+  templateCode,
+  templateName: `The ${templateCode}`,
+  description: null,
+  previewUrl: null,
+  previewImage: null,
+  appType,
+  installedCount: 0,
+  isInstalled: false,
 });
 
 function prepare() {
@@ -25,7 +31,12 @@ function prepare() {
 
 const running = { jobId: "j1", state: "running", total: 2, completed: 1, succeeded: 1, failed: 0, items: [] };
 const ended = (jobId: string) => ({
-  ...{ jobId, state: "completed", total: 2, completed: 2, succeeded: 1, failed: 1 },
+  jobId,
+  state: "completed",
+  total: 2,
+  completed: 2,
+  succeeded: 1,
+  failed: 1,
   items: [
     { templateCode: "a", state: "succeeded", nodeId: "n1" },
     { templateCode: "b", state: "failed", error: { code: "NOT_FOUND" } },

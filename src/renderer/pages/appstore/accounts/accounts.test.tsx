@@ -10,13 +10,26 @@ import { formatUtc8DateTime } from "./formatUtc8DateTime.ts";
 import { resolveSiteCountry } from "./SiteBadge.tsx";
 
 const seller = (accountId: number, fields: object) => ({
-  ...{ accountId, name: "Acme", aliasName: `Shop ${accountId}`, accountCode: `S${accountId}`, platformId: "P" },
-  ...{ marketplaceId: "UK", authState: "authorized", storeApiAuthState: "", initialSyncEnabled: true },
+  accountId,
+  name: "Acme",
+  aliasName: `Shop ${accountId}`,
+  accountCode: `S${accountId}`,
+  platformId: "P",
+  marketplaceId: "UK",
+  authState: "authorized",
+  storeApiAuthState: "",
+  initialSyncEnabled: true,
   initialSyncStatus: null,
   ...fields,
 });
 const pageOf = (rows: unknown[], totalNum = rows.length) => ({
-  ...{ data: rows, totalNum, currentPage: 1, isMore: false, pageSize: 10, startIndex: 0, totalPage: 1 },
+  data: rows,
+  totalNum,
+  currentPage: 1,
+  isMore: false,
+  pageSize: 10,
+  startIndex: 0,
+  totalPage: 1,
 });
 
 function showAccounts(appCode: string, answer: (request: Record<string, unknown>) => unknown, detail: object = {}) {
@@ -93,7 +106,12 @@ test("whoever stands on a page whose last account is gone is led back to the pag
 
 test("English shows the service's own word for a state, Chinese a text, and both tell of a missing device", async () => {
   const account = (accountCode: string, authState: string) => ({
-    ...{ accountCode, aliasName: "", accountEmail: null, marketplaceId: "uk", marketplaceCode: "uk", authState },
+    accountCode,
+    aliasName: "",
+    accountEmail: null,
+    marketplaceId: "uk",
+    marketplaceCode: "uk",
+    authState,
     initialSyncEnabled: false,
   });
   const rows = [account("V1", "expired"), account("V2", "pending_device_binding")];
@@ -108,8 +126,14 @@ test("English shows the service's own word for a state, Chinese a text, and both
 
 test("accounts of the integration platform have a table of their own, with a pager from the 21st on", async () => {
   const account = (number: number) => ({
-    ...{ accountId: String(number), accountCode: `G${number}`, appId: 6, appCode: "AMAZON_VC", memberCount: 1 },
-    ...{ accountName: `team${number}@example.com`, authState: "expired", connectedAt: null },
+    accountId: String(number),
+    accountCode: `G${number}`,
+    appId: 6,
+    appCode: "AMAZON_VC",
+    memberCount: 1,
+    accountName: `team${number}@example.com`,
+    authState: "expired",
+    connectedAt: null,
   });
   let total = 20;
   const answer = () => pageOf(range(20).map(account), total);

@@ -10,7 +10,12 @@ import { useDataAssetsCategories, useDataAssetsOverview, useDatasets } from "./d
 const SEARCH_DELAY_MS = 300;
 const ALL_CATEGORIES = "__all_categories__";
 const FIRST_VIEW: DatasetQuery & { pageNo: number } = {
-  ...{ keyword: "", category: "", sort: "UPDATED_AT", sortOrder: "DESC", pageSize: 20, pageNo: 1 },
+  keyword: "",
+  category: "",
+  sort: "UPDATED_AT",
+  sortOrder: "DESC",
+  pageSize: 20,
+  pageNo: 1,
 };
 
 /** What the data service keeps for an application. Its texts are Chinese in every language, like the data. */

@@ -15,7 +15,10 @@ test("sizes, counts and times read as the service has them", () => {
 
 const OVERVIEW = { datasetCount: 1, totalPhysicalBytes: 1536, totalRowCount: 50, incrementRowCount: 14 };
 const DATASET = {
-  ...{ datasetUrn: "urn:a&b#c", datasetName: "Orders", businessCategoryName: "销售", relatedMetricCount: 3 },
+  datasetUrn: "urn:a&b#c",
+  datasetName: "Orders",
+  businessCategoryName: "销售",
+  relatedMetricCount: 3,
   updatedAt: "2025-06-02T08:00:00Z",
 };
 
@@ -37,7 +40,11 @@ test("sorting and searching lead back to the first page, which replaces the rows
   await screen.findByText("较上 14 天 -3%");
   await screen.findByText("Orders");
   expect(datasets).toHaveBeenLastCalledWith({
-    ...{ applicationCodes: ["AMAZON_ADS"], sortBy: "UPDATED_AT", sortOrder: "DESC", pageNo: 1, pageSize: 20 },
+    applicationCodes: ["AMAZON_ADS"],
+    sortBy: "UPDATED_AT",
+    sortOrder: "DESC",
+    pageNo: 1,
+    pageSize: 20,
   });
   const sorts = async (expected: object) =>
     waitFor(() => expect(datasets).toHaveBeenLastCalledWith(expect.objectContaining(expected)));

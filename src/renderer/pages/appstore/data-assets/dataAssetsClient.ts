@@ -76,7 +76,11 @@ export function queryDatasets(appCode: string, query: DatasetQuery, pageNo: numb
   const body = {
     ...(keyword && { keyword }),
     ...(category && { businessCategoryCode: category }),
-    ...{ applicationCodes: [appCode], sortBy, sortOrder, pageNo, pageSize },
+    applicationCodes: [appCode],
+    sortBy,
+    sortOrder,
+    pageNo,
+    pageSize,
   };
   return ask("datasets/query", body, pageOf(DatasetSummary), "DataAssetsDatasetsResponse");
 }

@@ -8,8 +8,19 @@ import { renderPage } from "../appStorePage.fixture.tsx";
 import { AppStoreListPage } from "./AppStoreListPage.tsx";
 
 const item = (appCode: string, appName: string, bizCategory: string, userAppStatus = "authorized") => ({
-  ...{ appId: `id-${appCode}`, appCode, appType: "channel", appName, summary: "For Amazon", description: null },
-  ...{ iconUrl: null, bizCategory, authProvider: null, isMine: true, userAppStatus, toolCount: 0, skillCount: 0 },
+  appId: `id-${appCode}`,
+  appCode,
+  appType: "channel",
+  appName,
+  summary: "For Amazon",
+  description: null,
+  iconUrl: null,
+  bizCategory,
+  authProvider: null,
+  isMine: true,
+  userAppStatus,
+  toolCount: 0,
+  skillCount: 0,
   connection_status: "connected",
 });
 const APPLICATIONS = [

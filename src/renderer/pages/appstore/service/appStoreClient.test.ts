@@ -7,9 +7,21 @@ import { createAppStoreClient } from "./appStoreClient.ts";
 import { assignCategorySwatches } from "./businessCategories.ts";
 
 const ITEM = {
-  ...{ appId: 12345, appCode: " AMAZON_VC ", appType: "channel", appName: "Vendor Central", summary: "" },
-  ...{ description: null, iconUrl: "  ", bizCategory: "erp", authProvider: null, isMine: true },
-  ...{ userAppStatus: "authorized", toolCount: "3", skillCount: 0, connection_status: "pending", novelty: 1 },
+  appId: 12345,
+  appCode: " AMAZON_VC ",
+  appType: "channel",
+  appName: "Vendor Central",
+  summary: "",
+  description: null,
+  iconUrl: "  ",
+  bizCategory: "erp",
+  authProvider: null,
+  isMine: true,
+  userAppStatus: "authorized",
+  toolCount: "3",
+  skillCount: 0,
+  connection_status: "pending",
+  novelty: 1,
 };
 const PAGE = { currentPage: 1, isMore: false, pageSize: 10, startIndex: 0, totalNum: "1", totalPage: 1, data: [] };
 const ADS_ACCOUNT = { entityId: "E1", name: "Main", countryCode: "US", authState: "authorized" };
@@ -33,7 +45,9 @@ test("counts and ids arrive in one form, and what the record doesn't know is dro
   const { connection_status, novelty, ...rest } = ITEM;
   const application = { ...rest, appId: "12345", appCode: "AMAZON_VC", iconUrl: null, toolCount: 3 };
   expect(await list({})).toEqual({
-    ...{ total: 1, allCount: 1, myCount: 1 },
+    total: 1,
+    allCount: 1,
+    myCount: 1,
     applications: [{ ...application, connectionStatus: "pending" }],
   });
   for (const fault of [{ toolCount: -1 }, { toolCount: 2.5 }, { toolCount: "" }, { appId: " " }]) {

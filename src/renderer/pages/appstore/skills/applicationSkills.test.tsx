@@ -5,10 +5,19 @@ import { makeApplicationDetail } from "../service/applicationDetail.fixture.ts";
 import { ApplicationSkillsTab } from "./ApplicationSkillsTab.tsx";
 
 const offered = (skillCode: string, sha256 = "new") => ({
-  ...{ skillCode, sha256, skillName: "Review", category: "", description: "Finds orders" },
+  skillCode,
+  sha256,
+  skillName: "Review",
+  category: "",
+  description: "Finds orders",
 });
 const held = (skillCode: string, sha256: string, source = "AMAZON_VC") => ({
-  ...{ name: skillCode, skillCode, sha256, source, description: "About it", skillPath: "/skills/a" },
+  name: skillCode,
+  skillCode,
+  sha256,
+  source,
+  description: "About it",
+  skillPath: "/skills/a",
 });
 
 /** The agent starts with `before`, and has `after` once a sync has succeeded. */

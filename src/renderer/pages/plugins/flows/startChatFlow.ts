@@ -48,7 +48,9 @@ export function startChatFlow({ content, sessionMode, contextLease, onChange }: 
     newSession: true,
     dispatch: "send",
     requestId,
-    ...{ content, sessionMode, contextLease },
+    content,
+    sessionMode,
+    contextLease,
     onSendFailed: () => hear("failed"),
   });
   return { stop, dispose };

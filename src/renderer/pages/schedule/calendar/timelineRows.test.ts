@@ -12,7 +12,8 @@ test("the timeline goes from week to week, over those still to be read, into wha
   const task = { id: "a", name: "A", status: "enabled", cron: "0 18 * * *", nextExecutionTime: null };
   const run = { taskId: "a", status: "success", triggeredAt: local(4, 14, 9).toISOString() };
   const week = (day: number, runs?: object[]) => ({
-    ...{ key: `week ${day}`, to: new Date(local(4, day + 7).getTime() - 1) },
+    key: `week ${day}`,
+    to: new Date(local(4, day + 7).getTime() - 1),
     runs: runs as [],
   });
   const weeks = [week(-2, []), week(4), week(11, [run, { ...run, triggeredAt: local(4, 14, 10).toISOString() }])];

@@ -64,7 +64,11 @@ function entryRows(entries: ScheduleTimelineEntry[], isUpcoming: boolean, dayBef
     const opensDay = date !== (index > 0 ? entries[index - 1]?.date : dayBefore);
     const closesDay = date !== entries[index + 1]?.date;
     return {
-      ...{ kind: "entry", entry, isUpcoming, showsDay: opensDay, until: timestamp },
+      kind: "entry",
+      entry,
+      isUpcoming,
+      showsDay: opensDay,
+      until: timestamp,
       key: `${isUpcoming ? "plan" : "run"}:${taskId}:${timestamp}`,
       height: ENTRY_PX + (closesDay ? DAY_GAP_PX : 0),
     };

@@ -30,7 +30,9 @@ test("an older template is read as far as it has a meaning", () => {
 test("skills come back where the text names them, the others at its end", () => {
   const wordsOf = (input: string, ...skills: string[]) =>
     toComposerPayload({
-      ...{ input, references: [], data: {} },
+      input,
+      references: [],
+      data: {},
       requestedSkills: skills.map((id, index) => skill(id, index + 1)),
     }).contentParts?.map((part) => (part.type === "skill" ? `[${part.slug}]` : part.type === "text" && part.content));
   expect(wordsOf("用/sync-stock看/sync 。", "sync", "sync-stock", "crm")).toEqual([

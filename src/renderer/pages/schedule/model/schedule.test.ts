@@ -61,7 +61,8 @@ test("before now there are only runs, from now on only plans, and runs of delete
   vi.useFakeTimers({ now: local(15, 12) });
   onTestFinished(() => void vi.useRealTimers());
   const run = (taskId: string, day: number, status: string) => ({
-    ...{ taskId, status },
+    taskId,
+    status,
     triggeredAt: local(day, 9, 30).toISOString(),
   });
   const runs = [run("paused", 15, "skipped"), run("gone", 15, "success"), run("paused", 14, "startup_failed")];

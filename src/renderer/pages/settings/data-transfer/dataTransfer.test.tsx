@@ -4,8 +4,12 @@ import { expect, test } from "vitest";
 import { settle, showSettings } from "../settingsPage.fixture.tsx";
 
 const ESTIMATE = {
-  ...{ totalBytes: 1.5 * 1024 * 1024, fileCount: 30, accountCount: 1, companyCount: 2 },
-  ...{ browserProfileCount: 3, downloadFileCount: 4 },
+  totalBytes: 1.5 * 1024 * 1024,
+  fileCount: 30,
+  accountCount: 1,
+  companyCount: 2,
+  browserProfileCount: 3,
+  downloadFileCount: 4,
 };
 const FILE = { id: "p1", displayName: "mine.zip" };
 

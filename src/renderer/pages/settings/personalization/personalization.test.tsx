@@ -10,8 +10,13 @@ async function showPersonalization(refuses = new Set<string>()) {
     fields: { instructions: "I sell tea.", language: "auto", style: "" } as Record<string, unknown>,
     flags: { recallEnabled: true, extractEnabled: true },
     memories: ["Ships on Mondays", "Prefers tables", "Sells in Japan"].map((content, index) => ({
-      ...{ id: `m${index}`, content, type: "fact", status: "active", sessionId: null },
-      ...{ createdAt: "2025-06-02T08:00:00Z", updatedAt: "2025-06-02T08:00:00Z" },
+      id: `m${index}`,
+      content,
+      type: "fact",
+      status: "active",
+      sessionId: null,
+      createdAt: "2025-06-02T08:00:00Z",
+      updatedAt: "2025-06-02T08:00:00Z",
     })),
     asked: [] as string[],
   };

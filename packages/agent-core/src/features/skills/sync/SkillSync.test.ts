@@ -63,7 +63,15 @@ async function syncingAgent(applications: Applications, options: Partial<TestAge
   }
   const giveToken = () => agent.ask("updateToken", { accessToken: "token" });
   return {
-    ...{ ...settings, agent, home, store, skill, sync, eventsOf, eventsFrom, giveToken },
+    ...settings,
+    agent,
+    home,
+    store,
+    skill,
+    sync,
+    eventsOf,
+    eventsFrom,
+    giveToken,
     syncAll: () => eventsOf(() => sync("sync", {})),
     states: async () => Object.fromEntries((await sync("getStatus", {})).map(({ source, state }) => [source, state])),
     held: async (scope: string) => (await skill("list", { scope })).map(({ name, sha256 }) => `${name}@${sha256}`),
