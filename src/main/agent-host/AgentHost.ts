@@ -18,6 +18,7 @@ import { announceStart } from "./context/announceStart.ts";
 import { ContextReadiness, type ContextReadinessOptions, type ReadyAgentContext } from "./context/ContextReadiness.ts";
 import { type AgentMessageRoutes, routeAgentMessage } from "./context/routeAgentMessage.ts";
 import { type AgentEnvironmentSources, agentEnvironment } from "./environment/agentEnvironment.ts";
+import type { HostSurroundings } from "./HostSurroundings.ts";
 import { ListenerAnnouncer, type ListenerAnnouncerOptions } from "./ListenerAnnouncer.ts";
 import { logFailureOf } from "./logFailureOf.ts";
 import { RendererPortRegistry } from "./ports/RendererPortRegistry.ts";
@@ -66,36 +67,53 @@ export class AgentHost {
 
   /** The pieces hear the supervisor in the order in which they are made. */
   constructor(private readonly options: AgentHostOptions) {
-    const { shell, browserMode, mainSupervisorIpcSurface, log } = options;
+    const { shell, settings, env, entryPath, korvaneHome, testTag, browserMode, sidecar, troubles, telemetry } =
+      options;
+    const { getReadyContext, broadcast, log, reporter, companySwitchDiagnostics, now } = options;
+    const surroundings: HostSurroundings = { getReadyContext, broadcast, log, reporter, companySwitchDiagnostics, now };
     const httpToken = randomUUID();
     const supervisor = new AgentSupervisor({
-      ...options,
       processes: shell.processes,
-      env: agentEnvironment(options, httpToken),
+      entryPath,
+      env: agentEnvironment({ env, settings, shell, korvaneHome, testTag }, httpToken),
       onProcess: (child) => browserMode.attachBrowserBridgeListener(child),
+      log,
+      now,
     });
     this.supervisor = supervisor;
-    this.client = new SupervisorClient(supervisor, options);
-    this.subscriptions.push(handleAgentSupervisorRequest(supervisor, mainSupervisorIpcSurface, log));
+    this.client = new SupervisorClient(supervisor, { log, reporter });
+    this.subscriptions.push(handleAgentSupervisorRequest(supervisor, options.mainSupervisorIpcSurface, log));
     this.readiness = new ContextReadiness({
-      ...options,
+      ...surroundings,
       client: this.client,
+      contextLifecycleGenerationRef: options.contextLifecycleGenerationRef,
       onChange: (ready) => this.followReadiness(ready),
+      onContextReady: options.onContextReady,
+      onContextFailed: options.onContextFailed,
     });
-    this.ports = new RendererPortRegistry({ ...options, supervisor, getReady: () => this.readiness.current });
-    this.listener = new ListenerAnnouncer(options);
+    this.ports = new RendererPortRegistry({
+      ...surroundings,
+      shell,
+      supervisor,
+      getReady: () => this.readiness.current,
+    });
+    this.listener = new ListenerAnnouncer({ korvaneHome, browserMode, sidecar, getReadyContext, log });
     // These stay subscribed after the shutdown, to tell of the agent's end.
     supervisor.onState((state) => this.followProcess(state));
-    reportAgentLifecycle(supervisor, options);
-    supervisor.onGatewayEvent(({ type }) => type === "unhealthy-kill" && options.troubles.noteSilence());
+    reportAgentLifecycle(supervisor, surroundings);
+    supervisor.onGatewayEvent(({ type }) => type === "unhealthy-kill" && troubles.noteSilence());
     this.handshake = new AgentReadyHandshake({
-      ...options,
       supervisor,
       httpToken,
       onAgentReady: (start) => this.welcome(start),
       onHttpConfig: (config) => this.listener.announce(config),
+      log,
+      reporter,
+      now,
     });
-    const routes = { ...options, readiness: this.readiness };
+    const { readiness } = this;
+    const { agentContext, onRawAgentMessage } = options;
+    const routes = { ...surroundings, shell, readiness, agentContext, telemetry, onRawAgentMessage };
     this.subscriptions.push(supervisor.onMessage((message) => routeAgentMessage(message, routes)));
   }
 
