@@ -8,7 +8,7 @@ import { PROJECT, startTestServer } from "../src/main/browser-mode/network/serve
 import { TrafficLog } from "../src/main/browser-mode/network/traffic-log/TrafficLog.ts";
 import { createExtensionErrorReportIdentitySync } from "../src/main/browser-mode/runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { createTestKernelManager } from "../src/main/browser-mode/runtime/kernel/kernelManager.fixture.ts";
-import { ContextRuntimeManager } from "../src/main/browser-mode/runtime/launcher/ContextRuntimeManager.ts";
+import { BrowserLauncher } from "../src/main/browser-mode/runtime/launcher/BrowserLauncher.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { findPage, findSidePanel, pageOf } from "./extensionInBrowser.ts";
 
@@ -24,7 +24,7 @@ async function openStore(locale: string) {
     proxies.stopAll();
   });
   await kernelManager.setupEnv();
-  const launcher = new ContextRuntimeManager({
+  const launcher = new BrowserLauncher({
     ...options,
     kernelManager,
     shellWeb,
