@@ -84,7 +84,12 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   }
   const manager = new BrowserModeManager({
     ...parts,
-    createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }, catchUpAfterSleep),
+    createNativeLayer: () =>
+      loadNativeLayer(
+        parts,
+        { identitySync, getBrowserServerPort, browserKeys: browserServer.keys },
+        catchUpAfterSleep,
+      ),
     async createStoreRuntimes(owner) {
       const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
       return createStoreRuntimes(owner, {
@@ -151,7 +156,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
 
 async function loadNativeLayer(
   { shell, settings, env, log, logBrowserMode }: BrowserModeParts,
-  neighbours: Pick<NativeLayerOptions, "identitySync" | "getBrowserServerPort">,
+  neighbours: Pick<NativeLayerOptions, "identitySync" | "getBrowserServerPort" | "browserKeys">,
   onResume: () => void,
 ) {
   const { createNativeLayer } = await import("./runtime/createNativeLayer.ts");
