@@ -9,7 +9,7 @@ import { PROJECT, startTestServer } from "../src/main/browser-mode/network/serve
 import { TrafficLog } from "../src/main/browser-mode/network/traffic-log/TrafficLog.ts";
 import { createExtensionErrorReportIdentitySync } from "../src/main/browser-mode/runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { createTestKernelManager } from "../src/main/browser-mode/runtime/kernel/kernelManager.fixture.ts";
-import { ContextRuntimeManager } from "../src/main/browser-mode/runtime/launcher/ContextRuntimeManager.ts";
+import { BrowserLauncher } from "../src/main/browser-mode/runtime/launcher/BrowserLauncher.ts";
 import { resolveManagedPluginsDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { findPage, findSidePanel } from "./extensionInBrowser.ts";
 
@@ -28,7 +28,7 @@ export async function openStoreOnServer(locale: string, foreignManifest?: object
     proxies.stopAll();
   });
   await kernelManager.setupEnv();
-  const launcher = new ContextRuntimeManager({
+  const launcher = new BrowserLauncher({
     ...options,
     kernelManager,
     shellWeb,

@@ -5,7 +5,7 @@ import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.t
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
 import { BrowserKeys } from "../../network/server/BrowserKeys.ts";
 import { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
-import { ContextRuntimeManager } from "./ContextRuntimeManager.ts";
+import { BrowserLauncher } from "./BrowserLauncher.ts";
 
 const listProcesses = vi.hoisted(() => vi.fn(async () => ""));
 vi.mock("./processes/SystemProcesses.ts", () => ({
@@ -19,7 +19,7 @@ function setUp(files: string[]) {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, "");
   }
-  const launcher = new ContextRuntimeManager({
+  const launcher = new BrowserLauncher({
     userDataDir,
     appDir: userDataDir,
     resourcesPath: userDataDir,

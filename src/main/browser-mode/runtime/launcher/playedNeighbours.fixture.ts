@@ -5,7 +5,7 @@ import { text } from "node:stream/consumers";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { BrowserKeys } from "../../network/server/BrowserKeys.ts";
 import { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
-import type { NativeStoreLaunchOptions } from "./launchStoreNative.ts";
+import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
 
 /**
  * Two small servers. The stores' proxy answers every plain http address itself. The browser server refuses the hosts
