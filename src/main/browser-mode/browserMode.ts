@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
+import { once } from "es-toolkit";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
@@ -78,6 +79,10 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   };
   const browserServer = new BrowserServer({ ...parts, loadManagement, now: Date.now });
   const getBrowserServerPort = () => browserServer.actualPort;
+  const endLeftBehind = once(async () => {
+    const { endLeftBehindBrowsers } = await import("./runtime/launcher/processes/endLeftBehindBrowsers.ts");
+    await endLeftBehindBrowsers(shell.app.path("userData"), { ...parts, platform: shell.platform });
+  });
   function catchUpAfterSleep(): void {
     void trafficRoutingService.refresh();
     void manager.stores.loaded?.refreshProxyTokens();
@@ -86,6 +91,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     ...parts,
     createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }, catchUpAfterSleep),
     async createStoreRuntimes(owner) {
+      await endLeftBehind();
       const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
       return createStoreRuntimes(owner, {
         management: await loadManagement(),
@@ -133,6 +139,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         .catch((error) => logBrowserMode("error", "[browser-server] failed to start", summarizeError(error)));
       manager.setWindow(mainWindow);
       manager.setTelemetry(telemetry);
+      void parts.firstWindowLoads.then(endLeftBehind);
       // Only a release has a kernel of its own to unpack ahead of the first launch.
       if (!shell.app.isPackaged) return;
       manager.native
