@@ -17,9 +17,10 @@ export interface TurnModel {
   catalog(): Promise<ModelOption[]>;
   /** Throws a `ModelError`. */
   respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk>;
-  title(input: ModelInput): Promise<string | null>;
+  /** Null also when `signal` stops it. */
+  title(input: ModelInput, signal: AbortSignal): Promise<string | null>;
   /** Three or none. */
-  followUps(input: ModelInput): Promise<RecommendationItem[]>;
+  followUps(input: ModelInput, signal: AbortSignal): Promise<RecommendationItem[]>;
 }
 
 export interface ModelInput {
