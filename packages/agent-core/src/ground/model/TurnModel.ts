@@ -60,6 +60,14 @@ export type ModelChunk =
   | { kind: "text"; delta: string; final: boolean }
   | { kind: "tool"; name: string; args: Record<string, unknown> };
 
+interface ModelErrorDetails {
+  code: string;
+  type?: string;
+  suggestion?: string;
+  retryable?: boolean;
+  retryAfterSeconds?: number;
+}
+
 export class ModelError extends Error {
   override readonly name = "ModelError";
   /** "CONTEXT_OVERFLOW" makes the loop compact the session and ask again. */
@@ -67,12 +75,15 @@ export class ModelError extends Error {
   readonly type: string;
   readonly suggestion: string | null;
   readonly retryable: boolean;
+  /** How long the service wants to be left alone; 0 when it doesn't say. */
+  readonly retryAfterSeconds: number;
 
-  constructor(message: string, details: { code: string; type?: string; suggestion?: string; retryable?: boolean }) {
+  constructor(message: string, details: ModelErrorDetails) {
     super(message);
     this.code = details.code;
     this.type = details.type ?? "model_error";
     this.suggestion = details.suggestion ?? null;
     this.retryable = details.retryable ?? false;
+    this.retryAfterSeconds = details.retryAfterSeconds ?? 0;
   }
 }

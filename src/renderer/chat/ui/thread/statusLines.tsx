@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { WorkingMark } from "../../../ui-kit/brand/WorkingMark.tsx";
 import type { ModelRetryStatus } from "../../runtime/state/ChatRuntimeState.ts";
+import { useNow } from "./turn/useNow.ts";
 
 /** Stands where the turn's header will, until the turn has something to show. */
 export function PlanningLine() {
@@ -27,14 +28,17 @@ export function ReconnectingLine() {
   );
 }
 
-export function ModelRetryLine({ turnId, retryNumber, maxRetries }: ModelRetryStatus) {
+export function ModelRetryLine({ turnId, retryNumber, maxRetries, goesOnAt = 0 }: ModelRetryStatus) {
   const { t } = useTranslation("chat");
+  const seconds = Math.ceil((goesOnAt - useNow(goesOnAt > 0)) / 1000);
   useEffect(() => {
     console.info("[chat-model-retry] status rendered", { turnId, retryNumber, maxRetries });
   }, [turnId, retryNumber, maxRetries]);
   return (
     <p role="status" className="shimmer w-fit text-sm">
-      {t("message.modelRetry", { retryNumber, maxRetries })}
+      {seconds > 0
+        ? t("message.modelRetryIn", { seconds, retryNumber, maxRetries })
+        : t("message.modelRetry", { retryNumber, maxRetries })}
     </p>
   );
 }

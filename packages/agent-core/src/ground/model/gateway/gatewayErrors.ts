@@ -67,13 +67,17 @@ const TOO_LONG = /context.(length|window|size)|too many tokens|(prompt|input) is
 
 /** Becomes a `ModelError` where the user's language is known. */
 export class GatewayFailure extends Error {
+  /** As the service has asked. */
+  retryAfterSeconds = 0;
+
   constructor(readonly code: GatewayErrorCode) {
     super(code);
   }
 
   toModelError(say: Wording): ModelError {
     const { message, suggestion, ...rest }: { message: Sentence; suggestion: Sentence } = ERRORS[this.code];
-    return new ModelError(say(...message), { ...rest, code: this.code, suggestion: say(...suggestion) });
+    const { code, retryAfterSeconds } = this;
+    return new ModelError(say(...message), { ...rest, code, retryAfterSeconds, suggestion: say(...suggestion) });
   }
 }
 
