@@ -63,8 +63,10 @@ function write(run: Run, chunk: ModelChunk): void {
     run.enterPhase("toolCalling");
     const { tools, surroundings } = run.services;
     const name = chunk.name.trim() || "unnamed";
-    const args = tools.find((tool) => tool.name === name)?.sealSecrets?.(chunk.args) ?? chunk.args;
-    run.transcript.beginCall(`call_${surroundings.newId()}`, name, args);
+    const toolCallId = `call_${surroundings.newId()}`;
+    const args = chunk.args && (tools.find((tool) => tool.name === name)?.sealSecrets?.(chunk.args) ?? chunk.args);
+    if (chunk.echo) run.store.callEchoes.save(run.turn, toolCallId, { toolCallId, echo: chunk.echo });
+    run.transcript.beginCall(toolCallId, name, args);
   }
 }
 

@@ -50,7 +50,12 @@ export interface ModelInput {
   personalization: { instructions: string; language: PersonalizationLanguage; style: PersonalizationStyle };
   /** A few saved memories, those that bear most on the request first. None while recall is switched off. */
   memories: MemoryItem[];
+  /** By the ids of the calls that they came with. */
+  echoes: Record<string, CallEcho>;
 }
+
+/** What a model sent along with a call, to get it back with the session's later questions. Only the model reads it. */
+export type CallEcho = Record<string, unknown>;
 
 export type ModelSkills = Pick<ModelInput, "skills" | "skillCatalog">;
 
@@ -58,7 +63,8 @@ export type ModelChunk =
   | { kind: "reasoning"; delta: string }
   /** `final`: part of the answer, not of the work. */
   | { kind: "text"; delta: string; final: boolean }
-  | { kind: "tool"; name: string; args: Record<string, unknown> };
+  /** `args` are null when the model wrote something that can't be read. The call then fails, and the model hears why. */
+  | { kind: "tool"; name: string; args: Record<string, unknown> | null; echo?: CallEcho };
 
 interface ModelErrorDetails {
   code: string;

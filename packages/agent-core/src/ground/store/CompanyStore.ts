@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { closeDatabase } from "@korvane/db";
 import type { ChatArtifact, ChatInputFile } from "@korvane/protocol";
+import type { CallEcho } from "../model/TurnModel.ts";
 import type { ActionExecution } from "./ActionExecution.ts";
 import { AgentTable } from "./AgentTable.ts";
 import { type AgentDatabases, closeAgentDatabases, openAgentDatabases } from "./agentDatabases.ts";
@@ -37,6 +38,7 @@ export class CompanyStore {
   readonly artifacts: TurnRecords<ChatArtifact>;
   readonly inputFiles: TurnRecords<ChatInputFile>;
   readonly executions: TurnRecords<ActionExecution>;
+  readonly callEchoes: TurnRecords<{ toolCallId: string; echo: CallEcho }>;
   readonly preferences: Preferences;
   readonly #databases: AgentDatabases;
   readonly #checkpoints: Sql;
@@ -54,6 +56,7 @@ export class CompanyStore {
     this.artifacts = new TurnRecords("artifact", this.sql, folder);
     this.inputFiles = new TurnRecords("input_file", this.sql, folder);
     this.executions = new TurnRecords("execution", this.sql, folder);
+    this.callEchoes = new TurnRecords("call_echo", this.sql, folder);
     this.preferences = new Preferences(this.sql);
   }
 

@@ -132,7 +132,6 @@ test("until the list has come no model is refused, and without an address the er
   );
 });
 
-const halfCall = { tool_calls: [{ index: 0, id: "x", function: { name: "exec", arguments: '{"command":"rm' } }] };
 const inTurn =
   (...steps: ((reply: Reply) => unknown)[]) =>
   (reply: Reply) => {
@@ -141,9 +140,17 @@ const inTurn =
 
 test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_UNAUTHORIZED", 2, (reply) => reply.refuse(401, { error: "secret words" })],
+  ["MODEL_UNAUTHORIZED", 1, (reply) => reply.refuse(400, [{ error: { message: "API key not valid. Please" } }])],
   ["MODEL_QUOTA_EXHAUSTED", 1, (reply) => reply.refuse(402)],
   ["USER_TENANT_MODEL_UNAVAILABLE", 1, (reply) => reply.refuse(403)],
-  ["USER_TENANT_MODEL_UNAVAILABLE", 1, (reply) => reply.refuse(404)],
+  ["USER_TENANT_MODEL_UNAVAILABLE", 1, (reply) => reply.refuse(404, { error: "The model `x` does not exist" })],
+  ["MODEL_ADDRESS_WRONG", 1, (reply) => reply.response.writeHead(404).end("404 page not found")],
+  [
+    "MODEL_ADDRESS_WRONG",
+    1,
+    (reply) => reply.response.end('{"error":"Unexpected endpoint. (POST /chat/completions)"}'),
+  ],
+  ["MODEL_WITHOUT_TOOLS", 1, (reply) => reply.refuse(400, { error: { message: "gemma3 does not support tools" } })],
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: "secret words" })],
   ["CONTEXT_OVERFLOW", 2, (reply) => reply.refuse(400, { error: { code: "context_length_exceeded" } })],
   ["MODEL_RATE_LIMITED", 3, (reply) => reply.refuse(429)],
@@ -154,7 +161,7 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
     3,
     inTurn(
       (it) => it.write(TODO),
-      (it) => it.response.end("data: [DONE]\n\n"),
+      (it) => it.response.end(),
     ),
   ],
   [
@@ -165,14 +172,7 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
       (it) => it.finish("length"),
     ),
   ],
-  [
-    "MODEL_ANSWER_UNREADABLE",
-    3,
-    inTurn(
-      (it) => it.delta(halfCall),
-      (it) => it.finish("tool_calls"),
-    ),
-  ],
+  ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.finish("refusal")],
   ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.say()],
 ])("%s is told after %i requests, and no call is made", async (errorCode, requests, answer) => {
   const { window, asked } = await agentAsking([answer], {});
@@ -201,6 +201,46 @@ test("a model that adds nothing to its work has finished", async () => {
   const { window, asked } = await agentAsking([(reply) => reply.say(TODO), (reply) => reply.say()]);
   await window.run("Plan my day");
   expect([asked.length, window.envelopes.at(-1)?.sessionStatus]).toEqual([2, "completed"]);
+});
+
+test("a call that can't be read fails, and the model hears of it; after the third in a row the turn ends", async () => {
+  const half = { tool_calls: [{ index: 0, id: "x", function: { name: "exec", arguments: '{"command":"rm' } }] };
+  const halfCall = inTurn(
+    (it) => it.delta(half),
+    (it) => it.finish("tool_calls"),
+  );
+  const { window, asked } = await agentAsking([halfCall, (reply) => reply.say("Again, then."), halfCall]);
+  const { sessionId } = await window.run("Hello");
+  expect(shownBy(window)).toBe("Again, then.");
+  expect(asked[1]?.messages.slice(2)).toMatchObject([
+    { tool_calls: [{ function: { name: "exec", arguments: "{}" } }] },
+    { role: "tool", content: expect.stringContaining("no valid JSON") },
+  ]);
+  await window.run("Once more", { sessionId });
+  expect(window.envelopes.findLast(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
+    errorCode: "MODEL_ANSWER_UNREADABLE",
+  });
+  expect(asked).toHaveLength(2 + 2 + 3);
+});
+
+test("a long request that is refused without a known reason is shortened once", async () => {
+  const { window, asked } = await agentAsking([(reply) => reply.refuse(400)]);
+  await window.run("x".repeat(70_000));
+  expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
+    errorCode: "MODEL_REQUEST_REFUSED",
+  });
+  expect(asked).toHaveLength(2);
+});
+
+test("a model's refusal is its answer", async () => {
+  const { window } = await agentAsking([
+    inTurn(
+      (it) => it.delta({ content: null, refusal: "I can't help with that." }),
+      (it) => it.finish("stop"),
+    ),
+  ]);
+  await window.run("Hello");
+  expect(shownBy(window)).toBe("I can't help with that.");
 });
 
 test("a result that overflows the running turn is shortened", async () => {

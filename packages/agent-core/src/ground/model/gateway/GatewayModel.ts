@@ -14,16 +14,20 @@ import type { ModelChunk, ModelInput, TurnModel } from "../TurnModel.ts";
 import { wordingFor } from "../wording.ts";
 import type { GatewayLine } from "./GatewayLine.ts";
 import { GatewayFailure } from "./gatewayErrors.ts";
-import { historyOf, wireNameOf } from "./historyOf.ts";
-import { parsed, readAnswer } from "./readAnswer.ts";
+import { type GatewayEcho, historyOf, wireNameOf } from "./historyOf.ts";
+import { ModelHabits } from "./ModelHabits.ts";
+import { parsed } from "./parsed.ts";
+import { readAnswer } from "./readAnswer.ts";
 import { answerLanguageOf, systemPromptOf } from "./systemPrompt.ts";
-import { picturesIn, withPictures } from "./withPictures.ts";
+import { wireMessagesOf } from "./wireMessages.ts";
 
 /** Less than a page waits for its list. */
 const LIST_LIMIT_MS = 8_000;
 const ASIDE_LIMIT_MS = 30_000;
 const ASIDE_QUOTE_LENGTH = 1_500;
 const LONGEST_TITLE = 80;
+/** In characters. A longer request that is refused without a reason that we know may be too long. */
+const LONG_REQUEST = 60_000;
 
 const ModelList = z.object({ data: z.array(z.object({ id: nonBlankText })) });
 const FollowUps = z
@@ -40,8 +44,7 @@ export interface GatewayModelOptions {
 /** A language model behind the AI gateway: GET /models, and streamed POST /chat/completions. */
 export class GatewayModel implements TurnModel {
   #listed: string[] | undefined;
-  /** Those that refused a request with pictures, and took it without. */
-  readonly #blind = new Set<string>();
+  readonly #habits = new Map<string, ModelHabits>();
 
   constructor(
     private readonly line: GatewayLine,
@@ -86,29 +89,37 @@ export class GatewayModel implements TurnModel {
 
   async *#answer(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     const model = await this.#resolve(input.modelRef);
+    const habits = this.#habits.get(model) ?? new ModelHabits();
+    this.#habits.set(model, habits);
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
-    const history = historyOf(input.messages);
+    const history = historyOf(input.messages, (toolCallId) => {
+      const echo: GatewayEcho | undefined = input.echoes[toolCallId];
+      return echo?.model === model ? echo : undefined;
+    });
     const tools = input.tools.map(({ name, ...described }) => ({
       type: "function",
       function: { name: wireNameOf(name), ...described },
     }));
-    const ask = async (arePicturesTaken: boolean) => {
-      const messages = [system, ...(await withPictures(history, arePicturesTaken))];
-      return this.#complete({ model, messages, ...(tools.length > 0 && { tools }) }, signal);
-    };
 
-    const triesPictures = !this.#blind.has(model) && picturesIn(history).length > 0;
-    let hasBegun = false;
-    try {
-      for await (const chunk of await ask(triesPictures)) {
-        hasBegun = true;
-        yield chunk;
+    for (;;) {
+      const { messages, sent } = await wireMessagesOf(history, habits);
+      const request = { model, messages: [system, ...messages], ...(tools.length > 0 && { tools }) };
+      let hasBegun = false;
+      try {
+        for await (const chunk of this.#complete(request, signal)) {
+          hasBegun = true;
+          if (chunk.kind === "tool" && !chunk.args && keepsFailing(input)) {
+            throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
+          }
+          yield chunk.kind === "tool" ? { ...chunk, echo: { ...chunk.echo, model } } : chunk;
+        }
+        return;
+      } catch (error) {
+        if (!(error instanceof GatewayFailure) || hasBegun) throw error;
+        // Each lesson is learnt once, so this comes to an end.
+        if (!habits.learnFrom(error, sent))
+          throw isPerhapsTooLong(error, input) ? new GatewayFailure("CONTEXT_OVERFLOW") : error;
       }
-    } catch (error) {
-      const code = error instanceof GatewayFailure && error.code;
-      if (!triesPictures || hasBegun || (code !== "MODEL_REQUEST_REFUSED" && code !== "CONTEXT_OVERFLOW")) throw error;
-      yield* await ask(false);
-      if (code === "MODEL_REQUEST_REFUSED") this.#blind.add(model);
     }
   }
 
@@ -159,4 +170,19 @@ export class GatewayModel implements TurnModel {
     this.#listed = list.value.data.map(({ id }) => id);
     return this.#listed;
   }
+}
+
+/** Once a turn, since a shorter request that is refused as well wasn't too long. */
+function isPerhapsTooLong({ code }: GatewayFailure, { messages, turnId }: ModelInput): boolean {
+  const isShortened = messages.some(
+    (message) => message.turnId === turnId && message.parts.some(({ type }) => type === "context-compaction"),
+  );
+  return code === "MODEL_REQUEST_REFUSED" && !isShortened && JSON.stringify(messages).length > LONG_REQUEST;
+}
+
+/** Whether the turn's last two calls couldn't be read either. A model that has lost its way would go on for fifty. */
+function keepsFailing({ messages, turnId }: ModelInput): boolean {
+  const parts = messages.flatMap((message) => (message.turnId === turnId ? message.parts : []));
+  const lastCalls = parts.filter((part) => part.type === "tool-call").slice(-2);
+  return lastCalls.length === 2 && lastCalls.every(({ input }) => input === null);
 }
