@@ -97,6 +97,8 @@ const WORDS = {
 
 /** Becomes a `ModelError` where the user's language is known. */
 export class GatewayFailure extends Error {
+  /** As the service has asked. */
+  retryAfterSeconds = 0;
   readonly #complaint: string;
 
   /** The complaint may quote the request, or the key: it is only searched, never shown or logged. */
@@ -114,7 +116,8 @@ export class GatewayFailure extends Error {
 
   toModelError(say: Wording): ModelError {
     const { message, suggestion, ...rest }: { message: Sentence; suggestion: Sentence } = ERRORS[this.code];
-    return new ModelError(say(...message), { ...rest, code: this.code, suggestion: say(...suggestion) });
+    const { code, retryAfterSeconds } = this;
+    return new ModelError(say(...message), { ...rest, code, retryAfterSeconds, suggestion: say(...suggestion) });
   }
 }
 
