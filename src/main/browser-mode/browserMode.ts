@@ -99,7 +99,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     void manager.stores.loaded?.refreshProxyTokens();
   }
   const manager = new BrowserModeManager({
-    createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }, catchUpAfterSleep),
+    createNativeLayer: () => loadNativeLayer(parts, identitySync, browserServer, catchUpAfterSleep),
     async createStoreRuntimes(owner) {
       await endLeftBehind();
       const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
@@ -173,7 +173,8 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
 
 async function loadNativeLayer(
   { shell, settings, env, log, logBrowserMode }: BrowserModeParts,
-  { identitySync, getBrowserServerPort }: Pick<NativeLayerOptions, "identitySync" | "getBrowserServerPort">,
+  identitySync: NativeLayerOptions["identitySync"],
+  browserServer: BrowserServer,
   onResume: () => void,
 ) {
   const { createNativeLayer } = await import("./runtime/createNativeLayer.ts");
@@ -182,7 +183,8 @@ async function loadNativeLayer(
     kernelStore: settings.kernelStore,
     shellWeb: settings.shellWeb,
     identitySync,
-    getBrowserServerPort,
+    getBrowserServerPort: () => browserServer.actualPort,
+    browserKeys: browserServer.keys,
     userDataDir: app.path("userData"),
     resourcesPath: app.path("resources"),
     appDir: app.path("app"),
