@@ -17,6 +17,10 @@ export interface TurnModel {
   catalog(): Promise<ModelOption[]>;
   /** Throws a `ModelError`. */
   respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk>;
+  /** The share of what the model can read at once that this input takes, as far as is known. */
+  fillOf(input: ModelInput): Promise<number>;
+  /** What stands for the input's messages, and for its summary, from now on. Empty when it can't say. */
+  summarize(input: ModelInput, signal: AbortSignal): Promise<string>;
   title(input: ModelInput): Promise<string | null>;
   /** Three or none. */
   followUps(input: ModelInput): Promise<RecommendationItem[]>;
