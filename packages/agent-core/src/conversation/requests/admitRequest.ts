@@ -91,10 +91,11 @@ function admitReplacement(
   const parts = newText
     ? [...plainUserMessage(sent.messageId, newText).parts, ...sent.parts.filter(({ type }) => type !== "text")]
     : sent.parts;
+  const metadata = newText ? { ...sent.metadata, handed_in: request.handedIn } : sent.metadata;
   const replacedTurns = store.turns.logicalTurnOf(last);
   for (const { id } of replacedTurns) store.removeTurn(id);
   const again = { ...order, mode: request.requestedMode ?? last.mode, plan: last.plan };
-  return { turn: openTurn(services, session.id, again, { ...sent, parts }), replacedTurns };
+  return { turn: openTurn(services, session.id, again, { ...sent, parts, metadata }), replacedTurns };
 }
 
 function admitAnswer(

@@ -25,6 +25,9 @@ export class Conversations {
   readonly #runs = new Map<string, Run>();
   readonly #endListeners: ((turn: Turn) => void)[] = [];
   readonly #archiveListeners: (() => void)[] = [];
+  /** Ended runs whose session is still to be named, or to get its suggestions. */
+  readonly #toFollowUp = new Set<Run>();
+  #followUps = new AbortController();
 
   constructor(private readonly services: TurnServices) {}
 
@@ -47,6 +50,8 @@ export class Conversations {
       if (replacedTurns.some(({ id }) => id === child.parent?.turnId)) this.delete(child.id);
     }
 
+    // Some model servers do one thing at a time, and the person comes first.
+    this.#followUps.abort();
     streams.noteRun(turn.sessionId, port);
     if (answers && answers.askingTurn.id !== turn.id) this.#tellOfHandOver(answers);
     // No event tells of a turn's new id, so the pages have to read the session again.
@@ -172,7 +177,19 @@ export class Conversations {
   async #drive(run: Run): Promise<void> {
     const ended = await driveRun(run, this.#runChild);
     if (ended && !this.services.life.aborted) this.#tellOfEnd(ended);
-    followUpTurn(run, this.services.life).catch((error) => this.services.log.failure("no title or follow-ups", error));
+    this.#toFollowUp.add(run);
+    if (this.#followUps.signal.aborted) this.#followUps = new AbortController();
+    for (const due of this.#toFollowUp) void this.#followUp(due, this.#followUps.signal);
+  }
+
+  async #followUp(run: Run, overtaken: AbortSignal): Promise<void> {
+    this.#toFollowUp.delete(run);
+    try {
+      await followUpTurn(run, this.services.life, overtaken);
+    } catch (error) {
+      this.services.log.failure("no title or follow-ups", error);
+    }
+    if (overtaken.aborted) this.#toFollowUp.add(run);
   }
 
   #tellOfEnd(turn: Turn): void {

@@ -21,9 +21,10 @@ export interface TurnModel {
   fillOf(input: ModelInput): Promise<number>;
   /** What stands for the input's messages, and for its summary, from now on. Empty when it can't say. */
   summarize(input: ModelInput, signal: AbortSignal): Promise<string>;
-  title(input: ModelInput): Promise<string | null>;
+  /** Null also when `signal` stops it. */
+  title(input: ModelInput, signal: AbortSignal): Promise<string | null>;
   /** Three or none. */
-  followUps(input: ModelInput): Promise<RecommendationItem[]>;
+  followUps(input: ModelInput, signal: AbortSignal): Promise<RecommendationItem[]>;
 }
 
 export interface ModelInput {
@@ -38,8 +39,8 @@ export interface ModelInput {
   requestKind: ChatRequestKind;
   /** 1, and more for each time that this same question has failed. */
   attempt: number;
-  /** The instructions of the skills that the user asked for. */
-  skills: { name: string; text: string }[];
+  /** The instructions of the skills that the user asked for. Not their own are those of applications and plugins. */
+  skills: { name: string; text: string; isOwn: boolean }[];
   /** Those that the tool `skill` can load. */
   skillCatalog: { name: string; description: string; source: string }[];
   /** As the user left it: to carry out or, in plan mode, to revise. */

@@ -284,23 +284,51 @@ test.each([
   const line = new GatewayLine({ address: server.address, key: "key" }, NO_CLOUD);
   const model = new GatewayModel(line, { autoModel: undefined, life: AbortSignal.any([]), now: Date.now });
   const input = Object({ messages: [], modelRef: "auto", locale: "en", personalization: { language: "auto" } });
-  expect([await model.title(input), (await model.followUps(input)).length]).toEqual([expectedTitle, count]);
+  const signal = AbortSignal.any([]);
+  expect([await model.title(input, signal), (await model.followUps(input, signal)).length]).toEqual([
+    expectedTitle,
+    count,
+  ]);
 });
 
-test("only silence ends a line, however long it has streamed", async () => {
+test("the next message doesn't wait for a title, which comes after it", async () => {
+  const asides: Reply[] = [];
+  const server = await serving(({ tools, messages }, reply) => {
+    if (tools) return reply.say("Hi");
+    if (asides.push(reply) > 1) reply.say(/JSON/.test(`${messages[0]?.content}`) ? FOLLOW_UPS : "Two greetings");
+  });
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const { sessionId } = await window.send("Hello");
+  await vi.waitUntil(() => asides.length > 0);
+  const hungUp = once(Object(asides[0]).response, "close");
+  await window.run("Hello again", { sessionId });
+  await hungUp;
+  expect((await window.snapshot(sessionId)).detail.title).toBe("Two greetings");
+});
+
+test.each([
+  ["here", "127.0.0.1", 1_800_000, 1_800_000],
+  // Not this computer by its name, which is all that counts.
+  ["elsewhere", "0.0.0.0", 290_000, 120_000],
+])("only silence ends a line to a model %s, however long it has streamed", async (_where, host, first, next) => {
   const replies: Reply[] = [];
-  const server = await serving((_request, reply) => replies.push(reply) && reply.write("one"));
+  const server = await serving((_request, reply) => replies.push(reply));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  const line = new GatewayLine({ address: server.address, key: "key" }, NO_CLOUD);
+  const line = new GatewayLine({ address: server.address.replace("127.0.0.1", host), key: "key" }, NO_CLOUD);
   const stream = line.read("/chat/completions", {}, AbortSignal.any([]))[Symbol.asyncIterator]();
+  const begun = stream.next();
+  await vi.waitUntil(() => replies.length > 0, { interval: 5 });
+  vi.advanceTimersByTime(first - 1_000);
+  replies[0]?.write("one");
+  expect(await begun).toMatchObject({ done: false });
   for (let piece = 0; piece < 3; piece++) {
+    vi.advanceTimersByTime(next - 1_000);
+    replies[0]?.write("more");
     expect(await stream.next()).toMatchObject({ done: false });
-    vi.advanceTimersByTime(100_000);
-    if (piece < 2) replies[0]?.write("more");
   }
   const closed = once(Object(replies[0]).response, "close");
-  vi.advanceTimersByTime(20_000);
+  vi.advanceTimersByTime(next);
   await expect(stream.next()).rejects.toMatchObject({ code: "MODEL_CONNECTION_LOST" });
   await closed;
 });
