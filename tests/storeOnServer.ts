@@ -22,7 +22,7 @@ export async function openStoreOnServer(locale: string, foreignManifest?: object
   const kernelStore = { url: `${services.url}/browser-kernel`, configured: true };
   const { kernelManager, options, home } = await createTestKernelManager({ kernelStore });
   const extraCaPath = String(services.env.KORVANE_EXTRA_CA);
-  const proxies = new ProxyManager({ trafficLog: new TrafficLog(), logBrowserMode, portBase: 0, extraCaPath });
+  const proxies = new ProxyManager({ trafficLog: new TrafficLog(), logBrowserMode, nextPort: () => 0, extraCaPath });
   onTestFinished(async () => {
     await killAll(() => processFamily(home));
     proxies.stopAll();

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
+import { once } from "es-toolkit";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
@@ -80,6 +81,10 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   };
   const browserServer = new BrowserServer({ ...member, shell, loadManagement, now: Date.now });
   const getBrowserServerPort = () => browserServer.actualPort;
+  const endLeftBehind = once(async () => {
+    const { endLeftBehindBrowsers } = await import("./runtime/launcher/processes/endLeftBehindBrowsers.ts");
+    await endLeftBehindBrowsers(shell.app.path("userData"), { platform: shell.platform, env, logBrowserMode });
+  });
   function catchUpAfterSleep(): void {
     void trafficRoutingService.refresh();
     void manager.stores.loaded?.refreshProxyTokens();
@@ -87,6 +92,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   const manager = new BrowserModeManager({
     createNativeLayer: () => loadNativeLayer(parts, identitySync, browserServer, catchUpAfterSleep),
     async createStoreRuntimes(owner) {
+      await endLeftBehind();
       const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
       return createStoreRuntimes(owner, {
         management: await loadManagement(),
@@ -136,6 +142,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         .catch((error) => logBrowserMode("error", "[browser-server] failed to start", summarizeError(error)));
       manager.setWindow(mainWindow);
       manager.setTelemetry(telemetry);
+      void parts.firstWindowLoads.then(endLeftBehind);
       // Only a release has a kernel of its own to unpack ahead of the first launch.
       if (!shell.app.isPackaged) return;
       manager.native

@@ -44,7 +44,8 @@ export class Conversations {
     }
     const faultyInput = surroundings.faults.areAllowed ? (request.input ?? "") : "";
     playRefusal(faultyInput);
-    const { turn, answers, replacedTurns = [] } = store.atomically(() => admitRequest(this.services, request));
+    const admission = store.atomically(() => admitRequest(this.services, request));
+    const { turn, answers, replacedTurns = [], isResumed } = admission;
     for (const child of store.sessions.childrenOf(turn.sessionId)) {
       if (replacedTurns.some(({ id }) => id === child.parent?.turnId)) this.delete(child.id);
     }
@@ -53,6 +54,8 @@ export class Conversations {
     this.#followUps.abort();
     streams.noteRun(turn.sessionId, port);
     if (answers && answers.askingTurn.id !== turn.id) this.#tellOfHandOver(answers);
+    // No event tells of a turn's new id, so the pages have to read the session again.
+    if (isResumed) streams.of(turn.sessionId).beginEpoch(surroundings.newId());
     const run = this.#begin(turn);
     if (answers) {
       run.roundsDone = store.checkpointOf(answers.askingTurn)?.roundsDone ?? 0;
@@ -68,6 +71,7 @@ export class Conversations {
     const turn = this.services.store.atomically(open);
     this.services.streams.noteRun(turn.sessionId, undefined);
     const run = this.#begin(turn);
+    run.isAttended = false;
     supersedeOpenReview(run);
     void this.#drive(run);
     return turn;

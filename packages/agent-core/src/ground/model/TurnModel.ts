@@ -35,8 +35,8 @@ export interface ModelInput {
   requestKind: ChatRequestKind;
   /** 1, and more for each time that this same question has failed. */
   attempt: number;
-  /** The instructions of the skills that the user asked for. */
-  skills: { name: string; text: string }[];
+  /** The instructions of the skills that the user asked for. Not their own are those of applications and plugins. */
+  skills: { name: string; text: string; isOwn: boolean }[];
   /** Those that the tool `skill` can load. */
   skillCatalog: { name: string; description: string; source: string }[];
   /** As the user left it: to carry out or, in plan mode, to revise. */
@@ -67,6 +67,14 @@ export type ModelChunk =
   /** `args` are null when the model wrote something that can't be read. The call then fails, and the model hears why. */
   | { kind: "tool"; name: string; args: Record<string, unknown> | null; echo?: CallEcho };
 
+interface ModelErrorDetails {
+  code: string;
+  type?: string;
+  suggestion?: string;
+  retryable?: boolean;
+  retryAfterSeconds?: number;
+}
+
 export class ModelError extends Error {
   override readonly name = "ModelError";
   /** "CONTEXT_OVERFLOW" makes the loop compact the session and ask again. */
@@ -74,12 +82,15 @@ export class ModelError extends Error {
   readonly type: string;
   readonly suggestion: string | null;
   readonly retryable: boolean;
+  /** How long the service wants to be left alone; 0 when it doesn't say. */
+  readonly retryAfterSeconds: number;
 
-  constructor(message: string, details: { code: string; type?: string; suggestion?: string; retryable?: boolean }) {
+  constructor(message: string, details: ModelErrorDetails) {
     super(message);
     this.code = details.code;
     this.type = details.type ?? "model_error";
     this.suggestion = details.suggestion ?? null;
     this.retryable = details.retryable ?? false;
+    this.retryAfterSeconds = details.retryAfterSeconds ?? 0;
   }
 }

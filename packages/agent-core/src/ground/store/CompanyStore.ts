@@ -113,6 +113,23 @@ export class CompanyStore {
     this.sql.run("DELETE FROM turn WHERE id = ?", id);
   }
 
+  /** Whatever names the turn, as the ids of its messages do, names it by its new id. */
+  renameTurn({ id, sessionId }: Turn, newId: string): void {
+    const names = { id, newId, sessionId };
+    const renamed = (...columns: string[]) => columns.map((name) => `${name} = replace(${name}, @id, @newId)`).join();
+    this.messages.flush();
+    this.sql.run(
+      `UPDATE message_part SET ${renamed("message_id", "part")}
+       WHERE message_id IN (SELECT id FROM message WHERE turn_id = @id)`,
+      names,
+    );
+    this.sql.run(`UPDATE message SET ${renamed("id", "turn_id", "state")} WHERE turn_id = @id`, names);
+    this.sql.run(`UPDATE turn_record SET ${renamed("turn_id", "record")} WHERE turn_id = @id`, names);
+    this.sql.run(`UPDATE turn_timeline_item SET ${renamed("turn_id")} WHERE turn_id = @id`, names);
+    this.sql.run(`UPDATE session SET ${renamed("state")} WHERE parent_session_id = @sessionId`, names);
+    this.sql.run(`UPDATE turn SET ${renamed("id", "state")} WHERE id = @id`, names);
+  }
+
   removeSession(id: string): void {
     this.atomically(() => {
       this.sql.run("DELETE FROM message_part WHERE message_id IN (SELECT id FROM message WHERE session_id = ?)", id);

@@ -4,6 +4,7 @@ import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { WorkingMark } from "../../../ui-kit/brand/WorkingMark.tsx";
 import { useDelayedFlag } from "../../../ui-kit/feedback/useDelayedFlag.ts";
 import type { ModelRetryStatus } from "../../runtime/state/ChatRuntimeState.ts";
+import { useNow } from "./turn/useNow.ts";
 
 const USUAL_WAIT_MS = 20_000;
 
@@ -33,14 +34,17 @@ export function ReconnectingLine() {
   );
 }
 
-export function ModelRetryLine({ turnId, retryNumber, maxRetries }: ModelRetryStatus) {
+export function ModelRetryLine({ turnId, retryNumber, maxRetries, goesOnAt = 0 }: ModelRetryStatus) {
   const { t } = useTranslation("chat");
+  const seconds = Math.ceil((goesOnAt - useNow(goesOnAt > 0)) / 1000);
   useEffect(() => {
     console.info("[chat-model-retry] status rendered", { turnId, retryNumber, maxRetries });
   }, [turnId, retryNumber, maxRetries]);
   return (
     <p role="status" className="shimmer w-fit text-sm">
-      {t("message.modelRetry", { retryNumber, maxRetries })}
+      {seconds > 0
+        ? t("message.modelRetryIn", { seconds, retryNumber, maxRetries })
+        : t("message.modelRetry", { retryNumber, maxRetries })}
     </p>
   );
 }

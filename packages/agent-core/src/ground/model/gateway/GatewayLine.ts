@@ -36,7 +36,11 @@ export class GatewayLine {
         else complaint += text;
         if (complaint.length > ERROR_BODY_LENGTH) break;
       }
-      if (!response.ok) throw failureOfStatus(response.status, complaint);
+      if (!response.ok) {
+        const failure = failureOfStatus(response.status, complaint);
+        failure.retryAfterSeconds = secondsUntil(response.headers.get("retry-after"));
+        throw failure;
+      }
     } catch (error) {
       signal.throwIfAborted();
       if (error instanceof GatewayFailure) throw error;
@@ -58,4 +62,12 @@ export class GatewayLine {
       headers: { ...request.headers, Authorization: `Bearer ${key}` },
     });
   }
+}
+
+/** The header holds seconds or a date. */
+function secondsUntil(retryAfter: string | null): number {
+  const seconds = Number(retryAfter ?? 0);
+  return (
+    Math.max(0, Math.ceil(Number.isNaN(seconds) ? (Date.parse(`${retryAfter}`) - Date.now()) / 1_000 : seconds)) || 0
+  );
 }

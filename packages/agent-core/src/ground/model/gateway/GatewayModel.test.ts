@@ -185,6 +185,27 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   expect(JSON.stringify(window.envelopes)).not.toMatch(/TOOL_CALL|secret words/);
 });
 
+test.each([
+  [20, ["MODEL_RETRY_STATUS", 20]],
+  [86_400, []],
+])("a service that asks for %i s is left alone for that long, or given up", async (seconds, told) => {
+  const { window } = await agentAsking([
+    (reply) => reply.response.writeHead(429, { "retry-after": `${seconds}` }).end(),
+    (reply) => reply.say("Hello"),
+  ]);
+  await window.run("Hello");
+  const retries = window.envelopes.flatMap(({ event }) =>
+    event.type === "CUSTOM" ? [event.name, Object(event.value).pauseSeconds] : [],
+  );
+  expect(retries.slice(0, 2)).toEqual(told);
+});
+
+test("a model that adds nothing to its work has finished", async () => {
+  const { window, asked } = await agentAsking([(reply) => reply.say(TODO), (reply) => reply.say()]);
+  await window.run("Plan my day");
+  expect([asked.length, window.envelopes.at(-1)?.sessionStatus]).toEqual([2, "completed"]);
+});
+
 test("a call that can't be read fails, and the model hears of it; after the third in a row the turn ends", async () => {
   const half = { tool_calls: [{ index: 0, id: "x", function: { name: "exec", arguments: '{"command":"rm' } }] };
   const halfCall = inTurn(

@@ -64,7 +64,8 @@ export class GatewayModel implements TurnModel {
         else
           yield { ...chunk, name: input.tools.find(({ name }) => wireNameOf(name) === chunk.name)?.name ?? chunk.name };
       }
-      if (!hasAnswered) throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
+      // After its work a model may have nothing to add.
+      if (!hasAnswered && input.messages.at(-1)?.role === "user") throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
     } catch (error) {
       throw error instanceof GatewayFailure ? error.toModelError(wordingFor(input.locale)) : error;
     }

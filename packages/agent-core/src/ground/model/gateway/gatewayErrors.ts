@@ -97,6 +97,8 @@ const WORDS = {
 
 /** Becomes a `ModelError` where the user's language is known. */
 export class GatewayFailure extends Error {
+  /** As the service has asked. */
+  retryAfterSeconds = 0;
   readonly #complaint: string;
 
   /** The complaint may quote the request, or the key: it is only searched, never shown or logged. */
@@ -115,10 +117,9 @@ export class GatewayFailure extends Error {
   /** What to do stands in the message itself: pages keep a suggestion behind a button. */
   toModelError(say: Wording): ModelError {
     const { message, suggestion, ...rest }: { message: Sentence; suggestion: Sentence } = ERRORS[this.code];
-    return new ModelError(say(`${message[0]} ${suggestion[0]}`, message[1] + suggestion[1]), {
-      ...rest,
-      code: this.code,
-    });
+    const { code, retryAfterSeconds } = this;
+    const told = say(`${message[0]} ${suggestion[0]}`, message[1] + suggestion[1]);
+    return new ModelError(told, { ...rest, code, retryAfterSeconds });
   }
 }
 
