@@ -26,6 +26,7 @@ export interface AssistantMessage {
   thoughts: string;
   /** Under which name the asked model gave these thoughts. Another model's aren't its own. */
   thoughtsField?: string;
+  details?: object[];
   calls: { id: string; name: string; arguments: string; extras?: Record<string, unknown> }[];
 }
 
@@ -33,6 +34,8 @@ export interface AssistantMessage {
 export interface GatewayEcho extends CallEcho {
   model?: string;
   thoughtsField?: string;
+  /** The thoughts in a form that only their maker reads, signed or encrypted. */
+  details?: object[];
   extras?: Record<string, unknown>;
 }
 
@@ -126,6 +129,7 @@ function workOf(
     return [
       {
         ...answer,
+        details: calls[0] && echoOf(calls[0].toolCallId)?.details,
         calls: named.map(({ id, call }) => ({
           id,
           name: wireNameOf(call.toolName),
