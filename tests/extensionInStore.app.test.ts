@@ -8,7 +8,7 @@ import { PROJECT, startTestServer } from "../src/main/browser-mode/network/serve
 import { TrafficLog } from "../src/main/browser-mode/network/traffic-log/TrafficLog.ts";
 import { createExtensionErrorReportIdentitySync } from "../src/main/browser-mode/runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { createTestKernelManager } from "../src/main/browser-mode/runtime/kernel/kernelManager.fixture.ts";
-import { ContextRuntimeManager } from "../src/main/browser-mode/runtime/launcher/ContextRuntimeManager.ts";
+import { BrowserLauncher } from "../src/main/browser-mode/runtime/launcher/BrowserLauncher.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { findPage, findSidePanel, pageOf } from "./extensionInBrowser.ts";
 
@@ -24,7 +24,7 @@ async function openStore(locale: string) {
     proxies.stopAll();
   });
   await kernelManager.setupEnv();
-  const launcher = new ContextRuntimeManager({
+  const launcher = new BrowserLauncher({
     ...options,
     kernelManager,
     shellWeb,
@@ -35,11 +35,13 @@ async function openStore(locale: string) {
   });
 
   const heard = { tabs: vi.fn(), activePage: vi.fn(), download: vi.fn(), usage: vi.fn(), close: vi.fn() };
-  server.registerNativeTabsSnapshot(heard.tabs);
-  server.registerActivePage(heard.activePage);
-  server.registerDownloadEvent(heard.download);
-  server.registerUsageSummary(heard.usage);
-  server.registerCloseStore(heard.close);
+  server.register({
+    nativeTabsSnapshot: heard.tabs,
+    activePage: heard.activePage,
+    downloadEvent: heard.download,
+    usageSummary: heard.usage,
+    closeStore: heard.close,
+  });
   server.setChatConfig({ chatServerPort: 1, chatToken: "t" });
   server.setUiLocale(locale);
   const { popEndpoint, token, fingerprint, envId, storeInfo, allowedDomains } =
@@ -58,7 +60,7 @@ async function openStore(locale: string) {
   );
   const browser = await launcher.getCdpBrowser({ kind: "store", storeId: "s1" });
   if (!browser) throw new Error("The store has no browser");
-  server.registerPages(async () => (await browser.listPages()).map((page) => ({ ...page, favicon: null })));
+  server.register({ pages: async () => (await browser.listPages()).map((page) => ({ ...page, favicon: null })) });
   const [page, panel] = await Promise.all([findPage(browser, "/security-check"), findSidePanel(browser)]);
   return { server, services, port, browser, page, panel, heard };
 }

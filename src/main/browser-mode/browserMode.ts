@@ -67,23 +67,24 @@ export interface BrowserModeParts {
 }
 
 export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
-  const { shell, logBrowserMode } = parts;
+  const { shell, settings, env, getAppContext, logBrowserMode } = parts;
   const mainNetworkLog = new MainNetworkLog();
   const trafficLog = new TrafficLog();
-  const trafficRoutingService = createTrafficRouting(parts);
+  /** For whoever asks the services as the signed-in member. */
+  const member = { settings, getAppContext, getFreshAccessToken: parts.getFreshAccessToken, logBrowserMode };
+  const trafficRoutingService = createTrafficRouting({ ...member, firstWindowLoads: parts.firstWindowLoads });
   const identitySync = createExtensionErrorReportIdentitySync();
   const loadManagement = async () => {
     const { createBrowserManagement } = await import("./network/management/createBrowserManagement.ts");
-    return createBrowserManagement({ ...parts, mainNetworkLog });
+    return createBrowserManagement({ ...member, mainNetworkLog });
   };
-  const browserServer = new BrowserServer({ ...parts, loadManagement, now: Date.now });
+  const browserServer = new BrowserServer({ ...member, shell, loadManagement, now: Date.now });
   const getBrowserServerPort = () => browserServer.actualPort;
   function catchUpAfterSleep(): void {
     void trafficRoutingService.refresh();
     void manager.stores.loaded?.refreshProxyTokens();
   }
   const manager = new BrowserModeManager({
-    ...parts,
     createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }, catchUpAfterSleep),
     async createStoreRuntimes(owner) {
       const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
@@ -94,17 +95,19 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         trafficLog,
         userDataPath: shell.app.path("userData"),
         pluginWorkerPath: parts.pluginWorkerPath,
-        extraCaPath: parts.settings.extraCaPath,
+        extraCaPath: settings.extraCaPath,
         // Tests of the whole application can't wait half a minute for each round.
-        heartbeatIntervalMs: (!shell.app.isPackaged && Number(parts.env.KORVANE_STORE_HEARTBEAT_MS)) || undefined,
+        heartbeatIntervalMs: (!shell.app.isPackaged && Number(env.KORVANE_STORE_HEARTBEAT_MS)) || undefined,
       });
     },
     refreshRouting: () => void trafficRoutingService.refresh("browser-launch"),
+    getAppContext,
     getBrowserServerPort,
     pushAgentMode(key, mode): void {
       const state = agentUiStateOf(key, manager.stores.loaded?.get(key), getBrowserServerPort());
       browserServer.pushState(key, { ...state, mode });
     },
+    logBrowserMode,
     now: Date.now,
     newId: randomUUID,
   });
@@ -151,14 +154,16 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
 
 async function loadNativeLayer(
   { shell, settings, env, log, logBrowserMode }: BrowserModeParts,
-  neighbours: Pick<NativeLayerOptions, "identitySync" | "getBrowserServerPort">,
+  { identitySync, getBrowserServerPort }: Pick<NativeLayerOptions, "identitySync" | "getBrowserServerPort">,
   onResume: () => void,
 ) {
   const { createNativeLayer } = await import("./runtime/createNativeLayer.ts");
   const { app, power, platform } = shell;
   const layer = await createNativeLayer({
-    ...settings,
-    ...neighbours,
+    kernelStore: settings.kernelStore,
+    shellWeb: settings.shellWeb,
+    identitySync,
+    getBrowserServerPort,
     userDataDir: app.path("userData"),
     resourcesPath: app.path("resources"),
     appDir: app.path("app"),

@@ -71,7 +71,7 @@ test("the first row that fits the whole target answers", async () => {
 test("a body ends at 16 MiB, and a handler that throws fails only its request", async () => {
   const { ask, server } = await startTestServer();
   const heard = vi.fn();
-  server.registerNativeTabsSnapshot(heard);
+  server.register({ nativeTabsSnapshot: heard });
   const atLimit = '{"storeId":"s1","tabs":[]}'.padEnd(16 * 1024 * 1024);
   expect(await ask("/tabs/snapshot", { body: `${atLimit} ` })).toMatch(/^413/);
   expect(heard).not.toHaveBeenCalled();

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
 import { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
-import { ContextRuntimeManager } from "./ContextRuntimeManager.ts";
+import { BrowserLauncher } from "./BrowserLauncher.ts";
 
 const listProcesses = vi.hoisted(() => vi.fn(async () => ""));
 vi.mock("./processes/SystemProcesses.ts", () => ({
@@ -18,7 +18,7 @@ function setUp(files: string[]) {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, "");
   }
-  const launcher = new ContextRuntimeManager({
+  const launcher = new BrowserLauncher({
     userDataDir,
     appDir: userDataDir,
     resourcesPath: userDataDir,

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
-import type { NativeStoreLaunchOptions } from "./launchStoreNative.ts";
+import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
 
 /**
  * Two small servers. The stores' proxy answers every plain http address itself. The browser server refuses the hosts

@@ -12,7 +12,7 @@ import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import { resolveStoreProfileDir } from "../profile/browserFolders.ts";
-import type { NativeStoreLaunchOptions } from "./launchStoreNative.ts";
+import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
 import { prepareTestLauncher } from "./testLauncher.fixture.ts";
 
 const SHOP = "http://seller.shop.test";

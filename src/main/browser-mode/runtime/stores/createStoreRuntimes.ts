@@ -13,15 +13,23 @@ export interface StoreRuntimesOptions extends Omit<StoreServices, "plugins" | "p
 
 /** Makes the services that only stores need. */
 export function createStoreRuntimes(owner: StoreOwner, options: StoreRuntimesOptions): StoreRuntimes {
-  const { trafficLog, pluginWorkerPath, extraCaPath, ...services } = options;
+  const { management, browserServer, trafficLog, pluginWorkerPath, extraCaPath } = options;
+  const { native, logBrowserMode, now } = owner;
   const stores: StoreRuntimes = new StoreRuntimes({
     ...owner,
-    ...services,
+    management,
+    browserServer,
+    trafficRoutingService: options.trafficRoutingService,
+    userDataPath: options.userDataPath,
+    heartbeatIntervalMs: options.heartbeatIntervalMs,
     plugins: new ManagedPlugins({ workerPath: pluginWorkerPath, extraCaPath }),
-    proxyManager: new ProxyManager({ trafficLog, extraCaPath, logBrowserMode: owner.logBrowserMode }),
+    proxyManager: new ProxyManager({ trafficLog, extraCaPath, logBrowserMode }),
     signIn: createStoreSignIn({
-      ...owner,
-      ...services,
+      native,
+      management,
+      browserServer,
+      logBrowserMode,
+      now,
       isScopeCurrent: (scope) => stores.isPluginAutofillScopeCurrent(scope),
     }),
   });
