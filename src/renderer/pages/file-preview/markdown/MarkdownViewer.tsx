@@ -34,7 +34,7 @@ function MarkdownDocument({ source }: { source: string }) {
   const isComplete = parsed.state === "parsed";
   // A reader who comes back is shown nothing until the place is there.
   if (!isComplete && parsed.blocks.length <= (leftAt && leftAt + BLOCKS_PER_SCREEN)) return <OpeningPreview />;
-  return <MarkdownBlockList blocks={parsed.blocks} isComplete={isComplete} />;
+  return <MarkdownBlockList source={source} blocks={parsed.blocks} isComplete={isComplete} />;
 }
 
 function MarkdownFailure({ message }: { message: string | undefined }) {
