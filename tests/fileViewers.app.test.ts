@@ -160,7 +160,8 @@ test("a picture is turned and copied, a report runs without reading other files,
     `<img src="chart.png"><img src="file://${home}/chart.png"><script src=".env"></script>
      <script>onload = async () => {
        const notes = await fetch("notes.txt").then((answer) => answer.text()).catch(() => "refused");
-       parent.postMessage([...[...document.images].map((image) => image.naturalWidth), notes, typeof KEY], "*");
+       const remote = await fetch("https://example.com/").then(() => "loaded").catch(() => "refused");
+       top.postMessage([...[...document.images].map((image) => image.naturalWidth), notes, typeof KEY, remote], "*");
      }</script>`,
   );
   await page.evaluate(() =>
@@ -169,7 +170,7 @@ test("a picture is turned and copied, a report runs without reading other files,
     }),
   );
   await openFile(app, "report.html");
-  await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined");
+  await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined,refused");
 
   const paragraph = (content: string) => `<w:p>${content}</w:p>`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
@@ -195,10 +196,10 @@ test("a picture is turned and copied, a report runs without reading other files,
 
   writeFileSync(join(home, "damaged.pdf"), "no document");
   await openFile(app, "damaged.pdf");
-  await untilShown(page, "Invalid PDF structure");
+  await untilShown(page, "This file is damaged");
   writeFileSync(join(home, "damaged.docx"), "no document");
   await openFile(app, "damaged.docx");
-  await untilShown(page, "Can't find end of central directory");
+  await untilShown(page, "This file is damaged");
   await clickOn(page, "Show in Folder");
   await clickOn(page, "Open Externally");
   const handedOver = async () =>

@@ -2,14 +2,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { FilePreviewErrorState } from "./FilePreviewErrorState.tsx";
 import type { UnreadableReason } from "./unreadable.ts";
 import { useFilePreviewActions } from "./useFilePreviewActions.ts";
-
-const REASON_TEXTS = {
-  empty: "fileIsEmpty",
-  protected: "fileIsProtected",
-  damaged: "fileIsDamaged",
-  tooLarge: "fileIsTooLarge",
-  unavailable: "unableToReadThisFile",
-} as const;
+import { useFilePreviewTexts } from "./useFilePreviewTexts.ts";
 
 interface FilePreviewFailureProps {
   path: string;
@@ -21,11 +14,12 @@ interface FilePreviewFailureProps {
 /** The usual form of a failure: why, and both ways to the file outside. */
 export function FilePreviewFailure({ path, reason, message }: FilePreviewFailureProps) {
   const { t } = useTranslation("common");
+  const reasonText = useFilePreviewTexts();
   const { showInFolder, openExternally } = useFilePreviewActions(path);
   return (
     <FilePreviewErrorState
       title={t("filePreviewFailed")}
-      description={reason ? t(REASON_TEXTS[reason]) : message}
+      description={reason ? reasonText(reason) : message}
       secondaryAction={{ label: t("showInFolder"), onClick: showInFolder }}
       primaryAction={{ label: t("openExternally"), onClick: openExternally }}
     />

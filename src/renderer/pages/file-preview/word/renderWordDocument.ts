@@ -1,5 +1,6 @@
 import { parseAsync, renderDocument } from "docx-preview";
 import { fetchFile, reasonOf, UnreadableFileError } from "../unreadable.ts";
+import { tidyDocument } from "./ownStyles.ts";
 
 const OPTIONS = {
   className: "word-document",
@@ -15,7 +16,9 @@ const OPTIONS = {
 export async function renderWordDocument(url: string, signal: AbortSignal): Promise<Node[]> {
   const bytes = await fetchFile(url, signal);
   try {
-    return await renderDocument(await parseAsync(bytes, OPTIONS), OPTIONS);
+    const nodes: Node[] = await renderDocument(await parseAsync(bytes, OPTIONS), OPTIONS);
+    tidyDocument(nodes);
+    return nodes;
   } catch (error) {
     console.warn("[file-preview] a Word file can't be shown", error);
     throw new UnreadableFileError(reasonOf(error, bytes));
