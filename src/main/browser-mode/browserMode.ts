@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
+import { once } from "es-toolkit";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
@@ -80,13 +81,18 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
   };
   const browserServer = new BrowserServer({ ...member, shell, loadManagement, now: Date.now });
   const getBrowserServerPort = () => browserServer.actualPort;
+  const endLeftBehind = once(async () => {
+    const { endLeftBehindBrowsers } = await import("./runtime/launcher/processes/endLeftBehindBrowsers.ts");
+    await endLeftBehindBrowsers(shell.app.path("userData"), { platform: shell.platform, env, logBrowserMode });
+  });
   function catchUpAfterSleep(): void {
     void trafficRoutingService.refresh();
     void manager.stores.loaded?.refreshProxyTokens();
   }
   const manager = new BrowserModeManager({
-    createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }, catchUpAfterSleep),
+    createNativeLayer: () => loadNativeLayer(parts, identitySync, browserServer, catchUpAfterSleep),
     async createStoreRuntimes(owner) {
+      await endLeftBehind();
       const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
       return createStoreRuntimes(owner, {
         management: await loadManagement(),
@@ -136,6 +142,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         .catch((error) => logBrowserMode("error", "[browser-server] failed to start", summarizeError(error)));
       manager.setWindow(mainWindow);
       manager.setTelemetry(telemetry);
+      void parts.firstWindowLoads.then(endLeftBehind);
       // Only a release has a kernel of its own to unpack ahead of the first launch.
       if (!shell.app.isPackaged) return;
       manager.native
@@ -154,7 +161,8 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
 
 async function loadNativeLayer(
   { shell, settings, env, log, logBrowserMode }: BrowserModeParts,
-  { identitySync, getBrowserServerPort }: Pick<NativeLayerOptions, "identitySync" | "getBrowserServerPort">,
+  identitySync: NativeLayerOptions["identitySync"],
+  browserServer: BrowserServer,
   onResume: () => void,
 ) {
   const { createNativeLayer } = await import("./runtime/createNativeLayer.ts");
@@ -163,7 +171,8 @@ async function loadNativeLayer(
     kernelStore: settings.kernelStore,
     shellWeb: settings.shellWeb,
     identitySync,
-    getBrowserServerPort,
+    getBrowserServerPort: () => browserServer.actualPort,
+    browserKeys: browserServer.keys,
     userDataDir: app.path("userData"),
     resourcesPath: app.path("resources"),
     appDir: app.path("app"),

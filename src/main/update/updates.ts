@@ -120,14 +120,12 @@ export class Updates {
 
   /** True once the quit that installs an update has begun. */
   isUpdateQuitStarted(): boolean {
-    return this.status.quitStarted;
+    return this.status.installation.isQuitting;
   }
 
   /** A mandatory update that was announced, but neither shown nor installed. */
   getPendingMandatoryUpdateNotice(): { version: string; updateSessionId?: string } | null {
-    const { mandatoryVersion, mandatoryShown, installTriggered, ids } = this.status;
-    if (!mandatoryVersion || mandatoryShown || installTriggered) return null;
-    return { version: mandatoryVersion, updateSessionId: ids.updateSessionId };
+    return this.status.getPendingMandatoryNotice();
   }
 
   private startAutoUpdater(start: UpdaterStart): { triggerImmediateCheck(): void } {
@@ -150,7 +148,7 @@ export class Updates {
       now,
     });
     const native = shell.macOnly && new NativeUpdatePreparer(shell.macOnly.updater);
-    const isInstalling = () => status.installTriggered || (native?.isPending() ?? false);
+    const isInstalling = () => status.installation.isBegun || (native?.isPending() ?? false);
     const checks = new UpdateChecks(client, status, isInstalling, log);
     const downloads = new UpdateDownloads(client, status, isInstalling, log);
     const service = new UpdaterService({

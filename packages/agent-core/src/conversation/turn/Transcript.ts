@@ -85,7 +85,7 @@ export class Transcript {
     else this.outlets.emit({ type: "REASONING_MESSAGE_END", messageId: part.partId, ...ending });
   }
 
-  beginCall(toolCallId: string, toolName: string, args: object): void {
+  beginCall(toolCallId: string, toolName: string, args: object | null): void {
     this.endProse();
     const json = JSON.stringify(args);
     const started = { toolCallId, status: "running", startedAt: this.outlets.timestamp() } as const;

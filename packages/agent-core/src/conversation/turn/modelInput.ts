@@ -41,6 +41,9 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     outputFolder: store.folder.ofSession(session.id),
     locale: uiLocale,
     personalization: { instructions, language, style },
+    echoes: Object.fromEntries(
+      store.callEchoes.ofSession(session.id).map(({ toolCallId, echo }) => [toolCallId, echo]),
+    ),
     memories: recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [],
   };
 }

@@ -133,7 +133,7 @@ export function browserTools(browsers: Browsers): Tool[] {
     return defineTool({
       ...described,
       name,
-      outsideText: "firsthand",
+      findsAddresses: true,
       args: openRecord({ ...args, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
         operation: approvalOf(name, given, scope),

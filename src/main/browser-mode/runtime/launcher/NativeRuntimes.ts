@@ -3,6 +3,7 @@ import { DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
+import type { BrowserKeys } from "../../network/server/BrowserKeys.ts";
 import type { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import type { KernelManager } from "../kernel/KernelManager.ts";
 import {
@@ -28,6 +29,8 @@ export interface NativeRuntimesOptions extends PageHosts {
   kernelManager: Pick<KernelManager, "ensureReady" | "retain">;
   /** The one that the kernel manager has. Browsers start with it, less our own variables. */
   env: KernelEnvironment;
+  /** The browser server's. */
+  browserKeys: Pick<BrowserKeys, "issue" | "revoke">;
   /** Windows' kill-on-close job. Other systems have no such thing. */
   createCrashGuard?(): CrashGuard;
   identitySync: Pick<ReturnType<typeof createExtensionErrorReportIdentitySync>, "attachBrowser" | "detachBrowser">;
@@ -118,13 +121,17 @@ export class NativeRuntimes {
   }
 
   private spawn(profile: ProfileProcesses, plan: RuntimePlan): NativeRuntime {
-    const { kernelManager, identitySync, shellWeb, getBrowserServerPort, logBrowserMode, now } = this.options;
+    const { kernelManager, identitySync, shellWeb, getBrowserServerPort, browserKeys, logBrowserMode, now } =
+      this.options;
     const { runtimeKey, downloadDir, hasExtension } = plan;
-    const browserServerPort = getBrowserServerPort();
-    const shellWebOrigin = shellWeb.url;
-    const extensionRuntime = browserServerPort ? { storeId: runtimeKey, browserServerPort, shellWebOrigin } : undefined;
     const process = this.spawnProcess(plan);
     const releaseKernel = kernelManager.retain();
+    const browserServerPort = getBrowserServerPort();
+    const browserServerKey = browserKeys.issue(runtimeKey);
+    const shellWebOrigin = shellWeb.url;
+    const extensionRuntime = browserServerPort
+      ? { storeId: runtimeKey, browserServerPort, browserServerKey, shellWebOrigin }
+      : undefined;
     const runtime = new NativeRuntime({
       runtimeKey,
       kind: kindOf(plan),
@@ -134,6 +141,7 @@ export class NativeRuntimes {
       hasExtension,
       system: this.system,
       hosts: { shellWeb, getBrowserServerPort },
+      browserServerKey,
       browserOptions: { shellWebOrigin, extensionRuntime, pageOrder: new Set(), logBrowserMode },
       downloadObserver: {
         onBegin: (event) => this.downloads.handleDownloadBegin(runtimeKey, event),
@@ -143,6 +151,7 @@ export class NativeRuntimes {
         if (this.running.get(runtimeKey) === runtime) this.running.delete(runtimeKey);
         this.downloads.handleRuntimeGone(runtimeKey);
         releaseKernel();
+        browserKeys.revoke(browserServerKey);
         plan.onClosed(closeCause);
       },
       log: logWith(plan.log, { processPid: process.pid }),

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
+import { BrowserKeys } from "../../network/server/BrowserKeys.ts";
 import { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { BrowserLauncher } from "./BrowserLauncher.ts";
 
@@ -28,6 +29,7 @@ function setUp(files: string[]) {
     kernelManager: { ensureReady: vi.fn(), retain: vi.fn() },
     shellWeb: { url: "https://shell.test", configured: true },
     getBrowserServerPort: () => undefined,
+    browserKeys: new BrowserKeys(),
     identitySync: createExtensionErrorReportIdentitySync(),
     now: Date.now,
     log: createRecordingLogger(),

@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import { ManagedPlugins } from "../../network/plugins/ManagedPlugins.ts";
+import { createPortSource } from "../../network/proxy/createPortSource.ts";
 import { ProxyManager } from "../../network/proxy/ProxyManager.ts";
 import type { TrafficLog } from "../../network/traffic-log/TrafficLog.ts";
 import { createStoreSignIn } from "../sign-in/createStoreSignIn.ts";
@@ -23,7 +25,12 @@ export function createStoreRuntimes(owner: StoreOwner, options: StoreRuntimesOpt
     userDataPath: options.userDataPath,
     heartbeatIntervalMs: options.heartbeatIntervalMs,
     plugins: new ManagedPlugins({ workerPath: pluginWorkerPath, extraCaPath }),
-    proxyManager: new ProxyManager({ trafficLog, extraCaPath, logBrowserMode }),
+    proxyManager: new ProxyManager({
+      trafficLog,
+      extraCaPath,
+      logBrowserMode,
+      nextPort: createPortSource(join(options.userDataPath, "browser-mode", "last-proxy-port.json")),
+    }),
     signIn: createStoreSignIn({
       native,
       management,

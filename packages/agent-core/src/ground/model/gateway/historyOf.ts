@@ -5,6 +5,7 @@ import {
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
+import type { CallEcho } from "../TurnModel.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
 /** Of one result, in characters. Together, once the running turn has overflowed. */
@@ -12,21 +13,40 @@ const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least
 
 /** `pictures` are paths: they are read only for a model that takes them. */
 export type HistoryMessage =
-  | { role: "user"; content: string; pictures: string[] }
-  | { role: "assistant"; content: string; reasoning_content?: string; tool_calls?: object[] }
+  | { role: "user"; content: string; pictures: string[]; isScreenshot?: boolean }
+  | AssistantMessage
   | { role: "tool"; tool_call_id: string; content: string };
+
+export interface AssistantMessage {
+  role: "assistant";
+  content: string;
+  thoughts: string;
+  /** Under which name the asked model gave these thoughts. Another model's aren't its own. */
+  thoughtsField?: string;
+  calls: { id: string; name: string; arguments: string; extras?: Record<string, unknown> }[];
+}
+
+/** What a gateway's model wants back with a call. */
+export interface GatewayEcho extends CallEcho {
+  model?: string;
+  thoughtsField?: string;
+  extras?: Record<string, unknown>;
+}
 
 /** One answer of the model. */
 interface Round {
-  reasoning: string;
+  thoughts: string;
   text: string;
   calls: ToolCallPart[];
 }
 
 export const wireNameOf = (toolName: string) => toolName.replace(/[^\w-]/g, "_").slice(0, 64);
 
-/** The session as a gateway takes it: in order of time, each call with its result. */
-export function historyOf(messages: ChatMessage[]): HistoryMessage[] {
+/** The session in order of time, each call with its result. `echoOf` gives what the asked model sent with a call. */
+export function historyOf(
+  messages: ChatMessage[],
+  echoOf: (toolCallId: string) => GatewayEcho | undefined,
+): HistoryMessage[] {
   const exchanges: { request?: ChatMessage; answers: ChatMessage[] }[] = [{ answers: [] }];
   for (const message of messages) {
     if (message.role === "user") exchanges.push({ request: message, answers: [] });
@@ -38,7 +58,8 @@ export function historyOf(messages: ChatMessage[]): HistoryMessage[] {
   return exchanges.flatMap((exchange) => {
     const isRunning = exchange === exchanges.at(-1);
     const { request, answers } = exchange;
-    return [...(request ? [requestOf(request, isRunning)] : []), ...workOf(partsInTime(answers), isRunning, nextId)];
+    const work = workOf(partsInTime(answers), isRunning, nextId, echoOf);
+    return [...(request ? [requestOf(request, isRunning)] : []), ...work];
   });
 }
 
@@ -76,24 +97,35 @@ function partsInTime(answers: ChatMessage[]): ChatMessagePart[] {
   return parts;
 }
 
-function workOf(parts: ChatMessagePart[], isRunning: boolean, nextId: () => string): HistoryMessage[] {
+function workOf(
+  parts: ChatMessagePart[],
+  isRunning: boolean,
+  nextId: () => string,
+  echoOf: (toolCallId: string) => GatewayEcho | undefined,
+): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
   const isCrowded = parts.some(({ type }) => type === "context-compaction");
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
   const limit = isRunning ? (isCrowded ? share : RESULT_LENGTH.running) : Math.min(share, RESULT_LENGTH.earlier);
+  let thoughtsField: string | undefined;
 
-  return roundsOf(parts).flatMap(({ reasoning, text, calls }): HistoryMessage[] => {
-    if (calls.length === 0) return text ? [{ role: "assistant", content: text }] : [];
+  return roundsOf(parts).flatMap(({ thoughts, text, calls }): HistoryMessage[] => {
+    // The answer after the last call goes by what came with the calls.
+    if (calls[0]) thoughtsField = echoOf(calls[0].toolCallId)?.thoughtsField;
+    const answer = { role: "assistant", content: text, thoughts, thoughtsField } as const;
+    if (calls.length === 0) return text ? [{ ...answer, calls: [] }] : [];
     const named = calls.map((call) => ({ call, id: nextId(), result: results.get(call.toolCallId) }));
-    const tool_calls = named.map(({ id, call }) => ({
-      id,
-      type: "function",
-      function: { name: wireNameOf(call.toolName), arguments: call.arguments ?? JSON.stringify(call.input ?? {}) },
-    }));
     const pictures = isRunning ? named.flatMap(({ result }) => screenshotIn(result) ?? []) : [];
     return [
-      // A model that thinks between its calls needs those thoughts back until the turn is over.
-      { role: "assistant", content: text, tool_calls, ...(isRunning && reasoning && { reasoning_content: reasoning }) },
+      {
+        ...answer,
+        calls: named.map(({ id, call }) => ({
+          id,
+          name: wireNameOf(call.toolName),
+          arguments: call.input === undefined ? (call.arguments ?? "{}") : JSON.stringify(call.input ?? {}),
+          extras: echoOf(call.toolCallId)?.extras,
+        })),
+      },
       ...named.map(({ id, result }) => ({
         role: "tool" as const,
         tool_call_id: id,
@@ -101,7 +133,7 @@ function workOf(parts: ChatMessagePart[], isRunning: boolean, nextId: () => stri
       })),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
-        ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures }]
+        ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures, isScreenshot: true }]
         : []),
     ];
   });
@@ -116,11 +148,11 @@ function roundsOf(parts: ChatMessagePart[]): Round[] {
     // The calls of one answer have all begun before the first of them ends.
     const isAlongside = part.type === "tool-call" && (part.startedAt ?? "") <= (first?.endedAt ?? "");
     if (!round || (first && !isAlongside)) {
-      round = { reasoning: "", text: "", calls: [] };
+      round = { thoughts: "", text: "", calls: [] };
       rounds.push(round);
     }
     if (part.type === "tool-call") round.calls.push(part);
-    else round[part.type === "text" ? "text" : "reasoning"] += part.text;
+    else round[part.type === "text" ? "text" : "thoughts"] += part.text;
   }
   return rounds;
 }

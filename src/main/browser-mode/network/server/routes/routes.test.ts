@@ -89,7 +89,8 @@ test("a host outside a store's domains is the service's to judge, and refused fo
   let now = 0;
   const { server, ask, services } = await startTestServer({ now: () => now });
   const isAllowed = async (url: string, storeId = "s1") =>
-    (await ask(`/navigation-policy?${new URLSearchParams({ storeId, url })}`)) === '200 {"allowed":true}';
+    (await ask(`/navigation-policy?${new URLSearchParams({ storeId, url })}`, { from: storeId })) ===
+    '200 {"allowed":true}';
   const checked = () => services.calls({ path: "*/domain-check" }).map(({ body }) => Object(body).hostname);
   server.registerNavigationPolicy("s1", new Set(["shop.example"]));
   server.registerNavigationPolicy("s2", ["allow.all.domain"]);
@@ -236,12 +237,15 @@ describe("the desktop", () => {
 });
 
 describe("the security check", () => {
-  test("gets its store's context by the cookie that its page set", async () => {
+  test("opens without a key, and gets its store's context by the cookie that its page set", async () => {
     const { server, open, ask } = await startTestServer();
     const context = { env: { id: "e1", maskedAccount: "" }, openAccount: { hasCredential: false } };
     server.registerRuntimePageContext("s 1", context);
-    const page = await open("/security-check?storeId=s+1", { headers: { host: "shell.localhost" } });
-    const askWith = (cookie: string) => ask("/api/browser-runtime/context", { headers: { cookie } });
+    const page = await open("/security-check?storeId=s+1", {
+      from: "stranger",
+      headers: { host: "shell.localhost" },
+    });
+    const askWith = (cookie: string) => ask("/api/browser-runtime/context", { from: "s 1", headers: { cookie } });
     expect(await askWith(`a=b; ${page.headers["set-cookie"]}`)).toBe(`200 ${JSON.stringify(context)}`);
     expect(await askWith("__kv_runtime_store_id=%")).toBe("204");
   });
