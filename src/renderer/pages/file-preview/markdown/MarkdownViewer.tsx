@@ -27,7 +27,8 @@ export function MarkdownViewer({ stat }: ViewerProps) {
   );
 }
 
-function MarkdownDocument({ source }: { source: string }) {
+/** Of any length, in a box of its own. */
+export function MarkdownDocument({ source }: { source: string }) {
   const parsed = useMarkdownBlocks(source);
   const [leftAt = 0] = useState(usePreviewPositionCache()?.get(BLOCKS_POSITION_KEY)?.index);
   if (parsed.state === "failed") return <MarkdownFailure message={parsed.message} />;
