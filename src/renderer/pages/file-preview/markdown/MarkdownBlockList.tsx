@@ -1,6 +1,11 @@
 import { type MouseEvent, useState } from "react";
 import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
-import { type AnchorTarget, AnchorTargetContext, clickedAnchorOf, useAnchorFollower } from "./anchors.ts";
+import {
+  clickedAnchorOf,
+  type MarkdownAnchorTarget,
+  MarkdownAnchorTargetContext,
+  useAnchorFollower,
+} from "./anchors.ts";
 import { documentElements } from "./documentElements.ts";
 import { MarkdownBlock, MarkdownElementsContext } from "./MarkdownContent.tsx";
 import { holdsAnchor, type MarkdownNode } from "./markdownTree.ts";
@@ -14,7 +19,7 @@ interface MarkdownBlockListProps {
 }
 
 export function MarkdownBlockList({ blocks, isComplete }: MarkdownBlockListProps) {
-  const [target, setTarget] = useState<AnchorTarget>();
+  const [target, setTarget] = useState<MarkdownAnchorTarget>();
 
   function followAnchor(event: MouseEvent) {
     const id = clickedAnchorOf(event.target);
@@ -26,11 +31,11 @@ export function MarkdownBlockList({ blocks, isComplete }: MarkdownBlockListProps
 
   return (
     <div data-slot="markdown-document" className="h-full" onClickCapture={followAnchor}>
-      <AnchorTargetContext value={target}>
+      <MarkdownAnchorTargetContext value={target}>
         <MarkdownElementsContext value={documentElements}>
           <Blocks blocks={blocks} />
         </MarkdownElementsContext>
-      </AnchorTargetContext>
+      </MarkdownAnchorTargetContext>
     </div>
   );
 }

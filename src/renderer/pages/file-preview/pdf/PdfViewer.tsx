@@ -5,7 +5,7 @@ import { FilePreviewFailure } from "../FilePreviewFailure.tsx";
 import { OpeningPreview } from "../OpeningPreview.tsx";
 import type { ViewerProps } from "../ViewerProps.ts";
 import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
-import { createRenderQueue, type ScheduleRender } from "./createRenderQueue.ts";
+import { createPdfRenderQueue, type ScheduleRender } from "./createPdfRenderQueue.ts";
 import { openPdf } from "./openPdf.ts";
 import { PdfPage } from "./PdfPage.tsx";
 
@@ -32,7 +32,7 @@ export function PdfViewer({ stat }: ViewerProps) {
     let isWanted = true;
     const loading = openPdf(url);
     loading.promise.then(
-      (document) => isWanted && setPdf({ state: "open", document, schedule: createRenderQueue() }),
+      (document) => isWanted && setPdf({ state: "open", document, schedule: createPdfRenderQueue() }),
       (error) => isWanted && fail(error),
     );
     return () => {

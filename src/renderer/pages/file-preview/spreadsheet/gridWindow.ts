@@ -1,4 +1,4 @@
-import type { CellRange, SheetCell, SheetInfo } from "./sheetMessages.ts";
+import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 export const ROW_HEIGHT = 28;
 export const COLUMN_WIDTH = 160;
@@ -7,7 +7,7 @@ const COLUMNS_AROUND = 2;
 
 export interface GridWindow {
   /** The cells on the page: those in view and some around them. Empty when `rowEnd` is less than `rowStart`. */
-  rendered: CellRange;
+  rendered: SheetCellRange;
   /** How many fit on one screen. */
   screenRows: number;
   screenColumns: number;
@@ -23,7 +23,7 @@ interface ScrollBox {
   clientHeight: number;
 }
 
-export function gridWindowOf(box: ScrollBox, { rows, columns }: SheetInfo): GridWindow {
+export function gridWindowOf(box: ScrollBox, { rows, columns }: SpreadsheetSheetInfo): GridWindow {
   const firstRow = Math.floor(box.scrollTop / ROW_HEIGHT);
   const firstColumn = Math.floor(box.scrollLeft / COLUMN_WIDTH);
   const lastRow = Math.ceil((box.scrollTop + box.clientHeight) / ROW_HEIGHT) - 1;
@@ -43,7 +43,11 @@ export function gridWindowOf(box: ScrollBox, { rows, columns }: SheetInfo): Grid
 }
 
 /** The rendered cells and so many screens around them. */
-export function rangeAround(window: GridWindow, screens: number, { rows, columns }: SheetInfo): CellRange {
+export function rangeAround(
+  window: GridWindow,
+  screens: number,
+  { rows, columns }: SpreadsheetSheetInfo,
+): SheetCellRange {
   const { rendered, screenRows, screenColumns } = window;
   return within(rows, columns, {
     rowStart: rendered.rowStart - screens * screenRows,
@@ -54,7 +58,7 @@ export function rangeAround(window: GridWindow, screens: number, { rows, columns
 }
 
 /** The part of a cell that is rendered, in rows and columns; less than one of either when it lies outside. */
-export function renderedPart(cell: SheetCell, { rowStart, rowEnd, columnStart, columnEnd }: CellRange) {
+export function renderedPart(cell: SpreadsheetCell, { rowStart, rowEnd, columnStart, columnEnd }: SheetCellRange) {
   const top = Math.max(cell.row, rowStart);
   const left = Math.max(cell.column, columnStart);
   return {
@@ -65,7 +69,7 @@ export function renderedPart(cell: SheetCell, { rowStart, rowEnd, columnStart, c
   };
 }
 
-function within(rows: number, columns: number, range: CellRange): CellRange {
+function within(rows: number, columns: number, range: SheetCellRange): SheetCellRange {
   return {
     rowStart: Math.max(0, range.rowStart),
     rowEnd: Math.min(rows - 1, range.rowEnd),
