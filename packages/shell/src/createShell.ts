@@ -48,7 +48,8 @@ export function createShell(config: ShellConfig): Shell {
       close: () => windows.close(),
     },
   });
-  const scripted = script && new ScriptedDesktop(script, fileKeyring(app.path("home")));
+  const controlled = script && new ScriptedDesktop(script, fileKeyring(app.path("home")));
+  const scripted = env.SHELL_DESKTOP === "system" ? undefined : controlled;
   const desktop =
     scripted ?? systemDesktop(programs, config.appName, warn, (missing) => app.emit("software-missing", missing));
   const processes = new HelperTable(app, forkChild);
@@ -75,8 +76,8 @@ export function createShell(config: ShellConfig): Shell {
   /** A watchdog or a second launch takes no lock and opens no window, so the test never mistakes it for the main one. */
   function connectToTest(): void {
     app.off("window-created", connectToTest);
-    if (!controlSocket || !scripted) return;
-    obeyTest(controlSocket, liveControl({ app, desktop: scripted, channels, processes, windows }), windows);
+    if (!controlSocket || !controlled) return;
+    obeyTest(controlSocket, liveControl({ app, desktop: controlled, channels, processes, windows }), windows);
   }
 
   async function openExternal(url: string): Promise<void> {
