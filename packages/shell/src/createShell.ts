@@ -50,8 +50,7 @@ export function createShell(config: ShellConfig): Shell {
   });
   const controlled = script && new ScriptedDesktop(script, fileKeyring(app.path("home")));
   const scripted = env.SHELL_DESKTOP === "system" ? undefined : controlled;
-  const desktop =
-    scripted ?? systemDesktop(programs, config.appName, warn, (missing) => app.emit("software-missing", missing));
+  const desktop = scripted ?? systemDesktop(programs, config, warn, (missing) => app.emit("software-missing", missing));
   const processes = new HelperTable(app, forkChild);
   const loadError = script && (() => script.state().loadError);
   const windows = new ChromiumWindows({
@@ -97,7 +96,7 @@ export function createShell(config: ShellConfig): Shell {
     previews,
     trays: desktop.trays,
     dialogs: desktop.dialogs,
-    notifications: (scripted ?? windows).notifications,
+    notifications: desktop.notifications,
     desktop: { openExternal, openPath, showItemInFolder, copyImage: (path) => windows.copyImage(path) },
     images: createImages(programs),
     screen: unknownScreen,
