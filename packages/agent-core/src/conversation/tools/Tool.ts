@@ -97,6 +97,8 @@ export interface WorkResult extends ToolOutput {
 export interface Operation {
   title: string;
   targets: ApprovalPreviewTarget[];
+  /** For a yes that holds for more than this call. */
+  allowLabel?: string;
 }
 
 export interface Question {
