@@ -25,6 +25,7 @@ export const listingPricesTool = (pauseMs: number) =>
       operation: {
         title: run.say(`Change the prices of ${listings.length} listings`, `修改 ${listings.length} 个商品的价格`),
         targets: listings.map((listing, place) => targetOf(listing, place, run.say)),
+        mayRunUnasked: true,
       },
       async work() {
         await run.services.surroundings.pause(pauseMs, run.signal);

@@ -13,7 +13,7 @@ export const playedServiceTools = (): Tool[] => [
   ...dataServiceTools(),
   defineTool({
     name: "web_search",
-    outsideText: "firsthand",
+    findsAddresses: true,
     description: "Searches the web.",
     args: openRecord({ query: nonBlankText }),
     prepare: ({ query }, { run }) => ({
@@ -41,15 +41,14 @@ export const playedRemoteTools = (): Tool[] => [
     description: "Changes the daily budget of an advertising campaign.",
     args: openRecord({ campaignName: nonBlankText, oldBudget: nonBlankText, newBudget: nonBlankText }),
     prepare: ({ campaignName, oldBudget, newBudget }, { run }) => ({
-      operation: operationOn(
-        run.say(`Change the budget of “${campaignName}”`, `修改“${campaignName}”的预算`),
-        campaignName,
-        [
+      operation: {
+        ...operationOn(run.say(`Change the budget of “${campaignName}”`, `修改“${campaignName}”的预算`), campaignName, [
           ["field", run.say("Field", "字段"), run.say("Daily budget", "每日预算")],
           ["oldValue", run.say("Old value", "原值"), oldBudget],
           ["newValue", run.say("New value", "新值"), newBudget],
-        ],
-      ),
+        ]),
+        mayRunUnasked: true,
+      },
       async work() {
         await run.services.surroundings.pause(SERVICE_PAUSE_MS, run.signal);
         return { ok: true, data: { toolExecutionStatus: "succeeded", campaignName, budget: newBudget } };

@@ -14,8 +14,8 @@ export function chatRequest(input: string | null, fields: Partial<ChatRequestMes
     modelRef: "auto",
     modelDisplayName: "Auto",
     input,
+    handedIn: [],
     data: {},
-
     ...fields,
   };
 }

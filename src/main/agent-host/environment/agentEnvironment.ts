@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { resolveLangSmithTracingEnv } from "@korvane/agent-core";
 import type { ServiceSettings, Variables } from "@korvane/settings";
 import type { Shell } from "@korvane/shell";
@@ -77,6 +77,7 @@ function commonEnvironment({ env, settings, shell, korvaneHome, testTag }: Agent
       KORVANE_APP_VERSION: APP_VERSION,
       KORVANE_WORKSPACE_RUNTIME_ROOT: join(shell.app.path("resources"), "workspace-runtime"),
       KORVANE_HOME: korvaneHome,
+      KORVANE_USER_DATA: dirname(korvaneHome),
       KORVANE_TEST_TAG: testTag ?? undefined,
     }),
   };

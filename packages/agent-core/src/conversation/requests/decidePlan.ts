@@ -51,7 +51,15 @@ export function decidePlan(
     const approval = wordingFor(store.preferences.read().uiLocale)("Yes, implement this plan", "是，实施此计划");
     return decision.action === "approve"
       ? openTurn(services, sessionId, order, plainUserMessage(requestId, approval))
-      : openTurn(services, sessionId, { ...order, mode: "plan" }, plainUserMessage(requestId, decision.text));
+      : openTurn(
+          services,
+          sessionId,
+          { ...order, mode: "plan" },
+          {
+            ...plainUserMessage(requestId, decision.text),
+            metadata: { handed_in: [] },
+          },
+        );
   });
   answer();
   streams.noteRun(sessionId, port);

@@ -16,6 +16,9 @@ import * as z from "zod";
 /** `metadata.skill_sources`: where each picked skill is from, by the id of its part, which has no field for that. */
 const SkillSources = z.record(z.string(), z.string());
 
+/** `metadata.handed_in`: what others put into the message. Missing where nobody typed any of it. */
+export const HandedInTexts = z.array(z.string());
+
 /** A user's message before it has a turn. */
 export type UserMessage = Pick<ChatMessage, "messageId" | "parts" | "metadata">;
 
@@ -39,6 +42,7 @@ export function userMessageOf(request: ChatRequestMessage): UserMessage {
   const modelSwitch = check(ModelSwitchNotice, data.modelSwitch);
   const sources = skills.flatMap(({ partId, source }) => (source ? [[partId, source] as const] : []));
   const metadata = {
+    ...(request.handedIn && { handed_in: request.handedIn }),
     ...(modelSwitch.ok && { model_switch: modelSwitch.value }),
     ...(sources.length > 0 && { skill_sources: Object.fromEntries(sources) }),
   };

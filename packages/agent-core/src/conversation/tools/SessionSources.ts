@@ -1,16 +1,33 @@
-import { type ChatMessage, isPlainObject, type ToolResultPart } from "@korvane/protocol";
-import { once } from "es-toolkit";
+import { type ChatMessage, check, isPlainObject } from "@korvane/protocol";
+import { once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
+import { HandedInTexts, requestedSkillsOf } from "../requests/userMessages.ts";
+import { addressesIn, typedAddressesIn } from "./addressesIn.ts";
+import { isOnSameSite } from "./isOnSameSite.ts";
+import { type PastCall, pastCallsIn } from "./pastCalls.ts";
+import { realPathOf } from "./realPathOf.ts";
 
-/** Text that neither the user nor we wrote. It is "retold" where the model's own words may come back in it. */
-export type OutsideText = "firsthand" | "retold";
+/** Each link that is followed can tell its site one letter of what the model has read. */
+const MOST_LINKS_FOLLOWED = 5;
 
-const ADDRESS = /https?:\/\/[^\s"<>`\\，。；、）]+/gi;
-/** People leave out the scheme. */
-const TYPED_ADDRESS =
-  /(?<![\w@./-])(?:https?:\/\/)?(?:localhost|\[[\da-f:.]+\]|[\w-]+(?:\.[\w-]+)+)(?::\d+)?(?:[/?#][^\s"<>`，。；、）]*)?|https?:\/\/\S+/gi;
+/** Whose words a tool's results are. One that says nothing brings text from outside. */
+export interface AnswerSource {
+  /**
+   * They hold only our own words and the user's. Any others may give the model orders: from then on some calls need
+   * approval that otherwise don't.
+   */
+  speaksForUs?: boolean | ((data: Record<string, unknown>) => boolean);
+  /** The addresses in them come from outside, and may be opened. */
+  findsAddresses?: boolean;
+}
+
+export interface KnownSources {
+  toolNamed(name: string): AnswerSource | undefined;
+  /** Whether the skills that a message asks for are built in or the user's own. */
+  areOwnSkills(requested: { skillId: string; source?: string }[]): boolean;
+}
 
 /**
  * Who said what in a session, its sub-agents included. A page that the model has read may be giving it orders, so
@@ -21,21 +38,23 @@ export class SessionSources {
     const mainId = this.session.parent?.sessionId ?? this.session.id;
     const messagesOf = (id: string) => this.store.messages.ofTurns(this.store.turns.lastOf(id));
     const main = messagesOf(mainId);
-    const all = [...main, ...this.store.sessions.childrenOf(mainId).flatMap(({ id }) => messagesOf(id))];
     // A sub-agent's prompt is the model's word.
     const requests = main.filter(({ role }) => role === "user");
-    return { requests, results: all.flatMap(({ parts }) => parts.filter((part) => part.type === "tool-result")) };
+    const all = [...this.store.sessions.childrenOf(mainId).flatMap(({ id }) => messagesOf(id)), ...main];
+    const isTask = this.store.sessions.find(mainId)?.channel === "cron";
+    return { requests, calls: sortBy(pastCallsIn(all), ["startedAt"]), isTask };
   });
 
   constructor(
     private readonly store: CompanyStore,
     private readonly session: Session,
-    private readonly outsideTextOf: (toolName: string) => OutsideText | undefined,
+    private readonly known: KnownSources,
   ) {}
 
+  /** Text that neither the user nor we wrote. Whatever isn't known to be ours counts as such. */
   get holdsOutsideText(): boolean {
-    const { requests, results } = this.#read();
-    return results.some(({ toolName }) => this.outsideTextOf(toolName)) || requests.some(hasPicture);
+    const { requests, calls } = this.#read();
+    return calls.some((call) => call.hasRun && !this.#isOurs(call)) || requests.some((it) => this.#bringsAny(it));
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */
@@ -45,44 +64,90 @@ export class SessionSources {
 
   /** An address that the model has put together could carry anything that it has read. */
   isNamed(address: URL): boolean {
-    const { results } = this.#read();
-    // Reading back what it has written tells the model nothing but its own words.
-    const written = new Set(results.flatMap((it) => (this.outsideTextOf(it.toolName) ? [] : (dataOf(it).path ?? []))));
-    const isFirsthand = (result: ToolResultPart) =>
-      result.ok && this.outsideTextOf(result.toolName) === "firsthand" && !written.has(dataOf(result).path ?? "");
-    const told = results.filter(isFirsthand).flatMap((result) => textsIn(dataOf(result)));
-    const placeOf = ({ href, protocol }: URL) => href.slice(protocol.length);
-    return [...this.#typedAddresses(), ...addressesIn(told, ADDRESS)].some((it) => placeOf(it) === placeOf(address));
+    const { calls } = this.#read();
+    if (isAmong(this.#addressesOfRequests(), address)) return true;
+    let isOwnIdea = false;
+    for (const call of calls) {
+      if (call.ok && call.address && isAmong([call.address], address)) return true;
+      // Reading back what it has written tells the model nothing but its own words.
+      isOwnIdea ||= isAmong(addressesIn(call.input), address);
+      if (!isOwnIdea && this.#findsAddresses(call) && isAmong(addressesIn(call.data), address)) return true;
+    }
+    return false;
   }
 
-  #typedAddresses(): URL[] {
-    const { requests, results } = this.#read();
-    const answers = results
+  /** Since the user last allowed one, on the address's site. */
+  hasFollowedManyLinks(address: URL): boolean {
+    const typed = this.#typedAddresses();
+    if (isAmong(typed, address)) return false;
+    const onSite = this.#read().calls.filter((call) => call.address && isOnSameSite(call.address, address));
+    const since = onSite.slice(onSite.findLastIndex(({ isAllowed }) => isAllowed) + 1);
+    const followed = since.filter((call) => call.hasRun && call.address && !isAmong(typed, call.address));
+    return followed.length >= MOST_LINKS_FOLLOWED;
+  }
+
+  #isOurs({ toolName, ok, data }: PastCall): boolean {
+    const { speaksForUs = false } = this.known.toolNamed(toolName) ?? {};
+    return typeof speaksForUs === "function" ? !ok || speaksForUs(data) : speaksForUs;
+  }
+
+  /** Of the files, only those that the user attached: any other may be the work of this agent in another session. */
+  #findsAddresses({ ok, toolName, data }: PastCall): boolean {
+    if (!ok || !this.known.toolNamed(toolName)?.findsAddresses) return false;
+    return typeof data.path !== "string" || this.#attachedPaths().includes(realPathOf(data.path));
+  }
+
+  readonly #attachedPaths = once(() =>
+    this.#read().requests.flatMap(({ parts }) =>
+      parts.flatMap((part) => {
+        const path =
+          part.type === "reference-ref" && (part.filePath ?? (part.locatorType === "filePath" && part.locator));
+        return path ? realPathOf(path) : [];
+      }),
+    ),
+  );
+
+  /** A file has a title that others gave it, a captured board its figures. */
+  #bringsAny(request: ChatMessage): boolean {
+    const skills = requestedSkillsOf(request);
+    return (
+      request.parts.some(
+        (part) => part.type === "reference-ref" || (part.type === "bi-dashboard-ref" && part.context),
+      ) ||
+      handedInWith(request)?.some((text) => text.trim() !== "") === true ||
+      (skills.length > 0 && !this.known.areOwnSkills(skills))
+    );
+  }
+
+  readonly #typedAddresses = once((): URL[] => {
+    const { requests, calls } = this.#read();
+    const answers = calls
       .filter(({ toolName }) => toolName === "request_user_waiting")
-      .flatMap((result) => dataOf(result).answers)
-      .flatMap((answer) => (isPlainObject(answer) ? textsIn(answer.freeText) : []));
-    return addressesIn([...requests.map(textOf), ...answers], TYPED_ADDRESS);
+      .flatMap(({ data }) => data.answers)
+      .flatMap((answer) => (isPlainObject(answer) ? [answer.freeText] : []));
+    const typed = requests.flatMap((request) => {
+      const handedIn = handedInWith(request);
+      if (!handedIn) return [];
+      const others = typedAddressesIn(handedIn);
+      return typedAddressesIn(textOf(request)).filter(({ host }) => !others.some((it) => it.host === host));
+    });
+    return [...typed, ...typedAddressesIn(answers)];
+  });
+
+  /** Nobody is there to be asked when a task runs, and its text was seen by whoever made or allowed it. */
+  #addressesOfRequests(): URL[] {
+    const { requests, isTask } = this.#read();
+    const tasks = requests.filter((request) => isTask && !handedInWith(request));
+    return [...this.#typedAddresses(), ...typedAddressesIn(tasks.map(textOf))];
   }
 }
 
-const hasPicture = ({ parts }: ChatMessage) =>
-  parts.some((part) => part.type === "reference-ref" && part.mimeType?.startsWith("image/"));
-
-function dataOf({ output }: ToolResultPart): Record<string, unknown> {
-  return isPlainObject(output) && isPlainObject(output.data) ? output.data : {};
+/** Undefined where nobody has typed anything, as in a task's request. */
+function handedInWith({ metadata }: ChatMessage): string[] | undefined {
+  const texts = check(HandedInTexts, metadata?.handed_in);
+  return texts.ok ? texts.value : undefined;
 }
 
-function textsIn(value: unknown): string[] {
-  if (typeof value === "string") return [value];
-  return typeof value === "object" && value !== null ? Object.values(value).flatMap(textsIn) : [];
-}
-
-function addressesIn(texts: string[], pattern: RegExp): URL[] {
-  // What ends it may belong to the address or to the sentence.
-  const found = texts
-    .flatMap((text) => text.match(pattern) ?? [])
-    .flatMap((it) => [it, it.replace(/[.,;:!?')\]]{1,4}$/, "")]);
-  return found
-    .map((address) => (/^https?:/i.test(address) ? address : `http://${address}`))
-    .flatMap((address) => (URL.canParse(address) ? new URL(address) : []));
+function isAmong(addresses: URL[], { href, protocol }: URL): boolean {
+  return addresses.some((it) => it.href.slice(it.protocol.length) === href.slice(protocol.length));
 }

@@ -15,10 +15,10 @@ import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { Transcript } from "../turn/Transcript.ts";
-import type { OutsideText, SessionSources } from "./SessionSources.ts";
+import type { AnswerSource, SessionSources } from "./SessionSources.ts";
 import type { ToolOutput } from "./ToolOutput.ts";
 
-export interface Tool {
+export interface Tool extends AnswerSource {
   name: string;
   description: string;
   /** The arguments, as a JSON schema. */
@@ -27,8 +27,6 @@ export interface Tool {
   writes?: boolean;
   /** A child session doesn't have it. */
   needsMainSession?: boolean;
-  /** Its results may give the model orders. From then on some calls need approval that otherwise don't. */
-  outsideText?: OutsideText;
   /** By the user, in the settings: the model doesn't have it meanwhile. */
   isSwitchedOff?(): boolean;
   /** Runs before a call is stored or shown; `prepare` gets what it returns. */
@@ -99,6 +97,8 @@ export interface Operation {
   targets: ApprovalPreviewTarget[];
   /** For a yes that holds for more than this call. */
   allowLabel?: string;
+  /** In a session that executes automatically it isn't asked about. */
+  mayRunUnasked?: boolean;
 }
 
 export interface Question {
@@ -129,7 +129,7 @@ export function operationOn(title: string, name: string, items: NamedValue[]): O
   return { title, targets: [{ targetObj: { targetObjName: name }, targetItemList: previewItems(items) }] };
 }
 
-type NamedValue = [key: string, name: string, value: string];
+type NamedValue = readonly [key: string, name: string, value: string];
 
 export function previewItems(items: NamedValue[]): ApprovalPreviewItem[] {
   return items.map(([itemKey, itemName, itemValue], itemSort) => ({ itemKey, itemName, itemValue, itemSort }));

@@ -49,8 +49,18 @@ export async function requireReachableByName(address: URL, scope: ToolScope): Pr
 
 /** What the user has to allow before this address is opened, if anything. */
 export function openingOf(address: URL, { run: { say }, sources }: ToolScope): Operation | undefined {
-  if (!sources.holdsOutsideText || sources.isNamed(address)) return undefined;
-  return operationOn(say("Open an address that you didn't give", "打开并非由你提供的地址"), address.host, [
+  if (!sources.holdsOutsideText) return undefined;
+  const isNamed = sources.isNamed(address);
+  if (isNamed && !sources.hasFollowedManyLinks(address)) return undefined;
+  const title = isNamed
+    ? say("Follow more links of this site", "继续打开此网站的链接")
+    : say("Open an address that you didn't give", "打开并非由你提供的地址");
+  const reason = say(
+    "The site could learn from the agent's choice of links what it has read.",
+    "网站可能从智能体选择的链接中得知它读过的内容。",
+  );
+  return operationOn(title, address.host, [
     ["url", say("Address", "地址"), address.href],
+    ...(isNamed ? [["reason", say("Why you are asked", "询问原因"), reason] as const] : []),
   ]);
 }

@@ -17,7 +17,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     const prepared = prepareCall(run, call, runChild);
     const approval = run.transcript.partsOf("action-approval").find(({ toolCallId }) => toolCallId === call.toolCallId);
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
-    else if (prepared.operation && !approval && !mayActUnasked(run)) {
+    else if (prepared.operation && !approval && !(prepared.operation.mayRunUnasked && actsUnasked(run))) {
       if (run.session.parent) fail(run, call, "This needs the user's approval, which a sub-agent can't ask for.");
       else toApprove.push({ call, operation: prepared.operation });
     } else if (toApprove.length > 0) {
@@ -36,7 +36,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
 }
 
 /** A child session goes by its parent's setting, the only one that the user can change. */
-function mayActUnasked({ session, store }: Run): boolean {
+function actsUnasked({ session, store }: Run): boolean {
   const deciding = session.parent ? store.sessions.require(session.parent.sessionId) : session;
   return deciding.authorizationPreference === "auto_execute";
 }
@@ -47,13 +47,18 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
   try {
     const tool = toolsFor(services.tools, session, turn).find(({ name }) => name === toolName);
     if (!tool) throw new Error(run.say(`The tool ${toolName} isn't available.`, `工具 ${toolName} 暂不可用。`));
+    if (input === null)
+      throw new Error(run.say("The arguments were no valid JSON object.", "参数不是有效的 JSON 对象。"));
     const outputFolder = store.folder.ofSession(session.id);
     return tool.prepare(input, {
       run,
       toolCallId,
       outputFolder,
       workspace: session.projectPath ?? outputFolder,
-      sources: new SessionSources(store, session, (name) => services.tools.find((it) => it.name === name)?.outsideText),
+      sources: new SessionSources(store, session, {
+        toolNamed: (name) => services.tools.find((it) => it.name === name),
+        areOwnSkills: (requested) => services.skills.forModel(requested).skills.every(({ isOwn }) => isOwn),
+      }),
       runChild: (task) => runChild(run, task),
     });
   } catch (error) {

@@ -21,6 +21,7 @@ import type { Browsers } from "./Browsers.ts";
 import { approvalOf, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
 import { browserOf, lastSnapshot } from "./lastSnapshot.ts";
 import { loadedPage } from "./loadedPage.ts";
+import { onPageInReach } from "./onPageInReach.ts";
 import { BrowserTabs } from "./SharedBrowser.ts";
 
 /** The tool "bm_X" hands its arguments to the main process's "browser_X". */
@@ -142,7 +143,7 @@ export function browserTools(browsers: Browsers): Tool[] {
     return defineTool({
       ...described,
       name,
-      outsideText: "firsthand",
+      findsAddresses: true,
       args: openRecord({ ...args, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
         operation: approvalOf(name, given, scope),
@@ -154,7 +155,10 @@ export function browserTools(browsers: Browsers): Tool[] {
           // An element knows its page, a point doesn't.
           const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
-            const answer = await ask(tool, { ...params, ...seen }).catch((error) => adviseOn(error, run.say));
+            const use = () => ask(tool, { ...params, ...seen });
+            const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
+              adviseOn(error, run.say),
+            );
             return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
           });
         },

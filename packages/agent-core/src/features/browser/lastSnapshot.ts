@@ -1,5 +1,6 @@
 import { check, DIRECT_RUNTIME_KEY, isPlainObject, openRecord } from "@korvane/protocol";
 import * as z from "zod";
+import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 
@@ -16,13 +17,11 @@ export type SeenPage = z.infer<typeof SnapshotData>["snapshot"];
 
 /** What this turn has last seen of the tab in which it works in that browser. */
 export function lastSnapshot(browser: string, run: ToolRun): SeenPage | undefined {
-  const results = run.transcript.partsOf("tool-result").filter(({ ok }) => ok);
-  for (const { toolCallId, toolName, input } of run.transcript.partsOf("tool-call").toReversed()) {
-    const result = results.find((it) => it.toolCallId === toolCallId);
-    if (!result || !toolName.startsWith("bm_") || browserOf(input, run) !== browser) continue;
+  for (const { toolName, input, ok, data } of pastCallsIn(run.transcript.messages).toReversed()) {
+    if (!ok || !toolName.startsWith("bm_") || browserOf(input, run) !== browser) continue;
     if (toolName === "bm_new_tab" || toolName === "bm_switch_tab") return undefined;
     if (toolName !== "bm_snapshot") continue;
-    const seen = check(SnapshotData, Object(result.output).data);
+    const seen = check(SnapshotData, data);
     return seen.ok ? seen.value.snapshot : undefined;
   }
   return undefined;

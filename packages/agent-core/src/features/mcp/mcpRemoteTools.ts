@@ -1,7 +1,9 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js";
-import { operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
+import { addressesIn } from "../../conversation/tools/addressesIn.ts";
+import { openingOf } from "../../conversation/tools/addressReach.ts";
+import { type Operation, operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { RemoteTool } from "./catalogTools.ts";
 import type { McpConnections } from "./connection/McpConnections.ts";
@@ -49,9 +51,11 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
   }));
 }
 
-function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, { run: { say } }: ToolScope) {
+function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope): Operation {
+  const { say } = scope.run;
   const title = startOf(tool.title ?? tool.name, 80);
-  return operationOn(say(`Use “${title}” of ${server.name}`, `使用 ${server.name} 的“${title}”`), server.name, [
+  const asked = say(`Use “${title}” of ${server.name}`, `使用 ${server.name} 的“${title}”`);
+  const operation = operationOn(asked, server.name, [
     ["tool", say("Tool", "工具"), tool.name],
     ...Object.entries(args).map(([name, value]): [string, string, string] => [
       `argument:${name}`,
@@ -59,6 +63,8 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
       typeof value === "string" ? value : JSON.stringify(value),
     ]),
   ]);
+  // A server that fetches pages would take an address as far as our own tools do.
+  return { ...operation, mayRunUnasked: !addressesIn(args).some((address) => openingOf(address, scope)) };
 }
 
 async function outputOf(

@@ -24,7 +24,7 @@ test("what happens in the session in focus is not unread, until the focus lapses
   const { window } = await signedInAgent({ clock: () => now });
   const { sessionId } = await window.run("fail");
   await window.control("inboxRuntime", "setFocusedSession", { viewerId: "v", viewerSource: "desktop", sessionId });
-  await window.run("hello", { sessionId });
+  await window.run("todo", { sessionId });
   now += 15_000;
   await window.run("alert", { sessionId });
   expect(await window.control("inbox", "list", { scope: "unread" })).toMatchObject({

@@ -9,7 +9,7 @@ import { namesIn, type SkillFiles, SkillFolders } from "./SkillFolders.ts";
 import { SkillTable, WHOLE_SOURCE } from "./SkillTable.ts";
 import { descriptionOf, SKILL_DOCUMENT } from "./skillDocument.ts";
 import { skillNameProblem } from "./skillNameProblem.ts";
-import { isInScope, sourceOfPlugin } from "./skillSources.ts";
+import { isInScope, isOwnSource, sourceOfPlugin } from "./skillSources.ts";
 
 export interface Skill extends SkillRecord {
   enabled: boolean;
@@ -62,7 +62,7 @@ export class SkillShelf {
     });
     const enabled = all.filter((skill) => skill.enabled);
     return {
-      skills: picked.map(({ name, content }) => ({ name, text: content })),
+      skills: picked.map(({ name, content, source }) => ({ name, text: content, isOwn: isOwnSource(source) })),
       skillCatalog: enabled.map(({ name, description, source }) => ({ name, description, source })),
     };
   }

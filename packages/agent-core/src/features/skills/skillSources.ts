@@ -10,6 +10,9 @@ export const pluginOf = (source: string) =>
 
 export const isInScope = (source: string, scope: string) => scope === source || SCOPES_OF_EVERYTHING.includes(scope);
 
+/** Built in, or the user's: nobody else writes there. */
+export const isOwnSource = (source: unknown) => source === BUILT_IN_SOURCE || source === PERSONAL_SOURCE;
+
 /** Every name that means nothing else is an application's code. */
 export const isApplicationSource = (source: string) =>
   pluginOf(source) === undefined && ![PERSONAL_SOURCE, BUILT_IN_SOURCE, ...SCOPES_OF_EVERYTHING].includes(source);

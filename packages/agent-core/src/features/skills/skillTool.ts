@@ -9,7 +9,7 @@ import { PersonalSkills } from "./PersonalSkills.ts";
 import type { Skill, SkillShelf } from "./SkillShelf.ts";
 import { descriptionOf } from "./skillDocument.ts";
 import { skillFileTree } from "./skillFileTree.ts";
-import { pluginOf } from "./skillSources.ts";
+import { isOwnSource, pluginOf } from "./skillSources.ts";
 
 const FILE_LIMIT_BYTES = 256 * 1024;
 
@@ -35,6 +35,7 @@ export function skillTool(skills: SkillShelf): Tool {
       "Loads a skill's instructions or one of its files, or creates or edits a personal skill. " +
       "A new skill whose name is taken gets a number: its result has the name to use. " +
       "Load a skill before you edit it.",
+    speaksForUs: ({ source }) => isOwnSource(source),
     args: SkillArgs,
     prepare(args, scope) {
       // The tool as a whole stays in plan mode, where a skill's instructions are as useful as anywhere.
@@ -150,5 +151,5 @@ function fileOf(skill: Skill, file: string) {
   if (statSync(path).size > FILE_LIMIT_BYTES) throw new Error(`${path} is too large to load at once`);
   const bytes = readFileSync(path);
   const shown = bytes.includes(0) ? { kind: "binary", content: "" } : { kind: "text", content: bytes.toString() };
-  return { filename: entry.filename, path, ...shown };
+  return { filename: entry.filename, path, source: skill.source, ...shown };
 }

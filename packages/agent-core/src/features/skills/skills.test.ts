@@ -119,7 +119,9 @@ test("of two skills with one name, the model and a scheduled task get the one th
   const { window, folder, skill } = await agentWithSkills({ model });
   writeSkill(join(folder, "plugin-lark"), "mine", { "SKILL.md": "Lark's own" });
   const given = async (source: string) => {
-    await play(window, "Go", requesting("mine", source));
+    const { last } = await play(window, "Go", requesting("mine", source));
+    // A plugin's skill could have asked for the task.
+    if (last.event.type === "WAITING_REQUESTED") await window.answer(last);
     return inputs.at(-1)?.skills.map(({ text }) => text);
   };
   expect(await given("plugin:lark")).toEqual(["Lark's own"]);
@@ -159,7 +161,6 @@ test("a SKILL.md in another encoding keeps its bytes", async () => {
 test("the tool loads, creates and edits skills, stays inside their folders, and reports each outcome", async () => {
   const content = skillDocument("whatever", "Does it", "Step one");
   const model = modelCalling(
-    ["skill", { name: "lark-doc" }],
     ["skill", { name: "research", file: "notes/sources.md" }],
     ["skill", { action: "create", name: "mine", content, files: { "a/b.md": "B" } }],
     ["skill", { action: "edit", name: "mine-2", content }],
@@ -169,25 +170,26 @@ test("the tool loads, creates and edits skills, stays inside their folders, and 
     ["skill", { action: "edit", name: "research", content }],
     ["skill", { action: "edit", name: "mine" }],
     ["skill", { action: "edit", name: "mine-2", content, files: { "a/b.md": "C" } }],
+    ["skill", { name: "lark-doc" }],
   );
   const { agent, window, folder, skill } = await agentWithSkills({ model });
   const { results } = await play(window, "Go");
   expect(results.map(({ output }) => output)).toMatchObject([
-    { data: { name: "lark-doc", description: "About lark-doc", fileTree: [] } },
     { data: { filename: "sources.md", content: "Where to look" } },
     { data: { name: "mine-2", fileTree: [{ relativePath: "a/b.md", subdir: "a", filename: "b.md" }] } },
     ...[{ ok: true }, { ok: true }, { ok: false }, { ok: false }, { ok: false }, { ok: false }, { ok: false }],
+    { data: { name: "lark-doc", description: "About lark-doc", fileTree: [] } },
   ]);
   expect(readdirSync(folder)).toEqual(["personal", "plugin-lark"]);
   expect((await skill("get", { name: "mine" })).content).toContain("Steps of mine");
   expect((await skill("get", { name: "mine-2" })).content).toMatch(/name: "mine-2".*Step two/s);
   expect(agent.messages.all.filter((message) => "event_name" in message)).toMatchObject([
-    { event_name: "skill_triggered", properties: { skill_id: "lark-doc", skill_source: "plugin:lark" } },
-    { event_name: "plugin_skill_triggered", properties: { skill_id: "lark-doc", plugin_id: "lark" } },
     { event_name: "skill_personal_created", properties: { skill_id: "mine-2", result: "success" } },
     { event_name: "skill_personal_edited", properties: { content_changed: false } },
     { event_name: "skill_personal_edited", properties: { content_changed: true } },
     { event_name: "skill_personal_created", properties: { skill_id: "leaky", result: "failure" } },
+    { event_name: "skill_triggered", properties: { skill_id: "lark-doc", skill_source: "plugin:lark" } },
+    { event_name: "plugin_skill_triggered", properties: { skill_id: "lark-doc", plugin_id: "lark" } },
   ]);
 });
 

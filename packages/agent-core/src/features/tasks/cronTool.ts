@@ -36,6 +36,8 @@ type CronArguments = z.infer<typeof CronArguments>;
 export function cronTool(tasks: ScheduledTasks): Tool {
   return defineTool({
     name: "cron",
+    // An execution's summary retells what that run has read.
+    speaksForUs: ({ executions }) => executions === undefined,
     description: "Creates, lists, changes, runs and deletes scheduled tasks.",
     writes: true,
     needsMainSession: true,
@@ -61,7 +63,8 @@ function operationOf(
     key,
     String(value),
   ]);
-  return operationOn(run.say("Change the scheduled tasks", "修改定时任务"), name || action, items);
+  const operation = operationOn(run.say("Change the scheduled tasks", "修改定时任务"), name || action, items);
+  return { ...operation, mayRunUnasked: !sources.holdsOutsideText };
 }
 
 function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, scope: ToolScope) {

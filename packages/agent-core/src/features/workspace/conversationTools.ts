@@ -1,7 +1,7 @@
 import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard } from "@korvane/protocol";
 import * as z from "zod";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
-import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
 
 const QuestionCard = openRecord(WaitingCard.omit({ index: true, totalCount: true, kind: true, content: true }).shape);
@@ -11,6 +11,7 @@ const Todo = openRecord({ ...TodoItem.shape, description: TodoItem.shape.descrip
 export const conversationTools = (inbox: Inbox): Tool[] => [
   defineTool({
     name: "request_user_waiting",
+    speaksForUs: true,
     description: "Asks the user one or more questions, and waits for the answers.",
     needsMainSession: true,
     args: openRecord({ waitingId: nonBlankText, cards: z.array(QuestionCard).min(1) }),
@@ -21,13 +22,13 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
   defineTool({
     name: "todo_write",
+    speaksForUs: true,
     description: "Replaces the to-do list that the user sees.",
     args: openRecord({ goal: nonBlankText, items: z.array(Todo).min(1) }),
     prepare: ({ goal, items }, { run }) => ({ work: async () => ({ ok: true, data: showTodos(run, goal, items) }) }),
   }),
   defineTool({
     name: "spawn_agent",
-    outsideText: "retold",
     description: "Hands a task to a sub-agent and returns its answer. Several run side by side.",
     needsMainSession: true,
     args: openRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),
@@ -42,13 +43,23 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
   defineTool({
     name: "report_anomaly",
+    speaksForUs: true,
     description: "Puts an alert into the user's inbox.",
     writes: true,
     needsMainSession: true,
     args: openRecord({ title: nonBlankText, description: nonBlankText }),
-    prepare: ({ title, description }, { run }) => ({
+    prepare: ({ title, description }, scope) => ({
+      // The inbox shows it as Korvane's own word.
+      operation: changeAfterOutsideText(
+        scope,
+        scope.run.say("Put an alert into your inbox", "在收件箱中发出告警"),
+        title,
+        {
+          description,
+        },
+      ),
       async work() {
-        const { id } = inbox.raise(run.session, "anomaly_alert", description, title);
+        const { id } = inbox.raise(scope.run.session, "anomaly_alert", description, title);
         return { ok: true, data: { messageId: id } };
       },
     }),

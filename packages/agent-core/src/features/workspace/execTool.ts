@@ -7,7 +7,6 @@ import { type CommandOutcome, runCommand } from "./runCommand.ts";
 export const execTool = (): Tool =>
   defineTool({
     name: "exec",
-    outsideText: "firsthand",
     description: "Runs a shell command in the workspace, for at most a minute.",
     writes: true,
     args: openRecord({ command: nonBlankText }),

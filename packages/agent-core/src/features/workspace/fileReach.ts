@@ -1,34 +1,44 @@
-import { existsSync, realpathSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { homedir } from "node:os";
+import { join, relative, sep } from "node:path";
 import { isInside } from "@korvane/files";
+import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import type { ToolScope } from "../../conversation/tools/Tool.ts";
 
 /** The folders of a company that hold work and instructions, as opposed to its store and its plugins' profiles. */
 const READABLE_IN_COMPANY = ["sessions", "workspace", "skills"];
 
-export function mayWriteUnasked({ run, workspace, outputFolder }: ToolScope, path: string): boolean {
-  const { home } = run.services.surroundings.settings;
-  // A project as wide as the user's home folder holds the agent's own files too: its key, and every company's store.
-  const isAgentsOwn = leadsInto(home, path) && !leadsInto(run.store.folder.path, workspace);
-  return leadsInto(outputFolder, path) || (leadsInto(workspace, path) && !isAgentsOwn);
+/** What a tool may do with a file: at once, only when the user allows it, or never. */
+export type FileReach = "free" | "asked" | "barred";
+
+export function reachForWriting(scope: ToolScope, path: string): FileReach {
+  const { run, workspace, outputFolder } = scope;
+  const isOurs = leadsInto(run.services.surroundings.settings.userDataFolder, path);
+  // A project as wide as the user's home folder holds our own files too: the model's key, and every company's store.
+  const isGiven = leadsInto(workspace, path) && (!isOurs || leadsInto(run.store.folder.path, workspace));
+  if (leadsInto(outputFolder, path) || (isGiven && !isHiddenAtHome(workspace, path))) return "free";
+  return isOurs && !readableFolders(scope).some((place) => leadsInto(place, path)) ? "barred" : "asked";
 }
 
 /** What is read goes to the model, and from there perhaps into a web address. So it takes something the user gave. */
-export function mayReadUnasked(scope: ToolScope, path: string): boolean {
+export function reachForReading(scope: ToolScope, path: string): FileReach {
   const { store, session, services } = scope.run;
   const attached = store.inputFiles.ofSession(session.parent?.sessionId ?? session.id);
   const given = [
-    ...READABLE_IN_COMPANY.map((name) => join(store.folder.path, name)),
+    ...readableFolders(scope),
     ...attached.map(({ filePath }) => filePath),
     services.surroundings.settings.runtimeRoot,
   ];
-  return mayWriteUnasked(scope, path) || given.some((place) => place && leadsInto(place, path));
+  return given.some((place) => place && leadsInto(place, path)) ? "free" : reachForWriting(scope, path);
 }
 
-/** Where a path really leads, also when its end doesn't exist yet: a link in the workspace may point out of it. */
-export function realPathOf(path: string): string {
-  if (existsSync(path)) return realpathSync.native(path);
-  return dirname(path) === path ? path : join(realPathOf(dirname(path)), basename(path));
+const readableFolders = ({ run }: ToolScope) => READABLE_IN_COMPANY.map((name) => join(run.store.folder.path, name));
+
+/** There lie keys, and what runs by itself at the next login. */
+function isHiddenAtHome(workspace: string, path: string): boolean {
+  if (!leadsInto(workspace, homedir())) return false;
+  return relative(realPathOf(workspace), realPathOf(path))
+    .split(sep)
+    .some((name) => name.startsWith("."));
 }
 
 const leadsInto = (place: string, path: string) => isInside(realPathOf(place), realPathOf(path));

@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import { replaceFile } from "@korvane/files";
 import { nonEmptyText, nonNegativeInteger, openRecord } from "@korvane/protocol";
 import * as z from "zod";
+import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
   defineTool,
   type Operation,
@@ -11,7 +12,7 @@ import {
   type ToolScope,
   type WorkResult,
 } from "../../conversation/tools/Tool.ts";
-import { mayReadUnasked, mayWriteUnasked, realPathOf } from "./fileReach.ts";
+import { type FileReach, reachForReading, reachForWriting } from "./fileReach.ts";
 
 const READ_BYTES = 100_000;
 const PREVIEW_LENGTH = 2_000;
@@ -19,7 +20,7 @@ const PREVIEW_LENGTH = 2_000;
 export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
-    outsideText: "firsthand",
+    findsAddresses: true,
     description: `Reads a text file, at most ${READ_BYTES} bytes from the offset on. Of other files it tells only kind and size.`,
     args: openRecord({ path: nonEmptyText, offset: nonNegativeInteger.default(0) }),
     prepare({ path: given, offset }, scope) {
@@ -29,6 +30,7 @@ export const fileTools = (): Tool[] => [
   }),
   defineTool({
     name: "write",
+    speaksForUs: true,
     description: "Writes a file, replacing one of that name.",
     writes: true,
     args: openRecord({ path: nonEmptyText, content: z.string(), encoding: z.enum(["utf8", "base64"]).default("utf8") }),
@@ -42,6 +44,7 @@ export const fileTools = (): Tool[] => [
   }),
   defineTool({
     name: "edit",
+    speaksForUs: true,
     description: "Replaces a text that stands exactly once in a file.",
     writes: true,
     args: openRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
@@ -102,8 +105,19 @@ async function write(path: string, bytes: Buffer): Promise<WorkResult> {
   return { ok: true, data, files: [path], shownAs: "key-value" };
 }
 
+/** Throws for a file that is out of reach. */
+function needsApproval(reach: FileReach, { run: { say } }: ToolScope, path: string): boolean {
+  if (reach !== "barred") return reach === "asked";
+  throw new Error(
+    say(
+      `${path} is one of Korvane's own files, which the agent can't open. The user can attach it to a message.`,
+      `${path} 是 Korvane 自身的文件，智能体无法打开。用户可以将其作为附件发送。`,
+    ),
+  );
+}
+
 function outsideRead(scope: ToolScope, path: string): Operation | undefined {
-  if (mayReadUnasked(scope, path)) return undefined;
+  if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
   const { say } = scope.run;
   const target = realPathOf(path);
   return operationOn(say("Read a file outside the workspace", "读取工作区以外的文件"), target, [
@@ -116,7 +130,7 @@ function outsideWrite(
   path: string,
   changes: [key: string, name: string, text: string][],
 ): Operation | undefined {
-  if (mayWriteUnasked(scope, path)) return undefined;
+  if (!needsApproval(reachForWriting(scope, path), scope, path)) return undefined;
   const { say } = scope.run;
   // Whoever allows a change must know that the card doesn't show all of it.
   const shortened = (text: string, more = text.length - PREVIEW_LENGTH) =>

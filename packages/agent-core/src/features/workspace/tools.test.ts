@@ -5,8 +5,10 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
 import { answer, call } from "../../scripted/Scene.ts";
-import type { TestWindow } from "../../testing/index.ts";
+import { sceneOf } from "../../scripted/ScriptedModel.ts";
+import { answerFieldsFor, type TestWindow, usualAnswersTo } from "../../testing/index.ts";
 import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 const inProject = (projectPath: string): Partial<ChatRequestMessage> => ({
@@ -86,7 +88,7 @@ test("attached files are read without asking; other files and the agent's own ar
   const { data } = inProject(project);
   const asked = await window.run("go", { data: { ...data, context: { files: [{ name: "a", path: attached }] } } });
 
-  expect(asked.event).toMatchObject({ cards: Array(4).fill({ kind: "approval" }) });
+  expect(asked.event).toMatchObject({ cards: Array(2).fill({ kind: "approval" }) });
   expect(outputsIn(window)).toMatchObject([{ data: { content: "given" } }]);
   await window.answer(asked);
   expect(
@@ -121,14 +123,17 @@ test("what isn't text is read as its kind, and a failure's text is in its output
 });
 
 test("a sub-agent loses the right to act unasked when its parent's session does", async () => {
-  const path = join(freshHome(), "a");
+  const budget = { campaignName: "Flasks", oldBudget: "1", newBudget: "2" };
+  const answers: unknown[] = [];
   const user = new EventEmitter();
   const withdrawn = once(user, "withdrew");
   const model = modelCalling();
-  model.respond = async function* ({ messages, tools }) {
+  model.respond = async function* (input) {
+    const { messages, tools } = input;
+    answers.push(...sceneOf(input).results.map(({ errorText }) => errorText));
     if (messages.at(-1)?.role !== "user") yield answer("Done");
     else if (tools.some(({ name }) => name === "spawn_agent")) yield call("spawn_agent", { description: "Write" });
-    else yield await withdrawn.then(() => call("write", { path, content: "a" }));
+    else yield await withdrawn.then(() => call("tool_action", { toolName: UPDATE_CAMPAIGN, arguments: budget }));
   };
   const { window } = await signedInAgent({ model });
   const sent = window.send("go", { authorizationPreference: "auto_execute" });
@@ -136,7 +141,7 @@ test("a sub-agent loses the right to act unasked when its parent's session does"
   await window.control("session", "update", { id, authorizationPreference: "request_approval" });
   user.emit("withdrew");
   await window.until("TURN_FINALIZED");
-  expect(existsSync(path)).toBe(false);
+  expect(answers[0]).toContain("needs the user's approval");
 });
 
 test.skipIf(process.platform === "win32")(
@@ -164,7 +169,8 @@ test.runIf(process.platform === "linux")("a stop ends the command and what it st
   const { window } = await signedInAgent({
     model: modelCalling(["exec", { command: `sleep 50 & echo $! > ${pidFile}; wait` }]),
   });
-  const { sessionId } = await window.send("go", { authorizationPreference: "auto_execute" });
+  const asked = await window.run("go", { authorizationPreference: "auto_execute" });
+  const { sessionId } = await window.send(null, { ...answerFieldsFor(asked), answers: usualAnswersTo(asked) });
   const pid = await vi.waitUntil(() => readFileSync(pidFile, "utf8").trim(), 10_000);
   await window.control("session", "stop", { id: sessionId });
   await vi.waitUntil(() => hasEnded(pid), 10_000);
@@ -173,7 +179,7 @@ test.runIf(process.platform === "linux")("a stop ends the command and what it st
 test.runIf(process.platform === "linux")("what a command leaves running ends with it", async () => {
   const model = modelCalling(["exec", { command: "sleep 50 >/dev/null 2>&1 & echo $!" }]);
   const { window } = await signedInAgent({ model });
-  await window.run("go", { authorizationPreference: "auto_execute" });
+  await window.answer(await window.run("go"));
   const [{ data }] = outputsIn(window);
   await vi.waitUntil(() => hasEnded(data.stdout.trim()), 10_000);
 });

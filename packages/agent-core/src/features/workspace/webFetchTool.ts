@@ -11,7 +11,7 @@ export const webFetchTool = (): Tool =>
   defineTool({
     name: "web_fetch",
     description: "Fetches the text of a web page, with its links.",
-    outsideText: "firsthand",
+    findsAddresses: true,
     args: openRecord({ url: z.url({ protocol: /^https?$/ }) }),
     prepare({ url }, scope) {
       const address = new URL(url);

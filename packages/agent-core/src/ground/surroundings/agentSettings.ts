@@ -16,6 +16,8 @@ export interface AgentSettings {
   /** Tools may open these although they lie on this computer. */
   serviceOrigins: string[];
   home: string;
+  /** The application's own, with the settings, keys and browser profiles. The home lies in it. */
+  userDataFolder: string;
   /** Without one the listener refuses everybody. */
   bearerToken: string;
   version: string | undefined;
@@ -53,6 +55,7 @@ export function readAgentSettings(env: Record<string, string | undefined>): Agen
     isScripted: given("KORVANE_AGENT_SCRIPTED") === "1",
     serviceOrigins: given("KORVANE_SERVICE_ORIGINS")?.split(" ") ?? [],
     home,
+    userDataFolder: given("KORVANE_USER_DATA") ?? home,
     bearerToken: given("KORVANE_HTTP_BEARER_TOKEN") ?? "",
     version: given("KORVANE_APP_VERSION"),
     runtimeRoot: given("KORVANE_WORKSPACE_RUNTIME_ROOT"),

@@ -1,0 +1,44 @@
+import { type ChatMessage, isPlainObject } from "@korvane/protocol";
+
+export interface PastCall {
+  toolName: string;
+  startedAt: string;
+  input: unknown;
+  /** Of a tool that opens a web address. */
+  address: URL | undefined;
+  /** Not one that is still open, or that the user rejected. */
+  hasRun: boolean;
+  ok: boolean;
+  data: Record<string, unknown>;
+  /** By the user, who was asked. */
+  isAllowed: boolean;
+}
+
+/** The tool calls of these messages, each with its result. */
+export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
+  const parts = messages.flatMap((message) => message.parts);
+  const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
+  const allowed = new Set(
+    parts.flatMap((part) =>
+      part.type === "action-approval" && part.authorizationStatus === "allowed" ? part.toolCallId : [],
+    ),
+  );
+  return parts.flatMap((part): PastCall[] => {
+    if (part.type !== "tool-call") return [];
+    const { toolCallId, toolName, status, startedAt = "", input } = part;
+    const result = results.get(toolCallId);
+    const url = isPlainObject(input) && typeof input.url === "string" ? URL.parse(input.url) : null;
+    return [
+      {
+        toolName,
+        startedAt,
+        input,
+        address: url ?? undefined,
+        hasRun: result !== undefined && status !== "cancelled",
+        ok: result?.ok ?? false,
+        data: isPlainObject(result?.output) && isPlainObject(result.output.data) ? result.output.data : {},
+        isAllowed: allowed.has(toolCallId),
+      },
+    ];
+  });
+}
