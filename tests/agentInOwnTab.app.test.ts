@@ -2,8 +2,10 @@ import { startModelServer } from "@korvane/agent-core/testing";
 import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test } from "vitest";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
+import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { type BrowserPage, connectToProfile, findPage, findSidePanel } from "./extensionInBrowser.ts";
-import { CARD, launchWithPanel, sendInNewSession, textOf } from "./panelInWindow.ts";
+import { launchKorvane } from "./launchKorvane.ts";
+import { CARD, textOf } from "./panelInWindow.ts";
 import { openStore } from "./storesInWindow.ts";
 import { pressControl } from "./threadInWindow.ts";
 
@@ -60,7 +62,7 @@ test("the agent works the page and the element that it has seen, whatever the pe
   const display = await startDisplay();
   onTestFinished(display.stop);
   const model = await startSteeredModel();
-  const { page, paths } = await launchWithPanel({ display: display.name, env: model.env });
+  const { page, paths } = await launchKorvane({ signIn: true, display: display.name, env: model.env });
   await openStore(page, "s1");
   const browser = await connectToProfile(resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId: "s1" }));
   async function openTab(path: string, html: string): Promise<BrowserPage> {
@@ -70,11 +72,12 @@ test("the agent works the page and the element that it has seen, whatever the pe
     await show(tab, html);
     return tab;
   }
-  const orders = await openTab("/orders", ORDERS);
   const panel = await findSidePanel(browser);
+  const orders = await openTab("/orders", ORDERS);
   await expect.poll(panel.text, SLOW).toContain("sellercentral.amazon.com");
 
-  await sendInNewSession(page, `Download the orders, then open ${SHOP}/next`);
+  await page.waitFor(MESSAGE_FIELD);
+  await sendFromComposer(page, `Download the orders, then open ${SHOP}/next`);
   expect(await model.call("bm_snapshot")()).toMatch(/"Download the orders".*"row":"Order B"/);
   const clicked = model.call("bm_click", { elementIndex: 0 });
   await expect
