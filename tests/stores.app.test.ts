@@ -163,6 +163,8 @@ test("a store opens in six stages, outlives its access token, and closes when it
   await expect
     .poll(() => page.call("browserModeAPI.listLivePages", storeTarget("s1")))
     .toContainEqual(expect.objectContaining({ url: expect.stringContaining("/security-check") }));
+  // There only once the service has found nothing wrong.
+  await inShop(app, "#open:not([hidden])", "found.href");
 
   const sessions = openSessions(app);
   const lastBeat = () => Object.values(services.state().runtimeSessions)[0]?.seenAt;
