@@ -24,7 +24,7 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   const artifacts = turns.flatMap(({ id }) => store.artifacts.ofTurn(id));
   const answer = answerOf(transcript, outcome);
   if (answer && artifacts.length > 0) transcript.attachArtifacts(answer, artifacts);
-  const planReview = reviewAfterTurn(run, outcome.status === "completed" ? answer : undefined);
+  const planReview = reviewAfterTurn(run, outcome.status === "completed");
   const { status } = outcome;
   const endedAt = services.surroundings.timestamp();
   const turn: Turn = {
