@@ -1,6 +1,7 @@
 import { DIRECT_RUNTIME_KEY, isPlainObject } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { changeAfterOutsideText, type Operation, type ToolRun, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { isFormAskedFor } from "./isFormAskedFor.ts";
 
 const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
 
@@ -19,7 +20,8 @@ export function approvalOf(name: string, args: Record<string, unknown>, scope: T
   }
   if (!TOUCHING_TOOLS.includes(name) || mayTouch(browser, run)) return undefined;
   const title = run.say("Click and type in this browser until the turn ends", "在本轮对话中操作此浏览器（点击和输入）");
-  return changeAfterOutsideText(scope, title, place, args);
+  const operation = changeAfterOutsideText(scope, title, place, args);
+  return operation && { ...operation, mayRunUnasked: isFormAskedFor(name, args, scope) };
 }
 
 /** A store's names are looked up on the store's own road, never from here. */
