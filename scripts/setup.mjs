@@ -30,18 +30,40 @@ const COMPILER = { python3: "python3", make: "make", "g++": "g++" };
  * @param {Record<string, string>} [useful]
  */
 export function installPackages(needed = {}, useful = {}) {
-  installSystemPackages(needed, existsSync(sqliteCache()) ? useful : { ...useful, ...COMPILER });
   const lock = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
-  const mark = join(root, "node_modules/.installed-lock");
-  if (existsSync(mark) && readFileSync(mark, "utf8") === lock) return;
-  console.log("Installing packages…");
-  exitOnFailure(npm("ci", "--ignore-scripts", "--no-audit", "--no-fund"));
-  provideSqlite();
+  const { modules } = process.versions;
+  const hasPackages = readMark("lock") === lock;
+  // Compiled for one Node.js, it doesn't load in another.
+  const hasSqlite = hasPackages && readMark("sqlite") === modules;
+  installSystemPackages(needed, hasSqlite || existsSync(sqliteCache()) ? useful : { ...useful, ...COMPILER });
+  if (!hasPackages) {
+    console.log("Installing packages…");
+    exitOnFailure(npm("ci", "--ignore-scripts", "--no-audit", "--no-fund"));
+  }
+  if (!hasSqlite) provideSqlite();
+  writeMark("sqlite", modules);
+  writeMark("lock", lock);
+}
+
+/** @param {string} name */
+const markFile = (name) => join(root, `node_modules/.installed-${name}`);
+
+/** @param {string} name */
+function readMark(name) {
+  return existsSync(markFile(name)) ? readFileSync(markFile(name), "utf8") : undefined;
+}
+
+/**
+ * @param {string} name
+ * @param {string} text
+ */
+function writeMark(name, text) {
+  if (readMark(name) === text) return;
   // Renamed into place, since work trees may share this file by a hard link.
-  writeFileSync(`${mark}.new`, lock);
-  renameSync(`${mark}.new`, mark);
+  writeFileSync(`${markFile(name)}.new`, text);
+  renameSync(`${markFile(name)}.new`, markFile(name));
 }
 
 /**
@@ -79,7 +101,9 @@ function provideSqlite() {
   const built = join(root, "node_modules/better-sqlite3/build/Release/better_sqlite3.node");
   if (existsSync(cached)) {
     mkdirSync(dirname(built), { recursive: true });
-    copyFileSync(cached, built);
+    // Renamed, too: a running application has the old one open.
+    copyFileSync(cached, `${built}.new`);
+    renameSync(`${built}.new`, built);
     return;
   }
   console.log("Compiling SQLite, once for this machine (about two minutes)…");

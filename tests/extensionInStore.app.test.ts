@@ -1,70 +1,11 @@
 import { KORVANE_BROWSER_EXTENSION_ORIGIN } from "@korvane/protocol";
-import { killAll, processFamily } from "@korvane/shell/testing";
-import { expect, onTestFinished, test, vi } from "vitest";
-import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
-import { ProxyManager } from "../src/main/browser-mode/network/proxy/ProxyManager.ts";
-import { createTrafficRouting } from "../src/main/browser-mode/network/routing/createTrafficRouting.ts";
-import { PROJECT, startTestServer } from "../src/main/browser-mode/network/server/browserServer.fixture.ts";
-import { TrafficLog } from "../src/main/browser-mode/network/traffic-log/TrafficLog.ts";
-import { createExtensionErrorReportIdentitySync } from "../src/main/browser-mode/runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
-import { createTestKernelManager } from "../src/main/browser-mode/runtime/kernel/kernelManager.fixture.ts";
-import { ContextRuntimeManager } from "../src/main/browser-mode/runtime/launcher/ContextRuntimeManager.ts";
+import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { findPage, findSidePanel, pageOf } from "./extensionInBrowser.ts";
-
-/** Ann's first store in the real kernel, behind its proxy. The test stands in for whoever registers the handlers. */
-async function openStore(locale: string) {
-  const { server, parts, services, management, shellWeb, logBrowserMode, port } = await startTestServer();
-  const kernelStore = { url: `${services.url}/browser-kernel`, configured: true };
-  const { kernelManager, options, home } = await createTestKernelManager({ kernelStore });
-  const extraCaPath = String(services.env.KORVANE_EXTRA_CA);
-  const proxies = new ProxyManager({ trafficLog: new TrafficLog(), logBrowserMode, portBase: 0, extraCaPath });
-  onTestFinished(async () => {
-    await killAll(() => processFamily(home));
-    proxies.stopAll();
-  });
-  await kernelManager.setupEnv();
-  const launcher = new ContextRuntimeManager({
-    ...options,
-    kernelManager,
-    shellWeb,
-    appDir: PROJECT,
-    getBrowserServerPort: () => port,
-    identitySync: createExtensionErrorReportIdentitySync(),
-    log: createRecordingLogger(),
-  });
-
-  const heard = { tabs: vi.fn(), activePage: vi.fn(), download: vi.fn(), usage: vi.fn(), close: vi.fn() };
-  server.registerNativeTabsSnapshot(heard.tabs);
-  server.registerActivePage(heard.activePage);
-  server.registerDownloadEvent(heard.download);
-  server.registerUsageSummary(heard.usage);
-  server.registerCloseStore(heard.close);
-  server.setChatConfig({ chatServerPort: 1, chatToken: "t" });
-  server.setUiLocale(locale);
-  const { popEndpoint, token, fingerprint, envId, storeInfo, allowedDomains } =
-    await management.prepareStoreRuntimeLaunch("s1");
-  server.registerEnvId("s1", envId);
-  server.registerNavigationPolicy("s1", allowedDomains);
-  server.registerRuntimePageContext("s1", {
-    env: { id: envId, name: "Acme US", platform: "amazon", site: "us", maskedAccount: "an***@example.com" },
-    openAccount: { targetUrl: storeInfo.loginUrl ?? undefined, hasCredential: true },
-  });
-  const routing = createTrafficRouting(parts);
-  const localProxyPort = await proxies.start("s1", { ...popEndpoint, token }, () => routing.getSnapshot(null));
-  await launcher.launchStore(
-    { lifecycleId: "l1", storeId: "s1", companyId: "c1", localProxyPort, fingerprint },
-    () => {},
-  );
-  const browser = await launcher.getCdpBrowser({ kind: "store", storeId: "s1" });
-  if (!browser) throw new Error("The store has no browser");
-  server.registerPages(async () => (await browser.listPages()).map((page) => ({ ...page, favicon: null })));
-  const [page, panel] = await Promise.all([findPage(browser, "/security-check"), findSidePanel(browser)]);
-  return { server, services, port, browser, page, panel, heard };
-}
+import { findPage, pageOf } from "./extensionInBrowser.ts";
+import { openStoreOnServer } from "./storeOnServer.ts";
 
 test("a store passes its security check, and its extension reports tabs, downloads and time", async () => {
-  const { server, services, port, browser, page, panel, heard } = await openStore("en");
+  const { server, services, port, browser, page, panel, heard } = await openStoreOnServer("en");
   await expect.poll(page.text).toMatch(/has passed.*Acme US.*203\.0\.113\.7\s+OK/s);
   expect(await accessibilityFaults(page)).toEqual([]);
   expect(services.state().stores.s1?.envs.e1?.fingerprintBaseline).toMatchObject({ language: "en-GB" });
@@ -97,7 +38,7 @@ test("a store passes its security check, and its extension reports tabs, downloa
 });
 
 test("a check that fails says so, and so do the pages that stand in for others, in Chinese", async () => {
-  const { server, services, browser, page, panel, heard } = await openStore("zh-CN");
+  const { server, services, browser, page, panel, heard } = await openStoreOnServer("zh-CN");
   await expect.poll(page.text).toContain("检测通过");
   services.patchState({ stores: { s1: { envs: { e1: { fingerprintBaseline: { timeZone: "Asia/Tokyo" } } } } } });
   services.addFault({ path: "*/self-check/start", drop: "before", times: 1 });

@@ -25,6 +25,7 @@ function watchMainProcess({ survivesKill = false, canStart = true } = {}) {
         main.alive = survivesKill;
       },
       forceKillChildren: async () => void deeds.push("kill children"),
+      endStoreBrowsers: async () => void deeds.push("end browsers"),
       async startApplication() {
         if (!canStart) throw new Error("ENOENT");
         deeds.push("start");
@@ -47,13 +48,13 @@ test.each([
     heartbeat: { phase: "shutdown", shutdownReason: "user" },
     promptAfterMs: 12_000,
     button: "强制退出",
-    done: ["kill children", "kill", "end"],
+    done: ["kill children", "kill", "end browsers", "end"],
   },
   {
     heartbeat: { phase: "shutdown", shutdownReason: "update" },
     promptAfterMs: 12_000,
     button: "强制退出并继续更新",
-    done: ["kill children", "kill", "end"],
+    done: ["kill children", "kill", "end browsers", "end"],
   },
 ] as const)("a stall offers $button after $promptAfterMs ms", async ({ heartbeat, promptAfterMs, button, done }) => {
   const { beat, boxes, deeds } = watchMainProcess();
@@ -121,13 +122,17 @@ test.each([
 });
 
 test.each([
-  { last: undefined, written: [{ type: "main-exited-unexpectedly", stage: "unknown", shutdownReason: null }] },
+  {
+    last: undefined,
+    written: [{ type: "main-exited-unexpectedly", stage: "unknown", shutdownReason: null }],
+    done: ["end"],
+  },
   { last: { phase: "shutdown", stage: "agent-shutdown" }, written: [{ type: "main-exited-during-shutdown" }] },
   { last: { stage: "final-exit" }, written: [] },
-])("an exit after $last is journaled as $written", async ({ last, written }) => {
+])("an exit after $last is journaled as $written", async ({ last, written, done = ["end browsers", "end"] }) => {
   const { beat, main, lines, deeds } = watchMainProcess();
   if (last) beat(last);
   main.alive = false;
   await pass(1000);
-  expect({ lines, deeds }).toMatchObject({ lines: written, deeds: ["end"] });
+  expect({ lines, deeds }).toMatchObject({ lines: written, deeds: done });
 });

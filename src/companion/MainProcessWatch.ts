@@ -28,6 +28,8 @@ export interface WatchdogHands {
   isProcessAlive(pid: number): boolean;
   forceKill(pid: number): void;
   forceKillChildren(heartbeat: WatchdogHeartbeat): Promise<void>;
+  /** Those that the heartbeat named and that still run. Resolves when they have ended. */
+  endStoreBrowsers(heartbeat: WatchdogHeartbeat): Promise<void>;
   startApplication(recoveryDepth: number): Promise<void>;
   showMessage(box: MessageBox): Promise<{ button: number }>;
   /** Ends the watchdog itself. */
@@ -82,9 +84,17 @@ export class MainProcessWatch {
       this.monitor.check();
     } else {
       this.recordExit();
-      this.end();
+      void this.endAfterBrowsers();
     }
   }
+
+  /** Without the main process a store has no road of its own: its window might find another store's in the next run. */
+  private readonly endAfterBrowsers = once(async () => {
+    this.stopLooking();
+    const heartbeat = this.monitor.latestHeartbeat;
+    if (heartbeat) await this.options.hands.endStoreBrowsers(heartbeat);
+    this.end();
+  });
 
   private onHealthEvent(event: ProcessHealthEvent): void {
     this.options.journal(event);
@@ -97,7 +107,7 @@ export class MainProcessWatch {
     const { pid, hands, journal } = this.options;
     journal({ type: "main-final-exit-terminated", pid, stage, shutdownReason });
     hands.forceKill(pid);
-    this.end();
+    void this.endAfterBrowsers();
   }
 
   private async askUser(incident: StallIncident): Promise<RecoveryChoice> {

@@ -6,11 +6,12 @@ import { noticeSleep, type Shell } from "@korvane/shell";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { MainProcessWatch, type WatchdogHands } from "./MainProcessWatch.ts";
 import { openProcessHealthJournal } from "./processHealthJournal.ts";
-import { followProcess, forceKill, forceKillChildren, isProcessAlive } from "./systemProcesses.ts";
+import { endBrowsers, followProcess, forceKill, forceKillChildren, isProcessAlive } from "./systemProcesses.ts";
 import { inheritedEnvironment, readWatchdogAssignment, type WatchdogAssignment } from "./watchdogLaunch.ts";
 import { LOOPBACK_ADDRESS, parseDatagram, type WatchdogReadyLine } from "./watchdogMessages.ts";
 
 const BAD_ENVIRONMENT_EXIT_CODE = 2;
+const STORE_BROWSER_ROLE = "browser-store";
 
 /** What only a stalled application calls for. It is many times the watchdog's own code. */
 export interface RecoveryTools {
@@ -57,14 +58,21 @@ export async function runDetachedWatchdog(getTools: () => Promise<RecoveryTools>
 }
 
 function createHands(getTools: () => Promise<RecoveryTools>, assignment: WatchdogAssignment): WatchdogHands {
-  const isMainAlive = followProcess(assignment.parentPid);
+  const { parentPid: mainPid } = assignment;
+  const { platform } = process;
+  const isMainAlive = followProcess(mainPid);
   return {
-    isProcessAlive: (pid) => (pid === assignment.parentPid ? isMainAlive() : isProcessAlive(pid)),
+    isProcessAlive: (pid) => (pid === mainPid ? isMainAlive() : isProcessAlive(pid)),
     forceKill,
     forceKillChildren: ({ childProcesses, sentAt }) =>
       forceKillChildren(
         childProcesses.map(({ pid }) => pid),
-        { mainPid: assignment.parentPid, namedAt: sentAt, platform: process.platform },
+        { mainPid, namedAt: sentAt, platform },
+      ),
+    endStoreBrowsers: ({ childProcesses, sentAt }) =>
+      endBrowsers(
+        childProcesses.flatMap(({ pid, role }) => (role === STORE_BROWSER_ROLE ? pid : [])),
+        { mainPid, namedAt: sentAt, platform },
       ),
     async startApplication(recoveryDepth) {
       const { app } = (await getTools()).shell;

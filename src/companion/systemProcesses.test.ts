@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
-import { followProcess, forceKillChildren, isProcessAlive } from "./systemProcesses.ts";
+import { endBrowsers, followProcess, forceKillChildren, isProcessAlive } from "./systemProcesses.ts";
 
 function start(script: string) {
   const child = spawn("sh", ["-c", script]);
@@ -40,3 +40,23 @@ for (const platform of ["linux", "darwin"] as const) {
     expect(await exit).toEqual([null, signal]);
   });
 }
+
+test("browsers may save their profiles as they end, and one that won't is killed", async () => {
+  const polite = start("trap 'sleep 0.2; exit 7' TERM; echo; while :; do sleep 0.05; done");
+  const stubborn = start("trap '' TERM; echo; while :; do sleep 0.05; done");
+  const stranger = start("echo; exec sleep 60");
+  const children = [polite, stubborn, stranger];
+  await Promise.all(children.map((child) => once(child.stdout, "data")));
+  const exits = [polite, stubborn].map((child) => once(child, "exit"));
+  const pids = (...ends: typeof children) => ends.map((child) => Number(child.pid));
+  const platform = "linux";
+  await Promise.all([
+    endBrowsers(pids(polite, stubborn), { mainPid: 1, namedAt: Date.now() + A_MINUTE, platform }),
+    endBrowsers(pids(stranger), { mainPid: 1, namedAt: Date.now() - A_MINUTE, platform }),
+  ]);
+  expect(await Promise.all(exits)).toEqual([
+    [7, null],
+    [null, "SIGKILL"],
+  ]);
+  expect(isProcessAlive(Number(stranger.pid))).toBe(true);
+});

@@ -4,10 +4,13 @@ import { uptime } from "node:os";
 import { promisify } from "node:util";
 import { systemErrorCode } from "@korvane/files";
 import type { Platform } from "@korvane/shell";
+import { delay } from "es-toolkit";
 
 /** The unit of the times in /proc, fixed for every Linux program. */
 const TICKS_PER_SECOND = 100;
 const ZOMBIE = "Z".charCodeAt(0);
+const QUIT_LIMIT_MS = 3000;
+const POLL_MS = 50;
 
 export interface ProcessOrigin {
   parentPid: number;
@@ -48,26 +51,49 @@ export function followProcess(pid: number): () => boolean {
 }
 
 export function forceKill(pid: number): void {
+  sendSignal(pid, "SIGKILL");
+}
+
+function sendSignal(pid: number, signal: NodeJS.Signals): void {
   try {
-    process.kill(pid, "SIGKILL");
+    process.kill(pid, signal);
   } catch {
     // It is gone already, or not ours to end.
   }
 }
 
-/**
- * Kills the children that a heartbeat named. The heartbeat may be minutes old and a pid reused since, so a process is
- * spared unless it still is a child of the main process or was already running when the heartbeat was sent.
- */
-export async function forceKillChildren(
-  pids: number[],
-  { mainPid, namedAt, platform }: { mainPid: number; namedAt: number; platform: Platform },
-): Promise<void> {
-  const kills = pids.map(async (pid) => {
-    const origin = await readProcessOrigin(pid, platform);
-    if (origin && (origin.parentPid === mainPid || origin.startedAt <= namedAt)) forceKill(pid);
+/** What a heartbeat tells of the processes that it names. */
+interface Naming {
+  mainPid: number;
+  namedAt: number;
+  platform: Platform;
+}
+
+/** Kills the children that a heartbeat named. */
+export async function forceKillChildren(pids: number[], naming: Naming): Promise<void> {
+  await Promise.all(pids.map(async (pid) => (await isStillNamed(pid, naming)) && forceKill(pid)));
+}
+
+/** Asks the browsers that a heartbeat named to quit, which lets them save their profiles, and kills those that won't. */
+export async function endBrowsers(pids: number[], naming: Naming): Promise<void> {
+  const ends = pids.map(async (pid) => {
+    if (!(await isStillNamed(pid, naming))) return;
+    sendSignal(pid, "SIGTERM");
+    for (let waitedMs = 0; isProcessAlive(pid); waitedMs += POLL_MS) {
+      if (waitedMs >= QUIT_LIMIT_MS) return forceKill(pid);
+      await delay(POLL_MS);
+    }
   });
-  await Promise.all(kills);
+  await Promise.all(ends);
+}
+
+/**
+ * The heartbeat may be minutes old and a pid reused since, so a process is spared unless it still is a child of the main
+ * process or was already running when the heartbeat was sent.
+ */
+async function isStillNamed(pid: number, { mainPid, namedAt, platform }: Naming): Promise<boolean> {
+  const origin = await readProcessOrigin(pid, platform);
+  return origin !== undefined && (origin.parentPid === mainPid || origin.startedAt <= namedAt);
 }
 
 /** Nothing when the process is gone or the system won't say. */

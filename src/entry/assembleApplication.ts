@@ -1,17 +1,15 @@
 import { type AppContext, findDeepLink } from "@korvane/protocol";
-import type { AppWindow, Shell } from "@korvane/shell";
+import type { AppWindow } from "@korvane/shell";
 import { DEEP_LINK_SCHEME, RELEASE_CHANNEL } from "#shared/release.ts";
 import { isMcpLink } from "../main/agent-host/mcp-oauth/McpOAuthRedirectBroker.ts";
-import { type ChosenProfile, DATA_RECOVERY_FLAG } from "../main/app/bootstrap/recoveryProfile.ts";
+import { DATA_RECOVERY_FLAG } from "../main/app/bootstrap/recoveryProfile.ts";
 import { showStartupFailedDialog } from "../main/app/bootstrap/startupFailedDialog.ts";
 import { ensureLocalServices } from "../main/app/ensureLocalServices.ts";
 import { registerFileIpc } from "../main/app/files/fileIpc.ts";
 import { MissingSoftwareNotices } from "../main/app/system/MissingSoftwareNotices.ts";
 import { registerSystemIpc } from "../main/app/system/registerSystemIpc.ts";
 import { runStartupMigrationPrompt } from "../main/migration/startupMigrationPrompt.ts";
-import type { Diagnostics } from "../main/telemetry/createDiagnostics.ts";
 import { builtFiles } from "./builtFiles.ts";
-import { LOCAL_SERVICES_DIR } from "./createAppShell.ts";
 import { type Bootstrap, createBootstrap } from "./createBootstrap.ts";
 import type { EarlyEvents } from "./EarlyEvents.ts";
 import { createMainCore, type MainCore } from "./mainCore.ts";
@@ -33,7 +31,7 @@ export function assembleApplication({ earlyEvents, ...ground }: Ground): void {
     diagnostics,
     profile,
     life,
-    localServicesStarted: settings.local ? startLocalServices(shell, profile, diagnostics) : Promise.resolve(),
+    localServicesStarted: startLocalServices(ground),
     getMainWindow: (): AppWindow | null => bootstrap.currentServices.windowManager?.getMain() ?? null,
     getMainDatabase: () => bootstrap.currentServices.sqlite,
     getAppContext: (): AppContext | null => bootstrap.currentServices.auth?.getReadyContext() ?? null,
@@ -50,13 +48,14 @@ export function assembleApplication({ earlyEvents, ...ground }: Ground): void {
   void startWhenReady(core, bootstrap);
 }
 
-function startLocalServices({ app }: Shell, profile: ChosenProfile, { log }: Diagnostics): Promise<void> {
-  return ensureLocalServices({
-    dir: LOCAL_SERVICES_DIR,
+async function startLocalServices({ shell: { app }, settings, profile, diagnostics }: Omit<Ground, "earlyEvents">) {
+  if (!settings.local) return;
+  await ensureLocalServices({
+    ...settings.localServices,
     serverCommand: [app.path("exe"), builtFiles.localServices],
     applicationCommand: [app.path("exe"), app.path("app"), ...(profile.onRecoveryProfile ? [DATA_RECOVERY_FLAG] : [])],
     env: process.env,
-    log,
+    log: diagnostics.log,
   });
 }
 

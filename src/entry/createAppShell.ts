@@ -8,8 +8,6 @@ import { getAppProfile } from "../main/app/appProfile.ts";
 import { apiOriginsFor, contentPolicyFor } from "../main/app/contentPolicy.ts";
 import { builtFiles } from "./builtFiles.ts";
 
-export const LOCAL_SERVICES_DIR = join(builtFiles.applicationDir, ".local-services");
-
 /** The settings lie in the user-data folder, which only the shell can name. So they are read when first needed. */
 export function createAppShell(): { shell: Shell; getSettings(): ServiceSettings } {
   const getSettings = once(() =>
@@ -17,7 +15,7 @@ export function createAppShell(): { shell: Shell; getSettings(): ServiceSettings
       env: process.env,
       userDataDir: primaryUserDataDir,
       isPackaged: shell.app.isPackaged,
-      localServicesDir: LOCAL_SERVICES_DIR,
+      localServicesDir: join(builtFiles.applicationDir, ".local-services"),
     }),
   );
   const shell: Shell = createShell({

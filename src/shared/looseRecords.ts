@@ -8,9 +8,14 @@ export function asRecord(...values: unknown[]): LooseRecord {
   return values.find(isPlainObject) ?? {};
 }
 
+/** No items for anything but a list. */
+export function asList(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
 /** The objects of a list; none for anything else. */
 export function recordsIn(list: unknown): LooseRecord[] {
-  return Array.isArray(list) ? list.filter(isPlainObject) : [];
+  return asList(list).filter(isPlainObject);
 }
 
 /** The first text under these keys that isn't blank, trimmed. */

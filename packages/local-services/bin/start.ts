@@ -1,12 +1,15 @@
 // npm run services -- [--dir FOLDER] [--port N] [--seed empty] [--allow-origin ORIGIN]… [--until-unused]
 import { join, resolve } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { LOCAL_SERVICES_PORT } from "@korvane/settings";
-import { startLocalServices } from "../src/startLocalServices.ts";
+import { type LocalServices, startLocalServices } from "../src/startLocalServices.ts";
 import { whenUnused } from "../src/whenUnused.ts";
 
 const CERTIFICATES_AFTER_MS = 3_000;
+/** Longer than a server whose folder was deleted takes to notice it and end. */
+const PREDECESSOR_WAIT_MS = 3_000;
 
 // This file runs as dist/local-services/start.js.
 const workspace = fileURLToPath(new URL("../..", import.meta.url));
@@ -21,14 +24,15 @@ const { values } = parseArgs({
   },
 });
 
-const services = await startLocalServices({
+const options = {
   dir: resolve(values.dir),
   port: Number(values.port),
-  seed: values.seed === "empty" ? "empty" : "default",
+  seed: values.seed === "empty" ? ("empty" as const) : ("default" as const),
   allowedOrigins: values["allow-origin"],
   boardTemplatesDir: join(workspace, "packages/agent-core/catalog/board-templates"),
   fontFile: join(workspace, "src/renderer/ui-kit/styles/fonts/hanken-grotesk-latin-wght-normal.woff2"),
-}).catch((error: NodeJS.ErrnoException & { port?: number }) => {
+};
+const services = await startWhenPortIsFree().catch((error: NodeJS.ErrnoException & { port?: number }) => {
   const isTaken = error.code === "EADDRINUSE";
   console.error(isTaken ? `Port ${error.port} is taken: do the local services run already?` : error.message);
   process.exit(1);
@@ -43,3 +47,15 @@ setTimeout(() => services.rootCertificatePath().catch(console.error), CERTIFICAT
 const end = () => services.close().then(() => process.exit(0));
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, end);
 if (values["until-unused"]) await whenUnused(services.dir).then(end);
+
+async function startWhenPortIsFree(): Promise<LocalServices> {
+  const deadline = performance.now() + (values["until-unused"] ? PREDECESSOR_WAIT_MS : 0);
+  for (;;) {
+    try {
+      return await startLocalServices(options);
+    } catch (error) {
+      if (Object(error).code !== "EADDRINUSE" || performance.now() > deadline) throw error;
+      await delay(100);
+    }
+  }
+}

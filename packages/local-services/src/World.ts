@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { readJsonFile, replaceFileSync } from "@korvane/files";
 import { buildSeed, type SeedName } from "./seed.ts";
@@ -79,8 +79,9 @@ export class World {
     this.state = { ...this.state, ...buildSeed(seed, this.now(), this.origin("console")) };
   }
 
-  /** Writes only when something has changed. */
+  /** Writes only when something has changed, and nothing into a folder that was deleted to begin anew. */
   save(): void {
+    if (this.saved && !existsSync(join(this.dir, "services.json"))) return;
     const text = JSON.stringify(this.state, null, 2);
     if (text === this.saved) return;
     replaceFileSync(join(this.dir, "state.json"), text, { mode: 0o600 });

@@ -8,6 +8,7 @@ export interface ServiceAddress {
 export interface ServiceSettings {
   /** Whether the local services stand in for the cloud. */
   local: boolean;
+  localServices: { dir: string; port: number };
   business: ServiceAddress;
   /** Where the main process and the agent reach the identity service. */
   identity: ServiceAddress;
@@ -46,6 +47,7 @@ export interface SettingSources {
   /** The content of service-settings.json, under the variables' names. */
   stored: Variables;
   isPackaged: boolean;
+  /** Unless `KORVANE_LOCAL_SERVICES_DIR` names another. */
   localServicesDir: string;
 }
 
@@ -62,7 +64,11 @@ export function resolveServiceSettings({ env, stored, isPackaged, localServicesD
   const identityName = IDENTITY_VARIABLES.find(given);
   const local =
     !isPackaged && given("KORVANE_LOCAL_SERVICES") !== "off" && !given("KORVANE_BUSINESS_ORIGIN") && !identityName;
-  const localValues = local ? localServiceVariables(LOCAL_SERVICES_PORT, localServicesDir) : {};
+  const localServices = {
+    dir: given("KORVANE_LOCAL_SERVICES_DIR") || localServicesDir,
+    port: Number(given("KORVANE_LOCAL_SERVICES_PORT")) || LOCAL_SERVICES_PORT,
+  };
+  const localValues = local ? localServiceVariables(localServices.port, localServices.dir) : {};
   const text = (name: string) => given(name) || localValues[name] || "";
 
   const refused = new Set<string>();
@@ -82,6 +88,7 @@ export function resolveServiceSettings({ env, stored, isPackaged, localServicesD
   const errorReports = address("KORVANE_ERROR_REPORT_DSN");
   return {
     local,
+    localServices,
     business,
     identity: identityName ? address(identityName) : business,
     gateway,

@@ -1,4 +1,5 @@
-import { existsSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { readJsonFile } from "@korvane/files";
 import { expect, onTestFinished, test } from "vitest";
@@ -9,9 +10,9 @@ import { temporaryFolder } from "./temporaryFolder.fixture.ts";
 const SERVER = join(import.meta.dirname, "../../../dist/local-services/start.js");
 
 function launchIn(dir: string, port = 0) {
-  const serverCommand: [string, ...string[]] = [process.execPath, SERVER, "--port", String(port)];
+  const serverCommand: [string, ...string[]] = [process.execPath, SERVER];
   const env = { HOME: "/home/ann", KORVANE_X: "1", AWS_SECRET: "no" };
-  return { dir, serverCommand, applicationCommand: ["korvane"], env, log: createRecordingLogger() };
+  return { dir, port, serverCommand, applicationCommand: ["korvane"], env, log: createRecordingLogger() };
 }
 
 test("the services are started once, whatever an earlier run left behind, and a taken port only warns", async () => {
@@ -35,4 +36,18 @@ test("the services are started once, whatever an earlier run left behind, and a 
   const [second, elsewhere] = [launchIn(dir, port), launchIn(temporaryFolder(), port)];
   await Promise.all([ensureLocalServices(second), ensureLocalServices(elsewhere)]);
   expect([second.log.lines, elsewhere.log.lines]).toMatchObject([[], [{ level: "warn" }]]);
+});
+
+test("deleting the folder after a quit resets the data, though the last run's server is still there", async () => {
+  const dir = temporaryFolder();
+  const announced = () => Object(readJsonFile(join(dir, "services.json")));
+  const old = spawn(process.execPath, [SERVER, "--dir", dir, "--port", "0", "--until-unused"], { stdio: "ignore" });
+  await expect.poll(() => announced().pid).toBe(old.pid);
+  const launch = launchIn(dir, announced().port);
+  rmSync(dir, { recursive: true });
+
+  await ensureLocalServices(launch);
+  const { pid, port } = announced();
+  onTestFinished(() => void process.kill(pid));
+  expect([pid === old.pid, port, launch.log.lines]).toEqual([false, launch.port, []]);
 });

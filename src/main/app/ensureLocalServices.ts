@@ -8,6 +8,7 @@ import type { Logger } from "#shared/logging/Logger.ts";
 
 export interface LocalServicesLaunch {
   dir: string;
+  port: number;
   /** Starts the server; it is named by path, because a release doesn't contain it. */
   serverCommand: [executable: string, ...args: string[]];
   /** Starts this application once more on the same profile; the server appends a link. */
@@ -42,8 +43,9 @@ function registerAsUser({ dir, applicationCommand, env }: LocalServicesLaunch): 
   });
 }
 
-async function startServer({ dir, serverCommand: [executable, ...args] }: LocalServicesLaunch): Promise<void> {
-  const server = spawn(executable, [...args, "--dir", dir, "--until-unused"], { detached: true, stdio: "ignore" });
+async function startServer({ dir, port, serverCommand: [executable, ...args] }: LocalServicesLaunch): Promise<void> {
+  const options = ["--dir", dir, "--port", String(port), "--until-unused"];
+  const server = spawn(executable, [...args, ...options], { detached: true, stdio: "ignore" });
   // A command that can't be started also has an exit code, which is looked at below.
   server.on("error", () => {}).unref();
   const deadline = performance.now() + START_TIMEOUT_MS;

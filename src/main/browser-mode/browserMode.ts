@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { readdir } from "node:fs/promises";
 import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
+import { once } from "es-toolkit";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
@@ -22,6 +24,7 @@ import { BrowserModeManager } from "./runtime/BrowserModeManager.ts";
 import type { NativeLayerOptions } from "./runtime/createNativeLayer.ts";
 import { createExtensionErrorReportIdentitySync } from "./runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { agentUiStateOf } from "./runtime/extension/agentUiStateOf.ts";
+import { resolveUndeliveredCookiesDir } from "./runtime/profile/browserFolders.ts";
 import { registerBrowserServerHandlers } from "./runtime/registerBrowserServerHandlers.ts";
 import { createManagedPasskeys } from "./runtime/sign-in/passkeys/createManagedPasskeys.ts";
 
@@ -67,44 +70,60 @@ export interface BrowserModeParts {
 }
 
 export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
-  const { shell, logBrowserMode } = parts;
+  const { shell, settings, env, getAppContext, logBrowserMode } = parts;
   const mainNetworkLog = new MainNetworkLog();
   const trafficLog = new TrafficLog();
-  const trafficRoutingService = createTrafficRouting(parts);
+  /** For whoever asks the services as the signed-in member. */
+  const member = { settings, getAppContext, getFreshAccessToken: parts.getFreshAccessToken, logBrowserMode };
+  const trafficRoutingService = createTrafficRouting({ ...member, firstWindowLoads: parts.firstWindowLoads });
   const identitySync = createExtensionErrorReportIdentitySync();
   const loadManagement = async () => {
     const { createBrowserManagement } = await import("./network/management/createBrowserManagement.ts");
-    return createBrowserManagement({ ...parts, mainNetworkLog });
+    return createBrowserManagement({ ...member, mainNetworkLog });
   };
-  const browserServer = new BrowserServer({ ...parts, loadManagement, now: Date.now });
+  const browserServer = new BrowserServer({ ...member, shell, loadManagement, now: Date.now });
   const getBrowserServerPort = () => browserServer.actualPort;
+  const endLeftBehind = once(async () => {
+    const { endLeftBehindBrowsers } = await import("./runtime/launcher/processes/endLeftBehindBrowsers.ts");
+    await endLeftBehindBrowsers(shell.app.path("userData"), { platform: shell.platform, env, logBrowserMode });
+  });
+  /** What an earlier run was killed over, or couldn't deliver. */
+  const settleEarlierRun = once(async () => {
+    await parts.firstWindowLoads;
+    await endLeftBehind();
+    const undelivered = await readdir(resolveUndeliveredCookiesDir(shell.app.path("userData"))).catch(() => []);
+    if (undelivered.length > 0) await (await manager.stores.load()).cookies.deliverKept();
+  });
   function catchUpAfterSleep(): void {
     void trafficRoutingService.refresh();
     void manager.stores.loaded?.refreshProxyTokens();
   }
   const manager = new BrowserModeManager({
-    ...parts,
-    createNativeLayer: () => loadNativeLayer(parts, { identitySync, getBrowserServerPort }, catchUpAfterSleep),
+    createNativeLayer: () => loadNativeLayer(parts, identitySync, browserServer, catchUpAfterSleep),
     async createStoreRuntimes(owner) {
+      await endLeftBehind();
       const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
       return createStoreRuntimes(owner, {
         management: await loadManagement(),
         browserServer,
         trafficRoutingService,
         trafficLog,
+        secureStorage: shell.secureStorage,
         userDataPath: shell.app.path("userData"),
         pluginWorkerPath: parts.pluginWorkerPath,
-        extraCaPath: parts.settings.extraCaPath,
+        extraCaPath: settings.extraCaPath,
         // Tests of the whole application can't wait half a minute for each round.
-        heartbeatIntervalMs: (!shell.app.isPackaged && Number(parts.env.KORVANE_STORE_HEARTBEAT_MS)) || undefined,
+        heartbeatIntervalMs: (!shell.app.isPackaged && Number(env.KORVANE_STORE_HEARTBEAT_MS)) || undefined,
       });
     },
     refreshRouting: () => void trafficRoutingService.refresh("browser-launch"),
+    getAppContext,
     getBrowserServerPort,
     pushAgentMode(key, mode): void {
       const state = agentUiStateOf(key, manager.stores.loaded?.get(key), getBrowserServerPort());
       browserServer.pushState(key, { ...state, mode });
     },
+    logBrowserMode,
     now: Date.now,
     newId: randomUUID,
   });
@@ -133,6 +152,9 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         .catch((error) => logBrowserMode("error", "[browser-server] failed to start", summarizeError(error)));
       manager.setWindow(mainWindow);
       manager.setTelemetry(telemetry);
+      settleEarlierRun().catch((error) =>
+        logBrowserMode("warn", "[browser-mode] failed to settle an earlier run", summarizeError(error)),
+      );
       // Only a release has a kernel of its own to unpack ahead of the first launch.
       if (!shell.app.isPackaged) return;
       manager.native
@@ -151,14 +173,18 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
 
 async function loadNativeLayer(
   { shell, settings, env, log, logBrowserMode }: BrowserModeParts,
-  neighbours: Pick<NativeLayerOptions, "identitySync" | "getBrowserServerPort">,
+  identitySync: NativeLayerOptions["identitySync"],
+  browserServer: BrowserServer,
   onResume: () => void,
 ) {
   const { createNativeLayer } = await import("./runtime/createNativeLayer.ts");
   const { app, power, platform } = shell;
   const layer = await createNativeLayer({
-    ...settings,
-    ...neighbours,
+    kernelStore: settings.kernelStore,
+    shellWeb: settings.shellWeb,
+    identitySync,
+    getBrowserServerPort: () => browserServer.actualPort,
+    browserKeys: browserServer.keys,
     userDataDir: app.path("userData"),
     resourcesPath: app.path("resources"),
     appDir: app.path("app"),

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { closeDatabase, type Database, hasTable, openDatabaseReadOnly } from "@korvane/db";
-import { check } from "@korvane/protocol";
+import { check, isPlainObject } from "@korvane/protocol";
 import { z } from "zod";
 import { copyLegacyDatabase } from "./copyLegacyDatabase.ts";
 import { withStagingFolder } from "./stagingFolders.ts";
@@ -88,8 +88,7 @@ function readRows<Row>(database: Database, table: LegacyTable, record: z.ZodType
 
 function isJsonObject(json: string): boolean {
   try {
-    const value = JSON.parse(json);
-    return typeof value === "object" && value !== null && !Array.isArray(value);
+    return isPlainObject(JSON.parse(json));
   } catch {
     return false;
   }

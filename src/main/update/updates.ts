@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { ServiceSettings } from "@korvane/settings";
-import type { Shell } from "@korvane/shell";
+import type { AppWindow, Shell } from "@korvane/shell";
 import type { FailureReporter } from "#shared/failures/FailureReporter.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { RELEASE_CHANNEL } from "#shared/release.ts";
@@ -62,7 +62,7 @@ export class Updates {
   private readonly status: UpdateStatus;
 
   constructor(private readonly parts: UpdatesParts) {
-    const { shell, paths, arch, settings, log, reporter, now } = parts;
+    const { shell, paths, arch, settings, log, reporter, broadcast, now } = parts;
     const { app, platform } = shell;
     const machine = { platform, arch };
     const isRelease = platform === "linux" && app.isPackaged;
@@ -71,12 +71,13 @@ export class Updates {
     this.pendingUpdate = new PendingUpdateFile(paths.pendingUpdatePath, this.recorder);
     this.helper = new WindowsUpdateHelper(paths.userDataDir);
     this.status = new UpdateStatus({
-      ...parts,
       currentVersion: app.version,
       channel: RELEASE_CHANNEL,
       machine,
       recorder: this.recorder,
+      broadcast,
       getDownloadLinks: () => getUpdateDownloadLinks(RELEASE_CHANNEL, settings, machine),
+      now,
     });
   }
 
@@ -85,15 +86,17 @@ export class Updates {
    * dialog when a mandatory one was not. True when the user wants to try again.
    */
   async verifyPendingUpdate(): Promise<{ pendingImmediateUpdateCheck: boolean }> {
-    const { pendingUpdate, recorder, parts, status } = this;
-    const { machine, currentVersion, getDownloadLinks } = status.parts;
-    const verdict = await verifyPendingUpdate({ ...this.shared, machine, runningVersion: currentVersion });
+    const { pendingUpdate, helper, recorder, status } = this;
+    const { shell, log, exitInOrder, now } = this.parts;
+    const { machine, currentVersion: runningVersion, getDownloadLinks } = status.parts;
+    const verdict = await verifyPendingUpdate({ pendingUpdate, helper, recorder, machine, runningVersion, now });
     if (verdict.tag !== "failed") return { pendingImmediateUpdateCheck: false };
     if (!verdict.marker.mandatory) {
       pendingUpdate.clear();
       return { pendingImmediateUpdateCheck: false };
     }
-    await askAboutMissedUpdate({ ...verdict, links: getDownloadLinks() }, { ...parts, pendingUpdate, recorder });
+    const missed = { ...verdict, links: getDownloadLinks() };
+    await askAboutMissedUpdate(missed, { shell, pendingUpdate, recorder, log, exitInOrder });
     return { pendingImmediateUpdateCheck: true };
   }
 
@@ -108,7 +111,7 @@ export class Updates {
     if (shell.app.isPackaged && settings.updateFeed.configured) return this.startAutoUpdater(start);
     start.ipcRegistry
       .handle("update:quit", () => shell.app.quit())
-      .handle("update:export-diagnostics", ({ window }) => exportUpdateDiagnostics(this.shared, window))
+      .handle("update:export-diagnostics", ({ window }) => this.exportDiagnostics(window))
       .handle("update:download", () => UNAVAILABLE)
       .handle("update:install", () => UNAVAILABLE)
       .handle("update:check", () => ({ status: "not-available" as const }));
@@ -117,25 +120,22 @@ export class Updates {
 
   /** True once the quit that installs an update has begun. */
   isUpdateQuitStarted(): boolean {
-    return this.status.quitStarted;
+    return this.status.installation.isQuitting;
   }
 
   /** A mandatory update that was announced, but neither shown nor installed. */
   getPendingMandatoryUpdateNotice(): { version: string; updateSessionId?: string } | null {
-    const { mandatoryVersion, mandatoryShown, installTriggered, ids } = this.status;
-    if (!mandatoryVersion || mandatoryShown || installTriggered) return null;
-    return { version: mandatoryVersion, updateSessionId: ids.updateSessionId };
+    return this.status.getPendingMandatoryNotice();
   }
 
   private startAutoUpdater(start: UpdaterStart): { triggerImmediateCheck(): void } {
-    const { parts, status, releaseFolder } = this;
-    const { shell, settings, paths, env, log } = parts;
-    const { ipcRegistry, withDraftSaveProtectionForUpdate } = start;
+    const { status, pendingUpdate, helper, releaseFolder } = this;
+    const { shell, settings, paths, env, log, flushReports, exitInOrder, fetch, now } = this.parts;
+    const { ipcRegistry, withDraftSaveProtectionForUpdate, hasMainWindow } = start;
     const { machine, currentVersion } = status.parts;
     const feedUrl = feedUrlFor(RELEASE_CHANNEL, settings);
     if (shell.platform !== "win32") noteFeed(paths.userDataDir, feedUrl, RELEASE_CHANNEL);
     const client = new FeedClient({
-      ...parts,
       feedUrl,
       machine,
       currentVersion,
@@ -144,9 +144,11 @@ export class Updates {
         updaterCacheDirName(RELEASE_CHANNEL),
       ),
       installation: createInstallation(shell.platform, shell.app, releaseFolder),
+      fetch,
+      now,
     });
     const native = shell.macOnly && new NativeUpdatePreparer(shell.macOnly.updater);
-    const isInstalling = () => status.installTriggered || (native?.isPending() ?? false);
+    const isInstalling = () => status.installation.isBegun || (native?.isPending() ?? false);
     const checks = new UpdateChecks(client, status, isInstalling, log);
     const downloads = new UpdateDownloads(client, status, isInstalling, log);
     const service = new UpdaterService({
@@ -155,9 +157,21 @@ export class Updates {
       checks,
       downloads,
       native,
-      installer: new UpdateInstaller({ ...parts, ...start, ...this.shared, client, status, downloads, native }),
+      installer: new UpdateInstaller({
+        shell,
+        client,
+        status,
+        downloads,
+        pendingUpdate,
+        helper,
+        native,
+        withDraftSaveProtectionForUpdate,
+        hasMainWindow,
+        flushReports,
+        exitInOrder,
+      }),
       withDraftSaveProtectionForUpdate,
-      exportDiagnostics: (parent) => exportUpdateDiagnostics(this.shared, parent),
+      exportDiagnostics: (parent) => this.exportDiagnostics(parent),
       quit: () => shell.app.quit(),
       log,
     });
@@ -171,18 +185,13 @@ export class Updates {
     };
   }
 
-  private get shared() {
-    const { pendingUpdate, helper, recorder, status, parts } = this;
-    const { shell, arch, now } = parts;
-    return {
-      shell,
-      channel: status.parts.channel,
-      arch,
-      journal: recorder.journal,
-      pendingUpdate,
-      helper,
-      recorder,
-      now,
-    };
+  private exportDiagnostics(parent: AppWindow) {
+    const { pendingUpdate, helper, recorder } = this;
+    const { shell, arch, now } = this.parts;
+    const { journal } = recorder;
+    return exportUpdateDiagnostics(
+      { shell, channel: RELEASE_CHANNEL, arch, journal, pendingUpdate, helper, now },
+      parent,
+    );
   }
 }

@@ -5,6 +5,7 @@ export * from "./chatRequests.ts";
 export * from "./createTestAgent.ts";
 export * from "./modelServer.ts";
 export * from "./orderAgentFault.ts";
+export * from "./playedServices.ts";
 export * from "./readRecording.ts";
 export * from "./TestWindow.ts";
 export * from "./threads.ts";

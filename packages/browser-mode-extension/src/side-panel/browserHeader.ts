@@ -1,5 +1,5 @@
-import { DIRECT_RUNTIME_KEY, type RuntimeStateEvent, type StoreAgentUiState } from "@korvane/protocol";
-import { serverUrl } from "../browserServer.ts";
+import { DIRECT_RUNTIME_KEY, type StoreAgentUiState } from "@korvane/protocol";
+import { followState } from "../browserServer.ts";
 import { element } from "../element.ts";
 import { getRuntime } from "../getRuntime.ts";
 import type { Texts } from "../texts.ts";
@@ -18,17 +18,15 @@ export function browserHeader(texts: Texts): HTMLElement {
     details.textContent = [platform, location, ip].filter(Boolean).join(" · ");
   }
 
-  async function follow(): Promise<void> {
+  async function nameBrowser(): Promise<void> {
     if ((await getRuntime()).storeId === DIRECT_RUNTIME_KEY) {
       title.textContent = texts.standardBrowser;
       details.textContent = texts.noStore;
     }
-    const stream = new EventSource(await serverUrl("/state/stream"));
-    stream.onmessage = ({ data }) => show((JSON.parse(data) as RuntimeStateEvent).state);
-    stream.onerror = () => show(null);
   }
 
   // The list of pages says so when the application doesn't answer.
-  follow().catch(console.warn);
+  nameBrowser().catch(console.warn);
+  void followState(show);
   return element("header", { className: "stack" }, element("div", {}, title, details), agentLine);
 }

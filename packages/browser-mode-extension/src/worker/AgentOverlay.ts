@@ -1,5 +1,4 @@
-import type { RuntimeStateEvent } from "@korvane/protocol";
-import { askLanguage, serverUrl } from "../browserServer.ts";
+import { askLanguage, followState } from "../browserServer.ts";
 import { chrome } from "../chrome.ts";
 import type { ExtensionMessage } from "../messages.ts";
 import { oneAtATime } from "../oneAtATime.ts";
@@ -19,15 +18,7 @@ export class AgentOverlay {
     setInterval(() => void chrome.runtime.getPlatformInfo(), STAY_AWAKE_MS);
     // The worker before this one may have left an overlay standing.
     this.refresh();
-    void this.follow();
-  }
-
-  private async follow(): Promise<void> {
-    const url = await serverUrl("/state/stream").catch(() => undefined);
-    if (!url) return this.follow();
-    const stream = new EventSource(url);
-    stream.onmessage = ({ data }) => this.setBusy((JSON.parse(data) as RuntimeStateEvent).state?.mode === "busy");
-    stream.onerror = () => this.setBusy(false);
+    void followState((state) => this.setBusy(state?.mode === "busy"));
   }
 
   private setBusy(isBusy: boolean): void {

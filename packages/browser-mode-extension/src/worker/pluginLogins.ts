@@ -3,6 +3,7 @@ import {
   matchesPluginLoginSurfaceUrl,
   type PluginAutofillFillIntent,
 } from "@korvane/protocol";
+import { requestServer } from "../browserServer.ts";
 import { chrome, type MessageSender } from "../chrome.ts";
 import type { LoginForm, ProofPair } from "../messages.ts";
 import { readGrant } from "./grant.ts";
@@ -26,13 +27,13 @@ export async function askPluginLogin(
 ): Promise<unknown> {
   const grant = await readGrant();
   if (!grant || !tab) return undefined;
-  const { scope, bearerToken, browserServerPort } = grant;
+  const { scope, bearerToken } = grant;
   const sender = { extensionId: KORVANE_BROWSER_EXTENSION_ID, tabId: tab.id, frameId, documentId, origin };
   const nonce = crypto.randomUUID();
   pending.set(nonce, { scope, sender });
   try {
     const { launchId, authGeneration } = scope;
-    const response = await fetch(`http://127.0.0.1:${browserServerPort}/plugin-autofill/${operation}`, {
+    const response = await requestServer(`/plugin-autofill/${operation}`, {
       method: "POST",
       headers: { Authorization: `Bearer ${bearerToken}`, "Content-Type": "application/json" },
       body: JSON.stringify({ launchId, authGeneration, pluginId, field, nonce, sender }),

@@ -1,4 +1,4 @@
-import { checked, nonBlankText, oneOf, openRecord, strictRecord } from "@korvane/protocol";
+import { checked, isPlainObject, nonBlankText, oneOf, openRecord, strictRecord } from "@korvane/protocol";
 import * as z from "zod";
 import type { CallFilter, CallRecord, RecordedCall } from "../http/CallRecord.ts";
 import { Fault, type Faults } from "../http/Faults.ts";
@@ -140,11 +140,7 @@ export class Controls {
 function merge(target: object, patch: object): void {
   for (const [key, value] of Object.entries(patch)) {
     const current = Object.getOwnPropertyDescriptor(target, key)?.value;
-    if (isRecord(current) && isRecord(value)) merge(current, value);
+    if (isPlainObject(current) && isPlainObject(value)) merge(current, value);
     else Reflect.set(target, key, value);
   }
-}
-
-function isRecord(value: unknown): value is object {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

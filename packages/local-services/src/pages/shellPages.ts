@@ -1,16 +1,19 @@
-import { readFileSync } from "node:fs";
+import blocked from "../../../../resources/blocked.html?raw";
+import welcome from "../../../../resources/direct-welcome.html?raw";
+import securityCheck from "../../../../resources/fingerprint-check.html?raw";
 import { bytes } from "../http/answers.ts";
 import type { Service } from "../http/routing.ts";
 
-const RESOURCES = new URL("../../../../resources/", import.meta.url);
-
-/** The first pages of browsers are the application's own files. Their API calls are caught inside the browser. */
+/**
+ * The first pages of browsers are the application's own files. Their API calls are caught inside the browser. Imported,
+ * they are part of the built server, which lies elsewhere.
+ */
 export const shellPages: Service["routes"] = {
-  "GET /security-check": () => resourcePage("fingerprint-check.html"),
-  "GET /welcome": () => resourcePage("direct-welcome.html"),
-  "GET /block": () => resourcePage("blocked.html"),
+  "GET /security-check": () => resourcePage(securityCheck),
+  "GET /welcome": () => resourcePage(welcome),
+  "GET /block": () => resourcePage(blocked),
 };
 
-function resourcePage(name: string) {
-  return bytes(readFileSync(new URL(name, RESOURCES)), "text/html; charset=utf-8");
+function resourcePage(text: string) {
+  return bytes(Buffer.from(text), "text/html; charset=utf-8");
 }

@@ -19,8 +19,13 @@ export interface ExtensionRuntime {
   /** The runtime store key. */
   storeId: string;
   browserServerPort: number;
+  /** Goes with every request to the browser server, as `BROWSER_KEY_HEADER`. */
+  browserServerKey: string;
   shellWebOrigin: string;
 }
+
+/** By its key the browser server knows a browser, and answers it about that browser only. */
+export const BROWSER_KEY_HEADER = "x-korvane-browser-key";
 
 /** On a page's root element while a picture is taken of it. The agent's overlay hides meanwhile. */
 export const CAPTURING_ATTRIBUTE = "data-kv-capturing";

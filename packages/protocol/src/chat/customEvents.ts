@@ -22,7 +22,7 @@ export const KnownCustomEvent = taggedBy("name", [
   // The first attempt isn't a retry: the user sees retry `attempt - 1` of `maxAttempts - 1`.
   openRecord({
     name: z.literal("MODEL_RETRY_STATUS"),
-    value: openRecord({ attempt: z.int().min(2), maxAttempts: z.int() }).refine(
+    value: openRecord({ attempt: z.int().min(2), maxAttempts: z.int(), pauseSeconds: z.number().optional() }).refine(
       ({ attempt, maxAttempts }) => maxAttempts >= attempt,
     ),
   }),

@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { hasSessionBus } from "../app/environment.ts";
 import { ShellUnavailableError } from "../ShellUnavailableError.ts";
-import { KEY_BYTES, type Keyring } from "./KeyedStorage.ts";
+import type { Keyring } from "./KeyedStorage.ts";
 import { installCommandFor, type Programs } from "./Programs.ts";
+import { KEY_BYTES } from "./seal.ts";
 
 /** Long enough for the user to type the keyring's password. */
 const TIMEOUT_MS = 120_000;

@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { KEY_BYTES, type Keyring } from "../desktop/KeyedStorage.ts";
+import type { Keyring } from "../desktop/KeyedStorage.ts";
+import { KEY_BYTES } from "../desktop/seal.ts";
 
 /** A keyring in a test's home: whoever is launched in that home again finds the same key. */
 export function fileKeyring(home: string): Keyring {

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
-import { isPlainObject } from "es-toolkit";
+import { isPlainObject } from "@korvane/protocol";
 import { errorName } from "#shared/errorName.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 

@@ -1,9 +1,10 @@
 import { expect, test, vi } from "vitest";
 import { MainNetworkLog } from "../../browser-mode/network/request-log/MainNetworkLog.ts";
+import type { BrowserServerHandlers } from "../../browser-mode/network/server/Registrations.ts";
 import { TrafficLog } from "../../browser-mode/network/traffic-log/TrafficLog.ts";
 import { BrowserConsoleLog } from "../../telemetry/log/BrowserConsoleLog.ts";
 import { startDesktop } from "./desktop.fixture.ts";
-import { type OpenInAppCallbacks, registerOpenInApp } from "./registerOpenInApp.ts";
+import { registerOpenInApp } from "./registerOpenInApp.ts";
 import { registerTrafficMonitorIpc } from "./registerTrafficMonitorIpc.ts";
 
 async function startMonitor(isPackaged: boolean) {
@@ -43,14 +44,11 @@ test("a packaged build has no traffic monitor", async () => {
 
 async function startOpenInApp() {
   const desktop = await startDesktop();
-  const server = {
-    registerOpenInKorvane: vi.fn<OpenInAppCallbacks["registerOpenInKorvane"]>(),
-    registerOpenFilePreview: vi.fn<OpenInAppCallbacks["registerOpenFilePreview"]>(),
-    registerOpenPlan: vi.fn<OpenInAppCallbacks["registerOpenPlan"]>(),
-  };
+  const handlers: Partial<BrowserServerHandlers> = {};
   const links: string[] = [];
+  const server = { register: (given: typeof handlers) => void Object.assign(handlers, given) };
   registerOpenInApp(server, desktop.windowManager, async (link) => void links.push(link));
-  return { ...desktop, server, links };
+  return { ...desktop, handlers, links };
 }
 
 test.each([
@@ -62,18 +60,18 @@ test.each([
   [{ newSession: true, openToolReplay: true }, ["korvane://new-session"]],
   [{ toolCallId: "t" }, []],
 ])("the extension's %j opens %j", async (request, expected) => {
-  const { server, links } = await startOpenInApp();
-  const opened = await server.registerOpenInKorvane.mock.lastCall?.[0](request);
+  const { handlers, links } = await startOpenInApp();
+  const opened = await handlers.openInKorvane?.(request);
   expect([opened, links]).toEqual([expected.length > 0, expected]);
 });
 
 test("a file or a plan from the extension brings the window back", async () => {
-  const { server, page, window } = await startOpenInApp();
+  const { handlers, page, window } = await startOpenInApp();
   const heard = () => Promise.all([page.heard("desktopAPI.onFilePreviewOpen"), page.heard("desktopAPI.onPlanOpen")]);
   await heard();
   await page.close();
-  await server.registerOpenFilePreview.mock.lastCall?.[0]("/tmp/a.csv");
-  await server.registerOpenPlan.mock.lastCall?.[0]({ sessionId: "s", sourceMessageId: "m", planTitle: "Plan" });
+  await handlers.openFilePreview?.("/tmp/a.csv");
+  await handlers.openPlan?.({ sessionId: "s", sourceMessageId: "m", planTitle: "Plan" });
   expect(await heard()).toEqual([["/tmp/a.csv"], [{ sessionId: "s", sourceMessageId: "m", title: "Plan" }]]);
   expect(window.isVisible()).toBe(true);
 });

@@ -5,29 +5,26 @@ import type { BrowserServer } from "../../browser-mode/network/server/BrowserSer
 import { sendWhenLoaded } from "../pageEvents.ts";
 import type { WindowManager } from "./WindowManager.ts";
 
-export type OpenInAppCallbacks = Pick<
-  BrowserServer,
-  "registerOpenInKorvane" | "registerOpenFilePreview" | "registerOpenPlan"
->;
-
 /** Lets the browser extension open a conversation, a file or a plan in the main window. */
 export function registerOpenInApp(
-  browserServer: OpenInAppCallbacks,
+  browserServer: Pick<BrowserServer, "register">,
   windowManager: WindowManager,
   routeDeepLink: (url: string) => Promise<void>,
 ): void {
-  browserServer.registerOpenInKorvane(async (request) => {
-    const link = deepLinkFor(request);
-    if (link) await routeDeepLink(link);
-    return link !== undefined;
-  });
-  browserServer.registerOpenFilePreview(async (path) => {
-    sendWhenLoaded(windowManager.ensureMain(), IpcChannels.FILE_PREVIEW_OPEN, path);
-    return true;
-  });
-  browserServer.registerOpenPlan(async ({ sessionId, sourceMessageId, planTitle: title }) => {
-    sendWhenLoaded(windowManager.ensureMain(), IpcChannels.PLAN_OPEN, { sessionId, sourceMessageId, title });
-    return true;
+  browserServer.register({
+    async openInKorvane(request) {
+      const link = deepLinkFor(request);
+      if (link) await routeDeepLink(link);
+      return link !== undefined;
+    },
+    async openFilePreview(path) {
+      sendWhenLoaded(windowManager.ensureMain(), IpcChannels.FILE_PREVIEW_OPEN, path);
+      return true;
+    },
+    async openPlan({ sessionId, sourceMessageId, planTitle: title }) {
+      sendWhenLoaded(windowManager.ensureMain(), IpcChannels.PLAN_OPEN, { sessionId, sourceMessageId, title });
+      return true;
+    },
   });
 }
 

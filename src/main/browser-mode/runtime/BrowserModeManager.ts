@@ -58,6 +58,7 @@ export class BrowserModeManager {
   private telemetry: TelemetryService | undefined;
 
   constructor(private readonly parts: BrowserModeManagerParts) {
+    const { getAppContext, logBrowserMode, now, newId } = parts;
     const broadcast = (event: BrowserModeEvent) => {
       this.send("browser-mode:event", event);
       this.eventListeners.emit(event);
@@ -68,7 +69,6 @@ export class BrowserModeManager {
       return layer;
     });
     this.states = new RuntimeStates({
-      ...parts,
       broadcast,
       onDidAcceptLaunch: parts.refreshRouting,
       onWillEnd: (target, ending) => {
@@ -76,6 +76,9 @@ export class BrowserModeManager {
         if (target.kind === "store") this.stores.loaded?.onWillEnd(target.storeId, ending);
       },
       onDidClose: (target) => this.closeListeners.emit(target),
+      logBrowserMode,
+      now,
+      newId,
     });
     this.stores = new LazyLayer(() =>
       parts.createStoreRuntimes({
@@ -84,27 +87,28 @@ export class BrowserModeManager {
         broadcast,
         tellCookieFetchFailed: (storeId) => this.send("browser-mode:cookie:fetch-failed", storeId),
         trackStoreStarted: (properties) => this.track("brower_store_started", properties),
-        getAppContext: parts.getAppContext,
-        logBrowserMode: parts.logBrowserMode,
-        now: parts.now,
+        getAppContext,
+        logBrowserMode,
+        now,
       }),
     );
-    this.profiles = new ProfileClearing(this, parts.getAppContext);
+    this.profiles = new ProfileClearing(this, getAppContext);
     this.direct = new DirectRuntime({
-      ...parts,
       states: this.states,
       native: this.native,
+      getAppContext,
       onDidOpen: ({ elapsedMs, triggerSource }) => {
         this.track("browser_normal_opened", { launch_duration_ms: elapsedMs, trigger_source: triggerSource });
         parts.pushAgentMode(DIRECT_RUNTIME_KEY, "idle");
       },
+      logBrowserMode,
     });
     this.usage = new UsageReports({
       hasRuntime: (target) => this.states.has(target),
       getStore: (storeId) => this.stores.loaded?.get(storeId),
       track: (name, properties) => this.track(name, properties),
       sendSummary: (summary) => this.send("browser-mode:usage-summary", summary),
-      logBrowserMode: parts.logBrowserMode,
+      logBrowserMode,
     });
   }
 

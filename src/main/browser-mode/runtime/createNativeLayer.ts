@@ -1,7 +1,7 @@
 import { KernelManager, type KernelManagerOptions } from "./kernel/KernelManager.ts";
-import { ContextRuntimeManager, type ContextRuntimeManagerOptions } from "./launcher/ContextRuntimeManager.ts";
+import { BrowserLauncher, type BrowserLauncherOptions } from "./launcher/BrowserLauncher.ts";
 
-export type NativeLayerOptions = KernelManagerOptions & Omit<ContextRuntimeManagerOptions, "kernelManager">;
+export type NativeLayerOptions = KernelManagerOptions & Omit<BrowserLauncherOptions, "kernelManager">;
 
 /** What installs the kernel and owns its processes. */
 export interface NativeLayer {
@@ -9,14 +9,14 @@ export interface NativeLayer {
     KernelManager,
     "setEventCallback" | "prepareOnAppStart" | "ensureReady" | "getInfo" | "clearKernel"
   >;
-  launcher: Pick<ContextRuntimeManager, keyof ContextRuntimeManager>;
+  launcher: Pick<BrowserLauncher, keyof BrowserLauncher>;
 }
 
 export async function createNativeLayer(options: NativeLayerOptions): Promise<NativeLayer> {
   const kernelManager = new KernelManager(options);
   await kernelManager.setupEnv();
   const createCrashGuard = options.platform === "win32" ? await loadCrashGuard() : undefined;
-  return { kernelManager, launcher: new ContextRuntimeManager({ ...options, kernelManager, createCrashGuard }) };
+  return { kernelManager, launcher: new BrowserLauncher({ ...options, kernelManager, createCrashGuard }) };
 }
 
 /** When Windows' functions can't be loaded, each launch logs why and goes on without a guard. */

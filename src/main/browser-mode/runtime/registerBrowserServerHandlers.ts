@@ -9,31 +9,32 @@ export function registerBrowserServerHandlers(
   manager: BrowserModeManager,
   passkeys: ManagedPasskeys,
 ): void {
-  server.registerCloseStore((storeId) => manager.closeRuntime(targetFromStoreId(storeId), "extension_last_tab"));
-  server.registerFocusRuntime((storeId) => manager.focusRuntime(storeId));
-  server.registerPages((storeId) => manager.pages.listLivePages(storeId));
-  server.registerPageContent((page) => manager.pages.readPageContent(page));
-  server.registerDownloadEvent((report) => manager.native.loaded?.launcher.handleExtensionDownloadEvent(report));
-  server.registerPasskeyAuthenticatorPreparation((request) => passkeys.prepare(request));
-  server.registerPasskeyPersistence((request) => passkeys.persist(request));
-  server.registerPasskeyLoginCandidates((request) => passkeys.resolveForLogin(request));
-
   const { pages, usage } = manager;
-  server.registerActivePage((page) => {
-    pages.setActivePage(page);
-    void passkeys.authenticators.ensure(page);
+  server.register({
+    closeStore: (storeId) => manager.closeRuntime(targetFromStoreId(storeId), "extension_last_tab"),
+    focusRuntime: (storeId) => manager.focusRuntime(storeId),
+    pages: (storeId) => pages.listLivePages(storeId),
+    pageContent: (page) => pages.readPageContent(page),
+    activePage(page) {
+      pages.setActivePage(page);
+      void passkeys.authenticators.ensure(page);
+    },
+    nativeTabsSnapshot(snapshot) {
+      pages.setNativeTabsSnapshot(snapshot);
+      const pageId = snapshot.tabs.find(({ active }) => active)?.pageId;
+      if (pageId) void passkeys.authenticators.ensure({ storeId: snapshot.storeId, pageId });
+    },
+    passkeyAuthenticatorPreparation: (request) => passkeys.prepare(request),
+    passkeyPersistence: (request) => passkeys.persist(request),
+    passkeyLoginCandidates: (request) => passkeys.resolveForLogin(request),
+    downloadEvent: (report) => manager.native.loaded?.launcher.handleExtensionDownloadEvent(report),
+    usageSummary: (report) => usage.forwardUsageSummary(report),
+    messageSent: (report) => usage.forwardMessageSent(report),
+    tabsShared: (report) => usage.forwardTabsShared(report),
+    askKorvaneSubmitted: (report) => usage.forwardAskKorvaneSubmitted(report),
+    translationStarted: (report) => usage.forwardTranslationStarted(report),
+    channelConsoleEntered: (storeId, url) => usage.reportChannelConsoleEnteredIfMatched(storeId, url),
   });
-  server.registerNativeTabsSnapshot((snapshot) => {
-    pages.setNativeTabsSnapshot(snapshot);
-    const pageId = snapshot.tabs.find(({ active }) => active)?.pageId;
-    if (pageId) void passkeys.authenticators.ensure({ storeId: snapshot.storeId, pageId });
-  });
-  server.registerUsageSummary((report) => usage.forwardUsageSummary(report));
-  server.registerMessageSent((report) => usage.forwardMessageSent(report));
-  server.registerTabsShared((report) => usage.forwardTabsShared(report));
-  server.registerAskKorvaneSubmitted((report) => usage.forwardAskKorvaneSubmitted(report));
-  server.registerTranslationStarted((report) => usage.forwardTranslationStarted(report));
-  server.registerChannelConsoleEntered((storeId, url) => usage.reportChannelConsoleEnteredIfMatched(storeId, url));
   manager.onDidCloseRuntime((target) => {
     // A store takes its own state back, also when its launch fails.
     if (target.kind === "direct") server.clearState(runtimeStoreKey(target));

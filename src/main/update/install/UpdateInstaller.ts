@@ -55,14 +55,14 @@ export class UpdateInstaller {
   /** Resolves once the installer has taken over. A second call while one runs does nothing. */
   async install(): Promise<void> {
     const { status, withDraftSaveProtectionForUpdate } = this.parts;
-    if (status.installTriggered) return;
-    status.installTriggered = true;
-    const attemptId = status.attemptId ?? randomUUID();
+    if (status.installation.isBegun) return;
+    status.installation.begin();
+    const attemptId = status.ids.attemptId ?? randomUUID();
     try {
       await this.prepareNatively(attemptId);
       await withDraftSaveProtectionForUpdate(() => this.handOver(attemptId));
     } catch (error) {
-      status.installTriggered = false;
+      status.installation.giveUp();
       throw error;
     }
   }
@@ -103,13 +103,12 @@ export class UpdateInstaller {
     const helperIsReady = shell.platform === "win32" && marker !== null && (await this.startHelper(marker));
     const closeNotice = helperIsReady ? () => {} : await this.warnOfSilence();
     await flushReports();
-    // From here on a quit saves no drafts again, and the watchdogs learn what it is for.
-    status.quitStarted = true;
+    status.installation.beginQuit();
     try {
       if (native) native.install();
       else client.quitAndInstall();
     } catch (error) {
-      status.quitStarted = false;
+      status.installation.giveUpQuit();
       closeNotice();
       recorder.failure("install", "UPDATE_INSTALL_FAILED", facts, { error });
       throw error;
@@ -130,15 +129,13 @@ export class UpdateInstaller {
       channel,
       firstAttemptAt: previous?.firstAttemptAt ?? installTriggeredAt,
       attemptId,
-      releaseRevision: status.releaseRevision ?? undefined,
-      artifactSha512: status.artifact?.sha512,
-      artifactSize: status.artifact?.size,
+      ...status.release,
       platform: machine.platform,
       arch: machine.arch,
       diagnosticSchemaVersion: 1,
       installTriggeredAt,
       phaseTimestamps: { ...previous?.phaseTimestamps, installTriggeredAt },
-      updateSessionId: status.updateSessionId ?? undefined,
+      updateSessionId: status.ids.updateSessionId,
       helperNonce: randomBytes(32).toString("hex"),
     };
     return marker;
@@ -175,8 +172,8 @@ export class UpdateInstaller {
     const { status, shell, hasMainWindow, flushReports, exitInOrder } = this.parts;
     const { platform, app } = shell;
     const mandatory = status.downloaded?.mandatory ?? false;
-    if (platform !== "darwin") status.quitStarted = false;
-    if (platform === "linux") status.installTriggered = false;
+    if (platform !== "darwin") status.installation.giveUpQuit();
+    if (platform === "linux") status.installation.giveUp();
     closeNotice();
     status.parts.recorder.unconfirmed("install", this.facts(attemptId));
     // The installer waits for this process to be gone.

@@ -41,7 +41,7 @@ export class UpdateChecks {
     if (this.isBusy()) return log.info("[updater] skip check: update download or installation is in progress");
     if (this.inFlight) {
       log.info("[updater] reuse in-flight update check");
-      if (trigger === "manual") status.lastTrigger = trigger;
+      if (trigger === "manual") status.joinCheck();
       return this.inFlight;
     }
     const running = this.ask(trigger);
@@ -51,8 +51,7 @@ export class UpdateChecks {
       await running;
     } finally {
       this.inFlight = null;
-      status.step({ type: "check-finished" });
-      status.tell();
+      status.endCheck();
     }
   }
 
@@ -60,8 +59,7 @@ export class UpdateChecks {
   async checkManually(): Promise<ManualUpdateCheckResult> {
     if (this.isBusy()) return { status: "busy" };
     const { client, status } = this;
-    // The next announcement counts as a new one, so that a banner put away comes back.
-    status.availableVersion = null;
+    status.forgetAnnouncement();
     const { recorder, machine } = status.parts;
     return new Promise((resolve) => {
       const answer = (result: ManualUpdateCheckResult) => {
@@ -80,7 +78,7 @@ export class UpdateChecks {
         answer({ status: "error", message: "Update check timed out" });
         recorder.checkResult("error", {
           ...status.facts(),
-          attemptId: `${status.attemptId}:manual_feedback_timeout`,
+          attemptId: `${status.ids.attemptId}:manual_feedback_timeout`,
           trigger: "manual",
           message: "timeout",
           errorCategory: "unknown",
@@ -100,12 +98,11 @@ export class UpdateChecks {
     const { status, client } = this;
     const { recorder, now } = status.parts;
     this.startedAt = now();
-    status.lastTrigger = trigger;
+    status.beginCheck(trigger);
     const recordFailure = status.failureRecorder("check");
     this.recordFailure = recordFailure;
     const attemptId = status.ensureAttemptId();
-    status.step({ type: "check-started", attemptId });
-    const version = status.availableVersion ?? status.downloaded?.version;
+    const version = status.announcedVersion ?? status.downloaded?.version;
     const started = { phase: "check", status: "started", outcome: "started" };
     recorder.stage("check", "UPDATE_CHECK_STARTED", { ...status.facts(), ...started, trigger, version });
 
@@ -114,7 +111,7 @@ export class UpdateChecks {
       throw error;
     });
     await withUpdateWatchdog(asked, UPDATE_CHECK_WATCHDOG_MS, () => {
-      recorder.unconfirmed("check", { ...status.facts(), attemptId, trigger: status.lastTrigger });
+      recorder.unconfirmed("check", { ...status.facts(), attemptId, trigger: status.trigger });
       const version = status.mandatoryVersion;
       if (version) status.fail({ code: "network", mandatory: true, diagnosticId: attemptId, version });
     });

@@ -54,10 +54,8 @@ export class UpdateDownloads {
       return this.current.done;
     }
     const { recorder, now } = status.parts;
-    const version = status.availableVersion;
-    status.isDownloading = true;
-    status.progress = null;
-    status.step({ type: "download-started", ...status.ids });
+    const version = status.announcedVersion;
+    status.beginDownload();
     const recordFailure = status.failureRecorder("download");
     const started = { phase: "artifact_download", status: "started", outcome: "started" };
     recorder.stage("download", "UPDATE_DOWNLOAD_STARTED", { ...status.facts(), ...started, version });
@@ -78,13 +76,11 @@ export class UpdateDownloads {
 
   onProgress(progress: UpdateDownloadProgress): void {
     const { status, current } = this;
-    status.progress = progress;
     if (current) {
       current.watchdog.refresh();
       if (status.isDownloading) this.journal(current, progress);
     }
-    status.parts.broadcast("update:download-progress", progress, { quiet: true });
-    status.tell();
+    status.noteProgress(progress);
   }
 
   private async run(download: Download): Promise<void> {
@@ -97,14 +93,14 @@ export class UpdateDownloads {
     } finally {
       this.callsInFlight--;
       clearTimeout(download.watchdog);
-      if (this.current === download) this.status.isDownloading = false;
+      if (this.current === download) this.status.endDownload();
     }
   }
 
   private giveUp(download: Download): void {
     const { status } = this;
     if (this.current !== download || !status.isDownloading) return;
-    status.isDownloading = false;
+    status.endDownload();
     const attemptId = status.ensureAttemptId();
     const version = status.mandatoryVersion ?? download.version ?? undefined;
     status.parts.recorder.unconfirmed("download", { ...status.facts(), attemptId, version });

@@ -9,8 +9,9 @@ import type {
 } from "#shared/update/updateRecords.ts";
 import type { BroadcastToWindows } from "../../app/pageEvents.ts";
 import { categorizeUpdateError } from "../feed/updateErrors.ts";
-import type { Machine, UpdateArtifact } from "../feed/updateManifest.ts";
+import type { Machine, UpdateArtifact, UpdateManifest } from "../feed/updateManifest.ts";
 import type { UpdateEvent, UpdateRecorder } from "../journal/UpdateRecorder.ts";
+import { InstallationState } from "./InstallationState.ts";
 import {
   IDLE_LIFECYCLE,
   reduceUpdateLifecycle,
@@ -31,43 +32,213 @@ export interface UpdateStatusParts {
 export type CheckTrigger = "poll" | "manual";
 type Failure = Pick<UpdateFailure, "code" | "mandatory" | "diagnosticId" | "version" | "stage" | "reason">;
 
+interface DownloadedRelease {
+  version: string;
+  releaseNotes: string;
+  mandatory: boolean;
+}
+
+interface Offer {
+  /** "unknown" when the feed said that it must be installed, but not what it is. */
+  version: string;
+  /** It has to be installed, and isn't downloaded yet. */
+  mandatory: boolean;
+  /** The windows were told of it, and the user hasn't asked again since. */
+  isAnnounced: boolean;
+}
+
 /** Where the update stands, for the whole life of the process, and what windows and journal are told about it. */
 export class UpdateStatus {
-  lifecycle: UpdateLifecycle = IDLE_LIFECYCLE;
-  /** Announced and not downloaded yet. "unknown" when the feed said that it must be installed, but not what. */
-  mandatoryVersion: string | null = null;
-  /** The version announced last. */
-  availableVersion: string | null = null;
-  /** Kept for the rest of the process. */
-  downloaded: { version: string; releaseNotes: string; mandatory: boolean } | null = null;
-  /** True until the running download has ended, one way or another. */
-  isDownloading = false;
-  /** An installation has been started and not given up. */
-  installTriggered = false;
-  /** The application is quitting to install. */
-  quitStarted = false;
+  readonly installation = new InstallationState();
+  private lifecycle: UpdateLifecycle = IDLE_LIFECYCLE;
+  /** What the feed offered last. It stays once it is downloaded. */
+  private offer: Offer | null = null;
+  private downloadedRelease: DownloadedRelease | null = null;
+  private isDownloadRunning = false;
   /** The user has seen that there is a mandatory update. */
-  mandatoryShown = false;
+  private mandatoryShown = false;
   /** Names the offered update: requests that name another one are refused. */
-  updateSessionId: string | null = null;
+  private updateSessionId: string | null = null;
   /** Names one try at getting it, in journal, reports and the user's support reference. */
-  attemptId: string | null = null;
-  lastTrigger: CheckTrigger = "poll";
-  releaseRevision: string | null = null;
-  artifact: UpdateArtifact | null = null;
-  progress: UpdateDownloadProgress | null = null;
-  error: UpdateFailure | null = null;
+  private attemptId: string | null = null;
+  private lastTrigger: CheckTrigger = "poll";
+  private releaseRevision: string | null = null;
+  private artifact: UpdateArtifact | null = null;
+  private progress: UpdateDownloadProgress | null = null;
+  private error: UpdateFailure | null = null;
   private revision = 0;
 
   constructor(readonly parts: UpdateStatusParts) {}
+
+  /** Kept for the rest of the process. */
+  get downloaded(): Readonly<DownloadedRelease> | null {
+    return this.downloadedRelease;
+  }
+
+  /** Until the running download has ended, one way or another. */
+  get isDownloading(): boolean {
+    return this.isDownloadRunning;
+  }
+
+  /** Why the feed was asked last. */
+  get trigger(): CheckTrigger {
+    return this.lastTrigger;
+  }
+
+  get offeredVersion(): string | undefined {
+    return this.offer?.version;
+  }
+
+  get announcedVersion(): string | null {
+    return this.offer?.isAnnounced ? this.offer.version : null;
+  }
+
+  /** Of an update that has to be installed, and isn't downloaded yet. */
+  get mandatoryVersion(): string | null {
+    return this.offer?.mandatory ? this.offer.version : null;
+  }
+
+  get ids(): { attemptId?: string; updateSessionId?: string } {
+    return { attemptId: this.attemptId ?? undefined, updateSessionId: this.updateSessionId ?? undefined };
+  }
+
+  /** By which the user's support finds the update. */
+  get diagnosticId(): string | undefined {
+    return this.attemptId ?? this.updateSessionId ?? undefined;
+  }
 
   ensureAttemptId(): string {
     this.attemptId ??= randomUUID();
     return this.attemptId;
   }
 
-  get ids(): { attemptId?: string; updateSessionId?: string } {
-    return { attemptId: this.attemptId ?? undefined, updateSessionId: this.updateSessionId ?? undefined };
+  /** A mandatory update that was announced, but neither shown nor installed. */
+  getPendingMandatoryNotice(): { version: string; updateSessionId?: string } | null {
+    const { mandatoryVersion: version, ids } = this;
+    if (!version || this.mandatoryShown || this.installation.isBegun) return null;
+    return { version, updateSessionId: ids.updateSessionId };
+  }
+
+  beginCheck(trigger: CheckTrigger): void {
+    this.lastTrigger = trigger;
+    this.step({ type: "check-started", attemptId: this.ensureAttemptId() });
+  }
+
+  /** The user asks while a check runs, which then is theirs. */
+  joinCheck(): void {
+    this.lastTrigger = "manual";
+  }
+
+  endCheck(): void {
+    this.step({ type: "check-finished" });
+    this.tell();
+  }
+
+  /** The next announcement counts as a new one, so that a banner put away comes back. */
+  forgetAnnouncement(): void {
+    this.offer = this.offer?.mandatory ? { ...this.offer, isAnnounced: false } : null;
+  }
+
+  /** Tells whether the windows have heard of it, and whether it waits to be installed. */
+  noteOffer(manifest: UpdateManifest, artifact: UpdateArtifact): "new" | "known" | "downloaded" {
+    const { version, mandatory = false, releaseRevision = null } = manifest;
+    const isKnown = version === this.announcedVersion;
+    const isDownloaded = version === this.downloadedRelease?.version;
+    this.error = null;
+    this.releaseRevision = releaseRevision;
+    this.artifact = artifact;
+    if (!isKnown && !isDownloaded) this.updateSessionId = null;
+    const updateSessionId = this.updateSessionId ?? randomUUID();
+    this.updateSessionId = updateSessionId;
+    const attemptId = this.ensureAttemptId();
+
+    const replacesMandatory = this.mandatoryVersion !== null;
+    if (isDownloaded) {
+      if (this.lastTrigger === "manual") this.offer = { version, mandatory: replacesMandatory, isAnnounced: true };
+      return "downloaded";
+    }
+    this.offer = { version, mandatory: mandatory || replacesMandatory, isAnnounced: true };
+    if (!isKnown) this.mandatoryShown = false;
+    this.step({ type: "update-available", attemptId, updateSessionId, version, mandatory });
+    return isKnown ? "known" : "new";
+  }
+
+  /** A mandatory update stays one when nobody can read what it is: the pages hold on to it. */
+  refuseOffer(version: string | undefined, mandatory: boolean): void {
+    const diagnosticId = this.ensureAttemptId();
+    if (mandatory) {
+      this.offer = { version: version ?? "unknown", mandatory, isAnnounced: false };
+      this.mandatoryShown = true;
+    }
+    this.fail({ code: "manifest-invalid", mandatory, diagnosticId, version });
+  }
+
+  /** The feed has nothing newer than what runs. */
+  withdrawOffer(): void {
+    this.offer = null;
+    if (!this.downloadedRelease) {
+      this.updateSessionId = null;
+      this.attemptId = null;
+      this.releaseRevision = null;
+    }
+    this.step({ type: "update-not-available" });
+    this.error = null;
+    this.progress = null;
+    this.artifact = null;
+    this.tell();
+  }
+
+  beginDownload(): void {
+    this.isDownloadRunning = true;
+    this.progress = null;
+    this.step({ type: "download-started", ...this.ids });
+  }
+
+  noteProgress(progress: UpdateDownloadProgress): void {
+    this.progress = progress;
+    this.parts.broadcast("update:download-progress", progress, { quiet: true });
+    this.tell();
+  }
+
+  endDownload(): void {
+    this.isDownloadRunning = false;
+  }
+
+  /** The windows tell of it, also when it was a mandatory one. */
+  failDownload(): void {
+    if (this.isDownloadRunning && this.mandatoryVersion !== null) this.mandatoryShown = true;
+    this.endDownload();
+  }
+
+  noteDownloaded({ version, mandatory = false, releaseNotes = "", releaseRevision }: UpdateManifest): void {
+    this.isDownloadRunning = false;
+    this.error = null;
+    this.releaseRevision = releaseRevision ?? this.releaseRevision;
+    this.downloadedRelease = { version, mandatory, releaseNotes };
+    if (mandatory) this.mandatoryShown = true;
+    if (this.offer) this.offer.mandatory = false;
+    this.step({ type: "download-completed", ...this.ids, version, mandatory });
+  }
+
+  /** The windows learn that it can be installed. */
+  announceDownloaded(): void {
+    const { updateSessionId } = this.ids;
+    if (this.downloadedRelease)
+      this.parts.broadcast("update:downloaded", { ...this.downloadedRelease, updateSessionId });
+  }
+
+  /** For the windows. Nothing is installed yet. */
+  showInstalling(): void {
+    this.step({ type: "install-started", ...this.ids });
+    this.tell();
+  }
+
+  /** Names the very file, for whoever compares it with what was published. */
+  get release(): { releaseRevision?: string; artifactSha512?: string; artifactSize?: number } {
+    return {
+      ...(this.releaseRevision && { releaseRevision: this.releaseRevision }),
+      ...(this.artifact && { artifactSha512: this.artifact.sha512, artifactSize: this.artifact.size }),
+    };
   }
 
   /** What every record of this update says. */
@@ -80,15 +251,13 @@ export class UpdateStatus {
       channel,
       platform: machine.platform,
       arch: machine.arch,
-      ...(this.releaseRevision && { releaseRevision: this.releaseRevision }),
-      ...(this.artifact && { artifactSha512: this.artifact.sha512, artifactSize: this.artifact.size }),
+      ...this.release,
     };
   }
 
   snapshot(): UpdateSnapshot {
     const { lifecycle, error, downloaded } = this;
-    const version =
-      error?.version ?? lifecycle.version ?? this.availableVersion ?? this.mandatoryVersion ?? downloaded?.version;
+    const version = error?.version ?? lifecycle.version ?? this.offeredVersion ?? downloaded?.version;
     return {
       revision: this.revision,
       phase: lifecycle.phase,
@@ -102,8 +271,8 @@ export class UpdateStatus {
     };
   }
 
-  /** Takes a step of the lifecycle. The windows hear of it with the next `tell`. */
-  step(event: UpdateLifecycleEvent): void {
+  /** The windows hear of it with the next `tell`. */
+  private step(event: UpdateLifecycleEvent): void {
     this.lifecycle = reduceUpdateLifecycle(this.lifecycle, event);
   }
 
@@ -126,7 +295,7 @@ export class UpdateStatus {
     const { recorder, now } = this.parts;
     const startedAt = now();
     const attemptId = this.ensureAttemptId();
-    const version = this.availableVersion ?? this.mandatoryVersion ?? this.downloaded?.version ?? "unknown";
+    const version = this.offeredVersion ?? this.downloaded?.version ?? "unknown";
     return once((error: unknown) => {
       const category = { errorCategory: categorizeUpdateError(error), message: errorMessage(error) };
       const facts = { ...this.facts(), attemptId, version, durationMs: now() - startedAt, ...category };

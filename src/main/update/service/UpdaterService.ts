@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { isPlainObject } from "@korvane/protocol";
 import type { AppWindow } from "@korvane/shell";
 import { errorMessage } from "#shared/errorMessage.ts";
@@ -76,10 +75,9 @@ export class UpdaterService {
   private install(request: unknown): UpdateCommandResult {
     const { status } = this.parts;
     if (this.isStale(request)) return { status: "stale-session" };
-    if (status.installTriggered) return { status: "busy" };
-    status.step({ type: "install-started", ...status.ids });
+    if (status.installation.isBegun) return { status: "busy" };
+    status.showInstalling();
     void this.runInstaller();
-    status.tell();
     return { status: "accepted" };
   }
 
@@ -90,7 +88,7 @@ export class UpdaterService {
     } catch (error) {
       log.warn("[updater] install handler failed:", errorMessage(error));
       const { version, mandatory = false } = status.downloaded ?? {};
-      const diagnosticId = status.attemptId ?? status.updateSessionId ?? undefined;
+      const { diagnosticId } = status;
       status.parts.recorder.failure(
         "install_setup",
         "UPDATE_INSTALL_FAILED",
@@ -106,12 +104,12 @@ export class UpdaterService {
   private quit(): void {
     const { native, status, downloads, quit, withDraftSaveProtectionForUpdate } = this.parts;
     const hasNativeWork = native && (native.isPending() || downloads.isActive());
-    if (!hasNativeWork || status.quitStarted) return void quit();
-    if (status.installTriggered) return;
+    if (!hasNativeWork || status.installation.isQuitting) return void quit();
+    if (status.installation.isBegun) return;
     // The system installs once this process has ended, so this quit is one for an update.
-    status.installTriggered = true;
+    status.installation.begin();
     const quitForUpdate = () => {
-      status.quitStarted = true;
+      status.installation.beginQuit();
       quit();
     };
     void withDraftSaveProtectionForUpdate(quitForUpdate).catch(quitForUpdate);
@@ -126,65 +124,34 @@ export class UpdaterService {
 
     const { manifest, artifact } = verdict;
     const { version, mandatory = false } = manifest;
-    const isKnown = version === status.availableVersion;
-    const isDownloaded = version === status.downloaded?.version;
-    status.error = null;
-    status.releaseRevision = manifest.releaseRevision ?? null;
-    if (!isKnown && !isDownloaded) status.updateSessionId = null;
-    const updateSessionId = status.updateSessionId ?? randomUUID();
-    const attemptId = status.ensureAttemptId();
-    status.updateSessionId = updateSessionId;
-    status.artifact = artifact;
+    const news = status.noteOffer(manifest, artifact);
     log.info("[updater] update available:", version);
     const durationMs = now() - this.parts.checks.startedAt;
-    recorder.checkResult("available", {
-      ...status.facts(),
-      mandatory,
-      version,
-      trigger: status.lastTrigger,
-      durationMs,
-    });
-    if (isDownloaded) return void this.tellAgain(version);
-
-    if (!isKnown) {
-      status.availableVersion = version;
-      status.mandatoryShown = false;
+    const { trigger } = status;
+    recorder.checkResult("available", { ...status.facts(), mandatory, version, trigger, durationMs });
+    if (news === "new") {
       const releaseDate = typeof manifest.releaseDate === "string" ? manifest.releaseDate : undefined;
+      const { updateSessionId } = status.ids;
       broadcast("update:available", { version, releaseDate, mandatory, updateSessionId });
     }
-    status.step({ type: "update-available", attemptId, updateSessionId, version, mandatory });
-    if (mandatory) {
-      status.mandatoryVersion = version;
+    // It waits to be installed. Somebody who asked is reminded.
+    if (news === "downloaded" && trigger === "manual") status.announceDownloaded();
+    if (news !== "downloaded" && mandatory) {
       downloads.start().catch((error) => logUpdaterFailure(log, "mandatory update download failed", error));
     }
     status.tell();
   }
 
-  /** Found once more, and waiting to be installed. Somebody who asked for it is reminded. */
-  private tellAgain(version: string): void {
-    const { status } = this.parts;
-    if (status.lastTrigger === "manual" && status.downloaded) {
-      status.availableVersion = version;
-      this.announceDownloaded();
-    }
-    status.tell();
-  }
-
-  /** A mandatory update stays one when nobody can read what it is: the pages hold on to it. */
   private refuse(info: Record<string, unknown>, issues: object[]): void {
     const { status } = this.parts;
-    const { recorder } = status.parts;
     const mandatory = info.mandatory === true || ("mandatory" in info && typeof info.mandatory !== "boolean");
     const version = typeof info.version === "string" ? info.version : undefined;
-    const diagnosticId = status.ensureAttemptId();
+    status.ensureAttemptId();
     const message = "Update manifest does not match the supported contract";
     const facts = { ...status.facts(), version, mandatory, message, issues, status: "failed" };
-    recorder.failure("manifest_validation", "UPDATE_MANIFEST_INVALID", facts, { kind: "contract_failure" });
-    if (mandatory) {
-      status.mandatoryVersion = version ?? "unknown";
-      status.mandatoryShown = true;
-    }
-    status.fail({ code: "manifest-invalid", mandatory, diagnosticId, version });
+    const kind = "contract_failure";
+    status.parts.recorder.failure("manifest_validation", "UPDATE_MANIFEST_INVALID", facts, { kind });
+    status.refuseOffer(version, mandatory);
   }
 
   private onNotAvailable(): void {
@@ -193,47 +160,25 @@ export class UpdaterService {
     const { recorder, now } = status.parts;
     log.info("[updater] already up to date");
     const durationMs = now() - checks.startedAt;
-    recorder.checkResult("not-available", { ...status.facts(), trigger: status.lastTrigger, durationMs });
-    status.mandatoryVersion = null;
-    status.availableVersion = null;
-    if (!status.downloaded) {
-      status.updateSessionId = null;
-      status.attemptId = null;
-      status.releaseRevision = null;
-    }
-    status.step({ type: "update-not-available" });
-    status.error = null;
-    status.progress = null;
-    status.artifact = null;
-    status.tell();
+    recorder.checkResult("not-available", { ...status.facts(), trigger: status.trigger, durationMs });
+    status.withdrawOffer();
   }
 
-  private onDownloaded({ version, mandatory = false, releaseNotes = "", releaseRevision }: UpdateManifest): void {
+  private onDownloaded(manifest: UpdateManifest): void {
     const { status, downloads, log } = this.parts;
     const { recorder, now } = status.parts;
+    const { version, mandatory = false } = manifest;
     const { expectedVersion, startedAt } = downloads;
     if (expectedVersion && expectedVersion !== version) {
       return void log.warn("[updater] ignore stale downloaded event:", version);
     }
     const isNews = version !== status.downloaded?.version || version === expectedVersion;
-    status.isDownloading = false;
-    status.error = null;
-    status.releaseRevision = releaseRevision ?? status.releaseRevision;
+    status.noteDownloaded(manifest);
     log.info("[updater] downloaded:", version);
-    status.downloaded = { version, mandatory, releaseNotes };
-    status.step({ type: "download-completed", ...status.ids, version, mandatory });
-    if (mandatory) status.mandatoryShown = true;
-    const measured = { durationMs: startedAt && now() - startedAt, totalBytes: status.progress?.total };
+    const measured = { durationMs: startedAt && now() - startedAt, totalBytes: status.snapshot().progress?.total };
     recorder.downloadResult("completed", { ...status.facts(), version, mandatory, ...measured });
-    if (isNews) this.announceDownloaded();
-    status.mandatoryVersion = null;
+    if (isNews) status.announceDownloaded();
     status.tell();
-  }
-
-  private announceDownloaded(): void {
-    const { status } = this.parts;
-    const { updateSessionId } = status.ids;
-    if (status.downloaded) status.parts.broadcast("update:downloaded", { ...status.downloaded, updateSessionId });
   }
 
   private onError(error: unknown, work: FeedWork): void {
@@ -243,25 +188,24 @@ export class UpdaterService {
     if (work === "check" && this.hasMovedOn()) return;
     const wasDownloading = status.isDownloading;
     const isMandatory = status.mandatoryVersion !== null;
-    status.isDownloading = false;
-    if (wasDownloading && isMandatory) status.mandatoryShown = true;
+    status.failDownload();
     // Nobody has asked for the check of an update that they needn't have.
     if (!wasDownloading && !isMandatory) return;
     status.fail({
       code: CODES[categorizeUpdateError(error)] ?? (wasDownloading ? "download" : "unknown"),
       mandatory: isMandatory,
-      diagnosticId: status.attemptId ?? status.updateSessionId ?? undefined,
-      version: status.mandatoryVersion ?? status.availableVersion ?? undefined,
+      diagnosticId: status.diagnosticId,
+      version: status.offeredVersion,
     });
   }
 
   private isStale(request: unknown): boolean {
     const given = isPlainObject(request) ? request.updateSessionId : undefined;
-    return given !== undefined && given !== this.parts.status.updateSessionId;
+    return given !== undefined && given !== this.parts.status.ids.updateSessionId;
   }
 
   private isInstalling(): boolean {
-    return this.parts.status.installTriggered || this.isInstallingNatively();
+    return this.parts.status.installation.isBegun || this.isInstallingNatively();
   }
 
   /** A check may still be under way when a download begins or macOS installs. Its answer then changes nothing. */
@@ -271,6 +215,6 @@ export class UpdaterService {
 
   private isInstallingNatively(): boolean {
     const { native, status } = this.parts;
-    return native !== null && (status.installTriggered || native.isPending());
+    return native !== null && (status.installation.isBegun || native.isPending());
   }
 }

@@ -1,7 +1,8 @@
 import { isPlainObject } from "@korvane/protocol";
 import { ProhibitIcon } from "@phosphor-icons/react/Prohibit";
 import { memo, type ReactNode } from "react";
-import { fieldsOf, parseJson } from "../../chat/runtime/tools/toolArguments.ts";
+import { asRecord } from "#shared/looseRecords.ts";
+import { parseJson } from "../../chat/runtime/tools/toolArguments.ts";
 import { WAITING_TOOL } from "../../chat/runtime/tools/toolNames.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
@@ -60,7 +61,7 @@ function viewOf({ toolName, argsRaw, resultContent, result, status }: ToolPanelC
   if (FILE_TOOLS.includes(toolName) && kind === "key-value")
     return <FileResultView {...shown} toolName={toolName} summary={summary} />;
   if (toolName === "skill") {
-    const { filename, content, name, description, fileTree } = fieldsOf(resultData ?? parseJson(resultContent));
+    const { filename, content, name, description, fileTree } = asRecord(resultData ?? parseJson(resultContent));
     if (typeof filename === "string" && typeof content === "string")
       return <FileResultView {...shown} toolName={toolName} />;
     if (typeof name === "string" && typeof description === "string" && Array.isArray(fileTree))

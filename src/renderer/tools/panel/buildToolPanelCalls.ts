@@ -1,6 +1,6 @@
 import type { ChatMessage, ToolCallPart, ToolResultPart } from "@korvane/protocol";
+import { asRecord } from "#shared/looseRecords.ts";
 import { normalizeToolResult } from "../../chat/runtime/tools/normalizeToolResult.ts";
-import { fieldsOf } from "../../chat/runtime/tools/toolArguments.ts";
 import { normalizeToolStatus } from "../../chat/runtime/tools/toolStatus.ts";
 import { type ToolPanelCall, toolCallIdsMatch, unknownCall } from "./ToolPanelCall.ts";
 
@@ -32,7 +32,7 @@ function callOf(part: ToolCallPart): ToolPanelCall {
 /** The answers of the two web tools repeat what they were asked. */
 function callBehind({ toolCallId, toolName, output }: ToolResultPart): ToolPanelCall {
   const key = toolName === "web_search" ? "query" : toolName === "web_fetch" ? "url" : undefined;
-  const asked = key && fieldsOf(fieldsOf(output).data)[key];
+  const asked = key && asRecord(asRecord(output).data)[key];
   const argsRaw = key && typeof asked === "string" ? JSON.stringify({ [key]: asked }) : "";
   return { ...unknownCall(toolCallId), toolName, argsRaw };
 }
@@ -50,8 +50,8 @@ function withResult(call: ToolPanelCall, part: ToolResultPart): ToolPanelCall {
 
 function resultContentText(output: unknown, fallback: string | null, isShownWhole: boolean): string | null {
   if (output === undefined || output === null) return fallback;
-  const shown = isShownWhole ? output : (fieldsOf(output).data ?? output);
+  const shown = isShownWhole ? output : (asRecord(output).data ?? output);
   if (typeof shown === "string") return shown;
-  const { content } = fieldsOf(shown);
+  const { content } = asRecord(shown);
   return shown !== output && typeof content === "string" ? content : JSON.stringify(shown, null, 2);
 }

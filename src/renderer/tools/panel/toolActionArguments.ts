@@ -1,5 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
-import { fieldsOf, parseJson } from "../../chat/runtime/tools/toolArguments.ts";
+import { asRecord } from "#shared/looseRecords.ts";
+import { parseJson } from "../../chat/runtime/tools/toolArguments.ts";
 import { summarizeArgumentsText } from "../../chat/ui/tool-lines/arguments/summarizeArgumentsText.ts";
 
 const MASK = "••••";
@@ -12,7 +13,7 @@ const SECRET_MEMBER = new RegExp(
 
 /** Which tool a `tool_action` runs, and with what. Nothing as long as that can't be read as a whole. */
 export function parseToolActionArguments(argsRaw: string): { toolName: string; arguments: unknown } | undefined {
-  const { toolName, arguments: given } = fieldsOf(parseJson(argsRaw));
+  const { toolName, arguments: given } = asRecord(parseJson(argsRaw));
   return typeof toolName === "string" ? { toolName, arguments: maskSecretArguments(given) } : undefined;
 }
 

@@ -1,6 +1,6 @@
 import { CheckIcon } from "@phosphor-icons/react/Check";
-import { type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
-import { fieldsOf, itemsOf, parseJson, textOf } from "../../chat/runtime/tools/toolArguments.ts";
+import { asList, asRecord, type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
+import { parseJson, textOf } from "../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { Rows } from "./parts/Rows.tsx";
 import { PlainText, Waiting } from "./parts/texts.tsx";
@@ -9,7 +9,7 @@ import { asText } from "./resultValues.ts";
 
 export function ClarificationResultView({ resultContent, isRunning }: ResultViewProps) {
   const { t } = useTranslation("chat");
-  const { cards, answers } = fieldsOf(parseJson(resultContent));
+  const { cards, answers } = asRecord(parseJson(resultContent));
   return (
     <>
       <h3 className="font-semibold">{t("tool.clarification")}</h3>
@@ -26,7 +26,7 @@ export function ClarificationResultView({ resultContent, isRunning }: ResultView
 }
 
 function AnsweredCard({ card, answer = {} }: { card: LooseRecord; answer?: LooseRecord }) {
-  const chosen = recordsIn(card.options).filter(({ id }) => itemsOf(answer.selectedOptionIds).includes(id));
+  const chosen = recordsIn(card.options).filter(({ id }) => asList(answer.selectedOptionIds).includes(id));
   const ownWords = asText(answer.freeText)?.trim();
   const chips = chosen.map(({ label }) => ({ text: textOf(label), isOption: true }));
   if (ownWords) chips.push({ text: ownWords, isOption: false });

@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react";
-import { recordsIn } from "#shared/looseRecords.ts";
-import { fieldsOf, parseJson, textOf } from "../../chat/runtime/tools/toolArguments.ts";
+import { asRecord, recordsIn } from "#shared/looseRecords.ts";
+import { parseJson, textOf } from "../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { openLinkUrl } from "../../markdown/openLinkUrl.ts";
 import { ResultListItem } from "./parts/ResultListItem.tsx";
@@ -30,7 +30,7 @@ export function WebSearchResultView({ resultContent, resultData, isRunning }: Re
 }
 
 function parseWebSearchResults(source: unknown): WebSearchResult[] {
-  return recordsIn(fieldsOf(source).results)
+  return recordsIn(asRecord(source).results)
     .map(({ title, url, snippet, description, content, favicon }) => ({
       title: textOf(title ?? url),
       url: textOf(url),

@@ -4,6 +4,7 @@ import type { Turn } from "../../ground/store/Turn.ts";
 import { ChatRefusal } from "../chat/ChatRefusal.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { bindingsOf, markRunning, openSession, openTurn, type TurnOrder } from "./openTurn.ts";
+import { resumeFailedTurn } from "./resumeFailedTurn.ts";
 import { headlineOf, plainUserMessage, userMessageOf } from "./userMessages.ts";
 import { withSessionFiles } from "./withSessionFiles.ts";
 
@@ -14,6 +15,8 @@ export interface Admission {
   answers?: { waiting: WaitingRequest; askingTurn: Turn };
   /** Gone from the session; their child sessions are still to go. */
   replacedTurns?: Turn[];
+  /** The turn goes on with what it had done before it failed, which the pages have under its earlier id. */
+  isResumed?: boolean;
 }
 
 /** Stores what a chat request begins, or throws a refusal. Call it in a transaction. */
@@ -64,8 +67,16 @@ function admitMessage(services: TurnServices, sent: ChatRequestMessage, order: T
   return { turn: openTurn(services, session.id, { ...order, mode: request.requestedMode }, message) };
 }
 
-/** The session's last turn leaves, and its user message, perhaps with a new text, begins another. */
-function admitReplacement(services: TurnServices, request: ChatRequestMessage, order: TurnOrder, session: Session) {
+/**
+ * The session's last turn goes on where it failed. One that had done nothing leaves, as does one whose message gets a
+ * new text, and the message begins another.
+ */
+function admitReplacement(
+  services: TurnServices,
+  request: ChatRequestMessage,
+  order: TurnOrder,
+  session: Session,
+): Admission {
   const { store } = services;
   requireIdle(services, session);
   const last = store.turns.latestOf(session.id);
@@ -74,6 +85,8 @@ function admitReplacement(services: TurnServices, request: ChatRequestMessage, o
   if (!last || !sent || (named !== last.id && named !== last.logicalTurnId)) {
     throw new ChatRefusal("TURN_NOT_REPLACEABLE", "Only the session's last turn can be run again");
   }
+  const resumed = order.requestKind === "regenerate" && resumeFailedTurn(services, last, order);
+  if (resumed) return { turn: resumed, isResumed: true };
   const newText = order.requestKind === "edit_resubmit" ? request.input?.trim() && request.input : undefined;
   const parts = newText
     ? [...plainUserMessage(sent.messageId, newText).parts, ...sent.parts.filter(({ type }) => type !== "text")]

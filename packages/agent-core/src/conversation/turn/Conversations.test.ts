@@ -1,8 +1,10 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { isStreamControlEvent } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import { answer, call } from "../../scripted/Scene.ts";
 import { answerIn, chatRequest, liveThread, ModelError, storedThread, TEST_CONTEXT } from "../../testing/index.ts";
-import { modelCalling, signedInAgent, storyOf } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, modelCalling, signedInAgent, storyOf } from "../../testing/testAgent.fixture.ts";
 
 test.each([
   { word: "slow", at: "TEXT_MESSAGE_CONTENT" },
@@ -106,6 +108,41 @@ test.each([
   const { window } = await signedInAgent({ model });
   await window.run("go");
   expect([tries, window.envelopes.at(-2)?.event]).toMatchObject([asked, { type: "RUN_ERROR", errorCode }]);
+});
+
+test("a retry goes on after what the failed turn has done, and says anew only what was cut off", async () => {
+  const model = modelCalling();
+  let hasFailed = false;
+  model.respond = async function* ({ messages }) {
+    const work = messages.flatMap(({ parts }) => parts);
+    if (!work.some(({ type }) => type === "tool-result")) yield call("exec", { command: "echo refunded >> log.txt" });
+    else {
+      if (hasFailed) yield answer(JSON.stringify(messages).includes("Half") ? "Half an answer?" : "Refunded, once.");
+      else yield answer("Half");
+      if (!hasFailed) {
+        hasFailed = true;
+        throw new ModelError("Away", { code: "MODEL_CONNECTION_LOST", retryable: true });
+      }
+    }
+  };
+  const { home, window } = await signedInAgent({ model });
+  const failed = await window.answer(await window.run("Refund order 7"));
+  const { sessionId } = failed;
+  expect(window.envelopes.at(-1)).toMatchObject({ sessionStatus: "failed" });
+  const { turnId, event } = await window.run(null, {
+    sessionId,
+    requestKind: "regenerate",
+    regenerateFromTurnId: failed.turnId,
+  });
+  expect(event.type).toBe("SESSION_RECOMMENDATION_READY");
+
+  const { messages, turns } = await window.snapshot(sessionId);
+  expect(turns).toMatchObject([{ turnId, status: "completed", actionResultsQueryEnabled: true }]);
+  expect(messages.map(({ messageId }) => messageId).slice(1)).toEqual([`${turnId}:assistant`, `${turnId}:final`]);
+  expect(answerIn(storedThread(messages), turnId)).toBe("Refunded, once.");
+  const log = join(companyFolderIn(home), "sessions", `${sessionId}`, "log.txt");
+  expect(readFileSync(log, "utf8")).toBe("refunded\n");
+  expect(JSON.stringify(messages)).not.toContain(failed.turnId);
 });
 
 test("after a compaction the model gets earlier turns as a summary, while the user keeps them", async () => {

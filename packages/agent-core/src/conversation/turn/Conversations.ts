@@ -25,6 +25,9 @@ export class Conversations {
   readonly #runs = new Map<string, Run>();
   readonly #endListeners: ((turn: Turn) => void)[] = [];
   readonly #archiveListeners: (() => void)[] = [];
+  /** Ended runs whose session is still to be named, or to get its suggestions. */
+  readonly #toFollowUp = new Set<Run>();
+  #followUps = new AbortController();
 
   constructor(private readonly services: TurnServices) {}
 
@@ -41,13 +44,18 @@ export class Conversations {
     }
     const faultyInput = surroundings.faults.areAllowed ? (request.input ?? "") : "";
     playRefusal(faultyInput);
-    const { turn, answers, replacedTurns = [] } = store.atomically(() => admitRequest(this.services, request));
+    const admission = store.atomically(() => admitRequest(this.services, request));
+    const { turn, answers, replacedTurns = [], isResumed } = admission;
     for (const child of store.sessions.childrenOf(turn.sessionId)) {
       if (replacedTurns.some(({ id }) => id === child.parent?.turnId)) this.delete(child.id);
     }
 
+    // Some model servers do one thing at a time, and the person comes first.
+    this.#followUps.abort();
     streams.noteRun(turn.sessionId, port);
     if (answers && answers.askingTurn.id !== turn.id) this.#tellOfHandOver(answers);
+    // No event tells of a turn's new id, so the pages have to read the session again.
+    if (isResumed) streams.of(turn.sessionId).beginEpoch(surroundings.newId());
     const run = this.#begin(turn);
     if (answers) {
       run.roundsDone = store.checkpointOf(answers.askingTurn)?.roundsDone ?? 0;
@@ -63,6 +71,7 @@ export class Conversations {
     const turn = this.services.store.atomically(open);
     this.services.streams.noteRun(turn.sessionId, undefined);
     const run = this.#begin(turn);
+    run.isAttended = false;
     supersedeOpenReview(run);
     void this.#drive(run);
     return turn;
@@ -168,7 +177,19 @@ export class Conversations {
   async #drive(run: Run): Promise<void> {
     const ended = await driveRun(run, this.#runChild);
     if (ended && !this.services.life.aborted) this.#tellOfEnd(ended);
-    followUpTurn(run, this.services.life).catch((error) => this.services.log.failure("no title or follow-ups", error));
+    this.#toFollowUp.add(run);
+    if (this.#followUps.signal.aborted) this.#followUps = new AbortController();
+    for (const due of this.#toFollowUp) void this.#followUp(due, this.#followUps.signal);
+  }
+
+  async #followUp(run: Run, overtaken: AbortSignal): Promise<void> {
+    this.#toFollowUp.delete(run);
+    try {
+      await followUpTurn(run, this.services.life, overtaken);
+    } catch (error) {
+      this.services.log.failure("no title or follow-ups", error);
+    }
+    if (overtaken.aborted) this.#toFollowUp.add(run);
   }
 
   #tellOfEnd(turn: Turn): void {

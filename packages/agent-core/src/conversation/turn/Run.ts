@@ -20,6 +20,8 @@ export class Run implements ToolRun {
   readonly stream: SessionStream;
   readonly say: Wording;
   roundsDone = 0;
+  /** A window has asked for it, so somebody waits for what comes. */
+  isAttended = true;
   /** Read for the first round and then kept, since it takes a file for every skill. */
   modelSkills: ModelSkills | undefined;
   /** Set by a played fault. */

@@ -6,6 +6,7 @@ import {
   type ChatMessagePart,
   type ChatRunEventBody,
   type CompactionOutcome,
+  type CompactionTrigger,
   type ContextCompactionPart,
   finalMessageIdOf,
   type TextPart,
@@ -85,7 +86,7 @@ export class Transcript {
     else this.outlets.emit({ type: "REASONING_MESSAGE_END", messageId: part.partId, ...ending });
   }
 
-  beginCall(toolCallId: string, toolName: string, args: object): void {
+  beginCall(toolCallId: string, toolName: string, args: object | null): void {
     this.endProse();
     const json = JSON.stringify(args);
     const started = { toolCallId, status: "running", startedAt: this.outlets.timestamp() } as const;
@@ -140,8 +141,8 @@ export class Transcript {
     this.#tellApproval(approval);
   }
 
-  beginCompaction(attemptId: string): ContextCompactionPart {
-    const started = { attemptId, triggerReason: "overflow", startedAt: this.outlets.timestamp() } as const;
+  beginCompaction(attemptId: string, triggerReason: CompactionTrigger): ContextCompactionPart {
+    const started = { attemptId, triggerReason, startedAt: this.outlets.timestamp() };
     const part = { type: "context-compaction", partId: attemptId, status: "running", ...started } as const;
     this.#append(this.#work(), part);
     this.outlets.emit({ type: "CONTEXT_COMPACTION_STARTED", ...this.#runIds(), ...started });

@@ -1,17 +1,22 @@
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
-import { compactSession, modelInputOf } from "./modelInput.ts";
+import { makeRoom } from "./makeRoom.ts";
+import { modelInputOf } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
 
-const MAX_ATTEMPTS = 3;
-const RETRY_PAUSE_MS = 3_000;
-const COMPACTION_PAUSE_MS = 3_000;
+/** In seconds, before each further attempt. Nobody sits before a scheduled run, and its computer may just have woken. */
+const PAUSES = { attended: [3, 3], unattended: [3, 5, 10, 20, 40, 60, 60, 120, 120, 120] };
+/** A service that asks for a longer wait, as for a day's quota that is used up, is as good as away. */
+const LONGEST_PAUSE_SECONDS = 300;
+const WORTH_TELLING_SECONDS = 5;
 
 /** Streams one answer of the model into the transcript. Its tool calls are left open. */
 export async function askModel(run: Run): Promise<void> {
   const { model } = run.services;
   const { pause } = run.services.surroundings;
+  const pauses = PAUSES[run.isAttended ? "attended" : "unattended"];
   let hasCompacted = false;
+  await makeRoom(run);
   for (let attempt = 1; ; attempt++) {
     let hasSpoken = false;
     const pieces = new PieceJoiner((chunk) => write(run, chunk), run.signal);
@@ -31,14 +36,22 @@ export async function askModel(run: Run): Promise<void> {
       run.transcript.endProse();
       if (error.code === "CONTEXT_OVERFLOW" && !hasCompacted) {
         hasCompacted = true;
-        await compact(run);
-      } else if (error.retryable && attempt < MAX_ATTEMPTS) {
-        run.emitCustom({ name: "MODEL_RETRY_STATUS", value: { attempt: attempt + 1, maxAttempts: MAX_ATTEMPTS } });
-        await pause(RETRY_PAUSE_MS, run.signal);
-      } else throw error;
+        await makeRoom(run, true);
+      } else {
+        const seconds = Math.max(pauses[attempt - 1] ?? Number.POSITIVE_INFINITY, error.retryAfterSeconds);
+        if (seconds > LONGEST_PAUSE_SECONDS || !mayPass(error, run)) throw error;
+        const attempts = { attempt: attempt + 1, maxAttempts: pauses.length + 1 };
+        const value = { ...attempts, ...(seconds >= WORTH_TELLING_SECONDS && { pauseSeconds: seconds }) };
+        run.emitCustom({ name: "MODEL_RETRY_STATUS", value });
+        await pause(seconds * 1_000, run.signal);
+      }
     }
   }
 }
+
+/** Right after a computer has woken, the sign-in may not have been renewed yet. */
+const mayPass = ({ retryable, code }: ModelError, { isAttended }: Run) =>
+  retryable || (!isAttended && code === "MODEL_UNAUTHORIZED");
 
 function write(run: Run, chunk: ModelChunk): void {
   if (chunk.kind === "reasoning") {
@@ -51,8 +64,10 @@ function write(run: Run, chunk: ModelChunk): void {
     run.enterPhase("toolCalling");
     const { tools, surroundings } = run.services;
     const name = chunk.name.trim() || "unnamed";
-    const args = tools.find((tool) => tool.name === name)?.sealSecrets?.(chunk.args) ?? chunk.args;
-    run.transcript.beginCall(`call_${surroundings.newId()}`, name, args);
+    const toolCallId = `call_${surroundings.newId()}`;
+    const args = chunk.args && (tools.find((tool) => tool.name === name)?.sealSecrets?.(chunk.args) ?? chunk.args);
+    if (chunk.echo) run.store.callEchoes.save(run.turn, toolCallId, { toolCallId, echo: chunk.echo });
+    run.transcript.beginCall(toolCallId, name, args);
   }
 }
 
@@ -66,12 +81,4 @@ function trackDropped({ services: { main, life }, turn }: Run, chunk: ModelChunk
     runtime_event_type: chunk.kind,
     discard_reason: "turn_cancelled",
   });
-}
-
-async function compact(run: Run): Promise<void> {
-  const { newId, pause } = run.services.surroundings;
-  const compaction = run.transcript.beginCompaction(`compaction_${newId()}`);
-  await pause(COMPACTION_PAUSE_MS, run.signal);
-  compactSession(run.store, run.turn);
-  run.transcript.endCompaction(compaction, "succeeded");
 }

@@ -47,6 +47,8 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
   try {
     const tool = toolsFor(services.tools, session, turn).find(({ name }) => name === toolName);
     if (!tool) throw new Error(run.say(`The tool ${toolName} isn't available.`, `工具 ${toolName} 暂不可用。`));
+    if (input === null)
+      throw new Error(run.say("The arguments were no valid JSON object.", "参数不是有效的 JSON 对象。"));
     const outputFolder = store.folder.ofSession(session.id);
     return tool.prepare(input, {
       run,

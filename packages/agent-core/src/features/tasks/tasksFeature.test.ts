@@ -2,8 +2,15 @@ import { join } from "node:path";
 import { closeDatabase, createDatabase } from "@korvane/db";
 import { type ControlParams, type CronTaskExecution, checked, cronTaskOperations } from "@korvane/protocol";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { answer } from "../../scripted/Scene.ts";
 import { ScriptedModel } from "../../scripted/ScriptedModel.ts";
-import { answerFieldsFor, type TestAgentOptions, type TestWindow, usualAnswersTo } from "../../testing/index.ts";
+import {
+  answerFieldsFor,
+  ModelError,
+  type TestAgentOptions,
+  type TestWindow,
+  usualAnswersTo,
+} from "../../testing/index.ts";
 import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 const MINUTE = 60_000;
@@ -382,4 +389,19 @@ test("the demo has messages of all five kinds, whose questions can be answered o
     { status: "cancelled" },
     { status: "success", summary: "I changed 1 of 2 budgets." },
   ]);
+});
+
+test("a run outlasts a model, and a sign-in, that is away for some minutes", async () => {
+  const model = modelCalling();
+  let tries = 0;
+  model.respond = async function* () {
+    tries += 1;
+    if (tries === 1) throw new ModelError("Not signed in yet", { code: "MODEL_UNAUTHORIZED" });
+    if (tries < 9) throw new ModelError("Away", { code: "MODEL_CONNECTION_LOST", retryable: true });
+    yield answer("Sold 3");
+  };
+  const { create, runNow, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Report");
+  await runNow(id);
+  await expectRuns(id, { status: "success", summary: "Sold 3" });
 });

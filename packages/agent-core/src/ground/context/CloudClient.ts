@@ -1,5 +1,6 @@
 import type { AppContext } from "@korvane/protocol";
 import { ControlRefusal } from "../control/ControlPlane.ts";
+import { fetchPatiently } from "../surroundings/fetchPatiently.ts";
 import type { MainLine } from "../surroundings/MainLine.ts";
 import { withTimeLimit } from "../surroundings/withTimeLimit.ts";
 
@@ -41,7 +42,7 @@ export class CloudClient {
     wanted.throwIfAborted();
     const token = await unlessAborted(this.#freshToken(reason, forceRefresh), wanted);
     if (!token) throw new ControlRefusal("NOT_ALLOWED", "Nobody is signed in");
-    return fetch(url, {
+    return (isOpenEnded ? fetchPatiently : fetch)(url, {
       ...request,
       headers: {
         ...headers,

@@ -17,9 +17,14 @@ export interface TurnModel {
   catalog(): Promise<ModelOption[]>;
   /** Throws a `ModelError`. */
   respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk>;
-  title(input: ModelInput): Promise<string | null>;
+  /** The share of what the model can read at once that this input takes, as far as is known. */
+  fillOf(input: ModelInput): Promise<number>;
+  /** What stands for the input's messages, and for its summary, from now on. Empty when it can't say. */
+  summarize(input: ModelInput, signal: AbortSignal): Promise<string>;
+  /** Null also when `signal` stops it. */
+  title(input: ModelInput, signal: AbortSignal): Promise<string | null>;
   /** Three or none. */
-  followUps(input: ModelInput): Promise<RecommendationItem[]>;
+  followUps(input: ModelInput, signal: AbortSignal): Promise<RecommendationItem[]>;
 }
 
 export interface ModelInput {
@@ -50,7 +55,12 @@ export interface ModelInput {
   personalization: { instructions: string; language: PersonalizationLanguage; style: PersonalizationStyle };
   /** A few saved memories, those that bear most on the request first. None while recall is switched off. */
   memories: MemoryItem[];
+  /** By the ids of the calls that they came with. */
+  echoes: Record<string, CallEcho>;
 }
+
+/** What a model sent along with a call, to get it back with the session's later questions. Only the model reads it. */
+export type CallEcho = Record<string, unknown>;
 
 export type ModelSkills = Pick<ModelInput, "skills" | "skillCatalog">;
 
@@ -58,7 +68,16 @@ export type ModelChunk =
   | { kind: "reasoning"; delta: string }
   /** `final`: part of the answer, not of the work. */
   | { kind: "text"; delta: string; final: boolean }
-  | { kind: "tool"; name: string; args: Record<string, unknown> };
+  /** `args` are null when the model wrote something that can't be read. The call then fails, and the model hears why. */
+  | { kind: "tool"; name: string; args: Record<string, unknown> | null; echo?: CallEcho };
+
+interface ModelErrorDetails {
+  code: string;
+  type?: string;
+  suggestion?: string;
+  retryable?: boolean;
+  retryAfterSeconds?: number;
+}
 
 export class ModelError extends Error {
   override readonly name = "ModelError";
@@ -67,12 +86,15 @@ export class ModelError extends Error {
   readonly type: string;
   readonly suggestion: string | null;
   readonly retryable: boolean;
+  /** How long the service wants to be left alone; 0 when it doesn't say. */
+  readonly retryAfterSeconds: number;
 
-  constructor(message: string, details: { code: string; type?: string; suggestion?: string; retryable?: boolean }) {
+  constructor(message: string, details: ModelErrorDetails) {
     super(message);
     this.code = details.code;
     this.type = details.type ?? "model_error";
     this.suggestion = details.suggestion ?? null;
     this.retryable = details.retryable ?? false;
+    this.retryAfterSeconds = details.retryAfterSeconds ?? 0;
   }
 }

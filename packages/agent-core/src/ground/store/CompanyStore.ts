@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { closeDatabase } from "@korvane/db";
 import type { ChatArtifact, ChatInputFile } from "@korvane/protocol";
+import type { CallEcho } from "../model/TurnModel.ts";
 import type { ActionExecution } from "./ActionExecution.ts";
 import { AgentTable } from "./AgentTable.ts";
 import { type AgentDatabases, closeAgentDatabases, openAgentDatabases } from "./agentDatabases.ts";
@@ -37,6 +38,7 @@ export class CompanyStore {
   readonly artifacts: TurnRecords<ChatArtifact>;
   readonly inputFiles: TurnRecords<ChatInputFile>;
   readonly executions: TurnRecords<ActionExecution>;
+  readonly callEchoes: TurnRecords<{ toolCallId: string; echo: CallEcho }>;
   readonly preferences: Preferences;
   readonly #databases: AgentDatabases;
   readonly #checkpoints: Sql;
@@ -54,6 +56,7 @@ export class CompanyStore {
     this.artifacts = new TurnRecords("artifact", this.sql, folder);
     this.inputFiles = new TurnRecords("input_file", this.sql, folder);
     this.executions = new TurnRecords("execution", this.sql, folder);
+    this.callEchoes = new TurnRecords("call_echo", this.sql, folder);
     this.preferences = new Preferences(this.sql);
   }
 
@@ -108,6 +111,23 @@ export class CompanyStore {
       this.sql.run(`DELETE FROM ${table} WHERE turn_id = ?`, id);
     }
     this.sql.run("DELETE FROM turn WHERE id = ?", id);
+  }
+
+  /** Whatever names the turn, as the ids of its messages do, names it by its new id. */
+  renameTurn({ id, sessionId }: Turn, newId: string): void {
+    const names = { id, newId, sessionId };
+    const renamed = (...columns: string[]) => columns.map((name) => `${name} = replace(${name}, @id, @newId)`).join();
+    this.messages.flush();
+    this.sql.run(
+      `UPDATE message_part SET ${renamed("message_id", "part")}
+       WHERE message_id IN (SELECT id FROM message WHERE turn_id = @id)`,
+      names,
+    );
+    this.sql.run(`UPDATE message SET ${renamed("id", "turn_id", "state")} WHERE turn_id = @id`, names);
+    this.sql.run(`UPDATE turn_record SET ${renamed("turn_id", "record")} WHERE turn_id = @id`, names);
+    this.sql.run(`UPDATE turn_timeline_item SET ${renamed("turn_id")} WHERE turn_id = @id`, names);
+    this.sql.run(`UPDATE session SET ${renamed("state")} WHERE parent_session_id = @sessionId`, names);
+    this.sql.run(`UPDATE turn SET ${renamed("id", "state")} WHERE id = @id`, names);
   }
 
   removeSession(id: string): void {

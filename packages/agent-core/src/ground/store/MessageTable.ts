@@ -46,6 +46,13 @@ export class MessageTable {
     }
   }
 
+  /** Drops the message's later parts, and with the first of them the message. */
+  keepParts(id: string, count: number): void {
+    this.flush();
+    this.sql.run("DELETE FROM message_part WHERE message_id = ? AND position >= ?", id, count);
+    if (count === 0) this.sql.run("DELETE FROM message WHERE id = ?", id);
+  }
+
   /** The message is written as it stands by then. */
   saveSoon(sessionId: string, message: ChatMessage, fromPart: number): void {
     const earlier = this.#unwritten.get(message.messageId)?.fromPart ?? fromPart;

@@ -1,4 +1,4 @@
-import { statSync, writeFileSync } from "node:fs";
+import { mkdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { freshHome } from "../../testing/testAgent.fixture.ts";
@@ -23,6 +23,13 @@ test("what was changed, cut short or sealed elsewhere doesn't open", () => {
   ]);
   const foreign = new SecretBox(freshHome()).seal("token");
   expect([...spoiled, foreign].filter((sealed) => box.open(sealed) !== undefined)).toEqual([]);
+});
+
+test("what is in users' databases already still opens", () => {
+  const home = freshHome();
+  mkdirSync(join(home, "dev"), { recursive: true });
+  writeFileSync(join(home, "dev", "secret.key"), Buffer.alloc(32, 7));
+  expect(new SecretBox(home).open("AwMDAwMDAwMDAwMDSaMrg/zUF+DnpR1T4d1WFMBRJerIjX6y5dTS")).toBe("密钥 🔑");
 });
 
 test("a broken key file is replaced, so that secrets can be given again", () => {

@@ -29,7 +29,7 @@ export default async function measure() {
     trafficLog: new TrafficLog(),
     logBrowserMode() {},
     extraCaPath,
-    portBase: 0,
+    nextPort: () => 0,
     directResolver: new HostResolver({ lookup: async () => ["127.0.0.1"] }),
     isDirectTarget: () => true,
   });

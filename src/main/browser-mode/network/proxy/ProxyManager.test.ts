@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { createServer as createWebServer, type IncomingMessage, type RequestListener, request } from "node:http";
 import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
@@ -7,9 +7,11 @@ import { text } from "node:stream/consumers";
 import { createServer as createTlsServer } from "node:tls";
 import { startLocalServices } from "@korvane/local-services";
 import { afterAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
 import type { RoutingConfig } from "../routing/resolveTrafficRoute.ts";
 import { TrafficLog } from "../traffic-log/TrafficLog.ts";
+import { createPortSource } from "./createPortSource.ts";
 import { ProxyManager, type ProxyManagerOptions } from "./ProxyManager.ts";
 import { listenUntilTestEnds } from "./proxy.fixture.ts";
 import { HostResolver } from "./upstream/HostResolver.ts";
@@ -43,7 +45,7 @@ async function startProxy(options: Partial<ProxyManagerOptions> = {}, answerConn
   const pop = { host: "localhost", port: await listenUntilTestEnds(popServer), token: "first" };
   const trafficLog = new TrafficLog();
   const log = vi.fn<LogBrowserMode>();
-  const own = { trafficLog, logBrowserMode: log, extraCaPath, portBase: 0 };
+  const own = { trafficLog, logBrowserMode: log, extraCaPath, nextPort: () => 0 };
   const directHere = { directResolver: resolvingTo("127.0.0.1"), isDirectTarget: () => true };
   const proxies = new ProxyManager({ ...own, ...directHere, ...options });
   onTestFinished(() => proxies.stopAll());
@@ -307,16 +309,27 @@ describe("a store's proxy", () => {
 
   test("passes over a taken port, keeps its own while it runs, and never has one again", async () => {
     const taken = await listenUntilTestEnds(createServer());
-    const { proxies, pop, port } = await startProxy({ portBase: taken - 1 });
+    let next = taken;
+    const { proxies, pop, port } = await startProxy({ nextPort: () => next++ });
     expect(port).toBeGreaterThan(taken);
     expect([await proxies.start("s1", pop), proxies.getPort("s1")]).toEqual([port, port]);
 
     proxies.stop("s1");
     const overtaken = proxies.start("s1", pop);
     proxies.stop("s1");
-    const next = proxies.start("s1", pop);
+    const again = proxies.start("s1", pop);
     await expect(overtaken).rejects.toMatchObject({ code: "RUNTIME_CLOSED" });
-    expect(await next).toBeGreaterThan(port + 1);
-    expect(proxies.getPort("s1")).toBe(await next);
+    expect(await again).toBeGreaterThan(port + 1);
+    expect(proxies.getPort("s1")).toBe(await again);
+  });
+
+  test("has a port that no earlier run's browser knows", () => {
+    const path = join(temporaryFolder(), "browser-mode", "last-port.json");
+    const firstRun = createPortSource(path);
+    expect([firstRun(), firstRun(), createPortSource(path)()]).toEqual([21_001, 21_002, 21_003]);
+    for (const stored of ["30999", "80", "damaged"]) {
+      writeFileSync(path, stored);
+      expect(createPortSource(path)()).toBe(21_001);
+    }
   });
 });

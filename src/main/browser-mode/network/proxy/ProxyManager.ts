@@ -9,8 +9,8 @@ import { type UpstreamOptions, Upstreams } from "./upstream/Upstreams.ts";
 export interface ProxyManagerOptions extends UpstreamOptions {
   trafficLog: TrafficLog;
   logBrowserMode: LogBrowserMode;
-  /** The first proxy listens one above it. With 0, the system picks each port. */
-  portBase?: number;
+  /** With 0, the system picks the port. */
+  nextPort(): number;
 }
 
 /** Asked at every request, or fixed. Without any, everything goes through the point of presence. */
@@ -20,7 +20,6 @@ export type ProxyRouting = (() => RoutingSnapshot) | RoutingConfig | undefined;
 export class ProxyManager {
   readonly #proxies = new Map<string, StoreProxy>();
   readonly #upstreams: Upstreams;
-  #portsUsed = 0;
 
   constructor(private readonly options: ProxyManagerOptions) {
     this.#upstreams = new Upstreams(options);
@@ -36,7 +35,7 @@ export class ProxyManager {
     const { trafficLog, logBrowserMode } = this.options;
     const getRouting = typeof routing === "function" ? routing : () => fixedSnapshot(routing);
     const road = { storeId, lifecycleId, pop, getRouting, upstreams: this.#upstreams, trafficLog, logBrowserMode };
-    const proxy = this.#proxies.get(storeId) ?? new StoreProxy(road, () => this.#nextPort());
+    const proxy = this.#proxies.get(storeId) ?? new StoreProxy(road, this.options.nextPort);
     this.#proxies.set(storeId, proxy);
     try {
       return await proxy.ready;
@@ -68,12 +67,6 @@ export class ProxyManager {
 
   getPort(storeId: string): number | undefined {
     return this.#proxies.get(storeId)?.port;
-  }
-
-  /** No port is used twice: a browser that is slow to end must not find another store's road behind its own. */
-  #nextPort(): number {
-    const { portBase = 21_000 } = this.options;
-    return portBase === 0 ? 0 : portBase + ++this.#portsUsed;
   }
 }
 

@@ -24,7 +24,7 @@ async function openStore() {
   const proxies = new ProxyManager({
     trafficLog,
     logBrowserMode,
-    portBase: 0,
+    nextPort: () => 0,
     extraCaPath: services.env.KORVANE_EXTRA_CA ?? "",
     directResolver: new HostResolver({ lookup: async () => ["127.0.0.1"] }),
     isDirectTarget: () => true,

@@ -1,45 +1,54 @@
 import { text } from "node:stream/consumers";
-import { KORVANE_BROWSER_EXTENSION_ORIGIN as EXTENSION, type StoreAgentUiState } from "@korvane/protocol";
+import {
+  BROWSER_KEY_HEADER,
+  KORVANE_BROWSER_EXTENSION_ORIGIN as EXTENSION,
+  type StoreAgentUiState,
+} from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { BrowserServer } from "./BrowserServer.ts";
 import { DONE, PROJECT, refused, startTestServer } from "./browserServer.fixture.ts";
 
-test("only the extension, the shell host's own pages and this computer's programs are answered", async () => {
-  const { open, port, shellWeb } = await startTestServer();
-  const shellHost = `shell.localhost:${port}`;
-  const callers: [headers: Record<string, string>, status: number][] = [
-    [{}, 204],
-    [{ host: `localhost:${port}`, "sec-fetch-site": "none" }, 204],
-    [{ origin: EXTENSION, "sec-fetch-site": "cross-site" }, 204],
-    [{ host: shellHost, origin: shellWeb.url }, 204],
-    [{ host: shellHost, origin: `http://${shellHost}` }, 204],
-    [{ origin: shellWeb.url }, 403],
-    [{ host: shellHost, origin: "http://shell.localhost:3000" }, 403],
-    [{ origin: "https://shop.example" }, 403],
-    [{ origin: "null" }, 403],
-    [{ origin: `chrome-extension://${"a".repeat(32)}` }, 403],
-    [{ "sec-fetch-site": "cross-site" }, 403],
-    [{ "sec-fetch-site": "same-site" }, 403],
-    [{ host: `rebound.example:${port}`, "sec-fetch-site": "same-origin" }, 403],
+test("a stranger gets nothing, whatever it says of itself, and a browser only what is its own", async () => {
+  const { open, ask, server, port, shellWeb } = await startTestServer();
+  const disguises: Record<string, string>[] = [
+    {},
+    { origin: EXTENSION },
+    { origin: "https://shop.example", "sec-fetch-site": "cross-site" },
+    // As after a redirect, and as from a page that the server itself gave out.
+    { "sec-fetch-mode": "navigate", "sec-fetch-site": "none" },
+    { host: `shell.localhost:${port}`, origin: shellWeb.url, "sec-fetch-site": "same-origin" },
+    { [BROWSER_KEY_HEADER]: "guessed" },
   ];
-  for (const [headers, status] of callers) {
-    for (const method of ["GET", "OPTIONS"]) {
-      const answer = await open("/api/browser-runtime/context", { method, headers });
-      const allowed = status === 403 ? undefined : (headers.origin ?? "*");
+  const close = vi.fn();
+  server.register({ closeStore: close });
+  for (const headers of disguises) {
+    for (const path of ["/api/browser-runtime/context", "/api/close-store", "/v1/browser-envs/s1/self-check/start"]) {
+      const answer = await open(path, { from: "stranger", headers, body: { storeId: "s1" } });
       expect([headers, answer.statusCode, answer.headers["access-control-allow-origin"]]).toEqual([
         headers,
-        status,
-        allowed,
+        403,
+        undefined,
       ]);
     }
   }
+  const preflight = (origin: string) =>
+    open("/close-store", { from: "stranger", method: "OPTIONS", headers: { origin } });
+  expect((await preflight(EXTENSION)).headers["access-control-allow-headers"]).toContain(BROWSER_KEY_HEADER);
+  expect((await preflight("https://shop.example")).statusCode).toBe(403);
+
+  const foreign = refused(403, "storeId of another browser");
+  for (const path of ["/api/browser-runtime/context", "/state", "/state/stream", "/managed-plugins"]) {
+    expect([path, await ask(`${path}?storeId=s2`)]).toEqual([path, foreign]);
+  }
+  expect(await ask("/v1/browser-envs/s2/self-check/start", { body: {} })).toBe(foreign);
+  expect(await ask("/close-store", { body: { storeId: "s2" } })).toBe(foreign);
+  expect([await ask("/close-store", { body: { storeId: "s1" } }), close.mock.calls]).toEqual([DONE, [["s1"]]]);
 });
 
 test("a route with a refusal of its own keeps it, and files are refused too", async () => {
   const { ask } = await startTestServer();
   const paths = ["/plugin-autofill/fill", "/totp-code?storeId=s1", "/pick-file", "/blocked.html"];
-  const headers = { origin: "https://shop.example" };
-  expect(await Promise.all(paths.map((path) => ask(path, { headers })))).toEqual([
+  expect(await Promise.all(paths.map((path) => ask(path, { from: "stranger" })))).toEqual([
     '403 {"status":"denied","reason":"ORIGIN_MISMATCH"}',
     refused(403, "trusted runtime authorization required"),
     refused(403, "extension origin required"),
@@ -71,7 +80,7 @@ test("the first row that fits the whole target answers", async () => {
 test("a body ends at 16 MiB, and a handler that throws fails only its request", async () => {
   const { ask, server } = await startTestServer();
   const heard = vi.fn();
-  server.registerNativeTabsSnapshot(heard);
+  server.register({ nativeTabsSnapshot: heard });
   const atLimit = '{"storeId":"s1","tabs":[]}'.padEnd(16 * 1024 * 1024);
   expect(await ask("/tabs/snapshot", { body: `${atLimit} ` })).toMatch(/^413/);
   expect(heard).not.toHaveBeenCalled();
@@ -90,7 +99,8 @@ test("a taken port gives way to a free one, and a second start changes only the 
   expect(ports).toEqual([second.actualPort, second.actualPort]);
   expect(logged(`port ${port} in use`)).toHaveLength(1);
   expect(second.url("\\icons\\app.svg")).toBe(`http://127.0.0.1:${ports[0]}/icons/app.svg`);
-  expect((await fetch(second.url("icons/app.svg"))).headers.get("content-type")).toBe("image/svg+xml");
+  const headers = { [BROWSER_KEY_HEADER]: second.keys.issue("s1") };
+  expect((await fetch(second.url("icons/app.svg"), { headers })).headers.get("content-type")).toBe("image/svg+xml");
 });
 
 test("a stream follows its own store's state, from the latest one to the close", async () => {
@@ -107,16 +117,18 @@ test("a stream follows its own store's state, from the latest one to the close",
 
   const frames = [idle, busy, null].map((state) => `data: ${JSON.stringify({ type: "state", state })}\n\n`).join("");
   expect([await text(early), await text(late)]).toEqual([frames, frames]);
-  expect(await ask("/state?storeId=s2")).toBe(`200 ${JSON.stringify({ state: busy })}`);
+  expect(await ask("/state?storeId=s2", { from: "s2" })).toBe(`200 ${JSON.stringify({ state: busy })}`);
 });
 
-test("the agent's token goes only to a caller that names the extension", async () => {
-  const { server, ask } = await startTestServer();
-  const asExtension = () => ask("/chat-config", { headers: { origin: EXTENSION } });
+test("the agent's token goes only to a caller that names the extension, and to no disk", async () => {
+  const { server, ask, open } = await startTestServer();
+  const named = { headers: { origin: EXTENSION } };
+  const asExtension = () => ask("/chat-config", named);
   server.setChatConfig({ chatServerPort: 5, chatToken: "t" });
   server.setUiLocale("ZH-tw");
   expect(await ask("/chat-config")).toBe(refused(403, "korvane extension origin required"));
   expect(await asExtension()).toBe('200 {"chatServerPort":5,"chatToken":"t","uiLocale":"zh-CN"}');
+  expect((await open("/chat-config", named)).headers["cache-control"]).toBe("no-store");
   server.clearChatConfig();
   expect(await asExtension()).toBe(refused(503, "agent not ready"));
 });

@@ -2,10 +2,12 @@ import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { systemErrorCode } from "@korvane/files";
+import { KORVANE_BROWSER_EXTENSION_ORIGIN } from "@korvane/protocol";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
-import { type Answer, json, NOT_FOUND, Refusal, sendAnswer, withHeaders } from "./answers.ts";
+import { parseUrl } from "#shared/parseUrl.ts";
+import { type Answer, json, NOT_FOUND, Refusal, sendAnswer } from "./answers.ts";
+import { BrowserKeys } from "./BrowserKeys.ts";
 import type { BrowserServerParts } from "./BrowserServerParts.ts";
-import { identifyCaller } from "./identifyCaller.ts";
 import { Registrations } from "./Registrations.ts";
 import { answerRoute } from "./Route.ts";
 import { createRouteTable, type RouteTable } from "./routeTable.ts";
@@ -16,6 +18,7 @@ const PREFERRED_PORT = 19_876;
 
 /** Where the extension and the shell pages of every browser reach the application. It listens on this computer only. */
 export class BrowserServer extends Registrations {
+  readonly keys = new BrowserKeys();
   private readonly routes: RouteTable;
   private server: Server | undefined;
   private listening: Promise<number> | undefined;
@@ -64,7 +67,7 @@ export class BrowserServer extends Registrations {
 
   private async listen(port: number): Promise<number> {
     this.server = createServer((incoming, response) => {
-      this.answer(new ServerRequest(incoming))
+      this.answer(new ServerRequest(incoming, this.keys))
         .then((answer) => sendAnswer(response, answer))
         .catch((error) => response.destroy(error));
     });
@@ -73,11 +76,12 @@ export class BrowserServer extends Registrations {
   }
 
   private async answer(request: ServerRequest): Promise<Answer> {
-    const { asksShellHost, isTrusted } = identifyCaller(request, this.parts.settings.shellWeb.url);
+    const asksShellHost = isForShellHost(request, this.parts.settings.shellWeb.url);
     const route = asksShellHost ? this.routes.ofShellHost(request) : this.routes.ofLoopback(request);
-    if (!isTrusted) {
-      const refusal = route?.refusal ?? { error: "korvane extension origin required" };
-      return withHeaders(json(refusal, 403), { "Cache-Control": "no-store" });
+    // The browser asks on our extension's behalf whether it may send the key.
+    const isPreflight = request.method === "OPTIONS" && request.header("origin") === KORVANE_BROWSER_EXTENSION_ORIGIN;
+    if (request.callerStoreId === undefined && !isPreflight && !route?.isPublic) {
+      return json(route?.refusal ?? { error: "korvane extension origin required" }, 403);
     }
     if (!route) return asksShellHost ? NOT_FOUND : staticFile(this.registered.baseDir, request.path);
     return answerRoute(route, request, (error) => {
@@ -86,4 +90,10 @@ export class BrowserServer extends Registrations {
       return json({ error: "internal error" }, 500);
     });
   }
+}
+
+/** Then it is answered as the shell web host. */
+function isForShellHost(request: ServerRequest, shellWebUrl: string): boolean {
+  const hostName = request.header("host")?.toLowerCase().replace(/:.*/, "");
+  return hostName !== "127.0.0.1" && hostName !== "localhost" && hostName === parseUrl(shellWebUrl)?.hostname;
 }

@@ -113,27 +113,6 @@ export class Registered {
 export class Registrations {
   protected readonly registered = new Registered();
 
-  readonly registerCloseStore = this.slot("closeStore");
-  readonly registerFocusRuntime = this.slot("focusRuntime");
-  readonly registerOpenInKorvane = this.slot("openInKorvane");
-  readonly registerOpenFilePreview = this.slot("openFilePreview");
-  readonly registerOpenPlan = this.slot("openPlan");
-  readonly registerPages = this.slot("pages");
-  readonly registerPageContent = this.slot("pageContent");
-  readonly registerActivePage = this.slot("activePage");
-  readonly registerNativeTabsSnapshot = this.slot("nativeTabsSnapshot");
-  readonly registerPasskeyAuthenticatorPreparation = this.slot("passkeyAuthenticatorPreparation");
-  readonly registerPasskeyPersistence = this.slot("passkeyPersistence");
-  readonly registerPasskeyLoginCandidates = this.slot("passkeyLoginCandidates");
-  readonly registerUsageSummary = this.slot("usageSummary");
-  readonly registerDownloadEvent = this.slot("downloadEvent");
-  readonly registerMessageSent = this.slot("messageSent");
-  readonly registerTabsShared = this.slot("tabsShared");
-  readonly registerAskKorvaneSubmitted = this.slot("askKorvaneSubmitted");
-  readonly registerTranslationStarted = this.slot("translationStarted");
-  readonly registerChannelConsoleEntered = this.slot("channelConsoleEntered");
-  readonly registerPluginAutofillService = this.slot("pluginAutofill");
-
   readonly registerAutofillConfigProvider = setterOf(this.registered.autofillConfigProviders);
   readonly unregisterAutofillConfigProvider = removerOf(this.registered.autofillConfigProviders);
   readonly registerManagedPluginRunProvider = setterOf(this.registered.managedPluginRunProviders);
@@ -146,8 +125,8 @@ export class Registrations {
   readonly registerNavigationPolicy = setterOf(this.registered.navigationPolicies);
   readonly unregisterNavigationPolicy = removerOf(this.registered.navigationPolicies);
 
-  unregisterChannelConsoleEntered(): void {
-    this.registered.handlers.channelConsoleEntered = undefined;
+  register(handlers: Partial<BrowserServerHandlers>): void {
+    Object.assign(this.registered.handlers, handlers);
   }
 
   pushState(storeId: string, state: StoreAgentUiState): void {
@@ -169,12 +148,6 @@ export class Registrations {
 
   setUiLocale(locale: string | undefined): void {
     this.registered.uiLocale = normalizeUiLanguage(locale);
-  }
-
-  private slot<Name extends keyof BrowserServerHandlers>(name: Name) {
-    return (handler: BrowserServerHandlers[Name]): void => {
-      this.registered.handlers[name] = handler;
-    };
   }
 }
 

@@ -1,10 +1,13 @@
+import { BROWSER_KEY_HEADER } from "@korvane/protocol";
 import { type Answer, NO_CONTENT, withHeaders } from "./answers.ts";
 import type { ServerRequest } from "./ServerRequest.ts";
 
 export interface Route {
   /** Without one the route takes any. OPTIONS is answered for it. */
   method?: "GET" | "POST";
-  /** The body of the 403 for a caller that isn't trusted, where the route has one of its own. */
+  /** Also answers strangers. */
+  isPublic?: boolean;
+  /** The body of the 403 for a stranger, where the route has one of its own. */
   refusal?: object;
   /** On each of its answers, in place of the usual CORS headers. */
   headers?(origin: string | undefined): Record<string, string>;
@@ -15,7 +18,7 @@ export interface Route {
 export const get = (answer: Route["answer"]): Route => ({ method: "GET", answer });
 export const post = (answer: Route["answer"]): Route => ({ method: "POST", answer });
 
-/** For a request whose caller is trusted: only then may its origin be allowed. */
+/** For a request that may be answered: only then may its origin be allowed. */
 export async function answerRoute(
   route: Route,
   request: ServerRequest,
@@ -38,7 +41,7 @@ function corsHeaders({ method }: Route, origin = "*"): Record<string, string> {
   return {
     "Access-Control-Allow-Origin": origin,
     "Access-Control-Allow-Methods": method === "GET" ? "GET, OPTIONS" : "GET, POST, OPTIONS",
-    "Access-Control-Allow-Headers": "Content-Type",
+    "Access-Control-Allow-Headers": `Content-Type, ${BROWSER_KEY_HEADER}`,
     "Access-Control-Allow-Private-Network": "true",
     Vary: "Origin, Access-Control-Request-Private-Network",
   };

@@ -1,6 +1,8 @@
 import type { IncomingMessage } from "node:http";
-import { type Check, check } from "@korvane/protocol";
+import { BROWSER_KEY_HEADER, type Check, check } from "@korvane/protocol";
+import { asRecord } from "#shared/looseRecords.ts";
 import { Refusal } from "./answers.ts";
+import type { BrowserKeys } from "./BrowserKeys.ts";
 
 /** Tab icons come inline. */
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
@@ -11,13 +13,19 @@ export class ServerRequest {
   readonly target: string;
   /** As received: neither decoded nor resolved. */
   readonly path: string;
+  /** Of the browser whose key the request carries. Nothing for a stranger. */
+  readonly callerStoreId: string | undefined;
   private readonly query: URLSearchParams;
 
-  constructor(private readonly incoming: IncomingMessage) {
+  constructor(
+    private readonly incoming: IncomingMessage,
+    keys: BrowserKeys,
+  ) {
     this.method = incoming.method ?? "GET";
     this.target = incoming.url || "/";
     this.path = this.target.replace(/\?.*/s, "");
     this.query = new URLSearchParams(this.target.slice(this.path.length));
+    this.callerStoreId = keys.storeIdOf(this.header(BROWSER_KEY_HEADER));
   }
 
   /** By its name in lower case. */
@@ -25,9 +33,17 @@ export class ServerRequest {
     return this.incoming.headers[name]?.toString();
   }
 
+  /** No browser learns anything of another one, or does anything to it. A stranger gets only what is public. */
+  requireOwnStore(storeId: string): void {
+    if (this.callerStoreId !== undefined && storeId !== this.callerStoreId)
+      throw new Refusal(403, "storeId of another browser");
+  }
+
   /** Empty when absent. */
   param(name: string): string {
-    return this.query.get(name) ?? "";
+    const value = this.query.get(name) ?? "";
+    if (name === "storeId" && value) this.requireOwnStore(value);
+    return value;
   }
 
   requireParams<const Names extends string[]>(...names: Names): { [Index in keyof Names]: string } {
@@ -68,6 +84,8 @@ export class ServerRequest {
     }
     const result = check(record, body);
     if (!result.ok) throw new Refusal(400, wrongFields);
+    const { storeId } = asRecord(body);
+    if (storeId !== undefined) this.requireOwnStore(String(storeId));
     return result.value;
   }
 }

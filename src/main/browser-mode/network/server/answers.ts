@@ -41,6 +41,8 @@ export function requireHandler<Handler>(handler: Handler | undefined, name: stri
 
 export function sendAnswer(response: ServerResponse, { status, headers = {}, body }: Answer): void {
   response.statusCode = status;
+  // A browser's disk outlives it, and many answers hold a secret.
+  response.setHeader("Cache-Control", "no-store");
   for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
   if (typeof body === "function") {
     response.flushHeaders();

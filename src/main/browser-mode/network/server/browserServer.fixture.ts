@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { BROWSER_KEY_HEADER } from "@korvane/protocol";
 import { createTestShell, type TestShellOptions } from "@korvane/shell/testing";
 import { onTestFinished } from "vitest";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
@@ -12,6 +13,8 @@ import type { BrowserServerParts } from "./BrowserServerParts.ts";
 export const PROJECT = join(import.meta.dirname, "../../../../..");
 
 interface Ask {
+  /** The store whose browser's key goes along: "s1" unless told otherwise. A stranger has none. */
+  from?: string | "stranger";
   /** POST with a body, else GET. */
   method?: string;
   headers?: Record<string, string>;
@@ -41,7 +44,10 @@ export async function startTestServer(changes: Partial<BrowserServerParts> = {},
   onTestFinished(() => server.stop());
 
   /** Not by `fetch`, which would resolve the path and choose the Host. */
-  async function open(path: string, { body, method = body === undefined ? "GET" : "POST", headers }: Ask = {}) {
+  async function open(path: string, { body, from = "s1", ...options }: Ask = {}) {
+    const { method = body === undefined ? "GET" : "POST" } = options;
+    const key = from === "stranger" ? {} : { [BROWSER_KEY_HEADER]: server.keys.issue(from) };
+    const headers = { ...key, ...options.headers };
     const asIs = body === undefined || typeof body === "string" || body instanceof Uint8Array;
     const outgoing = request({ host: "127.0.0.1", port, path, method, headers, agent: false });
     const [response] = await once(outgoing.end(asIs ? body : JSON.stringify(body)), "response");

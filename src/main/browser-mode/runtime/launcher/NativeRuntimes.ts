@@ -3,8 +3,10 @@ import { DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
+import type { BrowserKeys } from "../../network/server/BrowserKeys.ts";
 import type { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import type { KernelManager } from "../kernel/KernelManager.ts";
+import { KernelNotInstalledError } from "../kernel/KernelNotInstalledError.ts";
 import {
   defaultLaunchFlags,
   KERNEL_BINARY_PATH_VARIABLE,
@@ -28,6 +30,8 @@ export interface NativeRuntimesOptions extends PageHosts {
   kernelManager: Pick<KernelManager, "ensureReady" | "retain">;
   /** The one that the kernel manager has. Browsers start with it, less our own variables. */
   env: KernelEnvironment;
+  /** The browser server's. */
+  browserKeys: Pick<BrowserKeys, "issue" | "revoke">;
   /** Windows' kill-on-close job. Other systems have no such thing. */
   createCrashGuard?(): CrashGuard;
   identitySync: Pick<ReturnType<typeof createExtensionErrorReportIdentitySync>, "attachBrowser" | "detachBrowser">;
@@ -118,13 +122,17 @@ export class NativeRuntimes {
   }
 
   private spawn(profile: ProfileProcesses, plan: RuntimePlan): NativeRuntime {
-    const { kernelManager, identitySync, shellWeb, getBrowserServerPort, logBrowserMode, now } = this.options;
+    const { kernelManager, identitySync, shellWeb, getBrowserServerPort, browserKeys, logBrowserMode, now } =
+      this.options;
     const { runtimeKey, downloadDir, hasExtension } = plan;
-    const browserServerPort = getBrowserServerPort();
-    const shellWebOrigin = shellWeb.url;
-    const extensionRuntime = browserServerPort ? { storeId: runtimeKey, browserServerPort, shellWebOrigin } : undefined;
     const process = this.spawnProcess(plan);
     const releaseKernel = kernelManager.retain();
+    const browserServerPort = getBrowserServerPort();
+    const browserServerKey = browserKeys.issue(runtimeKey);
+    const shellWebOrigin = shellWeb.url;
+    const extensionRuntime = browserServerPort
+      ? { storeId: runtimeKey, browserServerPort, browserServerKey, shellWebOrigin }
+      : undefined;
     const runtime = new NativeRuntime({
       runtimeKey,
       kind: kindOf(plan),
@@ -134,6 +142,7 @@ export class NativeRuntimes {
       hasExtension,
       system: this.system,
       hosts: { shellWeb, getBrowserServerPort },
+      browserServerKey,
       browserOptions: { shellWebOrigin, extensionRuntime, pageOrder: new Set(), logBrowserMode },
       downloadObserver: {
         onBegin: (event) => this.downloads.handleDownloadBegin(runtimeKey, event),
@@ -143,6 +152,7 @@ export class NativeRuntimes {
         if (this.running.get(runtimeKey) === runtime) this.running.delete(runtimeKey);
         this.downloads.handleRuntimeGone(runtimeKey);
         releaseKernel();
+        browserKeys.revoke(browserServerKey);
         plan.onClosed(closeCause);
       },
       log: logWith(plan.log, { processPid: process.pid }),
@@ -161,7 +171,7 @@ export class NativeRuntimes {
     const { flags, startUrl, log } = plan;
     const kind = kindOf(plan);
     const binaryPath = env[KERNEL_BINARY_PATH_VARIABLE];
-    if (!binaryPath) throw new Error("KERNEL_NOT_INSTALLED");
+    if (!binaryPath) throw new KernelNotInstalledError();
     const args = [...mergeChromiumFlags(defaultLaunchFlags(env), flags), startUrl];
     log("log", `[korvane][native-lifecycle] spawning native ${kind} browser`);
     const browserEnv = browserEnvironment(env, this.system.platform);

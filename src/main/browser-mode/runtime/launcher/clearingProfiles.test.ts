@@ -3,8 +3,9 @@ import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
+import { BrowserKeys } from "../../network/server/BrowserKeys.ts";
 import { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
-import { ContextRuntimeManager } from "./ContextRuntimeManager.ts";
+import { BrowserLauncher } from "./BrowserLauncher.ts";
 
 const listProcesses = vi.hoisted(() => vi.fn(async () => ""));
 vi.mock("./processes/SystemProcesses.ts", () => ({
@@ -18,7 +19,7 @@ function setUp(files: string[]) {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, "");
   }
-  const launcher = new ContextRuntimeManager({
+  const launcher = new BrowserLauncher({
     userDataDir,
     appDir: userDataDir,
     resourcesPath: userDataDir,
@@ -28,6 +29,7 @@ function setUp(files: string[]) {
     kernelManager: { ensureReady: vi.fn(), retain: vi.fn() },
     shellWeb: { url: "https://shell.test", configured: true },
     getBrowserServerPort: () => undefined,
+    browserKeys: new BrowserKeys(),
     identitySync: createExtensionErrorReportIdentitySync(),
     now: Date.now,
     log: createRecordingLogger(),

@@ -20,6 +20,8 @@ export function storeLaunchFlags(profileDir: string, store: StoreAppearance, ext
     ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale},${locale.split("-")[0]}`] : []),
     ...(store.exitIp ? [`--fingerprint-webrtc-ip=${store.exitIp}`] : []),
     "--disable-quic",
+    // A page's calls would otherwise go around the proxy, and tell the site this computer's own address.
+    "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     ...sharedFlags(extensionDirs),
   ];
 }

@@ -3,8 +3,9 @@ import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
+import { BrowserKeys } from "../../network/server/BrowserKeys.ts";
 import { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
-import type { NativeStoreLaunchOptions } from "./launchStoreNative.ts";
+import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
 
 /**
  * Two small servers. The stores' proxy answers every plain http address itself. The browser server refuses the hosts
@@ -36,6 +37,7 @@ export async function playNeighbours() {
     routes,
     launcherOptions: {
       getBrowserServerPort: () => browserServer.port,
+      browserKeys: new BrowserKeys(),
       identitySync: createExtensionErrorReportIdentitySync(),
       log: createRecordingLogger(),
     },

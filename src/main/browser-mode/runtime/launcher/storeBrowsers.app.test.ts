@@ -1,3 +1,5 @@
+import { createSocket } from "node:dgram";
+import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -12,7 +14,7 @@ import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import { resolveStoreProfileDir } from "../profile/browserFolders.ts";
-import type { NativeStoreLaunchOptions } from "./launchStoreNative.ts";
+import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
 import { prepareTestLauncher } from "./testLauncher.fixture.ts";
 
 const SHOP = "http://seller.shop.test";
@@ -107,6 +109,26 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
   await launcher.closeDirect();
   await expect.poll(processes).toEqual([]);
 }, 180_000);
+
+test("a page's calls for a direct connection don't leave past the store's proxy", async () => {
+  const { openStore } = await setUp();
+  const stun = createSocket("udp4");
+  onTestFinished(() => void stun.close());
+  const onRequest = vi.fn();
+  stun.on("message", onRequest);
+  await once(stun.bind(0, "127.0.0.1"), "listening");
+
+  const store = await openStore("s1");
+  await store.visit(`${SHOP}/call`);
+  await store.evaluate(`(async () => {
+    window.call = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:${stun.address().port}" }] });
+    call.createDataChannel("data");
+    await call.setLocalDescription(await call.createOffer());
+    // The first request leaves at once, and nobody answers it.
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+  })()`);
+  expect([await store.evaluate("call.iceGatheringState"), onRequest.mock.calls]).toEqual(["complete", []]);
+});
 
 test("a refused host shows the blocked page: typed, from a link to a new tab, and after a wake-up", async () => {
   const made = await setUp({ onScreen: true });

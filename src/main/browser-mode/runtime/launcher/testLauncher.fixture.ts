@@ -1,7 +1,7 @@
 import { killAll, processFamily } from "@korvane/shell/testing";
 import { onTestFinished } from "vitest";
 import { createTestKernelManager } from "../kernel/kernelManager.fixture.ts";
-import { ContextRuntimeManager, type ContextRuntimeManagerOptions } from "./ContextRuntimeManager.ts";
+import { BrowserLauncher, type BrowserLauncherOptions } from "./BrowserLauncher.ts";
 import { playNeighbours } from "./playedNeighbours.fixture.ts";
 
 /** For launchers whose kernel is the machine's Chromium, installed from local services. */
@@ -21,7 +21,6 @@ export async function prepareTestLauncher() {
     shellWeb,
     processes,
     entries: (part: string) => logged.filter(({ message }) => message.includes(part)),
-    createLauncher: (changes?: Partial<ContextRuntimeManagerOptions>) =>
-      new ContextRuntimeManager({ ...surroundings, ...changes }),
+    createLauncher: (changes?: Partial<BrowserLauncherOptions>) => new BrowserLauncher({ ...surroundings, ...changes }),
   };
 }

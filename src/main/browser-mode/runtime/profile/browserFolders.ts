@@ -24,11 +24,19 @@ export function resolveStoreProfileDir(userDataDir: string, ids: { companyId: st
 }
 
 export function resolveCompanyProfilesDir(userDataDir: string, companyId: string): string {
-  return join(userDataDir, "browser-mode", "profiles", checkedProfileId(companyId));
+  return join(resolveProfilesDir(userDataDir), checkedProfileId(companyId));
+}
+
+export function resolveProfilesDir(userDataDir: string): string {
+  return join(userDataDir, "browser-mode", "profiles");
 }
 
 export function resolveManagedPluginsDir(userDataDir: string): string {
   return join(userDataDir, "browser-mode", "managed-plugins");
+}
+
+export function resolveUndeliveredCookiesDir(userDataDir: string): string {
+  return join(userDataDir, "browser-mode", "undelivered-cookies");
 }
 
 export function resolveDirectProfileDir(userDataDir: string): string {

@@ -15,7 +15,7 @@ export function createStoreSignIn(parts: StoreSignInParts): StoreSignIn {
   const { management, native, logBrowserMode, isScopeCurrent } = parts;
   const getBrowser = async (storeId: string) => native.loaded?.launcher.getCdpBrowser(targetFromStoreId(storeId));
   const grants = new PluginAutofillService({ now: parts.now, isScopeCurrent, getBrowser });
-  parts.browserServer.registerPluginAutofillService(grants);
+  parts.browserServer.register({ pluginAutofill: grants });
   return {
     grants,
     async loadRulePack({ info }) {

@@ -107,7 +107,12 @@ export type LiveArtifact = Readonly<
 >;
 
 export type SubAgentStatus = Readonly<Omit<SubAgentStatusUpdate, "subSessionId">>;
-export type ModelRetryStatus = Readonly<{ turnId: string; retryNumber: number; maxRetries: number }>;
+export type ModelRetryStatus = Readonly<{
+  turnId: string;
+  retryNumber: number;
+  maxRetries: number /** When a longer pause is over. */;
+  goesOnAt?: number;
+}>;
 export type ContextCompactionStatus = Readonly<{ attemptId: string; startedAt: string }>;
 
 export type StreamConnectionStatus = Readonly<{

@@ -30,8 +30,10 @@ export function applyCustomEvent(
       return withApproval(state, known.value.approval);
     case "MODEL_RETRY_STATUS": {
       if (!turnId) return state;
-      const { attempt, maxAttempts } = known.value;
-      return { ...state, modelRetry: { turnId, retryNumber: attempt - 1, maxRetries: maxAttempts - 1 } };
+      const { attempt, maxAttempts, pauseSeconds } = known.value;
+      const toldAt = Date.parse(eventTimeOf(envelope) ?? "");
+      const goesOnAt = pauseSeconds && toldAt ? toldAt + pauseSeconds * 1000 : undefined;
+      return { ...state, modelRetry: { turnId, retryNumber: attempt - 1, maxRetries: maxAttempts - 1, goesOnAt } };
     }
     default:
       return assertNever(known);

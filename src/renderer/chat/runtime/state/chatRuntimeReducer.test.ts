@@ -351,10 +351,11 @@ describe("session details", () => {
     expect(load(load(initial, waiting), {}, { isCurrent: true }).waitingId).toBeNull();
   });
 
-  test("bring an error card back, except for a turn seen to complete or being retried", () => {
+  test("bring an error card back, except for a turn seen to complete, being retried or followed by another", () => {
     const failed = { status: "failed", activeTurn } as const;
     expect(load(initial, failed).runError).toStrictEqual({ message: "Unknown error", retryable: true, scope: "agent" });
     expect(load(fold(recordedTurns.plain()), failed).runError).toBeNull();
+    expect(load(asking(), failed).runError).toBeNull();
     const retrying = act(load(initial, failed), { type: "REQUEST_CLAIMED" });
     expect(load(retrying, failed)).toBe(retrying);
   });

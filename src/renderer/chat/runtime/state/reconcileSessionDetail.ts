@@ -82,7 +82,9 @@ export function reconcileSessionDetail(
     return reenters || unanswered || !waiting ? withPausedTimer(opened, detail, now) : opened;
   }
   if (status === "in_progress") return withRunningTimer(next, detail, now);
-  return status === "failed" && liveStatus !== "completed" ? withErrorCard(next, detail) : next;
+  // A detail from before the retry would bring the card back, below a turn that is under way again.
+  const tellsOfLastTurn = liveStatus === null || liveStatus === "failed";
+  return status === "failed" && tellsOfLastTurn ? withErrorCard(next, detail) : next;
 }
 
 /** Ends the turn from a snapshot when its last events were missed. The same state if the snapshot hasn't its end. */

@@ -1,5 +1,6 @@
 import { ChatArtifact, isPlainObject, ToolResultPresentation } from "@korvane/protocol";
-import { fieldsOf, parseJson } from "./toolArguments.ts";
+import { asRecord } from "#shared/looseRecords.ts";
+import { parseJson } from "./toolArguments.ts";
 
 /** A tool's result, whichever way it came: as a stored part, or as the JSON text of a live event. */
 export interface NormalizedToolResult {
@@ -29,7 +30,7 @@ const LoosePresentation = ToolResultPresentation.strip();
 /** A field of the result holds over what its output says. */
 export function normalizeToolResult(result: ToolResultFields): NormalizedToolResult {
   const { output } = result;
-  const parsed = fieldsOf(typeof output === "string" ? parseJson(output) : output);
+  const parsed = asRecord(typeof output === "string" ? parseJson(output) : output);
   const { data, error } = parsed;
   const ok = result.ok ?? parsed.ok !== false;
   const summary = result.displayText ?? textOf(parsed.displayText);

@@ -1,11 +1,11 @@
-import { isPlainObject } from "@korvane/protocol";
+import { asRecord } from "#shared/looseRecords.ts";
 
 export type ToolArguments = Readonly<Record<string, unknown>>;
 
 /** Empty for anything but an object, as for arguments that are still streaming in. Some models encode them twice. */
 export function parseToolArguments(text: string | undefined): ToolArguments {
   const parsed = parseJson(text);
-  return fieldsOf(typeof parsed === "string" ? parseJson(parsed) : parsed);
+  return asRecord(typeof parsed === "string" ? parseJson(parsed) : parsed);
 }
 
 /** Undefined for a text that isn't JSON. */
@@ -15,20 +15,6 @@ export function parseJson(text: string | null | undefined): unknown {
   } catch {
     return undefined;
   }
-}
-
-export function asPlainObject(value: unknown): ToolArguments | undefined {
-  return isPlainObject(value) ? value : undefined;
-}
-
-/** No fields for anything but an object. */
-export function fieldsOf(value: unknown): ToolArguments {
-  return asPlainObject(value) ?? {};
-}
-
-/** No items for anything but a list. */
-export function itemsOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }
 
 /** Empty for a missing value. `String` alone would throw on an object whose "toString" is data. */

@@ -1,4 +1,4 @@
-import { fieldsOf } from "./toolArguments.ts";
+import { asRecord } from "#shared/looseRecords.ts";
 
 export type ToolStatus = "running" | "completed" | "failed" | "cancelled";
 
@@ -37,7 +37,7 @@ export function pickWaitingStatus(status: Word, state: Word, result: unknown): T
 }
 
 export function waitingResolutionStatus(result: unknown): ToolStatus | undefined {
-  const resolution = fieldsOf(fieldsOf(result).data).resolution ?? fieldsOf(result).resolution;
+  const resolution = asRecord(asRecord(result).data).resolution ?? asRecord(result).resolution;
   if (resolution === "answered") return "completed";
   return resolution === "skipped" || resolution === "cancelled" ? "cancelled" : undefined;
 }

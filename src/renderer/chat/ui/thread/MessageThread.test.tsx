@@ -62,10 +62,12 @@ test("a turn plans, works with a running clock, then folds above its answer with
   const execution = startExecutionTimer("t1", null, Date.now());
   const change = showThread({ ...running, execution, messages: [asked("t1")] });
   expect(screen.getByRole("status")).toHaveTextContent("Korvane is planning...");
+  act(() => vi.advanceTimersByTime(20_000));
+  expect(screen.getByRole("status")).toHaveTextContent("Waiting for the model's first word.");
 
   change({ messages: answered });
   act(() => vi.advanceTimersByTime(12_000));
-  expect(shownText()).toContain("Processing 12sReasoned 4sLet me look.Sales rose.");
+  expect(shownText()).toContain("Processing 32sReasoned 4sLet me look.Sales rose.");
   expect([button(/^Execution: /).hasAttribute("disabled"), hasButton("Like"), screen.queryByRole("status")]).toEqual([
     true,
     false,
@@ -76,10 +78,10 @@ test("a turn plans, works with a running clock, then folds above its answer with
   const settled = settleExecutionTimer(execution, "t1", "", "settled", Date.now() + 2000);
   const ended = { messages: answered, isStreaming: false, activeTurnId: null, finalizationsByTurnId: finalized("t1") };
   change({ ...ended, sessionStatus: "completed", execution: settled });
-  expect(shownText()).toContain("Completed 14sSales rose.");
+  expect(shownText()).toContain("Completed 34sSales rose.");
   expect(answer).toBeInTheDocument();
   act(() => button(/^Execution: /).click());
-  expect(shownText()).toContain("Completed 14sReasoned 4sLet me look.Sales rose.");
+  expect(shownText()).toContain("Completed 34sReasoned 4sLet me look.Sales rose.");
 });
 
 test("the answer is the message that the finalization names, wherever it stands", () => {

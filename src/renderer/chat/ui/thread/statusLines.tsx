@@ -1,15 +1,22 @@
 import { useEffect } from "react";
-import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { chatControlTexts } from "../../../i18n/chatControlTexts.ts";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { WorkingMark } from "../../../ui-kit/brand/WorkingMark.tsx";
+import { useDelayedFlag } from "../../../ui-kit/feedback/useDelayedFlag.ts";
 import type { ModelRetryStatus } from "../../runtime/state/ChatRuntimeState.ts";
+import { useNow } from "./turn/useNow.ts";
+
+const USUAL_WAIT_MS = 20_000;
 
 /** Stands where the turn's header will, until the turn has something to show. */
 export function PlanningLine() {
   const { t } = useTranslation("chat");
+  const texts = useTexts(chatControlTexts);
+  const isLate = useDelayedFlag(true, USUAL_WAIT_MS);
   return (
     <p role="status" className="mt-2 flex items-center gap-2 font-medium text-sm">
       <WorkingMark />
-      <span className="shimmer">{t("message.planning")}</span>
+      <span className="shimmer">{isLate ? texts("modelIsLate") : t("message.planning")}</span>
     </p>
   );
 }
@@ -27,14 +34,17 @@ export function ReconnectingLine() {
   );
 }
 
-export function ModelRetryLine({ turnId, retryNumber, maxRetries }: ModelRetryStatus) {
+export function ModelRetryLine({ turnId, retryNumber, maxRetries, goesOnAt = 0 }: ModelRetryStatus) {
   const { t } = useTranslation("chat");
+  const seconds = Math.ceil((goesOnAt - useNow(goesOnAt > 0)) / 1000);
   useEffect(() => {
     console.info("[chat-model-retry] status rendered", { turnId, retryNumber, maxRetries });
   }, [turnId, retryNumber, maxRetries]);
   return (
     <p role="status" className="shimmer w-fit text-sm">
-      {t("message.modelRetry", { retryNumber, maxRetries })}
+      {seconds > 0
+        ? t("message.modelRetryIn", { seconds, retryNumber, maxRetries })
+        : t("message.modelRetry", { retryNumber, maxRetries })}
     </p>
   );
 }

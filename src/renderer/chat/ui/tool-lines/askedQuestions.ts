@@ -1,5 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
-import { fieldsOf, itemsOf, type ToolArguments, textOf } from "../../runtime/tools/toolArguments.ts";
+import { asList, asRecord, recordsIn } from "#shared/looseRecords.ts";
+import { type ToolArguments, textOf } from "../../runtime/tools/toolArguments.ts";
 import { LIST_SEPARATOR } from "./arguments/summarizers.ts";
 
 export interface AskedQuestion {
@@ -14,12 +15,12 @@ export interface AskedQuestion {
 }
 
 export function extractWaitingCards(args: ToolArguments, result: unknown): unknown[] {
-  const places = [args.input, args, fieldsOf(result).data, result];
-  return places.map((place) => itemsOf(fieldsOf(place).cards)).find((cards) => cards.length > 0) ?? [];
+  const places = [args.input, args, asRecord(result).data, result];
+  return places.map((place) => asList(asRecord(place).cards)).find((cards) => cards.length > 0) ?? [];
 }
 
 export function buildAskedQuestions(args: ToolArguments, result: unknown): AskedQuestion[] {
-  const answers = itemsOf(answersIn(result)).filter(isPlainObject);
+  const answers = recordsIn(answersIn(result));
   return extractWaitingCards(args, result).flatMap((card): AskedQuestion | [] => {
     const question = questionOf(card);
     if (!question) return [];
@@ -36,10 +37,10 @@ export function formatWaitingAnswers(cards: unknown[], answers: unknown): string
   if (typeof answers === "string") return answers;
   const wordsOf = (entry: unknown) => {
     if (!isPlainObject(entry)) return textOf(entry);
-    const card = cards.find((card) => fieldsOf(card).id === entry.cardId);
+    const card = cards.find((card) => asRecord(card).id === entry.cardId);
     return answerText(card, entry);
   };
-  return itemsOf(answers).map(wordsOf).filter(Boolean).join("；");
+  return asList(answers).map(wordsOf).filter(Boolean).join("；");
 }
 
 /** The first question, followed by all the answers. */
@@ -49,18 +50,18 @@ export function summarizeWaitingAnswers(args: ToolArguments, result: unknown): s
 }
 
 function answersIn(result: unknown): unknown {
-  return fieldsOf(fieldsOf(result).data).answers ?? fieldsOf(result).answers;
+  return asRecord(asRecord(result).data).answers ?? asRecord(result).answers;
 }
 
 function questionOf(card: unknown): string {
-  const { title, prompt, description } = fieldsOf(card);
+  const { title, prompt, description } = asRecord(card);
   return [card, title, prompt, description].filter((text) => typeof text === "string").find(Boolean) ?? "";
 }
 
 /** An option that the card doesn't list is known by its id alone. */
 function chosenOptions(card: unknown, entry: ToolArguments): ToolArguments[] {
-  const options = itemsOf(fieldsOf(card).options).map(fieldsOf);
-  return itemsOf(entry.selectedOptionIds).map((id) => options.find((option) => option.id === id) ?? { id });
+  const options = recordsIn(asRecord(card).options);
+  return asList(entry.selectedOptionIds).map((id) => options.find((option) => option.id === id) ?? { id });
 }
 
 function answerText(card: unknown, entry: ToolArguments): string {

@@ -1,7 +1,8 @@
 import type { ToolPresentationSnapshot } from "@korvane/protocol";
 import type { Icon } from "@phosphor-icons/react";
+import { asRecord } from "#shared/looseRecords.ts";
 import type { Translate } from "../../../i18n/i18n.ts";
-import { fieldsOf, parseJson, parseToolArguments } from "../../runtime/tools/toolArguments.ts";
+import { parseJson, parseToolArguments } from "../../runtime/tools/toolArguments.ts";
 import { humanizeToolName } from "../../runtime/tools/toolNames.ts";
 import { pickProcessStatus, type ToolStatus } from "../../runtime/tools/toolStatus.ts";
 import { getToolIcon } from "./catalog/getToolIcon.ts";
@@ -31,7 +32,7 @@ export function describeProcessLine(
 }
 
 export function countDataRequests(argumentsText: string | undefined): number | undefined {
-  const { requests } = fieldsOf(parseJson(argumentsText));
+  const { requests } = asRecord(parseJson(argumentsText));
   return Array.isArray(requests) ? requests.length : undefined;
 }
 

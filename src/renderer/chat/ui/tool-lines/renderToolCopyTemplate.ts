@@ -5,7 +5,8 @@ import {
   TOOL_NAME_VARIABLE,
   type ToolPresentationEntry,
 } from "@korvane/protocol";
-import { itemsOf, type ToolArguments } from "../../runtime/tools/toolArguments.ts";
+import { asList } from "#shared/looseRecords.ts";
+import type { ToolArguments } from "../../runtime/tools/toolArguments.ts";
 import { formatTargetExpressions } from "./arguments/adsSummarizers.ts";
 import { basenameOf, hostAndPathOf, LIST_SEPARATOR, presentTexts } from "./arguments/summarizers.ts";
 import { formatScalar } from "./arguments/summarizeToolArguments.ts";
@@ -15,7 +16,7 @@ type Formatter = NonNullable<PresentationBinding["formatter"]>;
 const FORMATTERS: Record<Formatter, (value: unknown) => string> = {
   urlHostPath: hostAndPathOf,
   basename: basenameOf,
-  join: (value) => presentTexts(itemsOf(value)).join(LIST_SEPARATOR),
+  join: (value) => presentTexts(asList(value)).join(LIST_SEPARATOR),
   amazonAdsTargetExpression: formatTargetExpressions,
 };
 
@@ -36,7 +37,7 @@ export function renderToolCopyTemplate(
 
 export function readArgumentPath(args: unknown, path: PresentationPath): unknown {
   return path.reduce((value, segment) => {
-    if (typeof segment === "number") return itemsOf(value)[segment];
+    if (typeof segment === "number") return asList(value)[segment];
     return isPlainObject(value) && Object.hasOwn(value, segment) ? value[segment] : undefined;
   }, args);
 }

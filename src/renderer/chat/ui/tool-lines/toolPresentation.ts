@@ -6,7 +6,8 @@ import {
   type ToolPresentationSnapshot,
 } from "@korvane/protocol";
 import type { Icon } from "@phosphor-icons/react";
-import { fieldsOf, parseToolArguments, type ToolArguments } from "../../runtime/tools/toolArguments.ts";
+import { asRecord } from "#shared/looseRecords.ts";
+import { parseToolArguments, type ToolArguments } from "../../runtime/tools/toolArguments.ts";
 import { humanizeToolKey, normalizeToolName } from "../../runtime/tools/toolNames.ts";
 import type { ToolStatus } from "../../runtime/tools/toolStatus.ts";
 import { lookupToolDisplayLabel } from "./catalog/toolDisplayLabels.ts";
@@ -92,7 +93,7 @@ function targetOf(name: string, args: ToolArguments): ToolPresentationTarget | u
   if (name !== "tool_action") return { targetKey: `builtin:${name}`, arguments: args };
   const { toolName } = args;
   if (typeof toolName !== "string" || !isRemoteTargetKey(toolName)) return undefined;
-  return { targetKey: toolName, arguments: fieldsOf(args.arguments) };
+  return { targetKey: toolName, arguments: asRecord(args.arguments) };
 }
 
 function conditionMatch(

@@ -1,3 +1,5 @@
+import type { UnreadableReason } from "../unreadable.ts";
+
 /** Counted from 0, both ends included. */
 export interface CellRange {
   rowStart: number;
@@ -36,4 +38,4 @@ export type SpreadsheetRequest = { type: "load"; url: string; ext: string } | Ra
 export type SpreadsheetResponse =
   | { type: "loaded"; sheets: SheetInfo[] }
   | { type: "range"; id: number; sheet: number; cells: SheetCell[] }
-  | { type: "error"; message: string };
+  | { type: "error"; reason: UnreadableReason };

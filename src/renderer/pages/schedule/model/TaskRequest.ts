@@ -10,7 +10,7 @@ import {
   type RequestedSkill,
 } from "@korvane/protocol";
 import { escapeRegExp, sortBy } from "es-toolkit";
-import { asRecord, firstNumber, firstText, type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
+import { asList, asRecord, firstNumber, firstText, type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
 import type { ChatSendPayload, ComposerContentPart } from "../../../chat/runtime/requests/ChatSendPayload.ts";
 import { fileNameFromPath } from "../../../files/fileNames.ts";
 
@@ -32,8 +32,8 @@ export function readTaskRequest(template: unknown): TaskRequest {
   const files = recordsIn(asRecord(context).files).flatMap((file) => valid(ChatAttachment, file));
   return {
     input: typeof input === "string" ? input : "",
-    requestedSkills: listOf(requestedSkills).flatMap(readSkill),
-    references: listOf(references).flatMap((it): TaskRequest["references"] =>
+    requestedSkills: asList(requestedSkills).flatMap(readSkill),
+    references: asList(references).flatMap((it): TaskRequest["references"] =>
       typeof it === "string" ? valid(nonBlankText, it) : valid(ChatReference, it),
     ),
     data: {
@@ -121,5 +121,3 @@ function valid<Value>(record: Check<Value>, value: unknown): Value[] {
   const result = check(record, value);
   return result.ok ? [result.value] : [];
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

@@ -1,6 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
-import type { LooseRecord } from "#shared/looseRecords.ts";
-import { asPlainObject, fieldsOf, parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
+import { asRecord, type LooseRecord } from "#shared/looseRecords.ts";
+import { parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 import { LocalPicture } from "../parts/LocalPicture.tsx";
 import { Caption, CodeText, Waiting } from "../parts/texts.tsx";
 import type { ResultViewProps } from "../ResultViewProps.ts";
@@ -23,7 +23,7 @@ const BROWSER_ACTION_TOOLS = [
 export function BrowserToolResultView(props: ResultViewProps & { toolName: string }) {
   const { toolName, resultContent, resultData, isRunning, summary } = props;
   if (isRunning && !resultContent) return <Waiting text="running" />;
-  const [data, parsed] = [fieldsOf(resultData), fieldsOf(parseJson(resultContent))];
+  const [data, parsed] = [asRecord(resultData), asRecord(parseJson(resultContent))];
 
   const screenshotPath = asText(data.screenshotPath) ?? asText(parsed.screenshotPath);
   if (screenshotPath !== undefined) return <LocalPicture path={screenshotPath} alt="截图" className="w-full" />;
@@ -49,9 +49,10 @@ export function BrowserToolResultView(props: ResultViewProps & { toolName: strin
 function findingsIn(data: LooseRecord, parsed: LooseRecord) {
   const text = asText(data.text) ?? asText(parsed.text);
   if (text !== undefined) return <CodeText>{text}</CodeText>;
-  const snapshot = asPlainObject(data.snapshot) ?? asPlainObject(parsed.snapshot);
+  const snapshot = [data.snapshot, parsed.snapshot].find(isPlainObject);
   if (snapshot) return <PageSnapshotView snapshot={snapshot} />;
-  if (Array.isArray(data.tabs)) return <BrowserTabsView tabs={data.tabs.map(fieldsOf)} />;
-  if (Array.isArray(data.downloads)) return <BrowserDownloadsView downloads={data.downloads.map(fieldsOf)} />;
+  if (Array.isArray(data.tabs)) return <BrowserTabsView tabs={data.tabs.map((tab) => asRecord(tab))} />;
+  if (Array.isArray(data.downloads))
+    return <BrowserDownloadsView downloads={data.downloads.map((it) => asRecord(it))} />;
   return undefined;
 }

@@ -1,8 +1,7 @@
 import { FileIcon } from "@phosphor-icons/react/File";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
-import type { LooseRecord } from "#shared/looseRecords.ts";
+import { asList, asRecord, type LooseRecord } from "#shared/looseRecords.ts";
 import { parseUrl } from "#shared/parseUrl.ts";
-import { fieldsOf, itemsOf } from "../../../chat/runtime/tools/toolArguments.ts";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
 import { ResultListItem } from "../parts/ResultListItem.tsx";
 import { Rows } from "../parts/Rows.tsx";
@@ -36,7 +35,7 @@ export function PageCard({ title, host }: { title: string; host?: string }) {
 
 export function PageSnapshotView({ snapshot }: { snapshot: LooseRecord }) {
   const { title, host } = pageOf(snapshot);
-  const elements = itemsOf(snapshot.elements).map(fieldsOf);
+  const elements = asList(snapshot.elements).map((it) => asRecord(it));
   return (
     <>
       <PageCard title={title || "当前页面"} host={host} />

@@ -1,4 +1,5 @@
-import { fieldsOf, parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
+import { asRecord } from "#shared/looseRecords.ts";
+import { parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
 import { Rows } from "../parts/Rows.tsx";
@@ -18,7 +19,7 @@ export function ToolActionResultView({ resultContent, isRunning }: ResultViewPro
     <>
       <div className="flex items-center gap-2">
         <h3 className="font-semibold">{t("tool.result")}</h3>
-        {fieldsOf(value).truncated === true && <Badge variant="warning">{t("tool.resultTruncated")}</Badge>}
+        {asRecord(value).truncated === true && <Badge variant="warning">{t("tool.resultTruncated")}</Badge>}
       </div>
       <div className="font-mono text-xs/5">
         <JsonTreeView value={value} depth={0} />

@@ -1,6 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
-import type { LooseRecord } from "#shared/looseRecords.ts";
-import { fieldsOf, itemsOf, parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
+import { asList, asRecord, type LooseRecord } from "#shared/looseRecords.ts";
+import { parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
 import { Disclosure } from "../parts/Disclosure.tsx";
@@ -14,16 +14,16 @@ import { RawJson } from "./RawJson.tsx";
 export function ToolContractsView({ resultContent, argsRaw, isRunning }: ResultViewProps & { argsRaw: string }) {
   const { t } = useTranslation("chat");
   if (isRunning && !resultContent) return <Waiting text="fetching" />;
-  const { tools } = fieldsOf(parseJson(resultContent));
+  const { tools } = asRecord(parseJson(resultContent));
   if (!isPlainObject(tools)) return <PlainText>{resultContent}</PlainText>;
   const answered = keysOfObjectsIn(tools);
-  const asked = textsIn(fieldsOf(parseJson(argsRaw)).toolNames).filter((name) => answered.includes(name));
+  const asked = textsIn(asRecord(parseJson(argsRaw)).toolNames).filter((name) => answered.includes(name));
   if (answered.length === 0) return <EmptyNote>{t("tool.noToolContracts")}</EmptyNote>;
   return (
     <Rows items={[...new Set([...asked, ...answered])]}>
       {(name) => (
         <Disclosure title={<span className="font-mono text-xs">{name}</span>} startsOpen>
-          <Contract contract={fieldsOf(tools[name])} />
+          <Contract contract={asRecord(tools[name])} />
         </Disclosure>
       )}
     </Rows>
@@ -31,7 +31,7 @@ export function ToolContractsView({ resultContent, argsRaw, isRunning }: ResultV
 }
 
 function Contract({ contract }: { contract: LooseRecord }) {
-  const schema = fieldsOf(contract.inputSchema);
+  const schema = asRecord(contract.inputSchema);
   const { type, properties, items } = schema;
   const isSchema = typeof type === "string" || Array.isArray(schema.enum) || [properties, items].some(isPlainObject);
   return (
@@ -55,13 +55,13 @@ interface SchemaNode {
 }
 
 function SchemaNodeView({ name, schema, isRequired }: SchemaNode) {
-  const choices = itemsOf(schema.enum).map((choice) => JSON.stringify(choice));
-  const properties = fieldsOf(schema.properties);
+  const choices = asList(schema.enum).map((choice) => JSON.stringify(choice));
+  const properties = asRecord(schema.properties);
   const members = keysOfObjectsIn(properties).map(
     (key): SchemaNode => ({
       name: key,
-      schema: fieldsOf(properties[key]),
-      isRequired: itemsOf(schema.required).includes(key),
+      schema: asRecord(properties[key]),
+      isRequired: asList(schema.required).includes(key),
     }),
   );
   if (isPlainObject(schema.items)) members.push({ name: "items", schema: schema.items });

@@ -1,6 +1,6 @@
 import { CopyIcon } from "@phosphor-icons/react/Copy";
-import { firstExactText, recordsIn } from "#shared/looseRecords.ts";
-import { fieldsOf, parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
+import { asRecord, firstExactText, recordsIn } from "#shared/looseRecords.ts";
+import { parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { copyTextToClipboard } from "../../../shell/copyTextToClipboard.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
@@ -12,7 +12,7 @@ import type { ResultViewProps } from "../ResultViewProps.ts";
 export function ToolSearchResultView({ resultContent, isRunning }: ResultViewProps) {
   const { t } = useTranslation("chat");
   if (isRunning && !resultContent) return <Waiting text="searching" />;
-  const { items } = fieldsOf(parseJson(resultContent));
+  const { items } = asRecord(parseJson(resultContent));
   if (!Array.isArray(items)) return <PlainText>{resultContent}</PlainText>;
   const tools = recordsIn(items).flatMap((item) => {
     const name = firstExactText(item, "name");

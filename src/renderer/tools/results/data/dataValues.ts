@@ -1,6 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
-import { type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
-import { itemsOf, textOf } from "../../../chat/runtime/tools/toolArguments.ts";
+import { asList, type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
+import { textOf } from "../../../chat/runtime/tools/toolArguments.ts";
 
 const dataFieldLabels = new Map([
   ["id", "标识"],
@@ -44,7 +44,7 @@ export function formatDataValue(value: unknown, depth = 0): string {
 }
 
 export function formatDataValues(list: unknown, depth = 0): string[] {
-  return itemsOf(list)
+  return asList(list)
     .map((item) => formatDataValue(item, depth))
     .filter(Boolean);
 }

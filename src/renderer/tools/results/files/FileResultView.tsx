@@ -1,8 +1,8 @@
 import { FileIcon } from "@phosphor-icons/react/File";
 import { FolderOpenIcon } from "@phosphor-icons/react/FolderOpen";
-import type { LooseRecord } from "#shared/looseRecords.ts";
+import { asRecord, type LooseRecord } from "#shared/looseRecords.ts";
 import { useRevealLocalFile } from "../../../chat/runtime/ChatProvider.tsx";
-import { fieldsOf, parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
+import { parseJson } from "../../../chat/runtime/tools/toolArguments.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { LocalPicture } from "../parts/LocalPicture.tsx";
 import { Caption, CodeText, EmptyNote, MarkdownText } from "../parts/texts.tsx";
@@ -61,7 +61,7 @@ export function FileResultView({
 /** The record may have been written as JSON more than once. */
 function fileRecordIn(value: unknown): LooseRecord | undefined {
   if (typeof value === "string") return fileRecordIn(parseJson(value));
-  const record = fieldsOf(value);
+  const record = asRecord(value);
   const isSkillFile = typeof record.filename === "string" && typeof record.content === "string";
   return typeof record.path === "string" || isSkillFile ? record : undefined;
 }

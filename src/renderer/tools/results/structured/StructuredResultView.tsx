@@ -1,7 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
-import { recordsIn } from "#shared/looseRecords.ts";
+import { asRecord, recordsIn } from "#shared/looseRecords.ts";
 import type { NormalizedToolResult } from "../../../chat/runtime/tools/normalizeToolResult.ts";
-import { fieldsOf } from "../../../chat/runtime/tools/toolArguments.ts";
 import { Rows } from "../parts/Rows.tsx";
 import { Caption, CodeText, EmptyNote, PlainText } from "../parts/texts.tsx";
 import { keysOfRows, textsIn } from "../resultValues.ts";
@@ -39,8 +38,8 @@ export function StructuredResultView({ result }: { result: NormalizedToolResult 
 
 function tableOf(kind: string | undefined, data: unknown): ResultTable | undefined {
   if (kind === "list") return tableOfList(data);
-  if (kind === "key-value") return Object.values(fieldsOf(data)).map(tableOfList).find(Boolean);
-  const { fields: listed, previewRows, totalRows } = fieldsOf(data);
+  if (kind === "key-value") return Object.values(asRecord(data)).map(tableOfList).find(Boolean);
+  const { fields: listed, previewRows, totalRows } = asRecord(data);
   const fields = textsIn(listed);
   if (kind !== "table" || fields.length === 0 || !Array.isArray(previewRows)) return undefined;
   const total = typeof totalRows === "number" && totalRows >= 0 ? totalRows : undefined;

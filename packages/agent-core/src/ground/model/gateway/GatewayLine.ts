@@ -1,10 +1,13 @@
 import type { CloudClient } from "../../context/CloudClient.ts";
 import { ControlRefusal } from "../../control/ControlPlane.ts";
 import type { AiSettings } from "../../surroundings/agentSettings.ts";
+import { fetchPatiently, isOnThisComputer } from "../../surroundings/fetchPatiently.ts";
 import { failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
 
 /** A model may think for long, and an answer may stream for longer. Only silence ends it. */
-const SILENCE_LIMIT_MS = 120_000;
+const SILENCE_LIMITS_MS = { firstWord: 290_000, nextWord: 120_000 };
+/** A model on the user's own computer may read for many minutes, and one that has ended hangs up by itself. */
+const SILENCE_LIMIT_HERE_MS = 1_800_000;
 const ERROR_BODY_LENGTH = 10_000;
 
 /** HTTP to the AI gateway, with the user's token or with a key of their own. */
@@ -17,19 +20,27 @@ export class GatewayLine {
   /** The answer's text as it arrives. Throws a `GatewayFailure`, or the signal's reason. Leaving it closes the line. */
   async *read(path: string, body: object | undefined, signal: AbortSignal): AsyncIterable<string> {
     const line = new AbortController();
-    const silence = setTimeout(() => line.abort(), SILENCE_LIMIT_MS);
+    const isHere = this.ai.address && isOnThisComputer(this.ai.address);
+    const waitFor = (word: "firstWord" | "nextWord") =>
+      setTimeout(() => line.abort(), isHere ? SILENCE_LIMIT_HERE_MS : SILENCE_LIMITS_MS[word]);
+    let silence = waitFor("firstWord");
     try {
       const response = await this.#send(path, body, AbortSignal.any([signal, line.signal]));
       const decoder = new TextDecoder();
       let complaint = "";
       for await (const bytes of response.body ?? []) {
-        silence.refresh();
+        clearTimeout(silence);
+        silence = waitFor("nextWord");
         const text = decoder.decode(bytes, { stream: true });
         if (response.ok) yield text;
         else complaint += text;
         if (complaint.length > ERROR_BODY_LENGTH) break;
       }
-      if (!response.ok) throw failureOfStatus(response.status, complaint);
+      if (!response.ok) {
+        const failure = failureOfStatus(response.status, complaint);
+        failure.retryAfterSeconds = secondsUntil(response.headers.get("retry-after"));
+        throw failure;
+      }
     } catch (error) {
       signal.throwIfAborted();
       if (error instanceof GatewayFailure) throw error;
@@ -46,6 +57,17 @@ export class GatewayLine {
     const headers = { "content-type": "application/json" };
     const request = body ? { method: "POST", body: JSON.stringify(body), headers, signal } : { headers: {}, signal };
     if (!key) return this.cloud.fetch(address + path, { ...request, reason: "model", isOpenEnded: true });
-    return fetch(address + path, { ...request, headers: { ...request.headers, Authorization: `Bearer ${key}` } });
+    return fetchPatiently(address + path, {
+      ...request,
+      headers: { ...request.headers, Authorization: `Bearer ${key}` },
+    });
   }
+}
+
+/** The header holds seconds or a date. */
+function secondsUntil(retryAfter: string | null): number {
+  const seconds = Number(retryAfter ?? 0);
+  return (
+    Math.max(0, Math.ceil(Number.isNaN(seconds) ? (Date.parse(`${retryAfter}`) - Date.now()) / 1_000 : seconds)) || 0
+  );
 }

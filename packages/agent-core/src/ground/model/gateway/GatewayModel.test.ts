@@ -128,11 +128,13 @@ test("until the list has come no model is refused, and without an address the er
   expect(await window.control("model", "list", {})).toMatchObject({ data: { models: [{ modelRef: "auto" }] } });
   await window.run("Hello", { modelRef: "any" });
   expect(window.envelopes.map(({ event }) => event)).toContainEqual(
-    expect.objectContaining({ errorCode: "MODEL_NOT_CONFIGURED" }),
+    expect.objectContaining({
+      errorCode: "MODEL_NOT_CONFIGURED",
+      message: expect.stringMatching(/^No address is set for the language model\. Set DUNMERE_/),
+    }),
   );
 });
 
-const halfCall = { tool_calls: [{ index: 0, id: "x", function: { name: "exec", arguments: '{"command":"rm' } }] };
 const inTurn =
   (...steps: ((reply: Reply) => unknown)[]) =>
   (reply: Reply) => {
@@ -141,9 +143,17 @@ const inTurn =
 
 test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_UNAUTHORIZED", 2, (reply) => reply.refuse(401, { error: "secret words" })],
+  ["MODEL_UNAUTHORIZED", 1, (reply) => reply.refuse(400, [{ error: { message: "API key not valid. Please" } }])],
   ["MODEL_QUOTA_EXHAUSTED", 1, (reply) => reply.refuse(402)],
   ["USER_TENANT_MODEL_UNAVAILABLE", 1, (reply) => reply.refuse(403)],
-  ["USER_TENANT_MODEL_UNAVAILABLE", 1, (reply) => reply.refuse(404)],
+  ["USER_TENANT_MODEL_UNAVAILABLE", 1, (reply) => reply.refuse(404, { error: "The model `x` does not exist" })],
+  ["MODEL_ADDRESS_WRONG", 1, (reply) => reply.response.writeHead(404).end("404 page not found")],
+  [
+    "MODEL_ADDRESS_WRONG",
+    1,
+    (reply) => reply.response.end('{"error":"Unexpected endpoint. (POST /chat/completions)"}'),
+  ],
+  ["MODEL_WITHOUT_TOOLS", 1, (reply) => reply.refuse(400, { error: { message: "gemma3 does not support tools" } })],
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: "secret words" })],
   ["CONTEXT_OVERFLOW", 2, (reply) => reply.refuse(400, { error: { code: "context_length_exceeded" } })],
   ["MODEL_RATE_LIMITED", 3, (reply) => reply.refuse(429)],
@@ -154,7 +164,7 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
     3,
     inTurn(
       (it) => it.write(TODO),
-      (it) => it.response.end("data: [DONE]\n\n"),
+      (it) => it.response.end(),
     ),
   ],
   [
@@ -165,14 +175,7 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
       (it) => it.finish("length"),
     ),
   ],
-  [
-    "MODEL_ANSWER_UNREADABLE",
-    3,
-    inTurn(
-      (it) => it.delta(halfCall),
-      (it) => it.finish("tool_calls"),
-    ),
-  ],
+  ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.finish("refusal")],
   ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.say()],
 ])("%s is told after %i requests, and no call is made", async (errorCode, requests, answer) => {
   const { window, asked } = await agentAsking([answer], {});
@@ -180,6 +183,87 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({ errorCode });
   expect(asked).toHaveLength(requests);
   expect(JSON.stringify(window.envelopes)).not.toMatch(/TOOL_CALL|secret words/);
+});
+
+test.each([
+  [20, ["MODEL_RETRY_STATUS", 20]],
+  [86_400, []],
+])("a service that asks for %i s is left alone for that long, or given up", async (seconds, told) => {
+  const { window } = await agentAsking([
+    (reply) => reply.response.writeHead(429, { "retry-after": `${seconds}` }).end(),
+    (reply) => reply.say("Hello"),
+  ]);
+  await window.run("Hello");
+  const retries = window.envelopes.flatMap(({ event }) =>
+    event.type === "CUSTOM" ? [event.name, Object(event.value).pauseSeconds] : [],
+  );
+  expect(retries.slice(0, 2)).toEqual(told);
+});
+
+test("a model that adds nothing to its work has finished", async () => {
+  const { window, asked } = await agentAsking([(reply) => reply.say(TODO), (reply) => reply.say()]);
+  await window.run("Plan my day");
+  expect([asked.length, window.envelopes.at(-1)?.sessionStatus]).toEqual([2, "completed"]);
+});
+
+test("a call that can't be read fails, and the model hears of it; after the third in a row the turn ends", async () => {
+  const half = { tool_calls: [{ index: 0, id: "x", function: { name: "exec", arguments: '{"command":"rm' } }] };
+  const halfCall = inTurn(
+    (it) => it.delta(half),
+    (it) => it.finish("tool_calls"),
+  );
+  const { window, asked } = await agentAsking([halfCall, (reply) => reply.say("Again, then."), halfCall]);
+  const { sessionId } = await window.run("Hello");
+  expect(shownBy(window)).toBe("Again, then.");
+  expect(asked[1]?.messages.slice(2)).toMatchObject([
+    { tool_calls: [{ function: { name: "exec", arguments: "{}" } }] },
+    { role: "tool", content: expect.stringContaining("no valid JSON") },
+  ]);
+  await window.run("Once more", { sessionId });
+  expect(window.envelopes.findLast(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
+    errorCode: "MODEL_ANSWER_UNREADABLE",
+  });
+  expect(asked).toHaveLength(2 + 2 + 3);
+});
+
+test("signed and encrypted thoughts go back as they came, joined", async () => {
+  const [signed, secret] = [
+    { type: "reasoning.text", index: 0, signature: "s" },
+    { type: "reasoning.encrypted", index: 1, data: "x" },
+  ];
+  const { window, asked } = await agentAsking([
+    inTurn(
+      (it) => it.delta({ reasoning: "Hm", reasoning_details: [{ type: "reasoning.text", index: 0, text: "Hm" }] }),
+      (it) => it.delta({ reasoning: ".", reasoning_details: [{ ...signed, text: "." }, secret] }),
+      (it) => it.say(TODO),
+    ),
+    (reply) => reply.say("Done."),
+  ]);
+  await window.run("Sum up");
+  expect(asked[1]?.messages[2]).toMatchObject({
+    reasoning: "Hm.",
+    reasoning_details: [{ ...signed, text: "Hm." }, secret],
+  });
+});
+
+test("a long request that is refused without a known reason is shortened once", async () => {
+  const { window, asked } = await agentAsking([(reply) => reply.refuse(400)]);
+  await window.run("x".repeat(70_000));
+  expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
+    errorCode: "MODEL_REQUEST_REFUSED",
+  });
+  expect(asked).toHaveLength(2);
+});
+
+test("a model's refusal is its answer", async () => {
+  const { window } = await agentAsking([
+    inTurn(
+      (it) => it.delta({ content: null, refusal: "I can't help with that." }),
+      (it) => it.finish("stop"),
+    ),
+  ]);
+  await window.run("Hello");
+  expect(shownBy(window)).toBe("I can't help with that.");
 });
 
 test("a result that overflows the running turn is shortened", async () => {
@@ -223,23 +307,51 @@ test.each([
   const line = new GatewayLine({ address: server.address, key: "key" }, NO_CLOUD);
   const model = new GatewayModel(line, { autoModel: undefined, life: AbortSignal.any([]), now: Date.now });
   const input = Object({ messages: [], modelRef: "auto", locale: "en", personalization: { language: "auto" } });
-  expect([await model.title(input), (await model.followUps(input)).length]).toEqual([expectedTitle, count]);
+  const signal = AbortSignal.any([]);
+  expect([await model.title(input, signal), (await model.followUps(input, signal)).length]).toEqual([
+    expectedTitle,
+    count,
+  ]);
 });
 
-test("only silence ends a line, however long it has streamed", async () => {
+test("the next message doesn't wait for a title, which comes after it", async () => {
+  const asides: Reply[] = [];
+  const server = await serving(({ tools, messages }, reply) => {
+    if (tools) return reply.say("Hi");
+    if (asides.push(reply) > 1) reply.say(/JSON/.test(`${messages[0]?.content}`) ? FOLLOW_UPS : "Two greetings");
+  });
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const { sessionId } = await window.send("Hello");
+  await vi.waitUntil(() => asides.length > 0);
+  const hungUp = once(Object(asides[0]).response, "close");
+  await window.run("Hello again", { sessionId });
+  await hungUp;
+  expect((await window.snapshot(sessionId)).detail.title).toBe("Two greetings");
+});
+
+test.each([
+  ["here", "127.0.0.1", 1_800_000, 1_800_000],
+  // Not this computer by its name, which is all that counts.
+  ["elsewhere", "0.0.0.0", 290_000, 120_000],
+])("only silence ends a line to a model %s, however long it has streamed", async (_where, host, first, next) => {
   const replies: Reply[] = [];
-  const server = await serving((_request, reply) => replies.push(reply) && reply.write("one"));
+  const server = await serving((_request, reply) => replies.push(reply));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  const line = new GatewayLine({ address: server.address, key: "key" }, NO_CLOUD);
+  const line = new GatewayLine({ address: server.address.replace("127.0.0.1", host), key: "key" }, NO_CLOUD);
   const stream = line.read("/chat/completions", {}, AbortSignal.any([]))[Symbol.asyncIterator]();
+  const begun = stream.next();
+  await vi.waitUntil(() => replies.length > 0, { interval: 5 });
+  vi.advanceTimersByTime(first - 1_000);
+  replies[0]?.write("one");
+  expect(await begun).toMatchObject({ done: false });
   for (let piece = 0; piece < 3; piece++) {
+    vi.advanceTimersByTime(next - 1_000);
+    replies[0]?.write("more");
     expect(await stream.next()).toMatchObject({ done: false });
-    vi.advanceTimersByTime(100_000);
-    if (piece < 2) replies[0]?.write("more");
   }
   const closed = once(Object(replies[0]).response, "close");
-  vi.advanceTimersByTime(20_000);
+  vi.advanceTimersByTime(next);
   await expect(stream.next()).rejects.toMatchObject({ code: "MODEL_CONNECTION_LOST" });
   await closed;
 });

@@ -20,7 +20,27 @@ const ERRORS = {
   },
   MODEL_QUOTA_EXHAUSTED: {
     message: ["The credits for the model are used up.", "模型额度已用完。"],
-    suggestion: ["Ask your administrator for more.", "请联系管理员增加额度。"],
+    suggestion: [
+      "Top up the account that the model runs on, or ask your administrator to.",
+      "请为模型所用的账户充值，或联系管理员。",
+    ],
+  },
+  MODEL_ADDRESS_WRONG: {
+    message: ["No language model answers at this address.", "该地址上没有可用的语言模型服务。"],
+    suggestion: [
+      "Check DUNMERE_AI_GATEWAY_BASE_URL. Most addresses end in /v1.",
+      "请检查 DUNMERE_AI_GATEWAY_BASE_URL，多数地址以 /v1 结尾。",
+    ],
+  },
+  MODEL_WITHOUT_TOOLS: {
+    message: [
+      "This model can't use tools, and the agent works with them.",
+      "该模型不支持工具调用，而智能体需要使用工具。",
+    ],
+    suggestion: [
+      "Choose a model that can. On a server of your own, tools may have to be switched on.",
+      "请选择支持工具调用的模型；自建服务可能需要先开启该功能。",
+    ],
   },
   USER_TENANT_MODEL_UNAVAILABLE: {
     message: ["This model isn't available to you.", "你无法使用该模型。"],
@@ -62,30 +82,58 @@ const ERRORS = {
 
 type GatewayErrorCode = keyof typeof ERRORS;
 
-/** Gateways share no code for this, so their words are all that there is to go by. */
-const TOO_LONG = /context.(length|window|size)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens/i;
+/** Gateways share no codes, so their words are all that there is to go by. */
+const WORDS = {
+  tooLong:
+    /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len/i,
+  noCredit:
+    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)不足|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit/i,
+  wrongKey: /(invalid|incorrect|wrong|expired) api.?key|api.?key.{0,20}(invalid|not valid|incorrect|expired)/i,
+  noTools:
+    /(not|that) support (tool|function)|(tools?|function)[ _-]?(use|call(ing)?|choice|param)?\W{0,2}(is |are )?(not (supported|enabled)|unsupported|requires)/i,
+  /** In a 404: an address without such a service says nothing of a model. */
+  noModel: /\bmodel\b|no endpoints found/i,
+};
 
 /** Becomes a `ModelError` where the user's language is known. */
 export class GatewayFailure extends Error {
-  constructor(readonly code: GatewayErrorCode) {
+  /** As the service has asked. */
+  retryAfterSeconds = 0;
+  readonly #complaint: string;
+
+  /** The complaint may quote the request, or the key: it is only searched, never shown or logged. */
+  constructor(
+    readonly code: GatewayErrorCode,
+    complaint = "",
+  ) {
     super(code);
+    this.#complaint = complaint;
   }
 
+  complainsOf(words: RegExp): boolean {
+    return words.test(this.#complaint);
+  }
+
+  /** What to do stands in the message itself: pages keep a suggestion behind a button. */
   toModelError(say: Wording): ModelError {
     const { message, suggestion, ...rest }: { message: Sentence; suggestion: Sentence } = ERRORS[this.code];
-    return new ModelError(say(...message), { ...rest, code: this.code, suggestion: say(...suggestion) });
+    const { code, retryAfterSeconds } = this;
+    const told = say(`${message[0]} ${suggestion[0]}`, message[1] + suggestion[1]);
+    return new ModelError(told, { ...rest, code, retryAfterSeconds });
   }
 }
 
 export function failureOfStatus(status: number, body: string): GatewayFailure {
-  return new GatewayFailure(codeOf(status, body));
+  return new GatewayFailure(codeOf(status, body), body);
 }
 
 function codeOf(status: number, body: string): GatewayErrorCode {
-  if (status === 401) return "MODEL_UNAUTHORIZED";
-  if (status === 402) return "MODEL_QUOTA_EXHAUSTED";
-  if (status === 403 || status === 404) return "USER_TENANT_MODEL_UNAVAILABLE";
+  if (status === 402 || WORDS.noCredit.test(body)) return "MODEL_QUOTA_EXHAUSTED";
+  if (status === 401 || WORDS.wrongKey.test(body)) return "MODEL_UNAUTHORIZED";
   if (status === 429) return "MODEL_RATE_LIMITED";
-  if (status === 413 || TOO_LONG.test(body)) return "CONTEXT_OVERFLOW";
+  if (WORDS.noTools.test(body)) return "MODEL_WITHOUT_TOOLS";
+  if (status === 404 && !WORDS.noModel.test(body)) return "MODEL_ADDRESS_WRONG";
+  if (status === 403 || status === 404) return "USER_TENANT_MODEL_UNAVAILABLE";
+  if (status === 413 || WORDS.tooLong.test(body)) return "CONTEXT_OVERFLOW";
   return status >= 500 || status === 408 ? "MODEL_SERVICE_FAILED" : "MODEL_REQUEST_REFUSED";
 }

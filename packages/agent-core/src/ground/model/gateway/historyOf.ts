@@ -5,28 +5,54 @@ import {
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
+import { mapValues } from "es-toolkit";
+import type { CallEcho } from "../TurnModel.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
 /** Of one result, in characters. Together, once the running turn has overflowed. */
 const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least: 500 };
+/** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
+const WRITTEN_LENGTH = 400;
 
 /** `pictures` are paths: they are read only for a model that takes them. */
 export type HistoryMessage =
-  | { role: "user"; content: string; pictures: string[] }
-  | { role: "assistant"; content: string; reasoning_content?: string; tool_calls?: object[] }
+  | { role: "user"; content: string; pictures: string[]; isScreenshot?: boolean }
+  | AssistantMessage
   | { role: "tool"; tool_call_id: string; content: string };
+
+export interface AssistantMessage {
+  role: "assistant";
+  content: string;
+  thoughts: string;
+  /** Under which name the asked model gave these thoughts. Another model's aren't its own. */
+  thoughtsField?: string;
+  details?: object[];
+  calls: { id: string; name: string; arguments: string; extras?: Record<string, unknown> }[];
+}
+
+/** What a gateway's model wants back with a call. */
+export interface GatewayEcho extends CallEcho {
+  model?: string;
+  thoughtsField?: string;
+  /** The thoughts in a form that only their maker reads, signed or encrypted. */
+  details?: object[];
+  extras?: Record<string, unknown>;
+}
 
 /** One answer of the model. */
 interface Round {
-  reasoning: string;
+  thoughts: string;
   text: string;
   calls: ToolCallPart[];
 }
 
 export const wireNameOf = (toolName: string) => toolName.replace(/[^\w-]/g, "_").slice(0, 64);
 
-/** The session as a gateway takes it: in order of time, each call with its result. */
-export function historyOf(messages: ChatMessage[]): HistoryMessage[] {
+/** The session in order of time, each call with its result. `echoOf` gives what the asked model sent with a call. */
+export function historyOf(
+  messages: ChatMessage[],
+  echoOf: (toolCallId: string) => GatewayEcho | undefined,
+): HistoryMessage[] {
   const exchanges: { request?: ChatMessage; answers: ChatMessage[] }[] = [{ answers: [] }];
   for (const message of messages) {
     if (message.role === "user") exchanges.push({ request: message, answers: [] });
@@ -38,7 +64,8 @@ export function historyOf(messages: ChatMessage[]): HistoryMessage[] {
   return exchanges.flatMap((exchange) => {
     const isRunning = exchange === exchanges.at(-1);
     const { request, answers } = exchange;
-    return [...(request ? [requestOf(request, isRunning)] : []), ...workOf(partsInTime(answers), isRunning, nextId)];
+    const work = workOf(partsInTime(answers), isRunning, nextId, echoOf);
+    return [...(request ? [requestOf(request, isRunning)] : []), ...work];
   });
 }
 
@@ -76,24 +103,40 @@ function partsInTime(answers: ChatMessage[]): ChatMessagePart[] {
   return parts;
 }
 
-function workOf(parts: ChatMessagePart[], isRunning: boolean, nextId: () => string): HistoryMessage[] {
+function workOf(
+  parts: ChatMessagePart[],
+  isRunning: boolean,
+  nextId: () => string,
+  echoOf: (toolCallId: string) => GatewayEcho | undefined,
+): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
-  const isCrowded = parts.some(({ type }) => type === "context-compaction");
+  const isCrowded = parts.some((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
   const limit = isRunning ? (isCrowded ? share : RESULT_LENGTH.running) : Math.min(share, RESULT_LENGTH.earlier);
+  let thoughtsField: string | undefined;
+  const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
+    if (input === undefined) return json ?? "{}";
+    return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}));
+  };
 
-  return roundsOf(parts).flatMap(({ reasoning, text, calls }): HistoryMessage[] => {
-    if (calls.length === 0) return text ? [{ role: "assistant", content: text }] : [];
+  return roundsOf(parts).flatMap(({ thoughts, text, calls }): HistoryMessage[] => {
+    // The answer after the last call goes by what came with the calls.
+    if (calls[0]) thoughtsField = echoOf(calls[0].toolCallId)?.thoughtsField;
+    const answer = { role: "assistant", content: text, thoughts, thoughtsField } as const;
+    if (calls.length === 0) return text ? [{ ...answer, calls: [] }] : [];
     const named = calls.map((call) => ({ call, id: nextId(), result: results.get(call.toolCallId) }));
-    const tool_calls = named.map(({ id, call }) => ({
-      id,
-      type: "function",
-      function: { name: wireNameOf(call.toolName), arguments: call.arguments ?? JSON.stringify(call.input ?? {}) },
-    }));
     const pictures = isRunning ? named.flatMap(({ result }) => screenshotIn(result) ?? []) : [];
     return [
-      // A model that thinks between its calls needs those thoughts back until the turn is over.
-      { role: "assistant", content: text, tool_calls, ...(isRunning && reasoning && { reasoning_content: reasoning }) },
+      {
+        ...answer,
+        details: calls[0] && echoOf(calls[0].toolCallId)?.details,
+        calls: named.map(({ id, call }) => ({
+          id,
+          name: wireNameOf(call.toolName),
+          arguments: argumentsOf(call),
+          extras: echoOf(call.toolCallId)?.extras,
+        })),
+      },
       ...named.map(({ id, result }) => ({
         role: "tool" as const,
         tool_call_id: id,
@@ -101,7 +144,7 @@ function workOf(parts: ChatMessagePart[], isRunning: boolean, nextId: () => stri
       })),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
-        ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures }]
+        ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures, isScreenshot: true }]
         : []),
     ];
   });
@@ -116,11 +159,11 @@ function roundsOf(parts: ChatMessagePart[]): Round[] {
     // The calls of one answer have all begun before the first of them ends.
     const isAlongside = part.type === "tool-call" && (part.startedAt ?? "") <= (first?.endedAt ?? "");
     if (!round || (first && !isAlongside)) {
-      round = { reasoning: "", text: "", calls: [] };
+      round = { thoughts: "", text: "", calls: [] };
       rounds.push(round);
     }
     if (part.type === "tool-call") round.calls.push(part);
-    else round[part.type === "text" ? "text" : "reasoning"] += part.text;
+    else round[part.type === "text" ? "text" : "thoughts"] += part.text;
   }
   return rounds;
 }
@@ -128,6 +171,16 @@ function roundsOf(parts: ChatMessagePart[]): Round[] {
 function resultText(result: ToolResultPart | undefined, limit: number): string {
   if (!result) return "The call was cut off and has no result.";
   const text = result.output === undefined ? (result.displayContent ?? "") : JSON.stringify(result.output);
+  return startWithNote(text, limit);
+}
+
+function shortened(value: unknown): unknown {
+  if (typeof value === "string") return startWithNote(value, WRITTEN_LENGTH);
+  if (Array.isArray(value)) return value.map(shortened);
+  return isPlainObject(value) ? mapValues(value, shortened) : value;
+}
+
+function startWithNote(text: string, limit: number): string {
   if (text.length <= limit) return text;
   // Half a character is no valid text, and some gateways refuse the whole request for it.
   return `${text.slice(0, limit).replace(/[\ud800-\udbff]$/, "")}… [${text.length - limit} more characters left out]`;

@@ -2,21 +2,27 @@ import { isPlainObject } from "@korvane/protocol";
 import { createParser } from "eventsource-parser";
 import * as z from "zod";
 import type { ModelChunk } from "../TurnModel.ts";
+import { CallPiece, CallPieces } from "./CallPieces.ts";
 import { failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
+import { MarkedThoughts } from "./MarkedThoughts.ts";
+import { parsed } from "./parsed.ts";
 
 /** The wire doesn't say whether a text is the answer or a remark before a call. A longer one counts as the answer. */
 const LONGEST_REMARK = 200;
+/** Enough of what came instead of a stream to see what it is. */
+const STRAY_LENGTH = 2_000;
 
+/** Some gateways give a list of pieces, thoughts among them. */
+const Content = z.union([z.string(), z.array(z.looseObject({ type: z.string() }))]).nullish();
 const text = z.string().nullish();
-const CallPiece = z.object({
-  index: z.number().nullish(),
-  id: text,
-  function: z.object({ name: text, arguments: text }).nullish(),
-});
+const ThoughtPiece = z.looseObject({ type: text, index: z.number().nullish() });
+type ThoughtPiece = z.infer<typeof ThoughtPiece>;
 const Delta = z.object({
-  content: text,
+  content: Content,
+  refusal: text,
   reasoning_content: text,
   reasoning: text,
+  reasoning_details: z.array(ThoughtPiece).nullish(),
   tool_calls: z.array(CallPiece).nullish(),
 });
 const StreamEvent = z.object({
@@ -24,48 +30,78 @@ const StreamEvent = z.object({
   error: z.unknown().optional(),
 });
 
-interface Call {
-  index?: number | null;
-  id?: string | null;
-  name: string;
-  json: string;
-}
+const REFUSALS = new Set(["content_filter", "refusal", "safety", "sensitive"]);
 
 /** A streamed completion as chunks. Calls come last, and only out of an answer that has ended as it should. */
 export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<ModelChunk> {
-  const calls: Call[] = [];
+  const calls = new CallPieces();
+  const marked = new MarkedThoughts();
   let held = "";
   let isAnswering = false;
   let ending: string | null | undefined;
+  let thoughtsField: string | undefined;
+  const details: ThoughtPiece[] = [];
+  let stray = "";
   const events: string[] = [];
   const parser = createParser({ onEvent: ({ data }) => events.push(data) });
 
   reading: for await (const received of stream) {
     parser.feed(received);
+    if (events.length === 0) stray = (stray + received).slice(0, STRAY_LENGTH);
     for (const data of events.splice(0)) {
-      if (data === "[DONE]") break reading;
+      if (data === "[DONE]") {
+        ending ||= "stop";
+        break reading;
+      }
       const { delta, finish_reason } = choiceIn(data) ?? {};
-      const reasoning = delta?.reasoning_content || delta?.reasoning;
-      if (reasoning) yield { kind: "reasoning", delta: reasoning };
-      for (const piece of delta?.tool_calls ?? []) addPiece(calls, piece);
-      held += delta?.content ?? "";
-      isAnswering ||= calls.length === 0 && held.length > LONGEST_REMARK;
+      thoughtsField ??= ["reasoning_content", "reasoning"].find((name) => delta && name in delta);
+      const written = marked.split(piecesIn(delta?.content, "text") + (delta?.refusal ?? ""));
+      const thought =
+        (delta?.reasoning_content || delta?.reasoning || piecesIn(delta?.content, "thinking")) + written.thought;
+      if (thought) yield { kind: "reasoning", delta: thought };
+      for (const piece of delta?.reasoning_details ?? []) addDetail(details, piece);
+      for (const piece of delta?.tool_calls ?? []) calls.add(piece);
+      held += written.text;
+      isAnswering ||= calls.isEmpty && held.length > LONGEST_REMARK;
       if (isAnswering && held) {
         yield { kind: "text", delta: held, final: true };
         held = "";
       }
-      ending = finish_reason;
+      ending = finish_reason?.toLowerCase();
       if (ending) break reading;
     }
   }
 
-  if (!ending) throw new GatewayFailure("MODEL_CONNECTION_LOST");
+  if (!ending) throw /^\s*[{<]/.test(stray) ? failureOfStatus(404, stray) : new GatewayFailure("MODEL_CONNECTION_LOST");
   if (ending === "error") throw new GatewayFailure("MODEL_SERVICE_FAILED");
-  const isWhole = ending !== "length" && ending !== "content_filter";
-  const wholeCalls = isWhole ? calls.map(chunkOf) : [];
-  if (held.trim()) yield { kind: "text", delta: held, final: calls.length === 0 };
-  if (!isWhole) throw new GatewayFailure(ending === "length" ? "MODEL_ANSWER_CUT_OFF" : "MODEL_REQUEST_REFUSED");
-  yield* wholeCalls;
+  held += marked.rest();
+  if (held.trim()) yield { kind: "text", delta: held, final: calls.isEmpty };
+  if (ending === "length") throw new GatewayFailure("MODEL_ANSWER_CUT_OFF");
+  if (REFUSALS.has(ending)) throw new GatewayFailure("MODEL_REQUEST_REFUSED");
+  yield* calls.whole({ thoughtsField, details });
+}
+
+function piecesIn(content: z.infer<typeof Content>, type: "text" | "thinking"): string {
+  if (typeof content === "string") return type === "text" ? content : "";
+  return (content ?? []).map((piece) => (piece.type === type ? textIn(piece[type]) : "")).join("");
+}
+
+function textIn(value: unknown): string {
+  if (Array.isArray(value)) return value.map((piece) => textIn(Object(piece).text)).join("");
+  return typeof value === "string" ? value : "";
+}
+
+/** A thought's text comes in pieces, each repeating what else is known of it. Encrypted ones come whole. */
+function addDetail(details: ThoughtPiece[], piece: ThoughtPiece): void {
+  const last = details.at(-1);
+  if (!last || last.type !== piece.type || last.index !== piece.index || "data" in piece) {
+    details.push({ ...piece });
+    return;
+  }
+  for (const [name, value] of Object.entries(piece)) {
+    const isPiece = (name === "text" || name === "summary") && typeof last[name] === "string";
+    if (value !== null) last[name] = isPiece ? `${last[name]}${value}` : value;
+  }
 }
 
 function choiceIn(data: string) {
@@ -75,29 +111,4 @@ function choiceIn(data: string) {
   // A failure after the status line has gone out; some gateways put the status that it would have had into it.
   const code = isPlainObject(event.error) ? event.error.code : undefined;
   throw failureOfStatus(typeof code === "number" ? code : 500, data);
-}
-
-/** Some gateways number no call, or all alike, and tell them apart by id. */
-function addPiece(calls: Call[], { index, id, function: given }: z.infer<typeof CallPiece>): void {
-  const call = calls.findLast((begun) => begun.index === index && (!id || begun.id === id));
-  if (!call) calls.push({ index, id, name: given?.name ?? "", json: given?.arguments ?? "" });
-  else {
-    call.name ||= given?.name ?? "";
-    call.json += given?.arguments ?? "";
-  }
-}
-
-function chunkOf({ name, json }: Call): ModelChunk {
-  const args = parsed(json.trim() || "{}");
-  if (!isPlainObject(args)) throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
-  return { kind: "tool", name, args };
-}
-
-export function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    // Whoever asks checks the value, and this passes no check.
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { BROWSER_KEY_HEADER } from "@korvane/protocol";
 import { type Answer, json, Refusal } from "../answers.ts";
 import type { BrowserServerParts } from "../BrowserServerParts.ts";
 import type { Registered, RuntimeCredentialRequest } from "../Registrations.ts";
@@ -80,11 +81,10 @@ function callerOf(request: ServerRequest) {
 
 function secretHeaders(methods: string, allowedHeaders: string): Route["headers"] {
   return (origin) => ({
-    "Cache-Control": "no-store",
     ...(origin && {
       "Access-Control-Allow-Origin": origin,
       "Access-Control-Allow-Methods": methods,
-      "Access-Control-Allow-Headers": allowedHeaders,
+      "Access-Control-Allow-Headers": `${allowedHeaders}, ${BROWSER_KEY_HEADER}`,
       Vary: "Origin",
     }),
   });

@@ -34,7 +34,7 @@ describe("secrets", () => {
     expect(await askBoth()).toEqual([UNAUTHORIZED, UNAUTHORIZED]);
 
     const grants = playGrants();
-    server.registerPluginAutofillService(grants);
+    server.register({ pluginAutofill: grants });
     expect(await askBoth()).toEqual([`200 ${JSON.stringify(config)}`, '200 {"code":"123456"}']);
     expect(grants.authorizeRuntimeRequest.mock.lastCall).toEqual([
       {
@@ -60,7 +60,7 @@ describe("secrets", () => {
   test("a one-time code stays here when its grant ends while it is fetched", async () => {
     const { server, ask, management } = await startTestServer();
     const grants = playGrants();
-    server.registerPluginAutofillService(grants);
+    server.register({ pluginAutofill: grants });
     vi.spyOn(management, "fetchTotpCode").mockImplementation(async () => {
       grants.isRuntimeRequestCurrent.mockReturnValue(false);
       return "123456";
@@ -74,7 +74,7 @@ describe("secrets", () => {
     const fill = (body: string) => ask("/plugin-autofill/fill", { body, headers });
     expect(await fill("{}")).toBe(denied(403, "INSTANCE_UNAVAILABLE"));
     const grants = playGrants();
-    server.registerPluginAutofillService(grants);
+    server.register({ pluginAutofill: grants });
     expect([await fill("{}".padEnd(16_384)), await fill("{}".padEnd(16_385)), await fill("{")]).toEqual([
       '200 {"status":"filled"}',
       denied(413, "INVALID_REQUEST"),
@@ -89,7 +89,8 @@ test("a host outside a store's domains is the service's to judge, and refused fo
   let now = 0;
   const { server, ask, services } = await startTestServer({ now: () => now });
   const isAllowed = async (url: string, storeId = "s1") =>
-    (await ask(`/navigation-policy?${new URLSearchParams({ storeId, url })}`)) === '200 {"allowed":true}';
+    (await ask(`/navigation-policy?${new URLSearchParams({ storeId, url })}`, { from: storeId })) ===
+    '200 {"allowed":true}';
   const checked = () => services.calls({ path: "*/domain-check" }).map(({ body }) => Object(body).hostname);
   server.registerNavigationPolicy("s1", new Set(["shop.example"]));
   server.registerNavigationPolicy("s2", ["allow.all.domain"]);
@@ -112,10 +113,10 @@ test("a page list that comes after its 504 is dropped, and a page that is gone i
   const late = new Promise<LivePage[]>((_resolve, reject) => {
     failLate = reject;
   });
-  server.registerPages(() => late);
+  server.register({ pages: () => late });
   expect(await ask("/pages?storeId=s1")).toBe(refused(504, "pages request timed out"));
   failLate(new Error("late"));
-  server.registerPageContent(() => Promise.reject(Object.assign(new Error(), { code: "PAGE_NOT_FOUND" })));
+  server.register({ pageContent: () => Promise.reject(Object.assign(new Error(), { code: "PAGE_NOT_FOUND" })) });
   expect(await ask("/pages/content?storeId=s1&pageId=p")).toBe(refused(404, "page not found"));
   expect(await ask("/pages/content?storeId=s1")).toBe(refused(400, "storeId and pageId required"));
   expect(logged("failed")).toEqual([]);
@@ -135,47 +136,37 @@ test("each report and passkey request reaches its handler, and none with a wrong
   };
   const download = { storeId: "s1", id: 1, url: "https://a.example/r.csv?sign=x", filename: "", state: "complete" };
   const kinds = [
-    ["/pages/active", server.registerActivePage, page, { pageId: "" }],
-    [
-      "/tabs/snapshot",
-      server.registerNativeTabsSnapshot,
-      { storeId: "s1", tabs: [tab] },
-      { tabs: [{ ...tab, favicon: 1 }] },
-    ],
-    [
-      "/usage-summary",
-      server.registerUsageSummary,
-      { ...page, activeMs: 1, startedAt: "a", endedAt: "b" },
-      { activeMs: 0 },
-    ],
-    ["/download-event", server.registerDownloadEvent, download, { state: "completed" }],
-    ["/message-sent", server.registerMessageSent, message, { inputLength: -1 }],
-    ["/tabs-shared", server.registerTabsShared, { pageRefCount: 2, other: 1 }, { pageRefCount: "2" }],
-    ["/ask-korvane-submitted", server.registerAskKorvaneSubmitted, { inputLength: 0 }, { inputLength: null }],
+    ["/pages/active", "activePage", page, { pageId: "" }],
+    ["/tabs/snapshot", "nativeTabsSnapshot", { storeId: "s1", tabs: [tab] }, { tabs: [{ ...tab, favicon: 1 }] }],
+    ["/usage-summary", "usageSummary", { ...page, activeMs: 1, startedAt: "a", endedAt: "b" }, { activeMs: 0 }],
+    ["/download-event", "downloadEvent", download, { state: "completed" }],
+    ["/message-sent", "messageSent", message, { inputLength: -1 }],
+    ["/tabs-shared", "tabsShared", { pageRefCount: 2, other: 1 }, { pageRefCount: "2" }],
+    ["/ask-korvane-submitted", "askKorvaneSubmitted", { inputLength: 0 }, { inputLength: null }],
     [
       "/translation-started",
-      server.registerTranslationStarted,
+      "translationStarted",
       { sourceLang: "de", targetLang: "en", inputLength: 1 },
       { targetLang: "" },
     ],
-    ["/passkeys/prepare", server.registerPasskeyAuthenticatorPreparation, page, { userName: "" }],
+    ["/passkeys/prepare", "passkeyAuthenticatorPreparation", page, { userName: "" }],
     [
       "/passkeys/persist",
-      server.registerPasskeyPersistence,
+      "passkeyPersistence",
       { ...page, rpId: "r", credentialId: "c", loginAccount: "a" },
       { rpId: 1 },
     ],
     [
       "/passkeys/login-candidates",
-      server.registerPasskeyLoginCandidates,
+      "passkeyLoginCandidates",
       { ...page, rpId: "r", allowedCredentialIds: [] },
       { allowedCredentialIds: [""] },
     ],
   ] as const;
-  for (const [path, register, body, fault] of kinds) {
+  for (const [path, name, body, fault] of kinds) {
     expect(await ask(path, { body })).toMatch(/^503 .* handler not ready/);
     const handler = vi.fn().mockResolvedValue({ ok: true });
-    register(handler);
+    server.register({ [name]: handler });
     expect(await ask(path, { body: { ...body, ...fault } })).toMatch(/^400 .* required/);
     expect(await ask(path, { body })).toBe(path === "/passkeys/persist" ? '201 {"ok":true}' : DONE);
     expect(handler.mock.calls).toEqual([[body]]);
@@ -183,9 +174,7 @@ test("each report and passkey request reaches its handler, and none with a wrong
   expect(logged("accepted extension event")[0]?.[2]).toMatchObject({ url: "https://a.example/r.csv" });
 
   const fail = () => Promise.reject(new Error("No such page"));
-  server.registerPasskeyAuthenticatorPreparation(fail);
-  server.registerPasskeyPersistence(fail);
-  server.registerCloseStore(fail);
+  server.register({ passkeyAuthenticatorPreparation: fail, passkeyPersistence: fail, closeStore: fail });
   expect([
     await ask("/passkeys/prepare", { body: page }),
     await ask("/passkeys/persist", { body: kinds[9][2] }),
@@ -231,8 +220,7 @@ describe("the desktop", () => {
     const window = shell.windows.create({ page: "index.html", bridge: "none", width: 9, height: 9, show: false });
     const onTop = vi.spyOn(window, "setAlwaysOnTop");
     const focusBrowser = vi.fn().mockRejectedValue(new Error("gone"));
-    server.registerFocusRuntime(focusBrowser);
-    server.registerOpenFilePreview(async () => false);
+    server.register({ focusRuntime: focusBrowser, openFilePreview: async () => false });
     await shell.test.answer("open", []);
     expect([
       await ask("/pick-directory?storeId=s1"),
@@ -249,12 +237,15 @@ describe("the desktop", () => {
 });
 
 describe("the security check", () => {
-  test("gets its store's context by the cookie that its page set", async () => {
+  test("opens without a key, and gets its store's context by the cookie that its page set", async () => {
     const { server, open, ask } = await startTestServer();
     const context = { env: { id: "e1", maskedAccount: "" }, openAccount: { hasCredential: false } };
     server.registerRuntimePageContext("s 1", context);
-    const page = await open("/security-check?storeId=s+1", { headers: { host: "shell.localhost" } });
-    const askWith = (cookie: string) => ask("/api/browser-runtime/context", { headers: { cookie } });
+    const page = await open("/security-check?storeId=s+1", {
+      from: "stranger",
+      headers: { host: "shell.localhost" },
+    });
+    const askWith = (cookie: string) => ask("/api/browser-runtime/context", { from: "s 1", headers: { cookie } });
     expect(await askWith(`a=b; ${page.headers["set-cookie"]}`)).toBe(`200 ${JSON.stringify(context)}`);
     expect(await askWith("__kv_runtime_store_id=%")).toBe("204");
   });

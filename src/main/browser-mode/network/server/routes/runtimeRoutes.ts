@@ -6,7 +6,7 @@ import type { Registered } from "../Registrations.ts";
 import { get, post } from "../Route.ts";
 
 const CloseRequest = openRecord({ storeId: nonEmptyText });
-const STREAM_HEADERS = { "Content-Type": "text/event-stream", "Cache-Control": "no-cache", Connection: "keep-alive" };
+const STREAM_HEADERS = { "Content-Type": "text/event-stream", Connection: "keep-alive" };
 
 /** What the extension asks about the browser that it runs in, and the request to close that. */
 export function runtimeRoutes({ logBrowserMode }: BrowserServerParts, registered: Registered) {

@@ -19,6 +19,7 @@ export function selfCheckRoute(parts: BrowserServerParts, { envIds }: Registered
       const { pathname, search } = new URL(request.target, "http://localhost");
       const storeId = storeOfForwardedPath(pathname);
       if (storeId === undefined) return NOT_FOUND;
+      request.requireOwnStore(storeId);
 
       const { method } = request;
       const envId = envIds.get(storeId);

@@ -52,7 +52,12 @@ export function isShellApiUrl(url: string, shellWebOrigin: string): boolean {
   return address?.host === new URL(shellWebOrigin).host && SHELL_API_PATH.test(address.pathname);
 }
 
-/** Hands the page's calls of the shell web host's API to the handler. */
+/** A document may send neither header, but can't name another site in them. */
+function comesFrom({ headers }: PausedRequest, origin: string): boolean {
+  return parseUrl(headers.Origin ?? headers.Referer ?? "")?.origin === origin;
+}
+
+/** Hands the calls of the shell web host's API to the handler that a page of that host makes. */
 export function installRequestInterceptor(
   connection: CdpConnection,
   pageId: string,
@@ -62,7 +67,7 @@ export function installRequestInterceptor(
   const { origin } = new URL(shellWebOrigin);
   return intercept(connection, pageId, handler, async () => ({
     patterns: SHELL_API_PATTERNS.map((path) => ({ urlPattern: origin + path, requestStage: "Request" })),
-    selects: ({ url }) => isShellApiUrl(url, origin),
+    selects: (request) => isShellApiUrl(request.url, origin) && comesFrom(request, origin),
   }));
 }
 

@@ -8,6 +8,8 @@ import type { PageHosts } from "../startUrls.ts";
 export interface HookSurroundings {
   runtimeKey: string;
   hosts: PageHosts;
+  /** Our own requests about this browser carry the key that it has. */
+  browserServerKey: string;
   log: RuntimeLog;
 }
 

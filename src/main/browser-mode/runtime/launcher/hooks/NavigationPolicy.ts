@@ -38,9 +38,10 @@ export class NavigationPolicy {
 
   private async answerNavigation(pageId: string, address: string): Promise<InterceptedResponse | undefined> {
     const url = new URL(address);
-    const port = this.surroundings.hosts.getBrowserServerPort();
+    const { hosts, browserServerKey: key } = this.surroundings;
+    const port = hosts.getBrowserServerPort();
     if (port && url.origin + url.pathname === this.blockPage) {
-      return fetchBlockedPage(port, url.searchParams.get("url") ?? "");
+      return fetchBlockedPage({ port, key }, url.searchParams.get("url") ?? "");
     }
     if (await this.isRefused(url)) {
       return { status: 302, headers: { location: this.blockPageFor(address) }, body: new Uint8Array() };
@@ -63,11 +64,11 @@ export class NavigationPolicy {
   }
 
   private async isRefused(url: URL): Promise<boolean> {
-    const { hosts, runtimeKey } = this.surroundings;
+    const { hosts, runtimeKey, browserServerKey: key } = this.surroundings;
     const port = hosts.getBrowserServerPort();
     const ourHosts = [new URL(hosts.shellWeb.url).host, `127.0.0.1:${port}`, `localhost:${port}`];
     if (!port || !["http:", "https:"].includes(url.protocol) || ourHosts.includes(url.host)) return false;
-    return isNavigationRefused(port, runtimeKey, url.href).catch(() => false);
+    return isNavigationRefused({ port, key }, runtimeKey, url.href).catch(() => false);
   }
 
   private get blockPage(): string {

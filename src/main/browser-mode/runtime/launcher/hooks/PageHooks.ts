@@ -71,10 +71,10 @@ export class PageHooks {
   }
 
   private async installApiProxy(browser: NativeCdpBrowser, pageId: string) {
-    const { hosts, runtimeKey, log } = this.parts;
+    const { hosts, runtimeKey, browserServerKey: key, log } = this.parts;
     const browserServerPort = Number(hosts.getBrowserServerPort());
     const dispose = await browser.installRequestInterceptor(pageId, (request) =>
-      forwardShellApiRequest(request, browserServerPort, runtimeKey),
+      forwardShellApiRequest(request, { port: browserServerPort, key }, runtimeKey),
     );
     log("log", "[native-cdp] installed security-check runtime API proxy", { runtimeKey, pageId, browserServerPort });
     return dispose;

@@ -14,7 +14,7 @@ import { PageHooks } from "./PageHooks.ts";
 vi.mock("../cdpEndpoint.ts", async (original) => ({ ...(await original()), waitForNativeCdpEndpoint: vi.fn() }));
 
 const hosts = { shellWeb: { url: "https://shell.test", configured: true }, getBrowserServerPort: () => 7 };
-const surroundings = { runtimeKey: "s1", hosts, log: () => {} };
+const surroundings = { runtimeKey: "s1", hosts, browserServerKey: "", log: () => {} };
 
 async function scriptBrowser(answers?: ScriptedAnswers) {
   const { connection, socket } = await connectToScriptedBrowser(answers);

@@ -1,6 +1,7 @@
 import { isPlainObject, type WaitingAnswer, type WaitingCard } from "@korvane/protocol";
+import { asRecord } from "#shared/looseRecords.ts";
 import type { UiMessage, UiMessagePart, UiToolResultPart } from "../../../runtime/messages/UiMessage.ts";
-import { fieldsOf, parseJson } from "../../../runtime/tools/toolArguments.ts";
+import { parseJson } from "../../../runtime/tools/toolArguments.ts";
 import { normalizeToolName, WAITING_TOOL } from "../../../runtime/tools/toolNames.ts";
 import { type CardIdentity, cardIdentityOf } from "./cardIdentity.ts";
 import { callIdOf, getMessageTurnId, toolNameOf, withChangedParts } from "./messageParts.ts";
@@ -87,7 +88,7 @@ function storedResultOf(question: Question, questions: Question[], replies: Repl
 
   const orphans = replies.filter((reply) => {
     if (reply.owner !== owner || questions.some(({ callId }) => callId === reply.callId)) return false;
-    const { waitingId, cards } = fieldsOf(fieldsOf(reply.part.output).data);
+    const { waitingId, cards } = asRecord(asRecord(reply.part.output).data);
     const namesWaiting = typeof waitingId === "string" && `:${reply.callId}`.endsWith(`:${waitingId}`);
     return namesWaiting && cardIdentityOf(cards).signature === signature;
   });
@@ -96,8 +97,8 @@ function storedResultOf(question: Question, questions: Question[], replies: Repl
 
 function waitingIdOf(question: Question, questions: Question[], local: LocalWaitings): string | undefined {
   const [recorded] = [...(local.waitingToolCallIdsById ?? [])].find(([, callId]) => callId === question.callId) ?? [];
-  const { waitingId, input } = fieldsOf(question.args);
-  const named = [recorded, waitingId, fieldsOf(input).waitingId].find((id) => typeof id === "string");
+  const { waitingId, input } = asRecord(question.args);
+  const named = [recorded, waitingId, asRecord(input).waitingId].find((id) => typeof id === "string");
   if (named) return named;
 
   for (const way of ["signature", "ids"] as const) {
@@ -110,7 +111,7 @@ function waitingIdOf(question: Question, questions: Question[], local: LocalWait
 }
 
 function withCards(args: unknown, cards: readonly WaitingCard[]): object {
-  const fields = fieldsOf(args);
+  const fields = asRecord(args);
   return isPlainObject(fields.input) ? { ...fields, input: { ...fields.input, cards } } : { ...fields, cards };
 }
 

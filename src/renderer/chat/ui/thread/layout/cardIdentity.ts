@@ -1,4 +1,4 @@
-import { fieldsOf, itemsOf } from "../../../runtime/tools/toolArguments.ts";
+import { asList, asRecord } from "#shared/looseRecords.ts";
 
 /** Two ways to tell that two sets of cards are the same questions, where no id of a waiting says so. */
 export interface CardIdentity {
@@ -9,8 +9,8 @@ export interface CardIdentity {
 
 /** `holder` is a list of cards, or has one as `cards`, directly or in its `input`. */
 export function cardIdentityOf(holder: unknown): CardIdentity {
-  const { cards, input } = fieldsOf(holder);
-  const list = itemsOf([holder, cards, fieldsOf(input).cards].find(Array.isArray)).map(fieldsOf);
+  const { cards, input } = asRecord(holder);
+  const list = asList([holder, cards, asRecord(input).cards].find(Array.isArray)).map((it) => asRecord(it));
   const ids = list.map(({ id }) => id).filter((id) => typeof id === "string");
   const entries = list.flatMap(({ id, title, prompt, description }) => {
     const words = [title, prompt, description]

@@ -1,7 +1,7 @@
+import { asRecord } from "#shared/looseRecords.ts";
 import { mergeActionApprovalParts } from "../../../runtime/messages/mergeActionApprovalParts.ts";
 import type { UiMessage, UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
 import type { ChatRuntimeState } from "../../../runtime/state/ChatRuntimeState.ts";
-import { fieldsOf } from "../../../runtime/tools/toolArguments.ts";
 import { normalizeToolName } from "../../../runtime/tools/toolNames.ts";
 import { attachWaitingAnswers, type LocalWaitings } from "./attachWaitingAnswers.ts";
 import { mergeThinkingMessages } from "./mergeThinkingMessages.ts";
@@ -40,7 +40,7 @@ function tellsOfCancelledAction(part: UiMessagePart): boolean {
   return (
     part.type === "tool-result" &&
     isAction(part) &&
-    fieldsOf(fieldsOf(part.output).data).toolExecutionStatus === "cancelled"
+    asRecord(asRecord(part.output).data).toolExecutionStatus === "cancelled"
   );
 }
 

@@ -1,7 +1,8 @@
+import { asRecord } from "#shared/looseRecords.ts";
 import type { UiMessage, UiToolCallPart } from "../../../runtime/messages/UiMessage.ts";
 import type { SubAgentStatus } from "../../../runtime/state/ChatRuntimeState.ts";
 import { normalizeToolResult } from "../../../runtime/tools/normalizeToolResult.ts";
-import { fieldsOf, parseJson } from "../../../runtime/tools/toolArguments.ts";
+import { parseJson } from "../../../runtime/tools/toolArguments.ts";
 import { normalizeToolStatus } from "../../../runtime/tools/toolStatus.ts";
 import { callIdOf, SPAWN_TOOL, toolNameOf } from "../layout/messageParts.ts";
 import type { ShownMessage } from "../layout/ThreadRow.ts";
@@ -51,7 +52,7 @@ export function buildSubAgentEntry(
     .filter((part) => part.type === "tool-result")
     .find((part) => part.toolCallId === toolCallId);
   const callStatus = normalizeToolStatus(call.status, call.state);
-  const { description } = fieldsOf(parseJson(call.arguments));
+  const { description } = asRecord(parseJson(call.arguments));
 
   function statusOf(): SubAgentEntry["status"] {
     if (callStatus === "failed" || (result && normalizeToolResult(result).status === "error")) return "failed";
@@ -69,8 +70,8 @@ export function buildSubAgentEntry(
 }
 
 function readSubSessionId(value: unknown): string | undefined {
-  const { sessionId, presentation } = fieldsOf(value);
-  return [sessionId, fieldsOf(fieldsOf(presentation).data).sessionId]
+  const { sessionId, presentation } = asRecord(value);
+  return [sessionId, asRecord(asRecord(presentation).data).sessionId]
     .filter((id) => typeof id === "string")
     .find(Boolean);
 }

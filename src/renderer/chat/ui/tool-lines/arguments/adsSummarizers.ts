@@ -1,5 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
-import { asPlainObject, fieldsOf, itemsOf, type ToolArguments } from "../../../runtime/tools/toolArguments.ts";
+import { asList, asRecord } from "#shared/looseRecords.ts";
+import type { ToolArguments } from "../../../runtime/tools/toolArguments.ts";
 import { LIST_SEPARATOR, presentTexts, type Summarizer } from "./summarizers.ts";
 
 const SHOWN_ITEMS = 3;
@@ -15,7 +16,7 @@ export function listFieldTexts(listKey: string, field: string): Summarizer {
 }
 
 export function filterIncludes(filterKey: string): Summarizer {
-  return (args) => firstFew([fieldsOf(requestBody(args)[filterKey]).include].flat());
+  return (args) => firstFew([asRecord(requestBody(args)[filterKey]).include].flat());
 }
 
 export function targetExpressions(clausesKey: string): Summarizer {
@@ -36,9 +37,9 @@ export function formatTargetExpressions(clauses: unknown): string {
 
 export const summarizePlacementBiddings: Summarizer = (args) =>
   valuesIn(requestBody(args).campaignPlacementBiddings, "placementBiddings")
-    .flatMap(itemsOf)
+    .flatMap(asList)
     .slice(0, SHOWN_ITEMS)
-    .map(fieldsOf)
+    .map((it) => asRecord(it))
     .flatMap(({ placement, percentage }) => {
       const label = PLACEMENT_LABELS.get(placement);
       return label && Number.isFinite(percentage) ? `${label} +${percentage}%` : [];
@@ -47,11 +48,11 @@ export const summarizePlacementBiddings: Summarizer = (args) =>
 
 /** The advertising operations take their payload either flat or under `body`. */
 function requestBody(args: ToolArguments): ToolArguments {
-  return asPlainObject(args.body) ?? args;
+  return asRecord(args.body, args);
 }
 
 function valuesIn(list: unknown, field: string): unknown[] {
-  return itemsOf(list).map((item) => fieldsOf(item)[field]);
+  return asList(list).map((item) => asRecord(item)[field]);
 }
 
 function firstFew(values: unknown[]): string {

@@ -1,5 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
-import { fieldsOf, type ToolArguments } from "../../../runtime/tools/toolArguments.ts";
+import { asRecord } from "#shared/looseRecords.ts";
+import type { ToolArguments } from "../../../runtime/tools/toolArguments.ts";
 import { LIST_SEPARATOR } from "./summarizers.ts";
 
 /** Labels in the order of their interest, each with the keys that may hold its value. */
@@ -25,7 +26,7 @@ const primaryArgumentKeys = ["name", "campaignName", "keywordText", "keyword", "
 
 /** The two most telling arguments of a remote tool, each with its label. */
 export function summarizeToolArguments(args: unknown): string {
-  const fields = { ...fieldsOf(args), ...fieldsOf(fieldsOf(args).body) };
+  const fields = { ...asRecord(args), ...asRecord(asRecord(args).body) };
   return Object.entries(ARGUMENT_LABELS)
     .flatMap(([label, keys]) => {
       const value = firstValueSummary(fields, keys);

@@ -1,4 +1,5 @@
-import { fieldsOf, type ToolArguments } from "../../../runtime/tools/toolArguments.ts";
+import { asRecord } from "#shared/looseRecords.ts";
+import type { ToolArguments } from "../../../runtime/tools/toolArguments.ts";
 
 /** Makes the short text of a call's line from its arguments; empty when there is nothing to show. */
 export type Summarizer = (args: ToolArguments) => string;
@@ -23,7 +24,7 @@ export function joinTexts(...keys: string[]): Summarizer {
 
 export function nestedFirstText(objectKey: string, ...keys: string[]): Summarizer {
   const summarize = firstText(...keys);
-  return (args) => summarize(fieldsOf(args[objectKey]));
+  return (args) => summarize(asRecord(args[objectKey]));
 }
 
 export function firstSummary(...summarizers: Summarizer[]): Summarizer {
@@ -55,7 +56,7 @@ export const summarizeRankScope = joinedBy(" ", marketplace, asins, (args) => {
 });
 
 export const summarizeMetric: Summarizer = ({ metric }) =>
-  typeof metric === "string" ? metric.trim() : joinTexts("metrics")(fieldsOf(metric));
+  typeof metric === "string" ? metric.trim() : joinTexts("metrics")(asRecord(metric));
 
 /** The tables of the query, or else the query without its literals. */
 export const summarizeSql: Summarizer = (args) => {

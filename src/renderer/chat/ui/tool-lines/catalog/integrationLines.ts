@@ -1,4 +1,4 @@
-import { fieldsOf, itemsOf } from "../../../runtime/tools/toolArguments.ts";
+import { asList, asRecord } from "#shared/looseRecords.ts";
 import { firstText, joinSummaries, LIST_SEPARATOR, type Summarizer } from "../arguments/summarizers.ts";
 import { linesOfGroup, type ToolLineEntry, toolLine } from "./ToolLineEntry.ts";
 import { actionCopy, type ToolCopy, toolCopy, withSubject } from "./toolCopy.ts";
@@ -10,7 +10,7 @@ const summarizeIntegrationAction = joinSummaries(
 );
 
 const summarizeToolkits: Summarizer = ({ toolkits }) => {
-  const names = itemsOf(toolkits).map((name) => (typeof name === "string" ? name.trim().toLowerCase() : ""));
+  const names = asList(toolkits).map((name) => (typeof name === "string" ? name.trim().toLowerCase() : ""));
   return [...new Set(names.filter(Boolean))].join(LIST_SEPARATOR);
 };
 
@@ -64,7 +64,7 @@ const SETUP_ACTIONS = new Map<unknown, ToolCopy>([
 const ALREADY_INSTALLED = "MCP 服务已存在，无需重复安装";
 
 export function isAlreadyInstalled(statusWord: string | undefined, result: unknown): boolean {
-  return statusWord === "already_installed" || fieldsOf(result).status === "already_installed";
+  return statusWord === "already_installed" || asRecord(result).status === "already_installed";
 }
 
 const setupCopyFor: ToolLineEntry["copyFor"] = ({ action, enabled }, statusWord, result) => {

@@ -1,6 +1,6 @@
 import type { Icon } from "@phosphor-icons/react";
 import type { NamespaceKey } from "#shared/i18n/translationResources.ts";
-import { itemsOf } from "../../../runtime/tools/toolArguments.ts";
+import { asList } from "#shared/looseRecords.ts";
 import { withoutToolPrefix } from "../../../runtime/tools/toolNames.ts";
 import { filterIncludes } from "../arguments/adsSummarizers.ts";
 import { firstText, nestedFirstText, type Summarizer } from "../arguments/summarizers.ts";
@@ -20,7 +20,7 @@ const adsList = (what: string, subject: string, filterKey: string): ProcessLineE
   toolLine(icons.TableIcon, actionCopy(`查询${what}`, subject), filterIncludes(filterKey));
 
 const summarizeToolContracts: Summarizer = ({ toolNames }) => {
-  const { length } = itemsOf(toolNames);
+  const { length } = asList(toolNames);
   return length > 0 ? `${length} 个工具` : "";
 };
 

@@ -14,7 +14,7 @@ export interface NativeDirectLaunchOptions {
 const DIRECT_DOWNLOAD_NAME = "普通浏览器";
 
 /** One attempt. Returns as soon as the process runs. */
-export async function launchDirectNative(
+export async function attemptDirectLaunch(
   { companyId, companyName }: NativeDirectLaunchOptions,
   startUrl: string,
   attempt: LaunchAttempt,

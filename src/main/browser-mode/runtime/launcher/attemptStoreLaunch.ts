@@ -33,7 +33,7 @@ export interface NativeStoreLaunch {
 }
 
 /** One attempt. When it fails, the process that it started has been closed. */
-export async function launchStoreNative(
+export async function attemptStoreLaunch(
   launch: NativeStoreLaunchOptions,
   onCookiesSnapshot: (cookies: Cookie[]) => void,
   attempt: LaunchAttempt,

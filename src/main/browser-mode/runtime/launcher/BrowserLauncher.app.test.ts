@@ -5,12 +5,12 @@ import { DIRECT_RUNTIME_KEY, KORVANE_BROWSER_EXTENSION_ID, KORVANE_BROWSER_EXTEN
 import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { KERNEL_BINARY_PATH_VARIABLE } from "../kernel/kernelEnvironment.ts";
-import type { ContextRuntimeManagerOptions } from "./ContextRuntimeManager.ts";
+import type { BrowserLauncherOptions } from "./BrowserLauncher.ts";
 import { prepareTestLauncher } from "./testLauncher.fixture.ts";
 
 const DIRECT = { kind: "direct" } as const;
 
-async function setUp(changes: Partial<ContextRuntimeManagerOptions> = {}) {
+async function setUp(changes: Partial<BrowserLauncherOptions> = {}) {
   const made = await prepareTestLauncher();
 
   function startRun() {

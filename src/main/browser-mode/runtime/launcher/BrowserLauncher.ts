@@ -15,12 +15,12 @@ import {
 } from "../profile/browserFolders.ts";
 import { listFolder } from "../profile/clearProfileDir.ts";
 import { AgentDownloads, type DownloadEntry } from "./AgentDownloads.ts";
+import { attemptDirectLaunch, type NativeDirectLaunchOptions } from "./attemptDirectLaunch.ts";
+import { attemptStoreLaunch, type NativeStoreLaunch, type NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
 import { readDebuggingPort } from "./cdpEndpoint.ts";
 import type { Cookie } from "./cookies/cookieDomain.ts";
 import type { PageObserver } from "./hooks/PageHooks.ts";
 import type { LaunchAttempt, LaunchSurroundings } from "./LaunchAttempt.ts";
-import { launchDirectNative, type NativeDirectLaunchOptions } from "./launchDirectNative.ts";
-import { launchStoreNative, type NativeStoreLaunch, type NativeStoreLaunchOptions } from "./launchStoreNative.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
 import { NativeRuntimes } from "./NativeRuntimes.ts";
 import { focusNativeBrowserWindow } from "./processes/focusNativeBrowserWindow.ts";
@@ -29,14 +29,14 @@ import { logWith } from "./RuntimeLog.ts";
 import { retryLaunchOnce } from "./retryLaunchOnce.ts";
 import { directStartUrl } from "./startUrls.ts";
 
-export interface ContextRuntimeManagerOptions extends LaunchSurroundings {
+export interface BrowserLauncherOptions extends LaunchSurroundings {
   platform: string;
   /** The main log. */
   log: Logger;
 }
 
 /** Starts and ends the browsers' processes, and is their only owner. Keys are runtime store keys. */
-export class ContextRuntimeManager {
+export class BrowserLauncher {
   private readonly runtimes: NativeRuntimes;
   /** A launch that its caller has given up may still be under way when the next one comes. */
   private readonly launches = new SerialQueue();
@@ -44,7 +44,7 @@ export class ContextRuntimeManager {
   private readonly downloads: AgentDownloads;
   private readonly system: SystemProcesses;
 
-  constructor(private readonly options: ContextRuntimeManagerOptions) {
+  constructor(private readonly options: BrowserLauncherOptions) {
     this.downloads = new AgentDownloads(options.now);
     this.system = createSystemProcesses(options.platform, options.env);
     this.runtimes = new NativeRuntimes(options, this.system, this.downloads);
@@ -70,7 +70,7 @@ export class ContextRuntimeManager {
       this.runtimes.assertLaunchCurrent({ profileDir, isLaunchCurrent });
       if (this.isRunning(storeId, profileDir)) return { exitIp: null, cookiesRestored: true };
       this.cookiesBeforeClose.delete(storeId);
-      const tryOnce = (attempt: LaunchAttempt) => launchStoreNative(launch, keepSnapshot, attempt);
+      const tryOnce = (attempt: LaunchAttempt) => attemptStoreLaunch(launch, keepSnapshot, attempt);
       return this.launchWithRetry({ lifecycleId, runtimeKind: "store" }, tryOnce, onClosed);
     });
   }
@@ -82,7 +82,7 @@ export class ContextRuntimeManager {
       this.runtimes.assertLaunchCurrent({ profileDir });
       if (this.isRunning(DIRECT_RUNTIME_KEY, profileDir)) return;
       const startUrl = directStartUrl(launch.url, this.options);
-      const tryOnce = (attempt: LaunchAttempt) => launchDirectNative(launch, startUrl, attempt);
+      const tryOnce = (attempt: LaunchAttempt) => attemptDirectLaunch(launch, startUrl, attempt);
       await this.launchWithRetry({ lifecycleId: launch.lifecycleId, runtimeKind: "direct" }, tryOnce, onClosed);
     });
   }

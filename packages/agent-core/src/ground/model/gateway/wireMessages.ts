@@ -1,0 +1,99 @@
+import { readFile, stat } from "node:fs/promises";
+import { extname } from "node:path";
+import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
+import type { ModelHabits } from "./ModelHabits.ts";
+
+const MOST_PICTURES = 10;
+const LARGEST_BYTES = 5 * 1024 * 1024;
+const TYPES: Record<string, string> = { png: "png", jpg: "jpeg", jpeg: "jpeg", gif: "gif", webp: "webp" };
+
+/** Its maker gives it for calls that another model has made. */
+const FOREIGN_SIGNATURE = { google: { thought_signature: "skip_thought_signature_validator" } };
+
+/** The history as this model takes it, and what of it the model might refuse. */
+export async function wireMessagesOf(history: HistoryMessage[], habits: ModelHabits) {
+  const sent = { fields: new Set<string>(), pictures: picturesFor(history, habits) };
+  const messages = await Promise.all(
+    inStrictOrder(history).map((message) => {
+      if (message.role === "user") return withPictures(message, new Set(sent.pictures));
+      if (message.role === "tool") return message;
+      const { fields, ...answer } = answerFor(message, habits);
+      for (const name of fields) sent.fields.add(name);
+      return answer;
+    }),
+  );
+  return { messages, sent };
+}
+
+/** Strict services want an answer after each of the user's messages and after the last result, and never two. */
+function inStrictOrder(history: HistoryMessage[]): HistoryMessage[] {
+  const ordered: HistoryMessage[] = [];
+  for (const message of history) {
+    const before = ordered.at(-1);
+    if (message.role === "assistant" && before?.role === "assistant") {
+      const content = [before.content, message.content].filter(Boolean).join("\n\n");
+      ordered.splice(-1, 1, { ...message, content });
+      continue;
+    }
+    if (message.role === "user" && before && before.role !== "assistant") {
+      const content = message.isScreenshot ? "I'll look at the picture." : "[No answer came.]";
+      ordered.push({ role: "assistant", content, thoughts: "", calls: [] });
+    }
+    ordered.push(message);
+  }
+  return ordered;
+}
+
+function answerFor(message: AssistantMessage, habits: ModelHabits) {
+  const { role, content, thoughts, thoughtsField, details, calls } = message;
+  const isMissed = habits.misses("reasoning_content");
+  const field = isMissed ? "reasoning_content" : thoughtsField;
+  const ownThoughts = {
+    ...(field && habits.takesField(field) && { [field]: thoughts }),
+    ...(details && habits.takesField("reasoning_details") && { reasoning_details: details }),
+  };
+  const fields = Object.keys(ownThoughts);
+  const tool_calls = calls.map(({ id, name, arguments: json, extras = {} }, place) => {
+    const taken = Object.entries(extras).filter(([extra]) => habits.takesField(extra));
+    fields.push(...taken.map(([extra]) => extra));
+    const isUnsigned = place === 0 && !("extra_content" in extras) && habits.misses("thought_signature");
+    return {
+      id,
+      type: "function",
+      function: { name, arguments: json },
+      ...Object.fromEntries(taken),
+      ...(isUnsigned && { extra_content: FOREIGN_SIGNATURE }),
+    };
+  });
+  return { role, content, ...ownThoughts, ...(calls.length > 0 && { tool_calls }), fields };
+}
+
+function picturesFor(history: HistoryMessage[], habits: ModelHabits): string[] {
+  const pictures = history.flatMap((message) => (message.role === "user" ? message.pictures : []));
+  return pictures.slice(-MOST_PICTURES).filter(habits.takesPicture);
+}
+
+/** The newest pictures go along, if the model takes any. Each of the others becomes a note. */
+async function withPictures({ content, pictures }: { content: string; pictures: string[] }, shown: Set<string>) {
+  const lines = [content];
+  const images: object[] = [];
+  for (const path of pictures) {
+    const url = shown.has(path) ? await dataUrlOf(path) : undefined;
+    if (url) images.push({ type: "image_url", image_url: { url } });
+    else lines.push(`[You can't see the picture ${path}. Say so if it matters.]`);
+  }
+  const text = lines.join("\n");
+  return { role: "user", content: images.length > 0 ? [{ type: "text", text }, ...images] : text };
+}
+
+async function dataUrlOf(path: string): Promise<string | undefined> {
+  const type = TYPES[extname(path).slice(1).toLowerCase()];
+  try {
+    const stats = await stat(path);
+    if (!type || !stats.isFile() || stats.size > LARGEST_BYTES) return undefined;
+    return `data:image/${type};base64,${await readFile(path, "base64")}`;
+  } catch {
+    // Moved or deleted since it was attached; the note says what matters.
+    return undefined;
+  }
+}

@@ -1,0 +1,327 @@
+import type { ModelRequest, Reply, WireMessage } from "./modelServer.ts";
+
+export interface PlayedAnswer {
+  thought?: string;
+  text?: string;
+  calls?: { name: string; args: object }[];
+}
+
+type Refusal = [status: number, body: object];
+type Rule = (request: ModelRequest) => Refusal | undefined;
+
+/** A model service as its makers describe it: what it refuses, how it streams, and its words when something fails. */
+export interface PlayedService {
+  name: string;
+  rules: Rule[];
+  say(reply: Reply, answer: PlayedAnswer): void;
+  tooLong: Refusal;
+  noCredit: Refusal;
+}
+
+const said = (message: string, more: object = {}) => ({ error: { message, ...more } });
+
+const isAssistant = ({ role }: WireMessage) => role === "assistant";
+
+/** Each answer with calls has to bring the model's thoughts along, or at least their field. */
+const wantsThoughts =
+  (words: string): Rule =>
+  ({ messages }) => {
+    const place = messages.findIndex((message) => message.tool_calls && !("reasoning_content" in message));
+    return place < 0 ? undefined : [400, said(`${words} ${place}`, { type: "invalid_request_error" })];
+  };
+
+const refusesFields =
+  (fields: string[], status: number, bodyOf: (place: number, field: string) => object): Rule =>
+  ({ messages }) => {
+    for (const [place, message] of messages.entries()) {
+      const field = fields.find((name) => name in message || message.tool_calls?.some((call) => name in call));
+      if (field) return [status, bodyOf(place, field)];
+    }
+    return undefined;
+  };
+
+const refusesPictures =
+  (...refusal: Refusal): Rule =>
+  ({ messages }) =>
+    JSON.stringify(messages).includes('"image_url"') ? refusal : undefined;
+
+/** The first call of each step since the user's last word needs the signature that came with it. */
+const wantsSignatures: Rule = ({ messages }) => {
+  const since = messages.findLastIndex(({ role }) => role === "user");
+  const isSigned = ({ tool_calls: [call] = [] }: WireMessage) =>
+    Boolean(Object(call).extra_content?.google?.thought_signature);
+  const words =
+    "Function call is missing a thought_signature in functionCall parts. This is required for tools to work correctly.";
+  return messages.slice(since).some((message) => message.tool_calls && !isSigned(message))
+    ? [400, [{ error: { code: 400, message: words, status: "INVALID_ARGUMENT" } }]]
+    : undefined;
+};
+
+const wantsAnswerBeforeUser: Rule = ({ messages }) => {
+  const isStray = messages.some(({ role }, place) => role === "user" && messages[place - 1]?.role === "tool");
+  const message = "Unexpected role 'user' after role 'tool'";
+  return isStray ? [400, { object: "error", message, type: "invalid_request_message_order", code: "3230" }] : undefined;
+};
+
+/** The templates of many local models: users and answers in turn, whatever was called in between. */
+const wantsTurns =
+  (status: number, bodyOf: (words: string) => object): Rule =>
+  ({ messages }) => {
+    const spoken = messages.filter(
+      (message) => message.role === "user" || (isAssistant(message) && !message.tool_calls),
+    );
+    return spoken.some(({ role }, place) => (role === "user") !== (place % 2 === 0))
+      ? [status, bodyOf("Conversation roles must alternate user/assistant/user/assistant/...")]
+      : undefined;
+  };
+
+const callsOf = ({ calls = [] }: PlayedAnswer) =>
+  calls.map(({ name, args }, index) => ({ index, id: `call_${index}`, name, json: JSON.stringify(args) }));
+const endingOf = ({ calls }: PlayedAnswer) => (calls ? "tool_calls" : "stop");
+
+/** Thoughts in this field, then the text, then each call in two pieces. */
+const plainly =
+  (field?: string) =>
+  (reply: Reply, answer: PlayedAnswer): void => {
+    if (field) reply.delta({ role: "assistant", content: null, [field]: answer.thought ?? "" });
+    if (answer.text) reply.delta({ content: answer.text });
+    for (const { index, id, name, json } of callsOf(answer)) {
+      reply.delta({ tool_calls: [{ index, id, type: "function", function: { name, arguments: "" } }] });
+      reply.delta({ tool_calls: [{ index, function: { arguments: json } }] });
+    }
+    reply.finish(endingOf(answer));
+  };
+
+export const PLAYED_SERVICES: PlayedService[] = [
+  {
+    name: "DeepSeek",
+    rules: [
+      wantsThoughts("The reasoning_content in the thinking mode must be passed back to the API. Message"),
+      refusesPictures(
+        400,
+        said("Failed to deserialize the JSON body: messages[1]: unknown variant `image_url`, expected `text`"),
+      ),
+    ],
+    say: plainly("reasoning_content"),
+    tooLong: [400, said("This model's maximum context length is 131072 tokens. However, you requested 140000 tokens")],
+    noCredit: [402, said("Insufficient Balance")],
+  },
+  {
+    name: "Kimi",
+    rules: [
+      wantsThoughts("thinking is enabled but reasoning_content is missing in assistant tool call message at index"),
+    ],
+    say: plainly("reasoning_content"),
+    tooLong: [400, said("Invalid request: Your request exceeded model token limit: 262144 (requested: 270000)")],
+    noCredit: [429, said("Your account is suspended", { type: "exceeded_current_quota_error" })],
+  },
+  {
+    name: "Gemini",
+    rules: [wantsSignatures],
+    say(reply, answer) {
+      if (answer.text) reply.delta({ content: answer.text });
+      // Both calls have the number 0 and an empty id; only the first is signed.
+      for (const { index, name, json } of callsOf(answer)) {
+        const signature = index === 0 && { extra_content: { google: { thought_signature: "c2lnbmVk" } } };
+        reply.delta({ tool_calls: [{ index: 0, id: "", function: { name, arguments: json }, ...signature }] });
+      }
+      reply.finish("stop");
+    },
+    tooLong: [400, [said("The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).")]],
+    noCredit: [429, [said("Your prepayment credits are depleted.", { status: "RESOURCE_EXHAUSTED" })]],
+  },
+  {
+    name: "Groq",
+    rules: [
+      refusesFields(["reasoning_content", "reasoning"], 400, (place, field) =>
+        said(
+          `'messages.${place}' : for 'role:assistant' the following must be satisfied[('messages.${place}' : property '${field}' is unsupported)]`,
+        ),
+      ),
+      refusesPictures(400, said("'messages.1' : for 'role:user' messages[1].content must be a string")),
+    ],
+    say: plainly("reasoning"),
+    tooLong: [413, said("Request too large for model `x` on tokens per minute (TPM): Limit 6000, Requested 9000")],
+    noCredit: [400, said("Organization has been restricted: spend limit reached", { code: "blocked_api_access" })],
+  },
+  {
+    name: "Cerebras",
+    rules: [
+      refusesFields(["reasoning_content", "reasoning"], 422, (place, field) => ({
+        message: `body.messages.${place}.assistant.${field}: property 'body.messages.${place}.assistant.${field}' is unsupported`,
+        type: "invalid_request_error",
+        code: "wrong_api_format",
+      })),
+    ],
+    say: plainly("reasoning"),
+    tooLong: [
+      400,
+      { message: "Please reduce the length of the messages or completion.", code: "context_length_exceeded" },
+    ],
+    noCredit: [402, { message: "Payment required" }],
+  },
+  {
+    name: "Mistral",
+    rules: [
+      wantsAnswerBeforeUser,
+      refusesFields(["reasoning_content", "reasoning", "extra_content"], 422, (place, field) => ({
+        detail: [{ type: "extra_forbidden", loc: ["body", "messages", place, "assistant", field] }],
+      })),
+    ],
+    say(reply, answer) {
+      const thinking = [{ type: "text", text: answer.thought ?? "" }];
+      reply.delta({ role: "assistant", content: [{ type: "thinking", thinking }] });
+      if (answer.text) reply.delta({ content: [{ type: "text", text: answer.text }] });
+      const tool_calls = callsOf(answer).map(({ index, id, name, json }) => ({
+        index,
+        id,
+        function: { name, arguments: json },
+      }));
+      reply.delta({ content: "", ...(tool_calls.length > 0 && { tool_calls }) }, endingOf(answer));
+      reply.response.end("data: [DONE]\n\n");
+    },
+    tooLong: [400, { message: "Prompt contains 40000 tokens, too large for model with 32768 maximum context length" }],
+    noCredit: [402, { detail: "You have run out of credits" }],
+  },
+  {
+    name: "llama.cpp with Mistral's template",
+    rules: [
+      wantsTurns(500, (words) => said(words, { code: 500, type: "server_error" })),
+      refusesPictures(500, said("image input is not supported - hint: you may need to provide the mmproj")),
+    ],
+    say: plainly("reasoning_content"),
+    tooLong: [400, said("the request exceeds the available context size", { type: "exceed_context_size_error" })],
+    noCredit: [402, {}],
+  },
+  {
+    name: "Ollama with Gemma",
+    rules: [wantsTurns(400, (words) => said(words))],
+    say(reply, answer) {
+      // The thoughts stand in the text, their marks cut anywhere, and the arguments are an object.
+      for (const piece of ["<th", `ink>${answer.thought ?? ""}</thi`, `nk>\n\n${answer.text ?? ""}`]) {
+        reply.delta({ content: piece });
+      }
+      for (const { name, args } of answer.calls ?? []) {
+        reply.delta({ tool_calls: [{ function: { name, arguments: args } }] });
+      }
+      reply.finish("stop");
+    },
+    tooLong: [400, said("input length exceeds the context length")],
+    noCredit: [402, {}],
+  },
+  {
+    name: "OpenRouter",
+    rules: [refusesPictures(404, said("No endpoints found that support image input", { code: 404 }))],
+    say(reply, answer) {
+      reply.response.write(": OPENROUTER PROCESSING\n\n");
+      plainly("reasoning")(reply, answer);
+    },
+    tooLong: [400, said("This endpoint's maximum context length is 32768 tokens. However, you requested about 40000")],
+    noCredit: [402, said("Insufficient credits. Add more using https://openrouter.ai/settings/credits", { code: 402 })],
+  },
+  {
+    name: "Qwen",
+    rules: [],
+    say(reply, answer) {
+      reply.delta({ content: null, reasoning_content: answer.thought ?? "" });
+      if (answer.text) reply.delta({ content: answer.text, reasoning_content: null });
+      for (const { index, id, name, json } of callsOf(answer)) {
+        reply.delta({ tool_calls: [{ index, id, function: { name, arguments: "" } }] });
+        reply.delta({ tool_calls: [{ index, id: "", function: { name: "", arguments: json } }] });
+      }
+      reply.finish(endingOf(answer));
+    },
+    tooLong: [400, said("<400> InternalError.Algo.InvalidParameter: Range of input length should be [1, 204800]")],
+    noCredit: [400, said("Access denied, please make sure your account is in good standing.", { code: "Arrearage" })],
+  },
+  {
+    name: "xAI",
+    rules: [],
+    say(reply, answer) {
+      if (answer.text) reply.delta({ content: answer.text });
+      // Whole calls, without a number or an id.
+      const tool_calls = callsOf(answer).map(({ name, json }) => ({ function: { name, arguments: json } }));
+      if (tool_calls.length > 0) reply.delta({ tool_calls });
+      // It never says why it ended.
+      reply.response.end("data: [DONE]\n\n");
+    },
+    tooLong: [
+      400,
+      {
+        code: "Client specified an invalid argument",
+        error: "This model's maximum prompt length is 131072 but the request contains 140000 tokens.",
+      },
+    ],
+    noCredit: [
+      403,
+      { error: "Your team has either used all available credits or reached its monthly spending limit." },
+    ],
+  },
+  {
+    name: "SiliconFlow",
+    rules: [],
+    say(reply, answer) {
+      reply.delta({ reasoning_content: answer.thought ?? "" });
+      if (answer.text) reply.delta({ content: answer.text });
+      for (const { index, id, name, json } of callsOf(answer)) {
+        // Each piece has an id of its own.
+        for (const [place, piece] of [json.slice(0, 5), json.slice(5, 9), json.slice(9)].entries()) {
+          const named = place === 0 && { name };
+          reply.delta({ tool_calls: [{ index, id: `${id}-${place}`, function: { ...named, arguments: piece } }] });
+        }
+      }
+      reply.finish(endingOf(answer));
+    },
+    tooLong: [
+      400,
+      { code: 20015, message: "length of prompt_tokens (34000) must be less than max_seq_len (32768).", data: null },
+    ],
+    noCredit: [403, { code: 30001, message: "Sorry, your account balance is insufficient" }],
+  },
+  {
+    name: "Anthropic",
+    rules: [],
+    say: plainly(),
+    tooLong: [400, said("input length and `max_tokens` exceed context limit: 199759 + 8192 > 200000")],
+    noCredit: [400, said("Your credit balance is too low to access the API. Please go to Plans & Billing")],
+  },
+  {
+    name: "OpenAI",
+    rules: [],
+    say: plainly(),
+    tooLong: [400, said("Your input exceeds the context window of this model.", { code: "context_length_exceeded" })],
+    noCredit: [429, said("You exceeded your current quota, check your plan.", { code: "insufficient_quota" })],
+  },
+];
+
+const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })));
+const TODO = { name: "todo_write", args: { goal: "Sum up", items: [{ id: "1", title: "Look", status: "pending" }] } };
+const CALLS: Record<number, PlayedAnswer["calls"]> = {
+  2: ["a.txt", "b.txt"].map((path) => ({ name: "write", args: { path, content: "A note" } })),
+  3: [{ name: "bm_screenshot", args: {} }],
+};
+
+/** The number in the last message that a person wrote, and whether tools have answered since. */
+export function playedTurnOf({ messages }: ModelRequest) {
+  const numberIn = (content: unknown) => Number(/Turn (\d+)/.exec(JSON.stringify(content))?.[1] ?? 0);
+  const asked = messages.findLastIndex(({ role, content }) => role === "user" && numberIn(content) > 0);
+  return {
+    turn: numberIn(messages[asked]?.content),
+    hasResults: messages.slice(asked).some(({ role }) => role === "tool"),
+  };
+}
+
+/** Answers "Turn 3" with that turn's calls and, after their results, with "Answer 3". Returns why it refuses. */
+export function playTurn(service: PlayedService, request: ModelRequest, reply: Reply): unknown {
+  if (!request.tools) return void service.say(reply, { text: FOLLOW_UPS });
+  for (const rule of service.rules) {
+    const [status, body] = rule(request) ?? [];
+    if (!status) continue;
+    reply.refuse(status, body);
+    return body;
+  }
+  const { turn, hasResults } = playedTurnOf(request);
+  if (hasResults) service.say(reply, { thought: "So.", text: `Answer ${turn}` });
+  else service.say(reply, { ...(turn % 2 === 0 && { thought: "Hm." }), calls: CALLS[turn] ?? [TODO] });
+  return undefined;
+}

@@ -1,0 +1,5 @@
+/** A page's source as text. */
+declare module "*.html?raw" {
+  const text: string;
+  export default text;
+}
