@@ -142,7 +142,7 @@ function Row({ name, lineCount = 1, className, children }: RowProps) {
           </span>
         )}
       </dt>
-      <dd className="min-w-0 flex-1 whitespace-pre-wrap text-right">{children}</dd>
+      <dd className={cn("min-w-0 flex-1 whitespace-pre-wrap", lineCount === 1 && "text-right")}>{children}</dd>
     </div>
   );
 }
