@@ -5,7 +5,7 @@ import type { Korvane } from "./launchKorvane.ts";
 import { chooseCompany } from "./navigationInWindow.ts";
 import { clickOn } from "./onScreen.ts";
 import { shareKorvane } from "./shareKorvane.ts";
-import { signInToShop, whoIsInShop } from "./shopInStore.ts";
+import { inShop, signInToShop, whoIsInShop } from "./shopInStore.ts";
 import { closeStore, openStore, profileOf, storeEvents, storeTarget } from "./storesInWindow.ts";
 
 const SLOW = { timeout: 30_000 };
