@@ -24,6 +24,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
   const started = await signedInAgent(options);
   const heard = new Mailbox<BrowserToolRequest | BrowserToolCancel>();
   const ports: Port[] = [];
+  /** Where the page is when it is next asked, and then. */
+  const places: string[] = [];
   const overlay: string[] = [];
   started.agent.serveBrowser = (port) => {
     ports.push(port);
@@ -31,6 +33,9 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.tool?.endsWith("_overlay")) {
         overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}`);
         return port.postMessage({ requestId: message.requestId, ok: true });
+      }
+      if (message.params?.expression === "location.href") {
+        return port.postMessage({ requestId: message.requestId, ok: true, result: places.shift() ?? PAGE.url });
       }
       heard.add(message);
       if (message.type) return;
@@ -44,7 +49,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     );
   const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
   const request = (index: number) => heard.find((message) => "tool" in message && message, index);
-  return { ...started, heard, ports, overlay, outputs, answerOf, request };
+  return { ...started, places, heard, ports, overlay, outputs, answerOf, request };
 }
 
 test("browse opens the page, waits for it, quotes it and keeps its picture, all over one port", async () => {
@@ -97,6 +102,22 @@ test("after a page, a turn's first click in each browser is asked about, and not
   expect(done()).toBe("browser_snapshot");
   expect((await window.answer(asked)).event.type).toBe("WAITING_REQUESTED");
   expect(done()).toBe("browser_snapshot,browser_click,browser_snapshot,browser_click");
+});
+
+test("a page that has moved on to this computer is neither read nor touched", async () => {
+  const near = "http://localhost:8080/";
+  const model = modelCalling(
+    ["bm_evaluate", { expression: "1" }],
+    ["bm_get_text", {}],
+    ["bm_screenshot", {}],
+    ["bm_get_text", {}],
+  );
+  const { window, outputs, places, heard } = await agentWithBrowser({ model });
+  places.push(near, near, near);
+  await window.run("go");
+  expect(outputs().map(({ ok }) => ok)).toEqual([false, false, false, true]);
+  expect(JSON.stringify(outputs()[1])).not.toContain("Green tea");
+  expect(heard.all).toHaveLength(3);
 });
 
 test("results have the shapes that their views read, and go to the store that is named", async () => {

@@ -19,6 +19,7 @@ import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { approvalOf, requireOpenable } from "./browserApprovals.ts";
 import { loadedPage } from "./loadedPage.ts";
+import { onPageInReach } from "./onPageInReach.ts";
 import { BrowserTabs } from "./SharedBrowser.ts";
 
 /** The tool "bm_X" hands its arguments to the main process's "browser_X". */
@@ -141,7 +142,7 @@ export function browserTools(browsers: Browsers): Tool[] {
           const { storeId, ...params } = given;
           await requireOpenable(given.url, given, scope);
           return browsers.use(scope.run, storeId, async (ask) => {
-            const answer = await ask(tool, params);
+            const answer = await onPageInReach({ tool, args: given, scope, ask }, () => ask(tool, params));
             return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
           });
         },

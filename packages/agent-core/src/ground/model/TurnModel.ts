@@ -17,6 +17,10 @@ export interface TurnModel {
   catalog(): Promise<ModelOption[]>;
   /** Throws a `ModelError`. */
   respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk>;
+  /** The share of what the model can read at once that this input takes, as far as is known. */
+  fillOf(input: ModelInput): Promise<number>;
+  /** What stands for the input's messages, and for its summary, from now on. Empty when it can't say. */
+  summarize(input: ModelInput, signal: AbortSignal): Promise<string>;
   /** Null also when `signal` stops it. */
   title(input: ModelInput, signal: AbortSignal): Promise<string | null>;
   /** Three or none. */

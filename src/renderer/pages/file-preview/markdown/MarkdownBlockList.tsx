@@ -13,12 +13,13 @@ import { holdsAnchor, type MarkdownNode } from "./markdownTree.ts";
 export const BLOCKS_POSITION_KEY = "markdown";
 
 interface MarkdownBlockListProps {
+  source: string;
   blocks: MarkdownNode[];
   /** False while more blocks are to come. */
   isComplete: boolean;
 }
 
-export function MarkdownBlockList({ blocks, isComplete }: MarkdownBlockListProps) {
+export function MarkdownBlockList({ source, blocks, isComplete }: MarkdownBlockListProps) {
   const [target, setTarget] = useState<MarkdownAnchorTarget>();
 
   function followAnchor(event: MouseEvent) {
@@ -33,20 +34,21 @@ export function MarkdownBlockList({ blocks, isComplete }: MarkdownBlockListProps
     <div data-slot="markdown-document" className="h-full" onClickCapture={followAnchor}>
       <MarkdownAnchorTargetContext value={target}>
         <MarkdownElementsContext value={documentElements}>
-          <Blocks blocks={blocks} />
+          <Blocks source={source} blocks={blocks} />
         </MarkdownElementsContext>
       </MarkdownAnchorTargetContext>
     </div>
   );
 }
 
-function Blocks({ blocks }: { blocks: MarkdownNode[] }) {
+function Blocks({ source, blocks }: { source: string; blocks: MarkdownNode[] }) {
   return (
     <VirtualPreviewList
       ref={useAnchorFollower(blocks)}
       count={blocks.length}
       estimateSize={() => 64}
       positionKey={BLOCKS_POSITION_KEY}
+      wholeText={source}
       className="h-full select-text px-8 py-7"
       contentClassName="wrap-break-word mx-auto max-w-190 text-[15px]/8"
       renderItem={({ index }) => <MarkdownBlock node={blocks[index]} />}

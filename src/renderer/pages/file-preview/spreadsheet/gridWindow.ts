@@ -1,13 +1,18 @@
+import { clamp } from "es-toolkit";
 import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 export const ROW_HEIGHT = 28;
 export const COLUMN_WIDTH = 160;
 const ROWS_AROUND = 24;
 const COLUMNS_AROUND = 2;
+/** Browsers draw nothing taller than 33.5 million pixels. */
+const MOST_ROWS = 1_000_000;
 
 export interface GridWindow {
   /** The cells on the page: those in view and some around them. Empty when `rowEnd` is less than `rowStart`. */
   rendered: SheetCellRange;
+  /** Of a sheet taller than any browser draws, so many rows before those in view have no room of their own. */
+  skippedRows: number;
   /** How many fit on one screen. */
   screenRows: number;
   screenColumns: number;
@@ -23,10 +28,25 @@ interface ScrollBox {
   clientHeight: number;
 }
 
-export function gridWindowOf(box: ScrollBox, { rows, columns }: SpreadsheetSheetInfo): GridWindow {
-  const firstRow = Math.floor(box.scrollTop / ROW_HEIGHT);
+export const heightOf = ({ rows }: SpreadsheetSheetInfo) => Math.min(rows, MOST_ROWS) * ROW_HEIGHT;
+
+/** How far to scroll for a row to be the first in view. */
+export function scrollTopOf(
+  row: number,
+  { clientHeight }: Pick<ScrollBox, "clientHeight">,
+  sheet: SpreadsheetSheetInfo,
+): number {
+  const way = heightOf(sheet) - clientHeight;
+  return row * ROW_HEIGHT * (way / (way + (sheet.rows * ROW_HEIGHT - heightOf(sheet))));
+}
+
+export function gridWindowOf(box: ScrollBox, sheet: SpreadsheetSheetInfo): GridWindow {
+  const { rows, columns } = sheet;
+  const wayDown = clamp(box.scrollTop / Math.max(1, heightOf(sheet) - box.clientHeight), 0, 1);
+  const skippedRows = Math.round(wayDown * (rows - heightOf(sheet) / ROW_HEIGHT));
+  const firstRow = Math.floor(box.scrollTop / ROW_HEIGHT) + skippedRows;
   const firstColumn = Math.floor(box.scrollLeft / COLUMN_WIDTH);
-  const lastRow = Math.ceil((box.scrollTop + box.clientHeight) / ROW_HEIGHT) - 1;
+  const lastRow = Math.ceil((box.scrollTop + box.clientHeight) / ROW_HEIGHT) - 1 + skippedRows;
   const lastColumn = Math.ceil((box.scrollLeft + box.clientWidth) / COLUMN_WIDTH) - 1;
   return {
     rendered: within(rows, columns, {
@@ -35,6 +55,7 @@ export function gridWindowOf(box: ScrollBox, { rows, columns }: SpreadsheetSheet
       columnStart: firstColumn - COLUMNS_AROUND,
       columnEnd: lastColumn + COLUMNS_AROUND,
     }),
+    skippedRows,
     screenRows: Math.ceil(box.clientHeight / ROW_HEIGHT),
     screenColumns: Math.ceil(box.clientWidth / COLUMN_WIDTH),
     firstRow,

@@ -1,3 +1,5 @@
+import type { UnreadableReason } from "../unreadable.ts";
+
 /** Counted from 0, both ends included. */
 export interface SheetCellRange {
   rowStart: number;
@@ -36,4 +38,4 @@ export type SpreadsheetWorkerRequest = { type: "load"; url: string; ext: string 
 export type SpreadsheetWorkerResponse =
   | { type: "loaded"; sheets: SpreadsheetSheetInfo[] }
   | { type: "range"; id: number; sheet: number; cells: SpreadsheetCell[] }
-  | { type: "error"; message: string };
+  | { type: "error"; reason: UnreadableReason };

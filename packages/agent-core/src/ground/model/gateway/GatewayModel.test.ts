@@ -128,7 +128,10 @@ test("until the list has come no model is refused, and without an address the er
   expect(await window.control("model", "list", {})).toMatchObject({ data: { models: [{ modelRef: "auto" }] } });
   await window.run("Hello", { modelRef: "any" });
   expect(window.envelopes.map(({ event }) => event)).toContainEqual(
-    expect.objectContaining({ errorCode: "MODEL_NOT_CONFIGURED" }),
+    expect.objectContaining({
+      errorCode: "MODEL_NOT_CONFIGURED",
+      message: expect.stringMatching(/^No address is set for the language model\. Set DUNMERE_/),
+    }),
   );
 });
 
@@ -221,6 +224,26 @@ test("a call that can't be read fails, and the model hears of it; after the thir
     errorCode: "MODEL_ANSWER_UNREADABLE",
   });
   expect(asked).toHaveLength(2 + 2 + 3);
+});
+
+test("signed and encrypted thoughts go back as they came, joined", async () => {
+  const [signed, secret] = [
+    { type: "reasoning.text", index: 0, signature: "s" },
+    { type: "reasoning.encrypted", index: 1, data: "x" },
+  ];
+  const { window, asked } = await agentAsking([
+    inTurn(
+      (it) => it.delta({ reasoning: "Hm", reasoning_details: [{ type: "reasoning.text", index: 0, text: "Hm" }] }),
+      (it) => it.delta({ reasoning: ".", reasoning_details: [{ ...signed, text: "." }, secret] }),
+      (it) => it.say(TODO),
+    ),
+    (reply) => reply.say("Done."),
+  ]);
+  await window.run("Sum up");
+  expect(asked[1]?.messages[2]).toMatchObject({
+    reasoning: "Hm.",
+    reasoning_details: [{ ...signed, text: "Hm." }, secret],
+  });
 });
 
 test("a long request that is refused without a known reason is shortened once", async () => {
