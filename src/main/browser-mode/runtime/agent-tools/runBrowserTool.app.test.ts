@@ -188,7 +188,8 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   expect(await evaluate("location.pathname")).toBe("/front");
   await ask("browser_close_tab", { pageId });
   await expect(ask("browser_get_text", {}, own)).rejects.toThrow("PAGE_NOT_FOUND");
-  for (const id of [opened.pageId, inFront]) await chromium.browser.closePage(id);
+  await ask("browser_close_tab", { pageId: opened.pageId });
+  await expect.poll(() => ask("browser_tabs")).toHaveLength(1);
 });
 
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {
