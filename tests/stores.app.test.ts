@@ -1,54 +1,19 @@
 import { rmSync } from "node:fs";
-import { setTimeout as sleep } from "node:timers/promises";
 import { processFamily } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
-import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { chooseCompany } from "./navigationInWindow.ts";
 import { clickOn } from "./onScreen.ts";
-import { findProcess } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
-import { closeStore, openStore, runStoreTool, storeEvents, storeTarget } from "./storesInWindow.ts";
+import { inShop, signInToShop, whoIsInShop } from "./shopInStore.ts";
+import { closeStore, openStore, profileOf, storeEvents, storeTarget } from "./storesInWindow.ts";
 
-const SHOP = "https://sellercentral.amazon.com";
-const COOKIES = "/browser/v1/browser-management/shops/s1/envs/e1/cookies";
 const SLOW = { timeout: 30_000 };
 
 const launch = shareKorvane({ signIn: true, env: { KORVANE_STORE_HEARTBEAT_MS: "500" } });
 
-const profileOf = ({ paths }: Korvane, storeId: string) =>
-  resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId });
 const openSessions = ({ services }: Korvane) => Object.keys(services.state().runtimeSessions);
 const storedCookies = ({ services }: Korvane) => services.state().stores.s1?.envs.e1?.cookies?.cookies;
-
-/** Waits for the element, since the page may still be loading. */
-async function inShop({ page }: Korvane, selector: string, action: string) {
-  const expression = `(() => { const found = document.querySelector("${selector}"); return found && (${action}); })()`;
-  let result: unknown;
-  const run = async () => {
-    result = await runStoreTool(page, "s1", "browser_evaluate", { expression });
-    return result;
-  };
-  await expect.poll(run, SLOW).toBeTruthy();
-  return result;
-}
-
-async function signInToShop(app: Korvane, account = "ann@example.com") {
-  const submit = `setTimeout(() => document.querySelector("#submit").click())`;
-  await runStoreTool(app.page, "s1", "browser_navigate", { url: `${SHOP}/ap/signin` });
-  await inShop(
-    app,
-    "#password",
-    `found.value = "local", document.querySelector("#account").value = "${account}", ${submit}`,
-  );
-  await inShop(app, "#code", `found.value = "123456", ${submit}`);
-  return inShop(app, "#who", "found.textContent");
-}
-
-async function whoIsInShop(app: Korvane) {
-  await runStoreTool(app.page, "s1", "browser_navigate", { url: `${SHOP}/` });
-  return inShop(app, "#who", "found.textContent");
-}
 
 test("a store's sign-in is back at the next launch, also after a quit, until its data is cleared", async () => {
   const app = await launch();
@@ -71,33 +36,6 @@ test("a store's sign-in is back at the next launch, also after a quit, until its
 
   await again.page.call("browserModeAPI.clearAllProfile", "s1", "e1");
   expect([storedCookies(app), processFamily(profileOf(app, "s1"))]).toEqual([[], []]);
-});
-
-test("a store stays signed in through an upload that fails and a launch without its cookies", async () => {
-  const app = await launch();
-  const { page, services } = app;
-  await openStore(page, "s1");
-  const who = await signInToShop(app);
-  services.addFault({ path: COOKIES, method: "PUT", status: 503, times: 1 });
-  await closeStore(page, "s1");
-  await openStore(page, "s1");
-  expect(await whoIsInShop(app)).toBe(who);
-  await closeStore(page, "s1");
-
-  // As on a new computer, for a visitor.
-  rmSync(profileOf(app, "s1"), { recursive: true, maxRetries: 5 });
-  services.addFault({ path: COOKIES, method: "GET", status: 503, times: 1 });
-  await page.heard("browserModeAPI.onCookieFetchFailed");
-  const opening = openStore(page, "s1");
-  await expect.poll(() => page.heard("browserModeAPI.onCookieFetchFailed"), SLOW).toEqual(["s1"]);
-  await page.call("browserModeAPI.cookieDecision", "s1", "continue");
-  await opening;
-  await runStoreTool(page, "s1", "browser_navigate", { url: `${SHOP}/ap/signin` });
-  await inShop(app, "#account", `document.cookie = "visitor=1; max-age=999"`);
-  await closeStore(page, "s1");
-  await openStore(page, "s1");
-  expect(await whoIsInShop(app)).toBe(who);
-  await closeStore(page, "s1");
 });
 
 test("a company switch first closes every store, under the company it belongs to", async () => {
@@ -163,6 +101,8 @@ test("a store opens in six stages, outlives its access token, and closes when it
   await expect
     .poll(() => page.call("browserModeAPI.listLivePages", storeTarget("s1")))
     .toContainEqual(expect.objectContaining({ url: expect.stringContaining("/security-check") }));
+  // There only once the service has found nothing wrong.
+  await inShop(app, "#open:not([hidden])", "found.href");
 
   const sessions = openSessions(app);
   const lastBeat = () => Object.values(services.state().runtimeSessions)[0]?.seenAt;
@@ -174,30 +114,3 @@ test("a store opens in six stages, outlives its access token, and closes when it
   await expect.poll(async () => (await storeEvents(page, "s1")).at(-1), SLOW).toEqual(closed);
   await expect.poll(() => [openSessions(app), processFamily(profileOf(app, "s1"))]).toEqual([[], []]);
 });
-
-test.each(["its watchdog ends", "the next start ends"])(
-  "a killed application leaves a browser that %s, and its store stays signed in",
-  async (whoEndsIt) => {
-    const app = await launch();
-    // A killed application's session counts until the service has missed its heartbeats.
-    app.services.patchState({ stores: { s1: { accessRefused: false, envs: { e1: { concurrencyLimit: 9 } } } } });
-    await openStore(app.page, "s1");
-    const who = await signInToShop(app, `${whoEndsIt.length}@example.com`);
-    // Until the next regular snapshot.
-    await sleep(2500);
-    const browsers = () => processFamily(profileOf(app, "s1"));
-    const watchdog = Number(findProcess(app, "--korvane-watchdog"));
-    const isWatchdogLost = whoEndsIt.includes("start");
-    if (isWatchdogLost) process.kill(watchdog, "SIGSTOP");
-    process.kill(await app.mainPid(), "SIGKILL");
-    if (isWatchdogLost) process.kill(watchdog, "SIGKILL");
-    else await expect.poll(browsers, SLOW).toEqual([]);
-
-    const again = await app.launchAgain();
-    await expect.poll(browsers, SLOW).toEqual([]);
-    await expect.poll(() => again.page.call("authAPI.getAppContext"), SLOW).toMatchObject({ companyId: "c1" });
-    await openStore(again.page, "s1");
-    expect(await whoIsInShop(again)).toBe(who);
-    await closeStore(again.page, "s1");
-  },
-);

@@ -1,6 +1,7 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Operation, operationOn, type ToolRun, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { isFormAskedFor } from "./isFormAskedFor.ts";
 import { browserOf, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
@@ -27,7 +28,8 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   if (!TOUCHING_TOOLS.includes(name)) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
   const operation = touchOn(browser, page, args, run);
-  return sources.holdsOutsideText && !mayTouch(browser, websiteOf(page), run) ? operation : undefined;
+  if (!sources.holdsOutsideText || mayTouch(browser, websiteOf(page), run)) return undefined;
+  return { ...operation, mayRunUnasked: isFormAskedFor(name, args, page, scope) };
 }
 
 /** A store's names are looked up on the store's own road, never from here. */

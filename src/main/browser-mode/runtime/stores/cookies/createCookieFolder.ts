@@ -22,6 +22,8 @@ export function createCookieFolder(
   const failureLog = new LogRateLimiter();
   const load = once(async () => {
     for (const name of await readdir(folder).catch(() => [])) {
+      // A write that broke off has left such a file.
+      if (!FILE_NAME.test(name)) await rm(join(folder, name), { force: true }).catch(() => {});
       const snapshot = await read(name);
       if (snapshot && !kept.has(name)) kept.set(name, snapshot);
     }
@@ -30,16 +32,15 @@ export function createCookieFolder(
   async function read(name: string): Promise<CookieSnapshot | undefined> {
     const path = join(folder, name);
     try {
-      if (!FILE_NAME.test(name)) throw new Error("A write that broke off has left this file");
       return JSON.parse(await secureStorage.decrypt(await readFile(path)));
     } catch (error) {
-      // A later start may be able to read it. What is damaged, or was encrypted on another machine, can't come back.
-      if (systemErrorCode(error) !== "SHELL_UNAVAILABLE") await rm(path, { force: true }).catch(() => {});
+      // What is damaged, or was encrypted on another machine, can't come back. All else a later start may be able to read.
+      if (systemErrorCode(error) === "DECRYPTION_FAILED") await rm(path, { force: true }).catch(() => {});
       return undefined;
     }
   }
 
-  /** Only the latest state counts, so a write that finds it on the disk already has nothing to do. */
+  /** As it is kept by then: of several calls the last one leaves the latest. */
   function save(name: string): Promise<void> {
     return writes.run(name, async () => {
       const path = join(folder, name);
