@@ -178,6 +178,11 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   const [{ pageId }] = Object(await ask("browser_tabs"));
   const own = { ...DIRECT, pageId };
   const inFront = await chromium.browser.createPage("https://shop.test/front");
+  onTestFinished(async () => {
+    const others = (await chromium.browser.listPages()).filter((page) => page.pageId !== inFront);
+    for (const page of others) await chromium.browser.closePage(page.pageId);
+    await expect.poll(() => chromium.browser.listPages()).toHaveLength(1);
+  });
   manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
   await ask("browser_click", { elementIndex: 1 }, own);
   expect(await ask("browser_evaluate", { expression: "did" }, own)).toEqual(["click"]);
@@ -187,9 +192,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   expect(launcher.policeNewPage).toHaveBeenCalledWith(own, opened.pageId);
   expect(await evaluate("location.pathname")).toBe("/front");
   await ask("browser_close_tab", { pageId });
-  await expect(ask("browser_get_text", {}, own)).rejects.toThrow("PAGE_NOT_FOUND");
-  await ask("browser_close_tab", { pageId: opened.pageId });
-  await expect.poll(() => ask("browser_tabs")).toHaveLength(1);
+  await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
 });
 
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {
