@@ -9,8 +9,25 @@ if (process.platform === "linux" && !process.env.DISPLAY) {
   console.warn("There is no display (DISPLAY is not set), so Korvane runs without a visible window. Ctrl+C ends it.");
 }
 
-const application = spawn(process.execPath, [root, ...process.argv.slice(2)], { stdio: "inherit" });
-application.on("exit", (code) => process.exit(code ?? 1));
+let application = run([process.execPath, root, ...process.argv.slice(2)]);
 // The terminal sends Ctrl+C to the application too; we stay until it has shut down.
 process.on("SIGINT", () => {});
 process.on("SIGTERM", () => application.kill("SIGTERM"));
+
+/**
+ * One that wants to start anew, as after an imported backup, leaves the command to us: so it stays in this terminal.
+ * @param {string[]} command
+ */
+function run([program = "", ...args]) {
+  const env = { ...process.env, SHELL_LAUNCHER: String(process.pid) };
+  const child = spawn(program, args, { env, stdio: ["inherit", "inherit", "inherit", "pipe"] });
+  let next = "";
+  child.stdio[3]?.on("data", (text) => {
+    next += text;
+  });
+  child.on("close", (code) => {
+    if (!next) process.exit(code ?? 1);
+    application = run(JSON.parse(next));
+  });
+  return child;
+}

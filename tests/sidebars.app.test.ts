@@ -19,7 +19,7 @@ const BADGE = `${BELL} [data-slot=count]`;
 const LIST = "[data-slot=notification-list]";
 const FEEDBACK = "[data-slot=feedback-panel]";
 
-const launch = shareKorvane({ signIn: true });
+const launch = shareKorvane({ signIn: true, env: { KORVANE_CONTACT_QR_URL: "https://shop.example/code.png" } });
 
 const menu = (code: string) => `[data-business-menu=${code}]`;
 const textOf = (page: TestPage, selector: string) =>

@@ -5,7 +5,7 @@ import type { Korvane } from "./launchKorvane.ts";
 import { chooseCompany } from "./navigationInWindow.ts";
 import { clickOn } from "./onScreen.ts";
 import { shareKorvane } from "./shareKorvane.ts";
-import { signInToShop, whoIsInShop } from "./shopInStore.ts";
+import { inShop, signInToShop, whoIsInShop } from "./shopInStore.ts";
 import { closeStore, openStore, profileOf, storeEvents, storeTarget } from "./storesInWindow.ts";
 
 const SLOW = { timeout: 30_000 };
@@ -101,6 +101,8 @@ test("a store opens in six stages, outlives its access token, and closes when it
   await expect
     .poll(() => page.call("browserModeAPI.listLivePages", storeTarget("s1")))
     .toContainEqual(expect.objectContaining({ url: expect.stringContaining("/security-check") }));
+  // There only once the service has found nothing wrong.
+  await inShop(app, "#open:not([hidden])", "found.href");
 
   const sessions = openSessions(app);
   const lastBeat = () => Object.values(services.state().runtimeSessions)[0]?.seenAt;

@@ -48,9 +48,9 @@ export function createShell(config: ShellConfig): Shell {
       close: () => windows.close(),
     },
   });
-  const scripted = script && new ScriptedDesktop(script, fileKeyring(app.path("home")));
-  const desktop =
-    scripted ?? systemDesktop(programs, config.appName, warn, (missing) => app.emit("software-missing", missing));
+  const controlled = script && new ScriptedDesktop(script, fileKeyring(app.path("home")));
+  const scripted = env.SHELL_DESKTOP === "system" ? undefined : controlled;
+  const desktop = scripted ?? systemDesktop(programs, config, warn, (missing) => app.emit("software-missing", missing));
   const processes = new HelperTable(app, forkChild);
   const loadError = script && (() => script.state().loadError);
   const windows = new ChromiumWindows({
@@ -75,8 +75,8 @@ export function createShell(config: ShellConfig): Shell {
   /** A watchdog or a second launch takes no lock and opens no window, so the test never mistakes it for the main one. */
   function connectToTest(): void {
     app.off("window-created", connectToTest);
-    if (!controlSocket || !scripted) return;
-    obeyTest(controlSocket, liveControl({ app, desktop: scripted, channels, processes, windows }), windows);
+    if (!controlSocket || !controlled) return;
+    obeyTest(controlSocket, liveControl({ app, desktop: controlled, channels, processes, windows }), windows);
   }
 
   async function openExternal(url: string): Promise<void> {
@@ -96,7 +96,7 @@ export function createShell(config: ShellConfig): Shell {
     previews,
     trays: desktop.trays,
     dialogs: desktop.dialogs,
-    notifications: (scripted ?? windows).notifications,
+    notifications: desktop.notifications,
     desktop: { openExternal, openPath, showItemInFolder, copyImage: (path) => windows.copyImage(path) },
     images: createImages(programs),
     screen: unknownScreen,

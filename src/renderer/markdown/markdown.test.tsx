@@ -55,6 +55,17 @@ test("a link asks first, and stays open when the system refuses it", async () =>
   expect(screen.getByRole("alert")).toHaveTextContent("Could not open this link.");
 });
 
+test("an address in quotation marks is linked without them", () => {
+  const text = "参见“https://shop.example/mug”，或者 ‘https://shop.example/O’Neill’。 [Own](https://shop.example/“a”)";
+  const { container } = render(<ChatMarkdown>{text}</ChatMarkdown>);
+  expect(container).toHaveTextContent("参见“https://shop.example/mug”，或者 ‘https://shop.example/O’Neill’。 Own");
+  expect(screen.getAllByRole("link").map((link) => link.getAttribute("href"))).toEqual([
+    "https://shop.example/mug",
+    "https://shop.example/O%E2%80%99Neill",
+    "https://shop.example/%E2%80%9Ca%E2%80%9D",
+  ]);
+});
+
 test("a file address is a path on this machine, or refused", () => {
   expect(["FILE:///home/u/notes.txt", "file://localhost/tmp/a.txt"].map(fileUrlToLocalPath)).toEqual([
     "/home/u/notes.txt",

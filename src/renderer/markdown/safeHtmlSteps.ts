@@ -1,4 +1,5 @@
 import { defaultRehypePlugins, type StreamdownProps } from "streamdown";
+import { endLinksAtQuotes } from "./endLinksAtQuotes.ts";
 
 type HtmlSteps = NonNullable<StreamdownProps["rehypePlugins"]>;
 type Sanitizer = [
@@ -20,5 +21,6 @@ export function safeHtmlSteps(): HtmlSteps {
   };
   // Given as an option, all that is allowed would be written out as the cache's key for every block that is drawn.
   const sanitizeOurWay = () => sanitize(ours);
-  return [defaultRehypePlugins.raw, sanitizeOurWay, defaultRehypePlugins.undoubleClobberPrefix] as HtmlSteps;
+  const { raw, undoubleClobberPrefix } = defaultRehypePlugins;
+  return [raw, sanitizeOurWay, undoubleClobberPrefix, endLinksAtQuotes] as HtmlSteps;
 }

@@ -1,4 +1,4 @@
-import type { DescribedModelOption, ModelOption, RecommendationItem } from "@korvane/protocol";
+import type { ChatTurnMode, DescribedModelOption, ModelOption, RecommendationItem } from "@korvane/protocol";
 import { firstWordOf, startOf, textOf } from "../ground/model/messageText.ts";
 import type { ModelChunk, ModelInput, TurnModel } from "../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../ground/model/wording.ts";
@@ -28,6 +28,10 @@ export class ScriptedModel implements TurnModel {
       { ...modelOption("korvane-summit", "Korvane Summit", 5), ...cost("PREMIUM") },
       { ...modelOption("korvane-retired", "Korvane Classic", 1), availability: "unavailable" },
     ];
+  }
+
+  modeFor(request: string): ChatTurnMode {
+    return firstWordOf(request) === "plan" ? "plan" : "default";
   }
 
   async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {

@@ -15,6 +15,8 @@ export interface ShellConfig {
   appPath: string;
   /** Settles the first user-data folder, <appData>/<appName>. */
   appName: string;
+  /** A PNG that stands beside its notifications. */
+  iconPath?: string;
   /** The folder of the built pages, which is served as the page origin. */
   pagesDir: string;
   /** The content policy of the pages; "preview:" stands for the preview origin. */

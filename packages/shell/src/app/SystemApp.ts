@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeSync } from "node:fs";
 import { networkInterfaces } from "node:os";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
@@ -16,6 +16,8 @@ import { registerUrlScheme } from "./registerUrlScheme.ts";
 import { desktopEntriesFolder, systemPaths } from "./systemPaths.ts";
 
 const SHELL_VERSION = "0.1.0";
+/** Where a parent that names itself in SHELL_LAUNCHER reads what to start next: `npm start` does (scripts/start.mjs). */
+const LAUNCHER_FD = 3;
 
 export interface Manifest {
   version: string;
@@ -167,6 +169,9 @@ export class SystemApp extends BaseApp implements App {
     this.#lock?.lock.release();
     if (!this.#successor) return;
     const { executable, args } = this.#successor;
-    spawn(executable, args, { detached: true, stdio: "ignore", env: this.parts.env }).unref();
+    const { env } = this.parts;
+    // Started there, the successor stays in the terminal: its output is seen, and Ctrl+C ends it.
+    if (env.SHELL_LAUNCHER === String(process.ppid)) writeSync(LAUNCHER_FD, JSON.stringify([executable, ...args]));
+    else spawn(executable, args, { detached: true, stdio: "ignore", env }).unref();
   }
 }

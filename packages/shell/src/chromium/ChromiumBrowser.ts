@@ -43,7 +43,7 @@ const STRAY_CLOSE_DELAY_MS = 50;
 /** A pop-up gets this long to say where it wants to go. */
 const POP_UP_PATIENCE_MS = 2000;
 
-const PERMISSIONS = ["notifications", "loopbackNetwork", "clipboardReadWrite", "clipboardSanitizedWrite"];
+const PERMISSIONS = ["loopbackNetwork", "clipboardReadWrite", "clipboardSanitizedWrite"];
 
 /** One run of Chromium as our window toolkit: opens the windows that are asked for, and lets no other page stay. */
 export class ChromiumBrowser {

@@ -2,7 +2,6 @@ import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { App, Loss } from "../api/app.ts";
-import type { Notifications } from "../api/desktop.ts";
 import type { Platform } from "../api/platform.ts";
 import type { ShellConfig } from "../api/shell.ts";
 import type { WindowOptions, Windows } from "../api/windows.ts";
@@ -10,12 +9,10 @@ import type { AppEmitter } from "../app/BaseApp.ts";
 import type { ChannelTable } from "../messaging/ChannelTable.ts";
 import { PAGE_ORIGIN } from "../pageOrigin.ts";
 import type { PreviewServer } from "../previews/PreviewServer.ts";
-import type { PageBridge } from "./bridge/PageBridge.ts";
 import { ChromiumBrowser } from "./ChromiumBrowser.ts";
 import { ChromiumProcess } from "./ChromiumProcess.ts";
 import { findChromium } from "./findChromium.ts";
 import { type PageFile, PageFiles } from "./requests/PageFiles.ts";
-import { WindowNotifications } from "./WindowNotifications.ts";
 import { ChromiumWindow } from "./window/ChromiumWindow.ts";
 
 export interface ChromiumWindowsOptions {
@@ -34,7 +31,6 @@ export interface ChromiumWindowsOptions {
 
 /** The application's windows, and the browser that draws them. When it dies, the next window starts another. */
 export class ChromiumWindows implements Windows {
-  readonly notifications: Notifications;
   #pageFiles: PageFiles | undefined;
   #browser: Promise<ChromiumBrowser> | undefined;
   #windows: ChromiumWindow[] = [];
@@ -42,9 +38,7 @@ export class ChromiumWindows implements Windows {
   #focused: ChromiumWindow | undefined;
   #lastUsed: ChromiumWindow | undefined;
 
-  constructor(private readonly options: ChromiumWindowsOptions) {
-    this.notifications = new WindowNotifications(Boolean(options.env.DISPLAY), () => liveBridge(this.#windows));
-  }
+  constructor(private readonly options: ChromiumWindowsOptions) {}
 
   /** Starts the browser ahead of the first window. If it is missing, `whenReady` and `create` say so. */
   start(): void {
@@ -165,8 +159,4 @@ export class ChromiumWindows implements Windows {
     this.#noteFocus(window, false);
     if (this.#lastUsed === window) this.#lastUsed = undefined;
   }
-}
-
-function liveBridge(windows: ChromiumWindow[]): PageBridge | undefined {
-  return windows.find(({ bridge }) => bridge.contextId !== undefined)?.bridge;
 }

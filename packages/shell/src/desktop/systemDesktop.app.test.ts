@@ -25,7 +25,7 @@ function makeHome(): string {
 }
 
 function desktopIn(env: NodeJS.ProcessEnv, log = vi.fn(), onMissing = vi.fn()) {
-  return systemDesktop(new Programs(childEnvironment(env)), "Probe", log, onMissing);
+  return systemDesktop(new Programs(childEnvironment(env)), { appName: "Probe" }, log, onMissing);
 }
 
 test("without display, message bus and keyring, every service says so", async () => {

@@ -1,7 +1,8 @@
 import type { MissingSoftware } from "../api/app.ts";
-import type { Shell } from "../api/shell.ts";
+import type { Shell, ShellConfig } from "../api/shell.ts";
 import { KeyedStorage } from "./KeyedStorage.ts";
 import { installCommandFor, type ProgramName, Programs } from "./Programs.ts";
+import { SystemNotifications } from "./SystemNotifications.ts";
 import { type Opener, SystemOpener } from "./SystemOpener.ts";
 import { SystemPower } from "./SystemPower.ts";
 import { systemKeyring } from "./systemKeyring.ts";
@@ -10,13 +11,14 @@ import { yadTrays } from "./YadTray.ts";
 import { yadEnvironment } from "./yadText.ts";
 
 /** The services that the user's desktop gives, and a test's scripted one in its place. */
-export interface DesktopServices extends Pick<Shell, "dialogs" | "trays" | "power" | "secureStorage"> {
+export interface DesktopServices
+  extends Pick<Shell, "dialogs" | "trays" | "notifications" | "power" | "secureStorage"> {
   opener: Opener;
 }
 
 export function systemDesktop(
   programs: Programs,
-  appName: string,
+  { appName, iconPath = "" }: Pick<ShellConfig, "appName" | "iconPath">,
   log: (message: string) => void,
   onMissing: (missing: MissingSoftware) => void,
 ): DesktopServices {
@@ -30,6 +32,7 @@ export function systemDesktop(
   return {
     dialogs: new YadDialogs(needing("yad", "dialogs", yadEnv)),
     trays: yadTrays(new Programs(yadEnv), log),
+    notifications: new SystemNotifications(new Programs(yadEnv), appName, iconPath),
     power: new SystemPower(programs, appName),
     secureStorage: new KeyedStorage(systemKeyring(programs, appName, log, onNoKeyring)),
     opener: new SystemOpener(needing("xdg-open", "opening"), log),

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -15,6 +15,7 @@ import { Bitmap } from "./Bitmap.ts";
 import { Programs } from "./Programs.ts";
 import { systemDesktop } from "./systemDesktop.ts";
 
+const SERVICE = "org.freedesktop.Notifications";
 const program = buildProgram();
 const home = mkdtempSync(join(tmpdir(), "shell-yad-"));
 let display: Awaited<ReturnType<typeof startDisplay>>;
@@ -28,7 +29,7 @@ afterAll(async () => {
 });
 
 const environment = () => childEnvironment({ HOME: home, PATH: process.env.PATH, DISPLAY: display.name });
-const desktop = () => systemDesktop(new Programs(environment()), "Probe", vi.fn(), vi.fn());
+const desktop = () => systemDesktop(new Programs(environment()), { appName: "Probe" }, vi.fn(), vi.fn());
 const xdotool = (...args: unknown[]) => display.run("xdotool", ...args.map(String));
 const activeTitle = () => xdotool("getactivewindow", "getwindowname");
 const untilShown = (title: string) => waitUntil(`the dialog "${title}"`, () => activeTitle() === title);
@@ -80,7 +81,12 @@ test("the blocking box answers too, and a display that is gone is no answer", ()
   // This thread stands still until the box is gone, so no time limit of the test could end it.
   spawn("sh", ["-c", `timeout 60 sh -c '${press}' || wmctrl -c Fatal`], { env: environment(), stdio: "ignore" });
   expect(desktop().dialogs.messageSync({ ...box, type: "error", title: "Fatal" })).toBe(1);
-  const lost = systemDesktop(new Programs({ ...environment(), DISPLAY: ":4999" }), "Probe", vi.fn(), vi.fn());
+  const lost = systemDesktop(
+    new Programs({ ...environment(), DISPLAY: ":4999" }),
+    { appName: "Probe" },
+    vi.fn(),
+    vi.fn(),
+  );
   expect(() => lost.dialogs.messageSync(box)).toThrow("cannot open display");
 });
 
@@ -122,6 +128,32 @@ const icon = (red: number) =>
     32,
     32,
   );
+
+test("a notification carries the application's name, through the desktop's service or in a window of its own", async () => {
+  const hear = (env: NodeJS.ProcessEnv) => {
+    const shown = systemDesktop(new Programs({ ...environment(), ...env }), { appName: "Probe" }, vi.fn(), vi.fn());
+    const notification = shown.notifications.show({ title: "Order <1>", body: "店铺 & Co" });
+    const events: string[] = [];
+    for (const event of ["click", "close", "failed"] as const) notification.on(event, () => events.push(event));
+    return { notification, events };
+  };
+  // Stands in for a service: notes what it is asked for, and reports a click.
+  const calls = join(home, "calls");
+  const service = `#!/bin/sh
+    [ "$1" = monitor ] && { until [ -s ${calls} ]; do sleep 0.1; done; sleep 1; echo "/o: ${SERVICE}.ActionInvoked (uint32 7, 'default')"; exec sleep 60; }
+    echo "$*" >> ${calls}; echo "(uint32 7,)"`;
+  writeFileSync(join(home, "gdbus"), service, { mode: 0o755 });
+  const byService = hear({ PATH: `${home}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: "unix:path=/bus" });
+  await expect.poll(() => byService.events).toEqual(["click"]);
+  expect(readFileSync(calls, "utf8")).toContain(`Notify -- "Probe" 0 "" "Order <1>" "店铺 &amp; Co"`);
+  byService.notification.close();
+  await expect.poll(() => readFileSync(calls, "utf8")).toContain("CloseNotification -- 7");
+
+  const alone = hear({});
+  await expect.poll(() => display.run("wmctrl", "-l")).toContain("Probe");
+  alone.notification.close();
+  await expect.poll(() => alone.events).toEqual(["close"]);
+});
 
 test("without a tray there is no icon and no process", async () => {
   expect(await desktop().trays.create(icon(0))).toBeNull();

@@ -19,6 +19,8 @@ export interface LaunchOptions {
   display?: string;
   /** A home to use and leave in place: launched there again, the application finds its data and keyring. */
   home?: string;
+  /** Lets the test steer the pages only: tray, dialogs, notifications, links and keyring are the system's own. */
+  onSystemDesktop?: boolean;
   /** What `test.set` would set, in force from the application's first line. */
   state?: Partial<DesktopState>;
 }
@@ -69,7 +71,13 @@ export async function launchApp(entry: string, options: LaunchOptions = {}): Pro
   const command = [process.execPath, entry, ...(options.args ?? [])];
   const [program = "", ...args] = options.wrap?.(command) ?? command;
   const child = spawn(program, args, {
-    env: { ...environmentIn(home), DISPLAY: options.display, SHELL_CONTROL: socketPath, ...options.env },
+    env: {
+      ...environmentIn(home),
+      DISPLAY: options.display,
+      SHELL_CONTROL: socketPath,
+      SHELL_DESKTOP: options.onSystemDesktop ? "system" : undefined,
+      ...options.env,
+    },
     stdio: ["ignore", "pipe", "pipe"],
     // A process group that loses its leader is continued by the kernel. If that were the test run's own group, an
     // application that a test has stopped would go on with it.

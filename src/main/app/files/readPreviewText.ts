@@ -1,10 +1,10 @@
-import type { PreviewText } from "#shared/files/filePreview.ts";
+import type { TextPreviewResult } from "#shared/files/filePreview.ts";
 import { encodingOf } from "#shared/files/textEncoding.ts";
 import { readFirstBytes } from "./readBytes.ts";
 
 const TEXT_MAX_BYTES = 1024 * 1024;
 
-export async function readPreviewText(path: string): Promise<PreviewText> {
+export async function readPreviewText(path: string): Promise<TextPreviewResult> {
   const bytes = await readFirstBytes(path, TEXT_MAX_BYTES + 1);
   const truncated = bytes.length > TEXT_MAX_BYTES;
   // As a stream, the decoder holds back a character that the cut has split.

@@ -86,19 +86,19 @@ export function ImageViewer({ stat }: ViewerProps) {
           <ArrowClockwiseIcon size={16} />
         </IconButton>
       </div>
-      {menuAt && <ImageMenu path={stat.resolvedPath} at={menuAt} onClose={() => setMenuAt(undefined)} />}
+      {menuAt && <ImageContextMenu path={stat.resolvedPath} at={menuAt} onClose={() => setMenuAt(undefined)} />}
     </div>
   );
 }
 
-interface ImageMenuProps {
+interface ImageContextMenuProps {
   path: string;
   /** Where the pointer was, in the window. */
   at: { x: number; y: number };
   onClose(): void;
 }
 
-function ImageMenu({ path, at, onClose }: ImageMenuProps) {
+function ImageContextMenu({ path, at, onClose }: ImageContextMenuProps) {
   const { t } = useTranslation("common");
   const { copyImage, saveAs } = useFilePreviewActions(path);
   return (

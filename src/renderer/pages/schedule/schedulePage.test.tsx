@@ -169,7 +169,7 @@ test("a deleted task is gone at once, and comes back when the agent refuses", as
   expect(panel()).not.toHaveAttribute("inert");
   tasks.shift();
   await act(() => queryClient.invalidateQueries());
-  expect(panel()).toHaveAttribute("inert");
+  await waitFor(() => expect(panel()).toHaveAttribute("inert"));
 });
 
 test("a run is followed from its answer to its end, or until its panel closes", async () => {

@@ -75,7 +75,9 @@ export function AccountMenu({ onOpenDialog, ...placement }: AccountMenuProps) {
           {version}
         </span>
       </Item>
-      <Item id="contact-us" Icon={HeadsetIcon} label={t("contactUs")} onClick={() => onOpenDialog("contact-us")} />
+      {pageSettings().contactQrImage.configured && (
+        <Item id="contact-us" Icon={HeadsetIcon} label={t("contactUs")} onClick={() => onOpenDialog("contact-us")} />
+      )}
       <DropdownMenuSeparator />
       <Item id="logout" Icon={SignOutIcon} label={t("logOut")} onClick={() => onOpenDialog("logout")} />
     </DropdownMenuContent>

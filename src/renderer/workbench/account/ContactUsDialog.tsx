@@ -3,6 +3,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { pageSettings } from "../../shell/pageSettings.ts";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
 
+/** Offered only where a picture of the code is configured. */
 export function ContactUsDialog(dialog: { open: boolean; onOpenChange(open: boolean): void }) {
   const { t } = useTranslation("common");
   return (
@@ -23,15 +24,17 @@ export function ContactUsDialog(dialog: { open: boolean; onOpenChange(open: bool
   );
 }
 
-/** Without a picture, the line that asks to scan it goes too. */
 function ConsultantCode() {
   const { t } = useTranslation("common");
-  const { url, configured } = pageSettings().contactQrImage;
   return (
     <>
-      {configured && <img src={url} alt={t("consultantQrCode")} className="size-40 rounded-xl border object-contain" />}
+      <img
+        src={pageSettings().contactQrImage.url}
+        alt={t("consultantQrCode")}
+        className="size-40 rounded-xl border object-contain"
+      />
       <div className="flex flex-col gap-1">
-        {configured && <p className="font-semibold text-foreground">{t("addConsultantOnWechat")}</p>}
+        <p className="font-semibold text-foreground">{t("addConsultantOnWechat")}</p>
         <p>{t("oneToOneService")}</p>
       </div>
     </>

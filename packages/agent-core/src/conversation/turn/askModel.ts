@@ -59,7 +59,9 @@ function write(run: Run, chunk: ModelChunk): void {
     run.transcript.addReasoning(chunk.delta);
   } else if (chunk.kind === "text") {
     run.enterPhase("responding");
-    run.transcript.addText(chunk.delta, chunk.final);
+    // A plan is an answer also when calls follow it: the pages fold the work away.
+    const isPlan = run.turn.mode === "plan" && chunk.delta.includes("<proposed_plan>");
+    run.transcript.addText(chunk.delta, chunk.final || isPlan);
   } else {
     run.enterPhase("toolCalling");
     const { tools, surroundings } = run.services;

@@ -195,3 +195,29 @@ test("a page is fetched over HTTP, and nothing else is", async () => {
   await window.run(`Read ${url}`);
   expect(outputsIn(window)).toMatchObject([{ ok: true, data: { content: "你好" } }, { ok: false }]);
 });
+
+test("each question gets its own answer, whatever ids the model gives", async () => {
+  const options = (...labels: string[]) => labels.map((label) => ({ id: "city", label }));
+  const ask = (...cards: object[]) => call("request_user_waiting", { waitingId: "w", cards });
+  const cards = [options("Rome", "Paris"), options("Berlin")].map((some) => ({
+    id: "q",
+    title: "Where?",
+    options: some,
+  }));
+  const model = modelCalling();
+  const answers = [ask(...cards), ask({ title: "When?" })];
+  model.respond = async function* () {
+    yield answers.shift() ?? answer("Done");
+  };
+  const { window } = await signedInAgent({ model });
+  const asked = await window.run("Plan my trip");
+  const shown = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+  const [where, next] = shown;
+  const chosen = where?.options?.[1]?.id ?? "";
+  const then = await window.answer(asked, [
+    { cardId: `${where?.id}`, selectedOptionIds: [chosen] },
+    { cardId: `${next?.id}`, selectedOptionIds: null },
+  ]);
+  expect([where?.id === next?.id, where?.options?.[0]?.id === chosen]).toEqual([false, false]);
+  expect(Object(then.event).waitingId).not.toBe(Object(asked.event).waitingId);
+});

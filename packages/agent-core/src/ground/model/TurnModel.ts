@@ -15,6 +15,8 @@ import type {
 export interface TurnModel {
   /** One entry has the `modelRef` "auto". */
   catalog(): Promise<ModelOption[]>;
+  /** A scripted one also proposes a plan when a request's first word asks for it. */
+  modeFor?(request: string): ChatTurnMode;
   /** Throws a `ModelError`. */
   respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk>;
   /** The share of what the model can read at once that this input takes, as far as is known. */

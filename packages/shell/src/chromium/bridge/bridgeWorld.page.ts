@@ -11,7 +11,6 @@ import {
 import { copyImage } from "./copyImage.page.ts";
 import { guardPage } from "./guardPage.page.ts";
 import { Inbox } from "./Inbox.page.ts";
-import { PageNotifications } from "./PageNotifications.page.ts";
 import { joinPieces, LINE_END, sendInPieces } from "./pieces.ts";
 import { WIRE_GIVEN, WIRE_WANTED, WorldWire } from "./WorldWire.page.ts";
 
@@ -30,12 +29,9 @@ export default function startBridgeWorld(
   const report = (what: Report) => world[REPORT_BINDING](JSON.stringify(what));
   const connection = new BridgeConnection((line) => sendInPieces(line, (piece) => world[PIECE_BINDING](piece)));
   const inbox = new Inbox((line) => connection.receive(line));
-  const notifications = new PageNotifications(report);
   world[ENTRANCE] = {
     receive: joinPieces((text) => inbox.add(text.split(LINE_END))),
     nextFrame,
-    showNotification: (id, content) => notifications.show(id, content),
-    closeNotification: (id) => notifications.close(id),
     copyImage,
     pressCloseKey: (modifiers) =>
       (document.activeElement ?? document).dispatchEvent(

@@ -13,12 +13,6 @@ export interface BridgeWorldOptions {
   title?: string;
 }
 
-export interface NotificationContent {
-  title: string;
-  body: string;
-  silent?: boolean;
-}
-
 /** Ctrl+W or Command+W. */
 export interface CloseKey {
   ctrlKey: boolean;
@@ -28,14 +22,9 @@ export interface CloseKey {
 export interface Entrance {
   receive(piece: string): void;
   nextFrame(): Promise<void>;
-  showNotification(id: number, content: NotificationContent): void;
-  closeNotification(id: number): void;
   copyImage(base64: string): Promise<boolean>;
   /** As if it was pressed in the page. True when the page has left it alone. */
   pressCloseKey(key: CloseKey): boolean;
 }
 
-export type Report =
-  | { type: "frame-changed"; focused: boolean }
-  | { type: "open-link"; url: string }
-  | { type: "notification"; id: number; event: "click" | "close" | "failed" };
+export type Report = { type: "frame-changed"; focused: boolean } | { type: "open-link"; url: string };

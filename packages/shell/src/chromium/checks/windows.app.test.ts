@@ -1,7 +1,6 @@
 import { readFileSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
-import type { Notifications } from "../../api/desktop.ts";
 import type { Api } from "./bridge.fixture.ts";
 import type { CheckApp } from "./checkApp.fixture.ts";
 import { SCREENS, useCheckApp } from "./useCheckApp.fixture.ts";
@@ -132,21 +131,6 @@ describe.each(SCREENS)("windows, %s", (screen) => {
       await expect.poll(windows).toHaveLength(before.length + 1);
     },
   );
-
-  test("a notification is shown where there is a screen, and tells how it ended", async () => {
-    const app = await borrow();
-    await app.page.waitFor("h1");
-    await app.inMain(({ shell, events }) => {
-      // Past the scripted desktop, which would only record it.
-      const notifications: Notifications = Object(shell.windows).notifications;
-      const shown = notifications.show({ title: "New order", body: "店铺" });
-      for (const event of ["click", "close", "failed"] as const) shown.on(event, () => events.push(event));
-      shown.on("click", () => shown.close());
-    });
-    const clickCorner = () => onDisplay("xdotool", "mousemove", "1450", "960", "click", "1");
-    await expect.poll(() => clickCorner() || app.events(), { interval: 500 }).toContain(hasScreen ? "click" : "failed");
-    if (hasScreen) await expect.poll(app.events).toContain("close");
-  });
 
   test("several opened at once each get their own page, messages and process", async () => {
     const app = await launch({ args: ["--no-window"] });

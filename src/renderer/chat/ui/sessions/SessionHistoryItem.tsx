@@ -17,7 +17,7 @@ import {
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
 import { SessionStatusMark } from "./SessionStatusMark.tsx";
 import { SessionTitleField } from "./SessionTitleField.tsx";
-import { formatHistoryTime } from "./sessionDates.ts";
+import { formatSessionTime } from "./sessionDates.ts";
 import type { SessionActions } from "./useSessionActions.ts";
 
 interface SessionHistoryItemProps {
@@ -68,7 +68,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
           dateTime={updatedAt}
           className="font-normal text-gray-600 text-xs group-hover/row:opacity-0 group-has-focus-visible/row:opacity-0 group-has-data-popup-open/row:opacity-0"
         >
-          {formatHistoryTime(updatedAt)}
+          {formatSessionTime(updatedAt)}
         </time>
       </button>
       <DropdownMenu modal={false}>

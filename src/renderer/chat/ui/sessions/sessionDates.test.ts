@@ -1,21 +1,20 @@
 import { expect, test } from "vitest";
-import { formatHistoryTime, formatSessionTime, groupSessionsByDate } from "./sessionDates.ts";
+import { formatSessionTime, groupSessionsByDate } from "./sessionDates.ts";
 
 const now = new Date("2026-03-14T15:00");
 
 test.each([
-  ["2026-03-14T00:00", "today", "00:00", "12:00 AM"],
-  ["2026-03-14T09:05", "today", "09:05", "09:05 AM"],
-  ["2026-03-13T23:59", "thisWeek", "3/13", "Mar 13"],
-  ["2026-03-07T00:00", "thisWeek", "3/07", "Mar 7"],
-  ["2026-03-06T23:59:59", "earlier", "3/06", "Mar 6"],
-  ["unreadable", "earlier", "", ""],
-])("a session of %s belongs under %s", (updatedAt, group, inList, amongRecent) => {
+  ["2026-03-14T00:00", "today", "00:00"],
+  ["2026-03-14T09:05", "today", "09:05"],
+  ["2026-03-13T23:59", "thisWeek", "3/13"],
+  ["2026-03-07T00:00", "thisWeek", "3/07"],
+  ["2026-03-06T23:59:59", "earlier", "3/06"],
+  ["unreadable", "earlier", ""],
+])("a session of %s belongs under %s", (updatedAt, group, shown) => {
   const [open, archived] = [
     { updatedAt, archived: false },
     { updatedAt, archived: true },
   ];
   expect(groupSessionsByDate([open, archived], now)).toMatchObject({ [group]: [open], archived: [archived] });
-  expect(formatHistoryTime(updatedAt, now)).toBe(inList);
-  expect(formatSessionTime(updatedAt, now).replace(/\s/, " ")).toBe(amongRecent);
+  expect(formatSessionTime(updatedAt, now)).toBe(shown);
 });

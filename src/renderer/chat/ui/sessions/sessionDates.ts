@@ -25,22 +25,13 @@ export function groupSessionsByDate<Session extends Pick<ChatSessionSummary, "ar
   return groups;
 }
 
-/** In the session list: "09:05" today, else "3/07". */
-export function formatHistoryTime(updatedAt: string, now = new Date()): string {
+/** "09:05" today, else "3/07". */
+export function formatSessionTime(updatedAt: string, now = new Date()): string {
   const time = new Date(updatedAt);
   if (Number.isNaN(time.getTime())) return "";
   return time >= midnight(now)
     ? `${twoDigits(time.getHours())}:${twoDigits(time.getMinutes())}`
     : `${time.getMonth() + 1}/${twoDigits(time.getDate())}`;
-}
-
-/** Among the recent sessions: "09:05 AM" today, else "Dec 21", in every language. */
-export function formatSessionTime(updatedAt: string, now = new Date()): string {
-  const time = new Date(updatedAt);
-  if (Number.isNaN(time.getTime())) return "";
-  return time >= midnight(now)
-    ? time.toLocaleTimeString("en-US", { hour: "2-digit", minute: "2-digit" })
-    : time.toLocaleDateString("en-US", { month: "short", day: "numeric" });
 }
 
 /** By the calendar, since a day on which the clocks change doesn't have 24 hours. */

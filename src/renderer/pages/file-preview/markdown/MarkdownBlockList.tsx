@@ -1,6 +1,11 @@
 import { type MouseEvent, useState } from "react";
 import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
-import { type AnchorTarget, AnchorTargetContext, clickedAnchorOf, useAnchorFollower } from "./anchors.ts";
+import {
+  clickedAnchorOf,
+  type MarkdownAnchorTarget,
+  MarkdownAnchorTargetContext,
+  useAnchorFollower,
+} from "./anchors.ts";
 import { documentElements } from "./documentElements.ts";
 import { MarkdownBlock, MarkdownElementsContext } from "./MarkdownContent.tsx";
 import { holdsAnchor, type MarkdownNode } from "./markdownTree.ts";
@@ -15,7 +20,7 @@ interface MarkdownBlockListProps {
 }
 
 export function MarkdownBlockList({ source, blocks, isComplete }: MarkdownBlockListProps) {
-  const [target, setTarget] = useState<AnchorTarget>();
+  const [target, setTarget] = useState<MarkdownAnchorTarget>();
 
   function followAnchor(event: MouseEvent) {
     const id = clickedAnchorOf(event.target);
@@ -27,11 +32,11 @@ export function MarkdownBlockList({ source, blocks, isComplete }: MarkdownBlockL
 
   return (
     <div data-slot="markdown-document" className="h-full" onClickCapture={followAnchor}>
-      <AnchorTargetContext value={target}>
+      <MarkdownAnchorTargetContext value={target}>
         <MarkdownElementsContext value={documentElements}>
           <Blocks source={source} blocks={blocks} />
         </MarkdownElementsContext>
-      </AnchorTargetContext>
+      </MarkdownAnchorTargetContext>
     </div>
   );
 }

@@ -6,7 +6,7 @@ import { OpeningPreview } from "../OpeningPreview.tsx";
 import type { UnreadableReason } from "../unreadable.ts";
 import type { ViewerProps } from "../ViewerProps.ts";
 import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
-import { createRenderQueue, type ScheduleRender } from "./createRenderQueue.ts";
+import { createPdfRenderQueue, type ScheduleRender } from "./createPdfRenderQueue.ts";
 import { openPdf } from "./openPdf.ts";
 import { PdfPage } from "./PdfPage.tsx";
 
@@ -39,7 +39,7 @@ export function PdfViewer({ stat }: ViewerProps) {
     let isWanted = true;
     const loading = openPdf(url);
     loading.promise.then(
-      (document) => isWanted && setPdf({ state: "open", document, schedule: createRenderQueue() }),
+      (document) => isWanted && setPdf({ state: "open", document, schedule: createPdfRenderQueue() }),
       (error) => isWanted && fail(error),
     );
     return () => {

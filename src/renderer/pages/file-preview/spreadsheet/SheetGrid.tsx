@@ -15,14 +15,14 @@ import {
   scrollTopOf,
 } from "./gridWindow.ts";
 import { SheetCellButton } from "./SheetCellButton.tsx";
-import type { CellRange, SheetCell, SheetInfo } from "./sheetMessages.ts";
+import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 export interface SheetGridProps {
-  sheet: SheetInfo;
+  sheet: SpreadsheetSheetInfo;
   sheetIndex: number;
   /** Those that have been read, near the window. */
-  cells: SheetCell[];
-  wantRange(sheet: number, near: CellRange, far: CellRange): void;
+  cells: SpreadsheetCell[];
+  wantRange(sheet: number, near: SheetCellRange, far: SheetCellRange): void;
 }
 
 /** Drawn behind the cells, so that a place without any looks like a sheet, too. */
@@ -44,7 +44,7 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
   const positions = usePreviewPositionCache();
   const positionKey = `sheet:${sheetIndex}`;
   const [window, setWindow] = useState<GridWindow>();
-  const [opened, setOpened] = useState<SheetCell>();
+  const [opened, setOpened] = useState<SpreadsheetCell>();
 
   const follow = useLatest((box: HTMLElement) => {
     const next = gridWindowOf(box, sheet);

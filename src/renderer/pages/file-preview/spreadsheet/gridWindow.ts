@@ -1,5 +1,5 @@
 import { clamp } from "es-toolkit";
-import type { CellRange, SheetCell, SheetInfo } from "./sheetMessages.ts";
+import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 export const ROW_HEIGHT = 28;
 export const COLUMN_WIDTH = 160;
@@ -10,7 +10,7 @@ const MOST_ROWS = 1_000_000;
 
 export interface GridWindow {
   /** The cells on the page: those in view and some around them. Empty when `rowEnd` is less than `rowStart`. */
-  rendered: CellRange;
+  rendered: SheetCellRange;
   /** Of a sheet taller than any browser draws, so many rows before those in view have no room of their own. */
   skippedRows: number;
   /** How many fit on one screen. */
@@ -28,15 +28,19 @@ interface ScrollBox {
   clientHeight: number;
 }
 
-export const heightOf = ({ rows }: SheetInfo) => Math.min(rows, MOST_ROWS) * ROW_HEIGHT;
+export const heightOf = ({ rows }: SpreadsheetSheetInfo) => Math.min(rows, MOST_ROWS) * ROW_HEIGHT;
 
 /** How far to scroll for a row to be the first in view. */
-export function scrollTopOf(row: number, { clientHeight }: Pick<ScrollBox, "clientHeight">, sheet: SheetInfo): number {
+export function scrollTopOf(
+  row: number,
+  { clientHeight }: Pick<ScrollBox, "clientHeight">,
+  sheet: SpreadsheetSheetInfo,
+): number {
   const way = heightOf(sheet) - clientHeight;
   return row * ROW_HEIGHT * (way / (way + (sheet.rows * ROW_HEIGHT - heightOf(sheet))));
 }
 
-export function gridWindowOf(box: ScrollBox, sheet: SheetInfo): GridWindow {
+export function gridWindowOf(box: ScrollBox, sheet: SpreadsheetSheetInfo): GridWindow {
   const { rows, columns } = sheet;
   const wayDown = clamp(box.scrollTop / Math.max(1, heightOf(sheet) - box.clientHeight), 0, 1);
   const skippedRows = Math.round(wayDown * (rows - heightOf(sheet) / ROW_HEIGHT));
@@ -60,7 +64,11 @@ export function gridWindowOf(box: ScrollBox, sheet: SheetInfo): GridWindow {
 }
 
 /** The rendered cells and so many screens around them. */
-export function rangeAround(window: GridWindow, screens: number, { rows, columns }: SheetInfo): CellRange {
+export function rangeAround(
+  window: GridWindow,
+  screens: number,
+  { rows, columns }: SpreadsheetSheetInfo,
+): SheetCellRange {
   const { rendered, screenRows, screenColumns } = window;
   return within(rows, columns, {
     rowStart: rendered.rowStart - screens * screenRows,
@@ -71,7 +79,7 @@ export function rangeAround(window: GridWindow, screens: number, { rows, columns
 }
 
 /** The part of a cell that is rendered, in rows and columns; less than one of either when it lies outside. */
-export function renderedPart(cell: SheetCell, { rowStart, rowEnd, columnStart, columnEnd }: CellRange) {
+export function renderedPart(cell: SpreadsheetCell, { rowStart, rowEnd, columnStart, columnEnd }: SheetCellRange) {
   const top = Math.max(cell.row, rowStart);
   const left = Math.max(cell.column, columnStart);
   return {
@@ -82,7 +90,7 @@ export function renderedPart(cell: SheetCell, { rowStart, rowEnd, columnStart, c
   };
 }
 
-function within(rows: number, columns: number, range: CellRange): CellRange {
+function within(rows: number, columns: number, range: SheetCellRange): SheetCellRange {
   return {
     rowStart: Math.max(0, range.rowStart),
     rowEnd: Math.min(rows - 1, range.rowEnd),

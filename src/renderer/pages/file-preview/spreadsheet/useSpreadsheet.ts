@@ -1,11 +1,17 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { reasonOf, type UnreadableReason } from "../unreadable.ts";
 import { RangeRequests } from "./RangeRequests.ts";
-import type { CellRange, SheetCell, SheetInfo, SpreadsheetRequest, SpreadsheetResponse } from "./sheetMessages.ts";
+import type {
+  SheetCellRange,
+  SpreadsheetCell,
+  SpreadsheetSheetInfo,
+  SpreadsheetWorkerRequest,
+  SpreadsheetWorkerResponse,
+} from "./sheetMessages.ts";
 
 export type Spreadsheet =
   | { state: "opening" }
-  | { state: "open"; sheets: SheetInfo[]; shown: { sheet: number; cells: SheetCell[] } | undefined }
+  | { state: "open"; sheets: SpreadsheetSheetInfo[]; shown: { sheet: number; cells: SpreadsheetCell[] } | undefined }
   | { state: "failed"; reason: UnreadableReason };
 
 /** Reads the workbook in a worker, which then answers for the cells near the window. */
@@ -20,7 +26,7 @@ export function useSpreadsheet(url: string, ext: string) {
     } catch (error) {
       return setSpreadsheet({ state: "failed", reason: reasonOf(error) });
     }
-    const post = (request: SpreadsheetRequest) => worker.postMessage(request);
+    const post = (request: SpreadsheetWorkerRequest) => worker.postMessage(request);
     const ranges = new RangeRequests(post);
 
     function fail(reason: UnreadableReason): void {
@@ -29,7 +35,7 @@ export function useSpreadsheet(url: string, ext: string) {
     }
 
     worker.onerror = () => fail("damaged");
-    worker.onmessage = ({ data: answer }: MessageEvent<SpreadsheetResponse>) => {
+    worker.onmessage = ({ data: answer }: MessageEvent<SpreadsheetWorkerResponse>) => {
       if (answer.type === "error") fail(answer.reason);
       else if (answer.type === "loaded") setSpreadsheet({ state: "open", sheets: answer.sheets, shown: undefined });
       else if (ranges.accept(answer.id))
@@ -40,7 +46,7 @@ export function useSpreadsheet(url: string, ext: string) {
     return () => worker.terminate();
   }, [url, ext]);
 
-  const wantRange = useCallback((sheet: number, near: CellRange, far: CellRange) => {
+  const wantRange = useCallback((sheet: number, near: SheetCellRange, far: SheetCellRange) => {
     requests.current?.want(sheet, near, far);
   }, []);
   return { spreadsheet, wantRange };

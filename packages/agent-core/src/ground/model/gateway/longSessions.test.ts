@@ -20,7 +20,7 @@ async function agentWithWindow(windowTokens: number, { isListed = false, refuses
     asked.push(request);
     const tokens = sizeOf(request);
     if (tokens > windowTokens && refuses) return reply.refuse(400, { error: { code: "context_length_exceeded" } });
-    reply.write("x".repeat(2_000));
+    reply.write("x".repeat(6_000));
     reply.delta({}, "stop");
     const usage = { prompt_tokens: Math.min(tokens, windowTokens) };
     reply.response.end(`data: ${JSON.stringify({ choices: [], usage })}\n\ndata: [DONE]\n\n`);
@@ -37,13 +37,13 @@ test.each([
   { what: "refuses what is too long", service: { refuses: true }, overflowing: 1 },
   { what: "drops the beginning without a word", service: {}, overflowing: 1 },
 ])(
-  "what the user forbade at first holds in the 100th turn, with a service that $what",
+  "what the user forbade at first holds forty turns later, with a service that $what",
   async ({ service, overflowing }) => {
     const { asked, window, overflows } = await agentWithWindow(20_000, service);
     const { sessionId } = await window.run(RULE);
-    for (let turn = 2; turn <= 100; turn++) await window.run(`Question ${turn}`, { sessionId });
+    for (let turn = 2; turn <= 40; turn++) await window.run(`Question ${turn}`, { sessionId });
     const last = JSON.stringify(asked.at(-1)?.messages);
-    expect([last.includes(RULE), last.includes("Question 98"), overflows()]).toEqual([true, true, overflowing]);
+    expect([last.includes(RULE), last.includes("Question 39"), overflows()]).toEqual([true, true, overflowing]);
     expect(window.envelopes.filter(({ event }) => event.type === "RUN_ERROR")).toEqual([]);
   },
   60_000,

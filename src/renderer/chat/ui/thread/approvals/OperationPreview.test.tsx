@@ -51,13 +51,26 @@ test("a detail table has every column of every row, a repeated one twice, in the
   expect(texts("term")).toEqual(["Keywords"]);
 });
 
+test("the summary gives only what holds for every object, and says where they differ", () => {
+  const change = (newValue: string) => [item("field", "price"), item("oldValue", "10"), item("newValue", newValue)];
+  const content = ["12", "15", "12"].map((price) => ({
+    targetObj: { targetObjName: `Mug ${price}` },
+    targetItemList: [...change(price), item("store", "US")],
+  }));
+  const { rerender } = render(<OperationPreview content={content} variant="summary" />);
+  expect(texts("term").slice(1)).toEqual(["store", "price"]);
+  expect(texts("definition").slice(1)).toEqual(["US", expect.stringMatching(/^Differs/)]);
+  rerender(<OperationPreview content={[0, 2].flatMap((index) => content[index] ?? [])} variant="summary" />);
+  expect(texts("definition").slice(1)).toEqual(["10 → 12", "US"]);
+});
+
 test("the summary names two objects and counts the rest; the full preview has a section for each, in their order", () => {
   const content = ["A", "B", "C", "D", "E"].map((name, index) => ({
     targetObj: { targetObjName: name, targetObjKey: `key-${name}`, targetObjSort: -index },
     targetItemList: [item("budget", name.toLowerCase())],
   }));
   const { rerender } = render(<OperationPreview content={content} variant="summary" />);
-  expect(texts("definition")).toEqual(["A、B +3", "a"]);
+  expect(texts("definition")).toEqual(["A、B +3", expect.stringMatching(/^Differs/)]);
 
   rerender(<OperationPreview content={content} />);
   expect(screen.getAllByRole("region").map((section) => section.ariaLabel)).toEqual(["E", "D", "C", "B", "A"]);

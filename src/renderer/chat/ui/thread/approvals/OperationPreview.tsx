@@ -1,15 +1,23 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: a preview has no ids, and is never reordered
 import type { ApprovalPreviewTarget } from "@korvane/protocol";
 import type { ReactNode } from "react";
+import { chatControlTexts } from "../../../../i18n/chatControlTexts.ts";
 import { useTexts, useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
 import { DetailsTable } from "./DetailsTable.tsx";
 import { honestText, previewTexts, showHiddenMarks } from "./honestText.ts";
-import { displayValue, orderBySortKey, type PreviewField, previewFields, saysSomething } from "./previewFields.ts";
+import {
+  commonFields,
+  displayValue,
+  orderBySortKey,
+  type PreviewField,
+  previewFields,
+  saysSomething,
+} from "./previewFields.ts";
 
 export interface OperationPreviewProps {
   content: readonly ApprovalPreviewTarget[] | null | undefined;
-  /** "summary" names the objects and shows what happens to the first; "full" shows each of them. */
+  /** "summary" names the objects and shows what happens to all of them; "full" shows each. */
   variant?: "full" | "summary";
   /** For its lined frame. */
   className?: string;
@@ -44,10 +52,11 @@ export function OperationPreview({ content, variant = "full", className }: Opera
 
 function Summary({ content }: { content: readonly ApprovalPreviewTarget[] }) {
   const { t } = useTranslation("chat");
+  const texts = useTexts(chatControlTexts);
   const names = content.flatMap(
     ({ targetObj }) => targetObj?.targetObjName?.trim() || targetObj?.targetObjKey?.trim() || [],
   );
-  const fields = previewFields(content[0] ?? {});
+  const fields = commonFields(content.filter(saysSomething));
   if (names.length + fields.length === 0) return null;
   return (
     <dl className={LINED}>
@@ -59,9 +68,15 @@ function Summary({ content }: { content: readonly ApprovalPreviewTarget[] }) {
           )}
         </Row>
       )}
-      {fields.map((field, index) => (
-        <Field key={index} field={field} />
-      ))}
+      {fields.map((field, index) =>
+        field.kind === "various" ? (
+          <Row key={index} name={field.name}>
+            <span className="text-muted-foreground">{texts("differsByObject")}</span>
+          </Row>
+        ) : (
+          <Field key={index} field={field} />
+        ),
+      )}
     </dl>
   );
 }
@@ -127,7 +142,7 @@ function Row({ name, lineCount = 1, className, children }: RowProps) {
           </span>
         )}
       </dt>
-      <dd className="min-w-0 flex-1 whitespace-pre-wrap text-right">{children}</dd>
+      <dd className={cn("min-w-0 flex-1 whitespace-pre-wrap", lineCount === 1 && "text-right")}>{children}</dd>
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import type { ApprovalPreviewItem, ApprovalPreviewTarget } from "@korvane/protocol";
+import { isEqual, uniqBy } from "es-toolkit";
 
 export type PreviewItem = NonNullable<ApprovalPreviewTarget["targetItemList"]>[number];
 
@@ -27,6 +28,18 @@ export function previewFields(target: ApprovalPreviewTarget): PreviewField[] {
     if (!change?.items.includes(item)) return fieldsOfItem(item);
     return item === placeOfChange ? [change.field] : [];
   });
+}
+
+/** What happens to every object, each thing once. Of one that isn't the same for all, only the name. */
+export function commonFields(
+  targets: readonly ApprovalPreviewTarget[],
+): (PreviewField | { kind: "various"; name: string })[] {
+  const [first = [], ...others] = targets.map(previewFields);
+  const isCommon = (field: PreviewField) =>
+    first.includes(field) && others.every((fields) => fields.some((other) => isEqual(other, field)));
+  const common = first.filter(isCommon);
+  const various = [first, ...others].flat().filter(({ name }) => !common.some((field) => field.name === name));
+  return [...common, ...uniqBy(various, ({ name }) => name).map(({ name }) => ({ kind: "various" as const, name }))];
 }
 
 export function displayValue(text: string | undefined): string {

@@ -1,11 +1,11 @@
 import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx";
 import { splitCsvRows } from "#shared/files/parseCsvText.ts";
 import { decodeText, encodingOf } from "#shared/files/textEncoding.ts";
-import type { CellRange, SheetInfo } from "../sheetMessages.ts";
+import type { SheetCellRange, SpreadsheetSheetInfo } from "../sheetMessages.ts";
 import { nameChineseFormats, usableFormat } from "./numberFormats.ts";
 
-export interface Sheet extends SheetInfo {
-  merges: CellRange[];
+export interface Sheet extends SpreadsheetSheetInfo {
+  merges: SheetCellRange[];
   textAt(row: number, column: number): string;
 }
 
@@ -115,7 +115,7 @@ function separatorOf(text: string): string {
 function sizeOf(
   rows: readonly (readonly unknown[] | undefined)[],
   hasValue: (row: number, column: number) => boolean,
-  merges: CellRange[],
+  merges: SheetCellRange[],
 ): { rows: number; columns: number } {
   const size = { rows: 0, columns: 0 };
   rows.forEach((cells = [], row) => {

@@ -1,12 +1,12 @@
 import { fetchFile, reasonOf, UnreadableFileError } from "../../unreadable.ts";
-import type { SpreadsheetRequest, SpreadsheetResponse } from "../sheetMessages.ts";
+import type { SpreadsheetWorkerRequest, SpreadsheetWorkerResponse } from "../sheetMessages.ts";
 import { cellsIn } from "./cellsIn.ts";
 import { readSheets, type Sheet } from "./readSheets.ts";
 
 let sheets: Sheet[] | undefined;
 let loading = new AbortController();
 
-addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetRequest>) => {
+addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetWorkerRequest>) => {
   try {
     if (request.type === "load") await load(request.url, request.ext);
     else if (sheets) {
@@ -37,6 +37,6 @@ async function load(url: string, ext: string): Promise<void> {
   }
 }
 
-function answer(response: SpreadsheetResponse): void {
+function answer(response: SpreadsheetWorkerResponse): void {
   postMessage(response);
 }

@@ -1,0 +1,150 @@
+import type { ChildProcess } from "node:child_process";
+import { createInterface } from "node:readline";
+import type { NotificationEvents, Notifications } from "../api/desktop.ts";
+import { hasDisplay, hasSessionBus } from "../app/environment.ts";
+import { Emitter } from "../Emitter.ts";
+import type { Programs } from "./Programs.ts";
+import { fitToBox, oneLine, yadText } from "./yadText.ts";
+
+type Content = Parameters<Notifications["show"]>[0];
+
+const SERVICE = "org.freedesktop.Notifications";
+const SERVICE_OBJECT = ["--session", `--dest=${SERVICE}`, "--object-path=/org/freedesktop/Notifications"];
+const CALL_TIMEOUT_MS = 5_000;
+/** What the monitor writes of a notification's end and of a click on it. */
+const SIGNAL = /\.(NotificationClosed|ActionInvoked) \(uint32 (\d+)/;
+
+const POPUP_SECONDS = 12;
+const POPUP = { width: 360, height: 110, fromEdge: 16, fromBottom: 48 };
+
+/** Notifications under the application's own name and icon. Those of Chromium would name the address of our pages. */
+export class SystemNotifications implements Notifications {
+  /** By the service's number. */
+  readonly #shown = new Map<string, SystemNotification>();
+  readonly #popups = new Set<SystemNotification>();
+  #monitor: ChildProcess | undefined;
+
+  constructor(
+    private readonly programs: Programs,
+    private readonly appName: string,
+    private readonly icon: string,
+  ) {}
+
+  isSupported(): boolean {
+    return hasDisplay(this.programs.env);
+  }
+
+  show(content: Content): SystemNotification {
+    const notification = new SystemNotification();
+    this.#show(notification, content).catch((error) => notification.emit("failed", String(error)));
+    return notification;
+  }
+
+  async #show(notification: SystemNotification, content: Content): Promise<void> {
+    if (!this.isSupported()) throw new Error("The notification can't be shown: there is no display.");
+    const id = await this.#handToService(content);
+    if (id) this.#follow(id, notification);
+    else this.#popUp(notification, content);
+  }
+
+  /** Gives nothing where no service shows notifications. */
+  async #handToService({ title, body, silent = false }: Content): Promise<string | undefined> {
+    if (!hasSessionBus(this.programs.env) || !this.programs.has("gdbus")) return undefined;
+    this.#monitor ??= this.#startMonitor();
+    const [name, icon, ...texts] = [this.appName, this.icon, title, withoutMarkup(body)].map((it) =>
+      JSON.stringify(it),
+    );
+    const options = [`["default", ""]`, `{"suppress-sound": <${silent}>}`, "-1"];
+    const { stdout } = await this.#call("Notify", `${name}`, "0", `${icon}`, ...texts, ...options);
+    const id = /uint32 (\d+)/.exec(String(stdout))?.[1];
+    if (!id) this.#stopUnusedMonitor();
+    return id;
+  }
+
+  #follow(id: string, notification: SystemNotification): void {
+    this.#shown.set(id, notification);
+    notification.closeBy(() => void this.#call("CloseNotification", id).catch(() => {}));
+  }
+
+  #startMonitor(): ChildProcess {
+    const monitor = this.programs.start("gdbus", ["monitor", ...SERVICE_OBJECT]);
+    monitor.stderr.resume();
+    createInterface({ input: monitor.stdout }).on("line", (line) => {
+      const [, signal, id = ""] = SIGNAL.exec(line) ?? [];
+      const notification = this.#shown.get(id);
+      if (signal === "ActionInvoked") notification?.emit("click");
+      if (signal !== "NotificationClosed") return;
+      this.#shown.delete(id);
+      notification?.emit("close");
+      this.#stopUnusedMonitor();
+    });
+    monitor
+      .on("error", () => {})
+      .on("exit", () => {
+        if (this.#monitor !== monitor) return;
+        this.#monitor = undefined;
+        for (const notification of this.#shown.values()) notification.emit("close");
+        this.#shown.clear();
+      });
+    return monitor;
+  }
+
+  #stopUnusedMonitor(): void {
+    if (this.#shown.size === 0) this.#monitor?.kill();
+  }
+
+  #call(method: string, ...args: string[]) {
+    // What begins with a hyphen would be an option.
+    const call = ["call", ...SERVICE_OBJECT, `--method=${SERVICE}.${method}`, "--", ...args];
+    return this.programs.run("gdbus", call, { timeoutMs: CALL_TIMEOUT_MS });
+  }
+
+  /** A small window in the corner, above those that are still there. */
+  #popUp(notification: SystemNotification, { title, body }: Content): void {
+    const { width, height, fromEdge, fromBottom } = POPUP;
+    const above = this.#popups.size * (height + fromEdge);
+    const popup = this.programs.start("yad", [
+      `--title=${this.appName}`,
+      `--geometry=${width}x${height}-${fromEdge}-${fromBottom + above}`,
+      ...["--undecorated", "--on-top", "--sticky", "--skip-taskbar", "--no-focus", "--no-markup", "--borders=12"],
+      ...(this.icon ? [`--image=${this.icon}`, `--window-icon=${this.icon}`] : []),
+      `--text=${yadText(fitToBox(`${this.appName} · ${oneLine(title)}\n${body}`))}`,
+      `--timeout=${POPUP_SECONDS}`,
+      "--button=gtk-close:1",
+      "--button=gtk-open:0",
+    ]);
+    popup.stdout.resume();
+    popup.stderr.resume();
+    this.#popups.add(notification);
+    notification.closeBy(() => popup.kill());
+    popup
+      .on("error", () => {})
+      .on("close", (status) => {
+        this.#popups.delete(notification);
+        if (status === 0) notification.emit("click");
+        notification.emit("close");
+      });
+  }
+}
+
+class SystemNotification extends Emitter<NotificationEvents> {
+  #close: (() => void) | undefined;
+  #isClosed = false;
+
+  closeBy(close: () => void): void {
+    this.#close = close;
+    if (this.#isClosed) close();
+  }
+
+  /** It may still be on its way to the screen. */
+  close(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#close?.();
+  }
+}
+
+/** Services read a body as markup, a title as it is. */
+function withoutMarkup(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}
