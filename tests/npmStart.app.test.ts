@@ -16,7 +16,7 @@ import {
 import { expect, onTestFinished, test } from "vitest";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
-import { connectToProfile, findPage } from "./extensionInBrowser.ts";
+import { connectToProfile, findPage, findSidePanel } from "./extensionInBrowser.ts";
 import { HOME_FIELD } from "./homeInWindow.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, screenText } from "./onScreen.ts";
@@ -56,6 +56,8 @@ const FIRST_THINGS: Record<string, (newcomer: Newcomer) => Promise<void>> = {
       await pressControl(page, "Launch", "tr:has(+ tr):first-child");
       const profile = resolveStoreProfileDir(join(home, ".config/Korvane"), { companyId: "c1", storeId: "s1" });
       const browser = await connectOnceRunning(profile);
+      // It makes the page narrower, and a click that falls into that moment misses its button.
+      await findSidePanel(browser);
       await (await findPage(browser, "/security-check")).press("Open store");
       await findPage(browser, "sellercentral");
       await sendFromComposer(page, "browse s1");
