@@ -24,8 +24,8 @@ test("the agent opens a store, reads it, fetches its report, stops when told, an
   expect((await storeEvents(page, "s1")).filter((event) => "stage" in event)).toHaveLength(6);
 
   await sendInNewSession(page, `browse s1 ${SHOP}/orders`);
-  await expect.poll(() => textOf(page, CARD), SLOW).toEqual(expect.stringContaining("Allow once"));
-  await pressControl(page, "Allow once", CARD);
+  await expect.poll(() => textOf(page, CARD), SLOW).toEqual(expect.stringContaining("Allow on this website"));
+  await pressControl(page, "Allow on this website", CARD);
   await expect.poll(lastRow, SLOW).toMatch(/I opened “sellercentral\.amazon\.com.*I downloaded the report/);
   const { downloads } = Object(await runStoreTool(page, "s1", "browser_get_downloads"));
   expect(downloads).toMatchObject([{ state: "completed" }]);

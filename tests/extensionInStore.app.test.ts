@@ -15,7 +15,7 @@ test("a store passes its security check, and its extension reports tabs, downloa
   server.pushState("s1", { ...state, mode: "busy" });
   await expect.poll(panel.text).toMatch(/^Acme US\s+amazon · us · 203\.0\.113\.7\s+The agent is working/);
 
-  await page.press("Open store");
+  await page.press("Open the store");
   const secondId = await browser.createPage("https://sellercentral.amazon.com/orders");
   const reportedTabs = () => heard.tabs.mock.lastCall?.[0];
   const signIn = { pageId: page.pageId, url: "https://sellercentral.amazon.com/ap/signin", index: 0, active: false };
@@ -43,7 +43,7 @@ test("a check that fails says so, and so do the pages that stand in for others, 
   services.patchState({ stores: { s1: { envs: { e1: { fingerprintBaseline: { timeZone: "Asia/Tokyo" } } } } } });
   services.addFault({ path: "*/self-check/start", drop: "before", times: 1 });
   await page.evaluate(() => location.reload());
-  await expect.poll(page.text).toContain("暂时无法完成检测");
+  await expect.poll(page.text).toMatch(/暂时无法完成检测.*打开店铺\s+重新检测/s);
   await page.press("重新检测");
   await expect.poll(page.text).toMatch(/检测发现异常.*浏览器指纹\s+异常\s+重新检测/s);
   await page.press("关闭浏览器");

@@ -6,6 +6,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { range } from "es-toolkit";
 import { PNG } from "pngjs";
 import { expect, test } from "vitest";
+import { writeScriptedWorkbook } from "../src/renderer/pages/file-preview/spreadsheet/worker/workbook.fixture.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilShown } from "./onScreen.ts";
@@ -160,7 +161,8 @@ test("a picture is turned and copied, a report runs without reading other files,
     `<img src="chart.png"><img src="file://${home}/chart.png"><script src=".env"></script>
      <script>onload = async () => {
        const notes = await fetch("notes.txt").then((answer) => answer.text()).catch(() => "refused");
-       parent.postMessage([...[...document.images].map((image) => image.naturalWidth), notes, typeof KEY], "*");
+       const remote = await fetch("https://example.com/").then(() => "loaded").catch(() => "refused");
+       top.postMessage([...[...document.images].map((image) => image.naturalWidth), notes, typeof KEY, remote], "*");
      }</script>`,
   );
   await page.evaluate(() =>
@@ -169,7 +171,7 @@ test("a picture is turned and copied, a report runs without reading other files,
     }),
   );
   await openFile(app, "report.html");
-  await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined");
+  await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined,refused");
 
   const paragraph = (content: string) => `<w:p>${content}</w:p>`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
@@ -195,13 +197,48 @@ test("a picture is turned and copied, a report runs without reading other files,
 
   writeFileSync(join(home, "damaged.pdf"), "no document");
   await openFile(app, "damaged.pdf");
-  await untilShown(page, "Invalid PDF structure");
+  await untilShown(page, "This file is damaged");
   writeFileSync(join(home, "damaged.docx"), "no document");
   await openFile(app, "damaged.docx");
-  await untilShown(page, "Can't find end of central directory");
+  await untilShown(page, "This file is damaged");
   await clickOn(page, "Show in Folder");
   await clickOn(page, "Open Externally");
   const handedOver = async () =>
     (await app.test.recorded()).filter(({ data }) => JSON.stringify(data).includes("damaged"));
   await expect.poll(async () => (await handedOver()).length).toBe(2);
+});
+
+/** Each beside what it must show. */
+const FILES_AS_PEOPLE_HAVE_THEM: [name: string, content: string | Uint8Array, shown: string[]][] = [
+  [
+    "orders.xlsx",
+    writeScriptedWorkbook('<c r="A1" s="1"><v>39.9</v></c><c r="B1"><f>A1*2</f></c>', ["¥0.00"]),
+    ["¥39.90", "=A1*2"],
+  ],
+  ["damaged.xlsx", writeScriptedWorkbook('<c r="A1" t="s"><v>7</v></c>'), ["This file is damaged", "Show in Folder"]],
+  ["export.xls", "", ["This file is empty"]],
+  ["说明.txt", Buffer.from("\xb5\xea\xc6\xcc\xcb\xb5\xc3\xf7", "latin1"), ["店铺说明"]],
+  ["returns.md", "3~5 days, returns 7~10 days", ["3~5 days, returns 7~10 days"]],
+];
+
+test("files as scripts, old programs and USB sticks leave them show what is in them, and Ctrl+A copies all of a text", async () => {
+  const app = await launch();
+  const { page, home } = app;
+  for (const [name, content, shown] of FILES_AS_PEOPLE_HAVE_THEM) {
+    writeFileSync(join(home, name), content, { mode: 0o755 });
+    await openFile(app, name);
+    for (const text of shown) await untilShown(page, text);
+  }
+
+  const log = range(3000).map((line) => `${line} shipped`);
+  writeFileSync(join(home, "shipping.log"), log.join("\n"));
+  await openFile(app, "shipping.log");
+  await page.evaluate(() =>
+    document.addEventListener("copy", ({ clipboardData }) => {
+      document.body.dataset.copied = clipboardData?.getData("text/plain");
+    }),
+  );
+  await page.click(`${VIEWER} [data-index="3"]`);
+  for (const key of ["Control+a", "Control+c"]) await page.press(key);
+  await expect.poll(() => page.evaluate(() => document.body.dataset.copied)).toBe(log.join("\n"));
 });

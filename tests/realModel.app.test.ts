@@ -2,7 +2,15 @@ import { once } from "node:events";
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { answerIn, chatRequest, liveThread, type Reply, startModelServer } from "@korvane/agent-core/testing";
+import {
+  answerIn,
+  chatRequest,
+  liveThread,
+  PLAYED_SERVICES,
+  playTurn,
+  type Reply,
+  startModelServer,
+} from "@korvane/agent-core/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { connect, envelopes, patiently, run, snapshot, until } from "./chatInWindow.ts";
 import { launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
@@ -53,7 +61,7 @@ test("with an address and a key, a real model does the work", { timeout: 180_000
   await app.page.call("agentAPI.chat.cancel", { type: "chat-cancel", requestId: stopped.requestId });
   await endless;
 
-  const errors = { 401: "MODEL_UNAUTHORIZED", 402: "MODEL_QUOTA_EXHAUSTED", 404: "USER_TENANT_MODEL_UNAVAILABLE" };
+  const errors = { 401: "MODEL_UNAUTHORIZED", 402: "MODEL_QUOTA_EXHAUSTED", 404: "MODEL_ADDRESS_WRONG" };
   for (const [status, errorCode] of Object.entries({ ...errors, 413: "CONTEXT_OVERFLOW", 429: "MODEL_RATE_LIMITED" })) {
     const { sessionId } = await run(app, chatRequest(status));
     const failure = await until(app, (it) => it.sessionId === sessionId && it.event.type === "RUN_ERROR");
@@ -80,6 +88,33 @@ test("with an address and a key, a real model does the work", { timeout: 180_000
   await expect.poll(async () => (await snapshot(app, sessionId)).detail.title).toBe("Two notes");
   expect(new Set(server.requests.map(({ headers }) => headers.authorization))).toEqual(new Set([`Bearer ${KEY}`]));
   expect(JSON.stringify([app.log(), await envelopes(app), app.output()])).not.toContain(KEY);
+});
+
+test("services with strict rules take a whole session, a real page's picture included", {
+  timeout: 180_000,
+}, async () => {
+  const names = ["DeepSeek", "Mistral", "llama.cpp with Mistral's template"];
+  const pictured = new Set<string>();
+  const server = await startModelServer((request, reply) => {
+    const service = PLAYED_SERVICES.find(({ name }) => name === request.model);
+    if (!service) return reply.refuse(404, { error: `No model ${request.model}` });
+    if (JSON.stringify(request.messages).includes('"image_url"')) pictured.add(request.model);
+    playTurn(service, request, reply);
+  });
+  server.list = (response) => response.end(JSON.stringify({ data: names.map((id) => ({ id })) }));
+  onTestFinished(server.close);
+  const env = { DUNMERE_AI_GATEWAY_BASE_URL: server.address, KORVANE_AI_KEY: KEY, KORVANE_AGENT_SPEED: "0" };
+  const app = await connect(await launchKorvane({ signIn: true, env }));
+  for (const modelRef of names) {
+    let sessionId: string | undefined;
+    for (let turn = 1; turn <= 4; turn++) {
+      const last = await run(app, chatRequest(`Turn ${turn}`, { modelRef, ...(sessionId && { sessionId }) }));
+      sessionId = last.sessionId;
+      const heard = (await envelopes(app)).filter((envelope) => envelope.turnId === last.turnId);
+      expect(answerIn(liveThread(heard), last.turnId)).toBe(`Answer ${turn}`);
+    }
+  }
+  expect([...pictured]).toEqual(names);
 });
 
 test("what is canned lies in one file of the build, which nothing loads by itself", () => {

@@ -1,51 +1,19 @@
 import { rmSync } from "node:fs";
 import { processFamily } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
-import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { chooseCompany } from "./navigationInWindow.ts";
 import { clickOn } from "./onScreen.ts";
 import { shareKorvane } from "./shareKorvane.ts";
-import { closeStore, openStore, runStoreTool, storeEvents, storeTarget } from "./storesInWindow.ts";
+import { inShop, signInToShop, whoIsInShop } from "./shopInStore.ts";
+import { closeStore, openStore, profileOf, storeEvents, storeTarget } from "./storesInWindow.ts";
 
-const SHOP = "https://sellercentral.amazon.com";
 const SLOW = { timeout: 30_000 };
 
 const launch = shareKorvane({ signIn: true, env: { KORVANE_STORE_HEARTBEAT_MS: "500" } });
 
-const profileOf = ({ paths }: Korvane, storeId: string) =>
-  resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId });
 const openSessions = ({ services }: Korvane) => Object.keys(services.state().runtimeSessions);
 const storedCookies = ({ services }: Korvane) => services.state().stores.s1?.envs.e1?.cookies?.cookies;
-
-/** Waits for the element, since the page may still be loading. */
-async function inShop({ page }: Korvane, selector: string, action: string) {
-  const expression = `(() => { const found = document.querySelector("${selector}"); return found && (${action}); })()`;
-  let result: unknown;
-  const run = async () => {
-    result = await runStoreTool(page, "s1", "browser_evaluate", { expression });
-    return result;
-  };
-  await expect.poll(run, SLOW).toBeTruthy();
-  return result;
-}
-
-async function signInToShop(app: Korvane) {
-  const submit = `setTimeout(() => document.querySelector("#submit").click())`;
-  await runStoreTool(app.page, "s1", "browser_navigate", { url: `${SHOP}/ap/signin` });
-  await inShop(
-    app,
-    "#password",
-    `found.value = "local", document.querySelector("#account").value = "ann@example.com", ${submit}`,
-  );
-  await inShop(app, "#code", `found.value = "123456", ${submit}`);
-  return inShop(app, "#who", "found.textContent");
-}
-
-async function whoIsInShop(app: Korvane) {
-  await runStoreTool(app.page, "s1", "browser_navigate", { url: `${SHOP}/` });
-  return inShop(app, "#who", "found.textContent");
-}
 
 test("a store's sign-in is back at the next launch, also after a quit, until its data is cleared", async () => {
   const app = await launch();
@@ -133,6 +101,8 @@ test("a store opens in six stages, outlives its access token, and closes when it
   await expect
     .poll(() => page.call("browserModeAPI.listLivePages", storeTarget("s1")))
     .toContainEqual(expect.objectContaining({ url: expect.stringContaining("/security-check") }));
+  // There only once the service has found nothing wrong.
+  await inShop(app, "#open:not([hidden])", "found.href");
 
   const sessions = openSessions(app);
   const lastBeat = () => Object.values(services.state().runtimeSessions)[0]?.seenAt;

@@ -1,5 +1,11 @@
 import type { TestPage } from "@korvane/shell/testing";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
+import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
+import type { Korvane } from "./launchKorvane.ts";
+
+/** Of a store of Acme. */
+export const profileOf = ({ paths }: Korvane, storeId: string) =>
+  resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId });
 
 export const storeTarget = (storeId: string) => ({ kind: "store", storeId }) as const;
 

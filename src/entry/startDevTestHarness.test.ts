@@ -1,6 +1,6 @@
 import { createTestShell } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { IpcRegistry } from "../main/app/IpcRegistry.ts";
 import { startDevTestHarness } from "./startDevTestHarness.ts";
@@ -31,7 +31,7 @@ test("the runs wait for a sign-in and for each other, and one that breaks off is
     life: { isQuitting: false },
     log,
   };
-  let signIn = (_context: NotificationContext) => {};
+  let signIn = (_context: InboxNotificationContext) => {};
   const session = {
     getNotificationContext: () => null,
     onNotificationContextChanged(listener: typeof signIn) {

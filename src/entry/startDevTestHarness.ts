@@ -1,4 +1,4 @@
-import { check, type TestResult, TestRunDone } from "@korvane/protocol";
+import { check, type TestResult, TestRunResultMessage } from "@korvane/protocol";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { givenVariables } from "../main/agent-host/environment/givenVariables.ts";
 import { builtFiles } from "./builtFiles.ts";
@@ -51,7 +51,7 @@ function runToItsEnd({ shell, browserMode, life, log }: Core, { entry, tag }: Ru
   return new Promise((resolve) => {
     let isDone = false;
     runner.on("message", (message) => {
-      const done = check(TestRunDone, message);
+      const done = check(TestRunResultMessage, message);
       if (!done.ok) return;
       isDone = true;
       log.info(done.value.type === "test:done" ? report(done.value.results) : "[Eval] 评估完成");

@@ -1,5 +1,5 @@
 import { once } from "es-toolkit";
-import { isTrafficMonitor } from "./shell/isTrafficMonitor.ts";
+import { isTrafficMonitorWindow } from "./shell/isTrafficMonitorWindow.ts";
 import { useShellSlots } from "./shell/slots/shellSlots.ts";
 import { onDidChangeAppState } from "./shell/state/useAppStateStore.ts";
 
@@ -12,7 +12,7 @@ const SIGNED_IN_KEY = "korvane.signed-in";
  */
 export function loadSignedInWindow(): void {
   const load = once(fetchWindow);
-  if (localStorage.getItem(SIGNED_IN_KEY) && !isTrafficMonitor()) void load();
+  if (localStorage.getItem(SIGNED_IN_KEY) && !isTrafficMonitorWindow()) void load();
   onDidChangeAppState(
     ({ bootstrap, session }) => (bootstrap.bridgeReady ? session.authenticated : undefined),
     (isSignedIn) => {

@@ -1,5 +1,5 @@
-export const UI_LANGUAGES = ["en", "zh-CN"] as const;
-export type UiLanguage = (typeof UI_LANGUAGES)[number];
+export const SUPPORTED_UI_LANGUAGES = ["en", "zh-CN"] as const;
+export type UiLanguage = (typeof SUPPORTED_UI_LANGUAGES)[number];
 
 export const DEFAULT_LANGUAGE: UiLanguage = "en";
 

@@ -26,6 +26,10 @@ interface ExtensionApi {
     onRemoved: Event<[tabId: number]>;
     onUpdated: Event<[tabId: number, changes: { url?: string }]>;
   };
+  /** Only its list of what could be debugged is used. */
+  debugger: {
+    getTargets(): Promise<{ type: string; id: string; tabId?: number }[]>;
+  };
   windows: {
     getLastFocused(): Promise<{ focused: boolean }>;
     update(windowId: number, changes: { focused: boolean }): Promise<unknown>;

@@ -1,34 +1,20 @@
-// The application knows a tab by its page id. They are kept in the session's storage: the worker is stopped when idle.
+// The application knows a tab by its page id, which is the browser's own name for what can be debugged there. So it is
+// asked of the browser: nothing that a page says could make it pass for another.
 import { chrome, type Tab } from "./chrome.ts";
 
 export type KnownTab = Tab & { pageId: string };
 
-const keyOf = (tabId: number) => `pageId:${tabId}`;
-
-export function rememberPageId(tabId: number, pageId: string): Promise<void> {
-  return chrome.storage.session.set({ [keyOf(tabId)]: pageId });
+export async function pageIdOf(tabId: number): Promise<string> {
+  const pageId = (await pageIdsByTab()).get(tabId);
+  if (!pageId) throw new Error("The tab has gone");
+  return pageId;
 }
 
-/** A new tab's page may ask for something before the application has named it. */
-export async function waitForPageId(tabId: number): Promise<string> {
-  for (let look = 0; look < 50; look++) {
-    const pageId = (await chrome.storage.session.get<string>(keyOf(tabId)))[keyOf(tabId)];
-    if (pageId) return pageId;
-    await new Promise((resolve) => setTimeout(resolve, 100));
-  }
-  throw new Error("The application hasn't said which page this is");
-}
-
-export function forgetPageId(tabId: number): Promise<void> {
-  return chrome.storage.session.remove(keyOf(tabId));
-}
-
-/** The tabs that have ever shown a page with our content script. */
+/** Whatever they show. */
 export async function knownTabs(filter: Parameters<typeof chrome.tabs.query>[0] = {}): Promise<KnownTab[]> {
-  const tabs = await chrome.tabs.query(filter);
-  const pageIds = await chrome.storage.session.get<string>(tabs.map(({ id }) => keyOf(id)));
+  const [tabs, pageIds] = await Promise.all([chrome.tabs.query(filter), pageIdsByTab()]);
   return tabs.flatMap((tab) => {
-    const pageId = pageIds[keyOf(tab.id)];
+    const pageId = pageIds.get(tab.id);
     return pageId ? [{ ...tab, pageId }] : [];
   });
 }
@@ -36,4 +22,9 @@ export async function knownTabs(filter: Parameters<typeof chrome.tabs.query>[0] 
 /** The tab that the person chose last. */
 export async function activeTab(): Promise<KnownTab | undefined> {
   return (await knownTabs({ active: true, lastFocusedWindow: true }))[0];
+}
+
+async function pageIdsByTab(): Promise<Map<number | undefined, string>> {
+  const targets = await chrome.debugger.getTargets();
+  return new Map(targets.filter(({ type }) => type === "page").map(({ tabId, id }) => [tabId, id]));
 }

@@ -32,6 +32,7 @@ export * from "./chat/chatTurns.ts";
 export * from "./chat/customEvents.ts";
 export * from "./chat/ModelOption.ts";
 export * from "./chat/messageParts.ts";
+export * from "./chat/parseProposedPlan.ts";
 export * from "./chat/planReviews.ts";
 export * from "./chat/recommendations.ts";
 export * from "./chat/requestData.ts";

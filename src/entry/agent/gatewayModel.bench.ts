@@ -12,6 +12,8 @@ const inProcess: TurnModel = {
   async *respond() {
     yield* PIECES;
   },
+  fillOf: async () => 0,
+  summarize: async () => "",
   title: async () => null,
   followUps: async () => [],
 };

@@ -4,8 +4,8 @@ import { CheckError, check, type ErrorReportIdentity } from "@korvane/protocol";
 import type { AppWindow, Shell } from "@korvane/shell";
 import { captureLoginBrowserFailure, type LoginDiagnostic } from "#shared/auth/captureLoginBrowserFailure.ts";
 import {
+  DesktopLoginRequest,
   type LoginBrowserFailureCode,
-  LoginBrowserRequest,
   type LoginBrowserResult,
 } from "#shared/auth/loginBrowser.ts";
 import { serializeDiagnostic, toPlainValue } from "#shared/auth/serializeDiagnostic.ts";
@@ -59,7 +59,7 @@ export function createLoginBrowserLauncher(options: LoginBrowserOptions) {
     const startedAt = now();
     const duration = () => ({ durationMs: Math.max(0, now() - startedAt) });
     const ids = { diagnosticId: randomUUID(), windowId: window.id };
-    const request = check(LoginBrowserRequest, given);
+    const request = check(DesktopLoginRequest, given);
     if (!request.ok) {
       const attemptId = String(Object(given).attemptId ?? "invalid-request");
       const refusal = { ...ids, ...duration(), attemptId, request: given, stage: "request-validation" };

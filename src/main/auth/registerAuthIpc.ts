@@ -1,7 +1,7 @@
 import { check, checked, EnsureFreshSessionInput, isSameContext } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
 import { DeepLinkSwitchDecision } from "#shared/auth/deepLinkRequests.ts";
-import { ProfileReport, SwitchCompanyRequest } from "#shared/auth/sessionRecords.ts";
+import { ReportedProfile, SwitchCompanyRequest } from "#shared/auth/sessionRecords.ts";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import { CompanySwitchAcknowledgement } from "#shared/failures/companySwitchRecords.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
@@ -78,7 +78,7 @@ function registerDiagnosticChannels(registry: IpcRegistry, auth: AuthRuntime, pa
     .handle(IpcChannels.ERROR_REPORT_GET_IDENTITY, () => auth.errorReportIdentity.getCurrent())
     .on(IpcChannels.AUTH_REPORT_PROFILE, (_sender, given) => {
       if (given === null) return log.setLogProfile(null);
-      const profile = check(ProfileReport, given);
+      const profile = check(ReportedProfile, given);
       if (!profile.ok || !isSameContext(profile.value, auth.getReadyContext())) return;
       const { accountId, companyId, displayName = null, email = null, phone = null } = profile.value;
       log.setLogProfile({ displayName, email, phone });

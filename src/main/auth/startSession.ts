@@ -1,5 +1,5 @@
 import { isEqual } from "es-toolkit";
-import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { BrowserMode } from "../browser-mode/browserMode.ts";
 import { type AuthRuntime, type AuthRuntimeParts, buildAuthRuntime } from "./buildAuthRuntime.ts";
@@ -34,8 +34,8 @@ export async function startSession(parts: SessionParts): Promise<AuthRuntime> {
 
 /** What was logged of the stores' traffic must not be seen from another account or company. */
 function createTrafficFollower({ trafficLog, trafficRoutingService }: Traffic) {
-  let scope: NotificationContext | null = null;
-  return (context: NotificationContext | null): void => {
+  let scope: InboxNotificationContext | null = null;
+  return (context: InboxNotificationContext | null): void => {
     if (!isEqual(scope, context)) trafficLog.clear();
     scope = context;
     trafficRoutingService.setContext(context);

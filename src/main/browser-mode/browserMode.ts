@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { readdir } from "node:fs/promises";
 import type { AppContext } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, HelperProcess, Shell } from "@korvane/shell";
@@ -23,6 +24,7 @@ import { BrowserModeManager } from "./runtime/BrowserModeManager.ts";
 import type { NativeLayerOptions } from "./runtime/createNativeLayer.ts";
 import { createExtensionErrorReportIdentitySync } from "./runtime/devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import { agentUiStateOf } from "./runtime/extension/agentUiStateOf.ts";
+import { resolveUndeliveredCookiesDir } from "./runtime/profile/browserFolders.ts";
 import { registerBrowserServerHandlers } from "./runtime/registerBrowserServerHandlers.ts";
 import { createManagedPasskeys } from "./runtime/sign-in/passkeys/createManagedPasskeys.ts";
 
@@ -85,6 +87,13 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     const { endLeftBehindBrowsers } = await import("./runtime/launcher/processes/endLeftBehindBrowsers.ts");
     await endLeftBehindBrowsers(shell.app.path("userData"), { platform: shell.platform, env, logBrowserMode });
   });
+  /** What an earlier run was killed over, or couldn't deliver. */
+  const settleEarlierRun = once(async () => {
+    await parts.firstWindowLoads;
+    await endLeftBehind();
+    const undelivered = await readdir(resolveUndeliveredCookiesDir(shell.app.path("userData"))).catch(() => []);
+    if (undelivered.length > 0) await (await manager.stores.load()).cookies.deliverKept();
+  });
   function catchUpAfterSleep(): void {
     void trafficRoutingService.refresh();
     void manager.stores.loaded?.refreshProxyTokens();
@@ -99,6 +108,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         browserServer,
         trafficRoutingService,
         trafficLog,
+        secureStorage: shell.secureStorage,
         userDataPath: shell.app.path("userData"),
         pluginWorkerPath: parts.pluginWorkerPath,
         extraCaPath: settings.extraCaPath,
@@ -142,7 +152,9 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         .catch((error) => logBrowserMode("error", "[browser-server] failed to start", summarizeError(error)));
       manager.setWindow(mainWindow);
       manager.setTelemetry(telemetry);
-      void parts.firstWindowLoads.then(endLeftBehind);
+      settleEarlierRun().catch((error) =>
+        logBrowserMode("warn", "[browser-mode] failed to settle an earlier run", summarizeError(error)),
+      );
       // Only a release has a kernel of its own to unpack ahead of the first launch.
       if (!shell.app.isPackaged) return;
       manager.native

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { basename, resolve } from "node:path";
-import type { PickedBackupPath } from "#shared/dataTransfer/backupImport.ts";
+import type { BackupPathToken } from "#shared/dataTransfer/backupImport.ts";
 
 type TokenKind = "export" | "import";
 
@@ -12,7 +12,7 @@ export class BackupPathTokens {
 
   constructor(private readonly now: () => number) {}
 
-  issue(kind: TokenKind, path: string): PickedBackupPath {
+  issue(kind: TokenKind, path: string): BackupPathToken {
     if (path.trim() === "") throw invalidLocation();
     this.dropExpired();
     const id = randomUUID();

@@ -17,7 +17,7 @@ import {
 // A profile is replaced root by root, each with one rename, and each announced in the journal. So whenever the process
 // ends, the next start knows which roots may have moved, and brings back one whole profile: the old one, or the new.
 
-export type TransferRecovery =
+export type DataTransferRecoveryResult =
   | "none"
   /** The staged import has yet to be committed. */
   | "pending-commit"
@@ -35,7 +35,7 @@ export async function recoverDataTransfer(options: {
   userDataDir: string;
   /** Whether the new profile's database is sound. Without it, a new profile is given up. */
   verifyNewData?: () => boolean | Promise<boolean>;
-}): Promise<TransferRecovery> {
+}): Promise<DataTransferRecoveryResult> {
   const { userDataDir, verifyNewData } = options;
   const journal = await readDataTransferJournal(userDataDir);
   if (!journal) return "none";
@@ -160,7 +160,7 @@ export async function finalizeDataTransfer({ userDataDir }: { userDataDir: strin
   if (journal.phase !== "agent-healthy" && journal.phase !== "committed") {
     throw Object.assign(new Error("Data transfer is not ready to finalize"), { code: "DATA_TRANSFER_NOT_READY" });
   }
-  await discardStaging(userDataDir, await enter("committed", userDataDir, journal));
+  await discardDataTransferStaging(userDataDir, await enter("committed", userDataDir, journal));
 }
 
 /** False when there is none. One that has been committed can't be cancelled any more. */
@@ -171,7 +171,7 @@ export async function cancelStagedImport({ userDataDir }: { userDataDir: string 
     const code = "IMPORT_NOT_STAGED";
     throw Object.assign(new Error("Only a staged import can be cancelled"), { code });
   }
-  await discardStaging(userDataDir, await forgetMoves(userDataDir, journal));
+  await discardDataTransferStaging(userDataDir, await forgetMoves(userDataDir, journal));
   return true;
 }
 
@@ -198,10 +198,10 @@ function forgetMoves(userDataDir: string, journal: DataTransferJournal): Promise
 
 /** The profile is whole, so start-up goes on. The journal stays, and with it the wish to delete at the next start. */
 async function discardWhatCanBe(userDataDir: string, journal: DataTransferJournal): Promise<void> {
-  await discardStaging(userDataDir, journal).catch(() => {});
+  await discardDataTransferStaging(userDataDir, journal).catch(() => {});
 }
 
-async function discardStaging(userDataDir: string, journal: DataTransferJournal): Promise<void> {
+async function discardDataTransferStaging(userDataDir: string, journal: DataTransferJournal): Promise<void> {
   const folders = [failedImportQuarantineDir(userDataDir, journal), journal.incomingDir, journal.rollbackDir];
   for (const folder of folders) {
     await retryTransientFileOp(() => rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 100 }));

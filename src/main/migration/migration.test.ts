@@ -10,7 +10,7 @@ import { resolveUserDataPaths } from "../app/userDataPaths.ts";
 import { transferJobs } from "../data-transfer/transferJobs.ts";
 import { openMainDatabase } from "../storage/mainDatabase.ts";
 import { loadWorkspaceSession } from "../storage/workspaceSession.ts";
-import { findObstacle } from "./checkLegacyMigration.ts";
+import { findObstacle } from "./checkLegacyMigrationCandidate.ts";
 import { pictureOf, writeEarlierProfile, writeForeignCheckpoints } from "./earlierProfile.fixture.ts";
 import { importLegacySnapshot } from "./legacyTables.ts";
 import { runStartupMigrationPrompt } from "./startupMigrationPrompt.ts";

@@ -7,7 +7,7 @@ import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
 import type { ChosenProfile } from "../app/bootstrap/recoveryProfile.ts";
 import { showRecoveryProfileNotice } from "../data-transfer/importNotices.ts";
 import type { TransferJobs } from "../data-transfer/inTransferWorker.ts";
-import { checkLegacyMigration, type LegacyMigrationCandidate } from "./checkLegacyMigration.ts";
+import { checkLegacyMigrationCandidate, type LegacyMigrationCandidate } from "./checkLegacyMigrationCandidate.ts";
 import {
   type LegacyMigrationState,
   transitionLegacyMigrationState,
@@ -53,7 +53,7 @@ async function offerMigration(bootstrap: MigratingBootstrap, parts: StartupMigra
   const { shell, profile, channel } = parts;
   // The data would land in the user's own profile, which is being kept as it is.
   if (profile.onRecoveryProfile) return;
-  const candidate = checkLegacyMigration(channel, shell.app.path("appData"));
+  const candidate = checkLegacyMigrationCandidate(channel, shell.app.path("appData"));
   if (candidate.kind !== "candidate") return;
 
   const answer = await askWhatToDo(shell);

@@ -24,8 +24,8 @@ import { UpdateChecks } from "./service/UpdateChecks.ts";
 import { UpdateDownloads } from "./service/UpdateDownloads.ts";
 import { UpdaterService } from "./service/UpdaterService.ts";
 import { UpdateStatus } from "./service/UpdateStatus.ts";
-import { askAboutMissedUpdate } from "./start/askAboutMissedUpdate.ts";
 import { getUpdateDownloadLinks } from "./start/downloadLinks.ts";
+import { presentUpdateRecoveryDialog } from "./start/presentUpdateRecoveryDialog.ts";
 import { verifyPendingUpdate } from "./start/verifyPendingUpdate.ts";
 
 export interface UpdatesParts {
@@ -96,7 +96,7 @@ export class Updates {
       return { pendingImmediateUpdateCheck: false };
     }
     const missed = { ...verdict, links: getDownloadLinks() };
-    await askAboutMissedUpdate(missed, { shell, pendingUpdate, recorder, log, exitInOrder });
+    await presentUpdateRecoveryDialog(missed, { shell, pendingUpdate, recorder, log, exitInOrder });
     return { pendingImmediateUpdateCheck: true };
   }
 

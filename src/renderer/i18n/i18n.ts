@@ -8,7 +8,7 @@ import {
   type TranslationNamespace,
   TranslationResources,
 } from "#shared/i18n/translationResources.ts";
-import { DEFAULT_LANGUAGE, normalizeUiLanguage, UI_LANGUAGES, type UiLanguage } from "#shared/uiLanguage.ts";
+import { DEFAULT_LANGUAGE, normalizeUiLanguage, SUPPORTED_UI_LANGUAGES, type UiLanguage } from "#shared/uiLanguage.ts";
 
 /** A lookup bound to a namespace. It takes that namespace's plain keys, and any other key with its prefix. */
 export type Translate<Namespace extends TranslationNamespace = typeof DEFAULT_NAMESPACE> = TextLookup<
@@ -59,7 +59,7 @@ function createRuntime() {
     resources: TranslationResources,
     ns: TRANSLATION_NAMESPACES,
     defaultNS: DEFAULT_NAMESPACE,
-    supportedLngs: UI_LANGUAGES,
+    supportedLngs: SUPPORTED_UI_LANGUAGES,
     fallbackLng: DEFAULT_LANGUAGE,
     lng: normalizeUiLanguage(globalThis.document && navigator.language),
     initAsync: false,

@@ -1,7 +1,7 @@
-import { cjk } from "@streamdown/cjk";
 import { createCodePlugin } from "@streamdown/code";
 import { memo } from "react";
 import { chatMarkdownComponents } from "./chatMarkdownComponents.tsx";
+import { chineseSyntax } from "./markdownSyntax.ts";
 import { SafeMarkdown } from "./SafeMarkdown.tsx";
 
 export interface ChatMarkdownProps {
@@ -13,7 +13,10 @@ export interface ChatMarkdownProps {
 }
 
 // The usual theme's orange is too pale to read at this size.
-const PLUGINS = { cjk, code: createCodePlugin({ themes: ["github-light-default", "github-light-default"] }) };
+const PLUGINS = {
+  cjk: chineseSyntax,
+  code: createCodePlugin({ themes: ["github-light-default", "github-light-default"] }),
+};
 const TONES = {
   default: "text-foreground",
   execution: "text-gray-600",

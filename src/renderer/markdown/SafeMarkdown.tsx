@@ -3,6 +3,7 @@ import { type Components, Streamdown, type StreamdownProps } from "streamdown";
 import { useTranslation } from "../i18n/useTranslation.ts";
 import { MarkdownImage } from "./MarkdownImage.tsx";
 import { MarkdownLink } from "./MarkdownLink.tsx";
+import { extendedSyntax } from "./markdownSyntax.ts";
 import { safeHtmlSteps } from "./safeHtmlSteps.ts";
 
 export type SafeMarkdownProps = Omit<StreamdownProps, "rehypePlugins" | "allowedTags" | "linkSafety">;
@@ -21,6 +22,7 @@ export function SafeMarkdown({ components, ...props }: SafeMarkdownProps) {
     <Streamdown
       controls={CONTROLS}
       translations={{ copyCode: t("message.copy"), copied: t("message.copied") }}
+      remarkPlugins={extendedSyntax}
       {...props}
       components={elements}
       rehypePlugins={HTML_STEPS}

@@ -28,6 +28,12 @@ test("HTML is drawn, but nothing of it that could run or load", () => {
   expect(container.innerHTML).not.toMatch(/steal|evil|color:red|<(script|style|iframe|form|object|source|img)/);
 });
 
+test("a single tilde is a range and stays, in Chinese too; two strike through", () => {
+  const { container } = render(<ChatMarkdown>3~5 days, returns 7~10 ~~weeks~~。运费5~10元，约2~3天</ChatMarkdown>);
+  expect(container).toHaveTextContent("3~5 days, returns 7~10 weeks。运费5~10元，约2~3天");
+  expect([...container.querySelectorAll("del")].map((struck) => struck.textContent)).toEqual(["weeks"]);
+});
+
 test("a link asks first, and stays open when the system refuses it", async () => {
   const shell = { openFile: vi.fn(async () => "No application"), openExternal: vi.fn(async () => {}) };
   vi.stubGlobal("authAPI", {});

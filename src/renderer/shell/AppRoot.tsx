@@ -1,7 +1,7 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { Suspense } from "react";
 import { AppErrorBoundary } from "./errors/AppErrorBoundary.tsx";
-import { isTrafficMonitor } from "./isTrafficMonitor.ts";
+import { isTrafficMonitorWindow } from "./isTrafficMonitorWindow.ts";
 import { queryClient } from "./operations/queryClient.ts";
 import { AppRuntime } from "./runtime/AppRuntime.tsx";
 import { useShellSlots } from "./slots/shellSlots.ts";
@@ -9,7 +9,7 @@ import { StartupGate } from "./startup/StartupGate.tsx";
 
 export function AppRoot() {
   const { TrafficMonitorWindow, UpdateUiRoot } = useShellSlots();
-  if (isTrafficMonitor()) {
+  if (isTrafficMonitorWindow()) {
     return (
       <Suspense>
         <TrafficMonitorWindow />

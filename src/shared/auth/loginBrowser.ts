@@ -1,7 +1,7 @@
 import { nonEmptyText, openRecord } from "@korvane/protocol";
 import * as z from "zod";
 
-export const LoginBrowserRequest = openRecord({
+export const DesktopLoginRequest = openRecord({
   attemptId: nonEmptyText,
   url: z.url().regex(/^https?:\/\//i),
   trigger: z.enum(["initial", "retry"]).default("initial"),
@@ -15,7 +15,7 @@ export const LoginBrowserRequest = openRecord({
     .optional(),
 });
 /** As a page writes it, without the default. */
-export type LoginBrowserRequest = z.input<typeof LoginBrowserRequest>;
+export type DesktopLoginRequest = z.input<typeof DesktopLoginRequest>;
 
 export interface LoginFailureCapture {
   status: "requested" | "disabled" | "failed";

@@ -8,16 +8,16 @@ export const SwitchCompanyRequest = strictRecord({ companyId: nonBlankText, forc
 export type SwitchCompanyRequest = z.infer<typeof SwitchCompanyRequest>;
 
 /** What the page has learnt about the signed-in member, for the log and for error reports. */
-export const ProfileReport = strictRecord({
+export const ReportedProfile = strictRecord({
   ...AppContext.shape,
   displayName: nonEmptyText.nullish(),
   email: nonEmptyText.nullish(),
   phone: nonEmptyText.nullish(),
 });
-export type ProfileReport = z.infer<typeof ProfileReport>;
+export type ReportedProfile = z.infer<typeof ReportedProfile>;
 
 /** The committed context while nothing is replacing it. Work keyed by it is stale once `revision` has moved on. */
-export type NotificationContext = AppContext & { revision: number };
+export type InboxNotificationContext = AppContext & { revision: number };
 
 export interface ErrorReportIdentityUpdate {
   generation: number;

@@ -4,18 +4,18 @@ import type {
   DeepLinkSwitchResolution,
   PendingDeepLinkRequest,
 } from "../auth/deepLinkRequests.ts";
-import type { LoginBrowserRequest, LoginBrowserResult } from "../auth/loginBrowser.ts";
+import type { DesktopLoginRequest, LoginBrowserResult } from "../auth/loginBrowser.ts";
 import type {
   AuthExpiredReason,
   ErrorReportIdentityUpdate,
-  ProfileReport,
+  ReportedProfile,
   SwitchCompanyRequest,
 } from "../auth/sessionRecords.ts";
 import type { CompanySwitchAcknowledgement, CompanySwitchAttempt } from "../failures/companySwitchRecords.ts";
 import type { Event, OneWay, Request } from "./channelKinds.ts";
 
 export interface AuthChannels {
-  "auth:open-login-browser": Request<[request: LoginBrowserRequest], LoginBrowserResult>;
+  "auth:open-login-browser": Request<[request: DesktopLoginRequest], LoginBrowserResult>;
   "auth:getSnapshot": Request<[], AuthSnapshot>;
   "auth:getAppContext": Request<[], AppContext | null>;
   "auth:getRefreshToken": Request<[], string | null>;
@@ -26,7 +26,7 @@ export interface AuthChannels {
   /** A packaged build has no handler for it. */
   "auth:debugLogin": Request;
   "auth:logout": Request;
-  "auth:report-profile": OneWay<[profile: ProfileReport | null]>;
+  "auth:report-profile": OneWay<[profile: ReportedProfile | null]>;
   "diagnostics:company-switch:get": Request<[], CompanySwitchAttempt | null>;
   "diagnostics:company-switch:ack": Request<[acknowledgement: CompanySwitchAcknowledgement], boolean>;
   "diagnostics:company-switch": Event<CompanySwitchAttempt | null>;

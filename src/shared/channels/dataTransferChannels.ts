@@ -1,5 +1,5 @@
 import type { ExportEstimate, ExportRequest, ExportResult } from "../dataTransfer/backupExport.ts";
-import type { BackupPreview, PickedBackupPath } from "../dataTransfer/backupImport.ts";
+import type { BackupPathToken, BackupPreview } from "../dataTransfer/backupImport.ts";
 import type { RendererPreferences } from "../dataTransfer/RendererPreferences.ts";
 import type { Request } from "./channelKinds.ts";
 
@@ -13,6 +13,6 @@ export interface DataTransferChannels {
   "data-transfer:preflight-import": Request<[request: { backupPathId: string }], BackupPreview>;
   "data-transfer:get-pending-renderer-preferences": Request<[], RendererPreferences | null>;
   "data-transfer:ack-pending-renderer-preferences": Request;
-  "data-transfer:pick-export": Request<[], PickedBackupPath | null>;
-  "data-transfer:pick-import": Request<[], PickedBackupPath | null>;
+  "data-transfer:pick-export": Request<[], BackupPathToken | null>;
+  "data-transfer:pick-import": Request<[], BackupPathToken | null>;
 }

@@ -1,4 +1,4 @@
-import type { CsvPage, DirectoryListing, FilePreviewStat, PreviewText } from "../files/filePreview.ts";
+import type { CsvPage, FilePreviewStat, PreviewDirectoryListing, TextPreviewResult } from "../files/filePreview.ts";
 import type { ProjectFileMatch } from "../files/ProjectFileMatch.ts";
 import type { Request } from "./channelKinds.ts";
 
@@ -13,10 +13,10 @@ export interface FileChannels {
   "file:save-temp-image": Request<[bytes: Uint8Array | ArrayBuffer, fileName: string], string>;
   "file:list-project-files": Request<[projectFolder: string, query: string], ProjectFileMatch[]>;
   "file-preview:stat": Request<[path: string], FilePreviewStat>;
-  "file-preview:read-text": Request<[path: string], PreviewText>;
+  "file-preview:read-text": Request<[path: string], TextPreviewResult>;
   "file-preview:read-csv-page": Request<[path: string, paging?: { page?: number; pageSize?: number }], CsvPage>;
   "file-preview:read-ipynb": Request<[path: string], never>;
-  "file-preview:list-directory": Request<[path: string], DirectoryListing>;
+  "file-preview:list-directory": Request<[path: string], PreviewDirectoryListing>;
   "file-preview:copy-image": Request<[path: string]>;
   /** Answers false when the user cancelled. */
   "file-preview:save-as": Request<[path: string], boolean>;

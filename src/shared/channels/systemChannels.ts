@@ -1,5 +1,5 @@
 import type { AppIdentity } from "../AppIdentity.ts";
-import type { NotificationContext } from "../auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "../auth/sessionRecords.ts";
 import type {
   InboxNotificationMessage,
   InboxNotificationSnapshot,
@@ -17,11 +17,13 @@ export interface SystemChannels {
   "system:inbox-notifications:get-enabled": Request<[], boolean>;
   "system:inbox-notifications:set-enabled": Request<[enabled: boolean], boolean>;
   "system:inbox-notifications:set-locale": Request<[language: UiLanguage]>;
-  "system:inbox-notifications:sync": Request<[snapshot: InboxNotificationSnapshot, context: NotificationContext]>;
-  "system:inbox-notifications:get-context": Request<[], NotificationContext | null>;
-  "system:inbox-notifications:context-changed": Event<NotificationContext | null>;
-  "system:inbox-notifications:announce": Request<[message: InboxNotificationMessage, context: NotificationContext]>;
-  "system:inbox-notifications:peek-open-target": Request<[context: NotificationContext], InboxOpenTarget | null>;
-  "system:inbox-notifications:ack-open-target": Request<[operationId: string, context: NotificationContext]>;
+  "system:inbox-notifications:sync": Request<[snapshot: InboxNotificationSnapshot, context: InboxNotificationContext]>;
+  "system:inbox-notifications:get-context": Request<[], InboxNotificationContext | null>;
+  "system:inbox-notifications:context-changed": Event<InboxNotificationContext | null>;
+  "system:inbox-notifications:announce": Request<
+    [message: InboxNotificationMessage, context: InboxNotificationContext]
+  >;
+  "system:inbox-notifications:peek-open-target": Request<[context: InboxNotificationContext], InboxOpenTarget | null>;
+  "system:inbox-notifications:ack-open-target": Request<[operationId: string, context: InboxNotificationContext]>;
   "system:inbox-notifications:open-target-available": Event;
 }

@@ -1,7 +1,7 @@
 import type { RendererPreferences } from "./RendererPreferences.ts";
 
 export interface ExportRequest {
-  /** The id of a `PickedBackupPath`. */
+  /** The id of a `BackupPathToken`. */
   backupPathId: string;
   includeDownloads: boolean;
   rendererPreferences: RendererPreferences;

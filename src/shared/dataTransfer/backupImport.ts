@@ -1,5 +1,5 @@
 /** A file that the user has picked. The page never learns its path: the id stands for it. */
-export interface PickedBackupPath {
+export interface BackupPathToken {
   id: string;
   displayName: string;
 }

@@ -38,7 +38,7 @@ export const FilePreviewStat = taggedBy("status", [
 ]);
 export type FilePreviewStat = z.infer<typeof FilePreviewStat>;
 
-export interface PreviewText {
+export interface TextPreviewResult {
   content: string;
   truncated: boolean;
 }
@@ -54,7 +54,7 @@ export interface CsvPage {
   totalPages: number;
 }
 
-export interface DirectoryListing {
+export interface PreviewDirectoryListing {
   entries: { kind: "directory" | "file"; name: string; path: string }[];
   truncated: boolean;
 }

@@ -50,6 +50,8 @@ const firstVersion = strictRecord({
 
 const secondVersion = firstVersion.extend({
   version: z.literal(2),
+  /** What of the text nobody has typed. */
+  handedIn: optionalList(z.string()),
   contentParts: optionalList(taggedBy("type", [...plainParts, boardPart])),
   references: optionalList(strictRecord({ id, kind, title, locatorType, locator, fileName, filePath, mimeType })),
   biDashboard: BiDashboardReference.optional(),

@@ -1,6 +1,6 @@
 import { nonBlankText, nonEmptyText, openRecord } from "@korvane/protocol";
 import * as z from "zod";
-import type { NotificationContext } from "../auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "../auth/sessionRecords.ts";
 
 export const MAX_NOTIFICATION_MESSAGES = 20;
 export const MAX_NOTIFICATION_TITLE_LENGTH = 200;
@@ -28,5 +28,5 @@ export interface InboxOpenTarget {
   operationId: string;
   messageId: string;
   sessionId?: string;
-  context: NotificationContext;
+  context: InboxNotificationContext;
 }

@@ -1,4 +1,4 @@
-import type { DescribedModelOption, ModelOption, RecommendationItem } from "@korvane/protocol";
+import type { ChatTurnMode, DescribedModelOption, ModelOption, RecommendationItem } from "@korvane/protocol";
 import { firstWordOf, startOf, textOf } from "../ground/model/messageText.ts";
 import type { ModelChunk, ModelInput, TurnModel } from "../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../ground/model/wording.ts";
@@ -6,6 +6,7 @@ import type { Scene } from "./Scene.ts";
 import { scenarioFor } from "./scenarios.ts";
 
 const TOOL_PAUSE_MS = 200;
+const SUMMARY_PAUSE_MS = 3_000;
 
 /** Stands in for a language model: the first word of the input, or a requested skill, picks what it says and calls. */
 export class ScriptedModel implements TurnModel {
@@ -29,6 +30,10 @@ export class ScriptedModel implements TurnModel {
     ];
   }
 
+  modeFor(request: string): ChatTurnMode {
+    return firstWordOf(request) === "plan" ? "plan" : "default";
+  }
+
   async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     const scene = { ...sceneOf(input), addresses: this.addresses };
     for (const chunk of scenarioFor(scene, firstWordOf(scene.request))(scene)) {
@@ -44,6 +49,15 @@ export class ScriptedModel implements TurnModel {
         yield { ...chunk, delta: characters.splice(0, 3 + ((piece * 5) % 6)).join("") };
       }
     }
+  }
+
+  async fillOf(): Promise<number> {
+    return 0;
+  }
+
+  async summarize(_input: ModelInput, signal: AbortSignal): Promise<string> {
+    await this.pause(SUMMARY_PAUSE_MS, signal);
+    return "";
   }
 
   async title(input: ModelInput): Promise<string | null> {

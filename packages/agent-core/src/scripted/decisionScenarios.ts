@@ -8,11 +8,11 @@ import { answer, call, remark, type Scenario, think } from "./Scene.ts";
 
 const Answered = openRecord({ data: openRecord({ cards: z.array(WaitingCard), answers: z.array(WaitingAnswer) }) });
 
-export const ask: Scenario = ({ input, results: [result], say }) => {
+export const ask: Scenario = ({ results: [result], say }) => {
   if (!result) {
     return [
       remark(say("I need three things from you first.", "我需要先确认三件事。")),
-      call("request_user_waiting", { waitingId: `waiting_${input.turnId}`, cards: questions(say) }),
+      call("request_user_waiting", { cards: questions(say) }),
     ];
   }
   const output = check(Answered, result.output);

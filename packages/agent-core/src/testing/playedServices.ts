@@ -6,7 +6,7 @@ export interface PlayedAnswer {
   calls?: { name: string; args: object }[];
 }
 
-type Refusal = [status: number, body: unknown];
+type Refusal = [status: number, body: object];
 type Rule = (request: ModelRequest) => Refusal | undefined;
 
 /** A model service as its makers describe it: what it refuses, how it streams, and its words when something fails. */
@@ -31,7 +31,7 @@ const wantsThoughts =
   };
 
 const refusesFields =
-  (fields: string[], status: number, bodyOf: (place: number, field: string) => unknown): Rule =>
+  (fields: string[], status: number, bodyOf: (place: number, field: string) => object): Rule =>
   ({ messages }) => {
     for (const [place, message] of messages.entries()) {
       const field = fields.find((name) => name in message || message.tool_calls?.some((call) => name in call));
@@ -65,7 +65,7 @@ const wantsAnswerBeforeUser: Rule = ({ messages }) => {
 
 /** The templates of many local models: users and answers in turn, whatever was called in between. */
 const wantsTurns =
-  (status: number, bodyOf: (words: string) => unknown): Rule =>
+  (status: number, bodyOf: (words: string) => object): Rule =>
   ({ messages }) => {
     const spoken = messages.filter(
       (message) => message.role === "user" || (isAssistant(message) && !message.tool_calls),
@@ -293,3 +293,35 @@ export const PLAYED_SERVICES: PlayedService[] = [
     noCredit: [429, said("You exceeded your current quota, check your plan.", { code: "insufficient_quota" })],
   },
 ];
+
+const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })));
+const TODO = { name: "todo_write", args: { goal: "Sum up", items: [{ id: "1", title: "Look", status: "pending" }] } };
+const CALLS: Record<number, PlayedAnswer["calls"]> = {
+  2: ["a.txt", "b.txt"].map((path) => ({ name: "write", args: { path, content: "A note" } })),
+  3: [{ name: "bm_screenshot", args: {} }],
+};
+
+/** The number in the last message that a person wrote, and whether tools have answered since. */
+export function playedTurnOf({ messages }: ModelRequest) {
+  const numberIn = (content: unknown) => Number(/Turn (\d+)/.exec(JSON.stringify(content))?.[1] ?? 0);
+  const asked = messages.findLastIndex(({ role, content }) => role === "user" && numberIn(content) > 0);
+  return {
+    turn: numberIn(messages[asked]?.content),
+    hasResults: messages.slice(asked).some(({ role }) => role === "tool"),
+  };
+}
+
+/** Answers "Turn 3" with that turn's calls and, after their results, with "Answer 3". Returns why it refuses. */
+export function playTurn(service: PlayedService, request: ModelRequest, reply: Reply): unknown {
+  if (!request.tools) return void service.say(reply, { text: FOLLOW_UPS });
+  for (const rule of service.rules) {
+    const [status, body] = rule(request) ?? [];
+    if (!status) continue;
+    reply.refuse(status, body);
+    return body;
+  }
+  const { turn, hasResults } = playedTurnOf(request);
+  if (hasResults) service.say(reply, { thought: "So.", text: `Answer ${turn}` });
+  else service.say(reply, { ...(turn % 2 === 0 && { thought: "Hm." }), calls: CALLS[turn] ?? [TODO] });
+  return undefined;
+}

@@ -1,4 +1,3 @@
-import { PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { sendMessage } from "../messages.ts";
 import { followAgentOverlay } from "./followAgentOverlay.ts";
 import { placeSidePanelTrigger } from "./placeSidePanelTrigger.ts";
@@ -10,21 +9,10 @@ const LANGUAGE_ATTRIBUTE = "data-kv-language";
 /** Runs in a tab's top page, before any of the page's own scripts. */
 export default function startInPage(): void {
   const root = document.documentElement;
-  followPageId(root);
   followAgentOverlay();
   relayPasskeySteps();
   if (root.hasAttribute(LANGUAGE_ATTRIBUTE)) void takeApplicationLanguage(root);
   document.addEventListener("DOMContentLoaded", placeSidePanelTrigger, { once: true });
-}
-
-/** The application writes the id into the page a moment after it has appeared. */
-function followPageId(root: HTMLElement): void {
-  const tell = () => {
-    const pageId = root.getAttribute(PAGE_ID_ATTRIBUTE);
-    if (pageId) void sendMessage({ type: "page-id", pageId });
-  };
-  new MutationObserver(tell).observe(root, { attributeFilter: [PAGE_ID_ATTRIBUTE] });
-  tell();
 }
 
 async function takeApplicationLanguage(root: HTMLElement): Promise<void> {

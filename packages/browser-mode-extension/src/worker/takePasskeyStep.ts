@@ -1,6 +1,6 @@
 import { isAmazonPage, isRelyingPartyOf } from "@korvane/protocol";
 import { ServerRefusal, tellServer } from "../browserServer.ts";
-import { waitForPageId } from "../pageIds.ts";
+import { pageIdOf } from "../pageIds.ts";
 import type { PasskeyStep } from "../passkeySteps.ts";
 
 /** True, or the application's reason against it. A page may speak only for its own relying party. */
@@ -11,7 +11,7 @@ export async function takePasskeyStep(
 ): Promise<true | string | undefined> {
   const { rpId } = step;
   if (!isAmazonPage(origin) || !isRelyingPartyOf(rpId, new URL(origin).hostname)) return undefined;
-  const pageId = await waitForPageId(tabId);
+  const pageId = await pageIdOf(tabId);
   const tell = <Answer>(route: string, fields: object) =>
     tellServer<Answer>(`/passkeys/${route}`, { pageId, rpId, ...fields });
   try {

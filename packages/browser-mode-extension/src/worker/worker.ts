@@ -4,7 +4,6 @@ import { chrome, type MessageSender } from "../chrome.ts";
 import { getRuntime } from "../getRuntime.ts";
 import type { ExtensionMessage } from "../messages.ts";
 import { oneAtATime } from "../oneAtATime.ts";
-import { forgetPageId, rememberPageId } from "../pageIds.ts";
 import { AgentOverlay } from "./AgentOverlay.ts";
 import { acceptGrant } from "./grant.ts";
 import { askPluginLogin, loginFormsAt, probeIntent } from "./pluginLogins.ts";
@@ -25,10 +24,17 @@ function browserChanged(): void {
 }
 
 const { onActivated, onAttached, onMoved, onUpdated, onRemoved } = tabs;
-for (const event of [runtime.onStartup, windows.onFocusChanged, onActivated, onAttached, onMoved, onUpdated]) {
+for (const event of [
+  runtime.onStartup,
+  windows.onFocusChanged,
+  onActivated,
+  onAttached,
+  onMoved,
+  onUpdated,
+  onRemoved,
+]) {
   event.addListener(browserChanged);
 }
-onRemoved.addListener((tabId) => forgetPageId(tabId).then(browserChanged));
 alarms.onAlarm.addListener(attentionChanged);
 runtime.onMessage.addListener((message, sender, respond) => {
   answerMessage(message as ExtensionMessage, sender).then(respond, () => respond(undefined));
@@ -48,8 +54,6 @@ async function answerMessage(message: ExtensionMessage, sender: MessageSender): 
   const { tab, origin } = sender;
   if (!tab) return undefined;
   switch (message.type) {
-    case "page-id":
-      return rememberPageId(tab.id, message.pageId).then(browserChanged);
     case "open-side-panel":
       // Nothing may be awaited before: the click that allows it would be used up.
       return sidePanel.open({ windowId: tab.windowId }).then(() => true);

@@ -5,8 +5,13 @@ import { nonEmptyText, openRecord, taggedBy } from "../checkKit.ts";
 export const DIRECT_RUNTIME_KEY = "__direct__";
 
 const optionalText = z.string().optional();
-/** The agent session that issues a tool call; its downloads are credited to it. */
-const caller = { sessionId: optionalText, conversationId: optionalText };
+const caller = {
+  /** The agent session that issues a tool call; its downloads are credited to it. */
+  sessionId: optionalText,
+  conversationId: optionalText,
+  /** The tab in which the caller works. Without it the tools work in the one that was chosen last. */
+  pageId: optionalText,
+};
 
 export const StoreTarget = openRecord({
   kind: z.literal("store"),

@@ -10,8 +10,8 @@ export const TestResult = openRecord({
 export type TestResult = z.infer<typeof TestResult>;
 
 /** What a test run beside the application posts to it, once, at its end. */
-export const TestRunDone = taggedBy("type", [
+export const TestRunResultMessage = taggedBy("type", [
   openRecord({ type: z.literal("test:done"), results: z.array(TestResult) }),
   openRecord({ type: z.literal("eval:done"), results: z.unknown() }),
 ]);
-export type TestRunDone = z.infer<typeof TestRunDone>;
+export type TestRunResultMessage = z.infer<typeof TestRunResultMessage>;

@@ -38,6 +38,18 @@ test.each([
   });
 });
 
+test("an execute bit, which every file on a USB stick has, doesn't hide what a known type is", async () => {
+  const { ask, file } = await setUp();
+  const strategyOf = async (path: string) => {
+    chmodSync(path, 0o755);
+    return Object(await ask("file-preview:stat", path)).renderStrategy;
+  };
+  expect([await strategyOf(file("a.xlsx", "PK")), await strategyOf(file("a", "echo"))]).toEqual([
+    "spreadsheet-viewer",
+    "executable",
+  ]);
+});
+
 test("a document above 200 MiB goes to the system, and a dead link is not found", async () => {
   const { ask, file, folder } = await setUp();
   const pdf = file("big.pdf");

@@ -47,6 +47,16 @@ test("a page is rewritten only when it is UTF-8", async () => {
   );
 });
 
+test.each([
+  ["<p>店铺</p>", "utf-8"],
+  [Buffer.from("<p>\xb5\xea\xc6\xcc</p>", "latin1"), "gbk"],
+  ["<meta charset='gbk'><p>店铺</p>", null],
+])("a page that names no charset is served with its own: %s", async (content, charset) => {
+  const { path, request } = setUp(content);
+  const type = (await request(toFilePreviewPathUrl(path)))?.headers.get("content-type") ?? "";
+  expect(/charset=(.*)/.exec(type)?.[1] ?? null).toBe(charset);
+});
+
 /** What becomes of a page whose next piece is always there when it is asked for. */
 function rewritten(nextPiece: () => Buffer | undefined): ReadableStream<Uint8Array> {
   const page = new ReadableStream<Uint8Array>({

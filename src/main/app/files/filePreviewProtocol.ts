@@ -1,7 +1,11 @@
 import type { Images, Previews } from "@korvane/shell";
+import { encodingOf } from "#shared/files/textEncoding.ts";
 import { filePathOfUrl } from "./filePathOfUrl.ts";
+import { readFirstBytes } from "./readBytes.ts";
 
 const THUMBNAIL_PIXELS = 664;
+/** They know a page's own word for its charset only from this many first bytes. */
+const WHERE_BROWSERS_LOOK = 1024;
 
 /** Answers "file-preview://local…" from the disk. The shell decides who may ask and who may read the answer. */
 export function registerFilePreviewProtocol({ previews, images }: { previews: Previews; images: Images }): void {
@@ -12,7 +16,11 @@ export function registerFilePreviewProtocol({ previews, images }: { previews: Pr
     if (url.searchParams.get("thumbnail") === "video") return videoThumbnail(images, path);
 
     const response = await previews.fetchFile(path, request);
-    return isWholeHtmlPage(path, request, response) ? withLoadableImages(response, path, request, previews) : response;
+    if (!isWholeHtmlPage(path, request, response)) return response;
+    await nameCharset(response, path);
+    // Lets the frame that shows the page forbid it to load anything else.
+    response.headers.set("Allow-CSP-From", "*");
+    return withLoadableImages(response, path, request, previews);
   });
 }
 
@@ -30,6 +38,13 @@ function isWholeHtmlPage(path: string, request: Request, response: Response): bo
     /\.html?$/i.test(path) &&
     /^text\/html/i.test(response.headers.get("content-type") ?? "")
   );
+}
+
+/** Without a name, the browser would take a page that names none itself for Western. */
+async function nameCharset(response: Response, path: string): Promise<void> {
+  const start = await readFirstBytes(path, 64 * 1024).catch(() => Buffer.alloc(0));
+  const namesItself = /<meta[^>]+charset/i.test(start.toString("latin1", 0, WHERE_BROWSERS_LOOK));
+  if (!namesItself) response.headers.set("Content-Type", `text/html; charset=${encodingOf(start)}`);
 }
 
 async function withLoadableImages(

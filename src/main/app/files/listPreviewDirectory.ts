@@ -1,11 +1,11 @@
 import { readdir } from "node:fs/promises";
 import { resolve } from "node:path";
-import type { DirectoryListing } from "#shared/files/filePreview.ts";
+import type { PreviewDirectoryListing } from "#shared/files/filePreview.ts";
 
 const MAX_ENTRIES = 200;
 
 /** Folders first, then by name. Links aren't followed: one to a folder counts as a file. */
-export async function listPreviewDirectory(path: string): Promise<DirectoryListing> {
+export async function listPreviewDirectory(path: string): Promise<PreviewDirectoryListing> {
   const entries = await readdir(path, { withFileTypes: true });
   const { compare } = new Intl.Collator(undefined, { sensitivity: "base" });
   entries.sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || compare(a.name, b.name));

@@ -2,6 +2,7 @@ import { type FileHandle, open } from "node:fs/promises";
 import { extname } from "node:path";
 import type { CsvCell, CsvPage } from "#shared/files/filePreview.ts";
 import { csvFieldsOf, parseCsvText } from "#shared/files/parseCsvText.ts";
+import { decodeText } from "#shared/files/textEncoding.ts";
 import { scanCsvRows } from "./csvRows.ts";
 import { readBytes } from "./readBytes.ts";
 
@@ -58,7 +59,7 @@ async function locatePage(file: FileHandle, page: number, pageSize: number) {
 
 async function readRows(file: FileHandle, start: number, end: number): Promise<string[][]> {
   if (end - start > MAX_PAGE_BYTES) throw new Error("This page of the CSV file is too large to be shown");
-  return parseCsvText((await readBytes(file, start, end - start)).toString("utf8"));
+  return parseCsvText(decodeText(await readBytes(file, start, end - start)));
 }
 
 function wholeNumber(value: unknown): number {

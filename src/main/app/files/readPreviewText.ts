@@ -1,12 +1,13 @@
-import type { PreviewText } from "#shared/files/filePreview.ts";
+import type { TextPreviewResult } from "#shared/files/filePreview.ts";
+import { encodingOf } from "#shared/files/textEncoding.ts";
 import { readFirstBytes } from "./readBytes.ts";
 
 const TEXT_MAX_BYTES = 1024 * 1024;
 
-export async function readPreviewText(path: string): Promise<PreviewText> {
+export async function readPreviewText(path: string): Promise<TextPreviewResult> {
   const bytes = await readFirstBytes(path, TEXT_MAX_BYTES + 1);
   const truncated = bytes.length > TEXT_MAX_BYTES;
   // As a stream, the decoder holds back a character that the cut has split.
-  const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+  const decoder = new TextDecoder(encodingOf(bytes), { ignoreBOM: true });
   return { content: decoder.decode(bytes.subarray(0, TEXT_MAX_BYTES), { stream: truncated }), truncated };
 }

@@ -63,7 +63,10 @@ export async function statPreviewFile(path: string, platform: Platform): Promise
 async function isExecutableItem(path: string, stats: Stats, platform: Platform): Promise<boolean> {
   if (platform === "win32" && WINDOWS_EXECUTABLES.includes(extensionOf(path))) return true;
   if (platform === "darwin" && stats.isDirectory() && extensionOf(path) === "app") return true;
-  return stats.isFile() && (hasExecuteBit(stats) || (await hasExecutableMagic(path)));
+  if (!stats.isFile()) return false;
+  // On most USB sticks every file has an execute bit, workbooks and pictures too.
+  const hasKnownType = TYPE_BY_EXTENSION.has(extensionOf(path));
+  return (hasExecuteBit(stats) && !hasKnownType) || hasExecutableMagic(path);
 }
 
 async function getPreviewViewerKind(path: string, stats: Stats): Promise<RenderStrategy> {

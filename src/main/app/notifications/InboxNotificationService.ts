@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Notifications } from "@korvane/shell";
-import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import { mainNotificationTexts } from "#shared/i18n/mainTexts.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import {
@@ -42,14 +42,14 @@ const EMPTY: InboxNotificationSnapshot = { unreadCount: 0, messages: [] };
 export class InboxNotificationService {
   private snapshot = EMPTY;
   private language = DEFAULT_LANGUAGE;
-  private context: NotificationContext | null = null;
+  private context: InboxNotificationContext | null = null;
   private openTarget: InboxOpenTarget | null = null;
   private readonly announcedIds = new Set<string>();
   private readonly shown = new Set<ShownNotification>();
 
   constructor(private readonly hooks: InboxNotificationHooks) {}
 
-  setContext(context: NotificationContext | null): void {
+  setContext(context: InboxNotificationContext | null): void {
     this.hooks.hideHoverList();
     this.leaveContext();
     this.context = context;

@@ -1,11 +1,11 @@
 import { check, checked, isSameContext, nonEmptyText, openRecord } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
 import * as z from "zod";
-import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { InboxNotificationMessage, InboxNotificationSnapshot } from "#shared/notifications/inboxNotifications.ts";
-import { UI_LANGUAGES } from "#shared/uiLanguage.ts";
+import { SUPPORTED_UI_LANGUAGES } from "#shared/uiLanguage.ts";
 import type { SessionCoordinator } from "../../auth/session/sessionCoordinator.ts";
 import type { IpcRegistry } from "../IpcRegistry.ts";
 import { createDesktopInboxNotifications } from "../notifications/createDesktopInboxNotifications.ts";
@@ -50,7 +50,7 @@ export function registerInboxNotificationIpc(registry: IpcRegistry, parts: Inbox
       return (await inbox).service.setEnabled(enabled);
     })
     .handle(IpcChannels.SYSTEM_INBOX_NOTIFICATIONS_SET_LOCALE, async (_sender, given) => {
-      const language = checked(z.enum(UI_LANGUAGES), given);
+      const language = checked(z.enum(SUPPORTED_UI_LANGUAGES), given);
       parts.language.setShellLanguage(language);
       (await inbox).service.setLocale(language);
     })
@@ -108,7 +108,7 @@ function startInbox(coordinator: Coordinator, managers: Managers, parts: InboxIp
   };
 }
 
-function requireCurrent(given: unknown, current: NotificationContext | null): void {
+function requireCurrent(given: unknown, current: InboxNotificationContext | null): void {
   const named = check(NamedContext, given);
   if (named.ok && isSameContext(named.value, current) && named.value.revision === current?.revision) return;
   throw Object.assign(new Error("Inbox notification context is stale"), { code: "NOTIFICATION_CONTEXT_STALE" });

@@ -1,7 +1,7 @@
 import type { AppWindow, Platform } from "@korvane/shell";
 import { createTestShell } from "@korvane/shell/testing";
 import { onTestFinished, vi } from "vitest";
-import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import type { OneWayChannel, RequestChannel } from "#shared/channels/channelContracts.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
@@ -18,7 +18,7 @@ import { temporaryFolder } from "../temporaryFolder.fixture.ts";
 import { resolveUserDataPaths } from "../userDataPaths.ts";
 import { startWindows } from "./startWindows.ts";
 
-export const ACME: NotificationContext = { accountId: "a1", companyId: "c1", revision: 1 };
+export const ACME: InboxNotificationContext = { accountId: "a1", companyId: "c1", revision: 1 };
 
 export type Desktop = Awaited<ReturnType<typeof startDesktop>>;
 
@@ -99,11 +99,11 @@ function createMachine({ platform, isPackaged, userData = temporaryFolder() }: D
 }
 
 function createSession() {
-  const listeners = new ListenerSet<[NotificationContext | null]>();
-  let context: NotificationContext | null = ACME;
+  const listeners = new ListenerSet<[InboxNotificationContext | null]>();
+  let context: InboxNotificationContext | null = ACME;
   return {
     coordinator: { getNotificationContext: () => context, onNotificationContextChanged: listeners.add.bind(listeners) },
-    switchContext(next: NotificationContext | null) {
+    switchContext(next: InboxNotificationContext | null) {
       context = next;
       listeners.emit(next);
     },

@@ -1,6 +1,6 @@
 import type { AppContext, AuthSnapshot } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
-import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
@@ -38,8 +38,8 @@ export class Session {
   readonly agent: AgentContextKeeper;
   /** The application is quitting. */
   isClosed = false;
-  readonly notificationListeners = new ListenerSet<[NotificationContext | null]>();
-  private announced: NotificationContext | null = null;
+  readonly notificationListeners = new ListenerSet<[InboxNotificationContext | null]>();
+  private announced: InboxNotificationContext | null = null;
   private revision = 0;
   private transitions = 0;
   private readonly settledWaiters: (() => void)[] = [];
@@ -65,7 +65,7 @@ export class Session {
     return { status: accessToken ? "authenticated" : "anonymous", accessToken };
   }
 
-  get notificationContext(): NotificationContext | null {
+  get notificationContext(): InboxNotificationContext | null {
     const { context } = this.state;
     const isSettled = this.transitions === 0 && this.agent.holdsCommittedContext;
     return isSettled && context && this.accessToken ? { ...context, revision: this.revision } : null;

@@ -1,5 +1,5 @@
 import type { AuthSnapshot, EnsureFreshSessionInput, UnloadContextInput } from "@korvane/protocol";
-import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import type { AgentContextEvents } from "./AgentContextKeeper.ts";
 import { ensureFreshSession, finishRefreshing } from "./ensureFreshSession.ts";
 import { Session } from "./Session.ts";
@@ -21,7 +21,7 @@ export function createSessionCoordinator(operations: SessionOperations) {
     getAccessToken: () => session.accessToken,
     getRefreshToken: () => session.state.login?.tokens.refreshToken ?? null,
     getNotificationContext: () => session.notificationContext,
-    onNotificationContextChanged: (listener: (context: NotificationContext | null) => void) =>
+    onNotificationContextChanged: (listener: (context: InboxNotificationContext | null) => void) =>
       session.notificationListeners.add(listener),
 
     restore: () => restore(session),

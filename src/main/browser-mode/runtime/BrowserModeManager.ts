@@ -137,6 +137,12 @@ export class BrowserModeManager {
     return this.parts.getBrowserServerPort();
   }
 
+  /** As its people know it. None for the direct browser. */
+  storeNameOf(target: RuntimeTarget): { storeName?: string } {
+    const storeName = target.kind === "store" && this.stores.loaded?.get(target.storeId)?.info.storeName;
+    return storeName ? { storeName } : {};
+  }
+
   async openRuntime(target: RuntimeTarget, trigger: LaunchTriggerSource = "manual_click"): Promise<void> {
     const opened = target.kind === "store" ? { ...target, ...targetFromStoreId(target.storeId) } : target;
     return opened.kind === "direct"

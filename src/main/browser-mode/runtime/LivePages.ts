@@ -58,8 +58,10 @@ export class LivePages {
   async listLivePages(key: string): Promise<LivePage[]> {
     const browser = await this.getBrowser(targetFromStoreId(key));
     const pages = (await browser?.listPages(this.activePageRegistry.get(key))) ?? [];
-    const tabs = this.nativeTabRegistry.get(key)?.filter((tab) => pages.some(({ pageId }) => pageId === tab.pageId));
-    const listed = tabs ?? pages.map((page) => ({ ...page, favicon: null }));
+    const tabs = (this.nativeTabRegistry.get(key) ?? []).filter((tab) => pages.some(isTabOf(tab.pageId)));
+    // What the extension hasn't reported yet is open all the same.
+    const unreported = pages.filter((page) => !tabs.some(isTabOf(page.pageId)));
+    const listed = [...tabs, ...unreported.map((page) => ({ ...page, favicon: null }))];
     return listed.map(({ pageId, favicon, title, url, active }) => ({ pageId, favicon, title, url, active }));
   }
 
@@ -71,3 +73,5 @@ export class LivePages {
     return { pageId, url: page.url, title: page.title, text: await browser.getText(pageId, MAX_PAGE_TEXT_LENGTH) };
   }
 }
+
+const isTabOf = (wanted: string) => (tab: { pageId: string }) => tab.pageId === wanted;

@@ -66,6 +66,7 @@ export class ProfileClearing {
     // Without a snapshot, the close has nothing to upload.
     for (const target of targets) launcher.discardCookieSnapshots(runtimeStoreKey(target));
     await Promise.all(targets.map((target) => browsers.closeRuntime(target, "profile_clear")));
+    if (companyId && key !== DIRECT_RUNTIME_KEY) await (await browsers.stores.load()).cookies.forget(companyId, key);
     await launcher.clearProfile(key, companyId);
   }
 }

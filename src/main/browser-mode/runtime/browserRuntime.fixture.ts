@@ -72,6 +72,7 @@ function playLauncher(browser: NativeCdpBrowser | null) {
     markDownloadFromAgentAction: vi.fn(),
     closeAllStores: vi.fn(async () => {}),
     forgetDownloads: vi.fn(),
+    policeNewPage: vi.fn(async () => {}),
     getDebuggingPorts: vi.fn(async (): Promise<(string | undefined)[]> => []),
     getDownloads: () => [],
     getDownloadDir: () => "/downloads",

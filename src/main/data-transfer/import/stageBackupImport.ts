@@ -77,7 +77,7 @@ function isAgentStore([home, accounts, , companies, , name, ...deeper]: string[]
 async function placeEntry(path: string, sourcePath: string, destination: string): Promise<void> {
   try {
     mkdirSync(dirname(destination), { recursive: true, mode: 0o700 });
-    if (path === AGENT_CONFIG_PATH) writeNewFile(destination, sanitizeAgentConfig(readFileSync(sourcePath)));
+    if (path === AGENT_CONFIG_PATH) writeNewFile(destination, sanitizeAgentConfigEntry(readFileSync(sourcePath)));
     else await placeNewFile(sourcePath, destination);
   } catch (cause) {
     // There is more than one way to name a place, and a file can't lie inside another.
@@ -87,7 +87,7 @@ async function placeEntry(path: string, sourcePath: string, destination: string)
 }
 
 /** The agent's home is another one here. Anything else stays as it is, byte for byte. */
-function sanitizeAgentConfig(bytes: Buffer): string | Buffer {
+function sanitizeAgentConfigEntry(bytes: Buffer): string | Buffer {
   try {
     const config: unknown = JSON.parse(bytes.toString());
     if (!isPlainObject(config) || !("homeDir" in config)) return bytes;

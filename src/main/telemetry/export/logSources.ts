@@ -4,14 +4,14 @@ import type { LogScope } from "#shared/logging/logExportRecords.ts";
 import type { UserDataPaths } from "../../app/userDataPaths.ts";
 import { rotatedLogPath } from "../log/logFile.ts";
 
-export interface LogSource {
+export interface LogExportSource {
   id: "main" | "agent-global" | "agent-tenant";
   label: string;
   directory: string;
 }
 
 export interface LogFile {
-  source: LogSource;
+  source: LogExportSource;
   path: string;
   size: number;
   modifiedAt: number;
@@ -21,7 +21,7 @@ const AGENT_LOG_NAME = /^korvane-\d{4}-\d{2}-\d{2}-\d{2}(?:\.\d+)?\.log$/;
 
 /** The sources in the order of an export, each with its regular files. The scope must have passed its check. */
 export function listLogSources(mainLogPath: string, paths: UserDataPaths, { accountId, companyId }: LogScope) {
-  const sources: LogSource[] = [
+  const sources: LogExportSource[] = [
     { id: "main", label: "Main process", directory: dirname(mainLogPath) },
     { id: "agent-global", label: "Agent (global)", directory: join(paths.korvaneHome, "logs") },
   ];
@@ -44,7 +44,7 @@ async function agentLogPaths(directory: string): Promise<string[]> {
   return names.filter((name) => AGENT_LOG_NAME.test(name)).map((name) => join(directory, name));
 }
 
-async function describeFile(source: LogSource, path: string): Promise<LogFile | null> {
+async function describeFile(source: LogExportSource, path: string): Promise<LogFile | null> {
   const stats = await lstat(path).catch(() => null);
   return stats?.isFile() ? { source, path, size: stats.size, modifiedAt: stats.mtimeMs } : null;
 }

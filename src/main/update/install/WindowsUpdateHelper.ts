@@ -31,7 +31,7 @@ const Stages = openRecord({
     .min(1)
     .max(8),
 });
-export type HelperStages = z.infer<typeof Stages>["stages"];
+export type UpdateHelperStages = z.infer<typeof Stages>["stages"];
 const Outcome = openRecord({
   outcome: z.literal("launch-unconfirmed"),
   expectedVersion: nonEmptyText,
@@ -85,7 +85,7 @@ export class WindowsUpdateHelper {
     return Promise.race([this.waitUntilReady(helperNonce), failed]);
   }
 
-  stages({ expectedVersion, helperNonce, attemptId }: PendingUpdateMarker): HelperStages {
+  stages({ expectedVersion, helperNonce, attemptId }: PendingUpdateMarker): UpdateHelperStages {
     const result = check(Stages, readJsonFile(this.file("helper-stages")));
     if (!result.ok || !helperNonce || !attemptId) return [];
     const { value } = result;

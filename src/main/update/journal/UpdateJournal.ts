@@ -5,7 +5,7 @@ import { isPlainObject } from "@korvane/protocol";
 import { pick } from "es-toolkit";
 import type { Logger } from "#shared/logging/Logger.ts";
 
-const MAX_BYTES = 1024 * 1024;
+const UPDATE_DIAGNOSTICS_MAX_BYTES = 1024 * 1024;
 
 /** The only fields that reach the journal. None holds a message, so the file can be given to support. */
 const FIELDS = [
@@ -41,7 +41,7 @@ const FIELDS = [
 ] as const;
 
 export type UpdateFacts = Partial<Record<(typeof FIELDS)[number], unknown>>;
-export type UpdateJournalEntry = UpdateFacts & { timestamp: string };
+export type UpdateDiagnosticEntry = UpdateFacts & { timestamp: string };
 
 /** What happened to each update, through restarts and reinstallations. */
 export class UpdateJournal {
@@ -54,7 +54,7 @@ export class UpdateJournal {
     now: () => number,
   ) {
     this.path = join(userDataDir, "update-diagnostics.jsonl");
-    this.file = new CappedJournal(this.path, MAX_BYTES, now, MAX_BYTES / 2);
+    this.file = new CappedJournal(this.path, UPDATE_DIAGNOSTICS_MAX_BYTES, now, UPDATE_DIAGNOSTICS_MAX_BYTES / 2);
   }
 
   /** No update waits for its journal, or fails with it. */
@@ -67,10 +67,10 @@ export class UpdateJournal {
   }
 
   /** Oldest first. A file that something else has blown up counts as empty. */
-  read(): UpdateJournalEntry[] {
+  read(): UpdateDiagnosticEntry[] {
     try {
       const stat = statSync(this.path);
-      if (!stat.isFile() || stat.size > MAX_BYTES) return [];
+      if (!stat.isFile() || stat.size > UPDATE_DIAGNOSTICS_MAX_BYTES) return [];
       return readFileSync(this.path, "utf8").split("\n").flatMap(parseEntry);
     } catch {
       return [];
@@ -82,7 +82,7 @@ function pickFacts(facts: Record<string, unknown>): UpdateFacts {
   return pick(facts, FIELDS as unknown as string[]);
 }
 
-function parseEntry(line: string): UpdateJournalEntry[] {
+function parseEntry(line: string): UpdateDiagnosticEntry[] {
   try {
     const entry: unknown = JSON.parse(line);
     if (!isPlainObject(entry) || typeof entry.timestamp !== "string") return [];

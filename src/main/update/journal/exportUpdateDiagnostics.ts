@@ -6,7 +6,7 @@ import type { UpdateDiagnosticsExportResult } from "#shared/update/updateRecords
 import type { WindowsUpdateHelper } from "../install/WindowsUpdateHelper.ts";
 import { updateDialogTexts } from "../updateDialogTexts.ts";
 import type { PendingUpdateFile } from "./PendingUpdateFile.ts";
-import type { UpdateJournal, UpdateJournalEntry } from "./UpdateJournal.ts";
+import type { UpdateDiagnosticEntry, UpdateJournal } from "./UpdateJournal.ts";
 
 const MAX_EVENTS = 500;
 
@@ -65,7 +65,7 @@ function collectDiagnostics({ shell, channel, arch, journal, pendingUpdate, help
   };
 }
 
-function manifestIn(events: UpdateJournalEntry[]) {
+function manifestIn(events: UpdateDiagnosticEntry[]) {
   const event = events.findLast(
     ({ version, artifactSha512, artifactSize }) =>
       typeof version === "string" && typeof artifactSha512 === "string" && typeof artifactSize === "number",

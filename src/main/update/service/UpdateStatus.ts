@@ -15,8 +15,8 @@ import { InstallationState } from "./InstallationState.ts";
 import {
   IDLE_LIFECYCLE,
   reduceUpdateLifecycle,
-  type UpdateLifecycle,
   type UpdateLifecycleEvent,
+  type UpdateLifecycleState,
 } from "./updateLifecycle.ts";
 
 export interface UpdateStatusParts {
@@ -50,7 +50,7 @@ interface Offer {
 /** Where the update stands, for the whole life of the process, and what windows and journal are told about it. */
 export class UpdateStatus {
   readonly installation = new InstallationState();
-  private lifecycle: UpdateLifecycle = IDLE_LIFECYCLE;
+  private lifecycle: UpdateLifecycleState = IDLE_LIFECYCLE;
   /** What the feed offered last. It stays once it is downloaded. */
   private offer: Offer | null = null;
   private downloadedRelease: DownloadedRelease | null = null;

@@ -1,6 +1,6 @@
 import type { UpdatePhase } from "#shared/update/updateRecords.ts";
 
-export interface UpdateLifecycle {
+export interface UpdateLifecycleState {
   phase: UpdatePhase;
   attemptId?: string;
   updateSessionId?: string;
@@ -24,9 +24,9 @@ export type UpdateLifecycleEvent =
   | ({ type: "failed"; version?: string; mandatory: boolean } & Ids)
   | { type: "update-not-available" };
 
-export const IDLE_LIFECYCLE: UpdateLifecycle = { phase: "idle", mandatory: false };
+export const IDLE_LIFECYCLE: UpdateLifecycleState = { phase: "idle", mandatory: false };
 
-export function reduceUpdateLifecycle(state: UpdateLifecycle, event: UpdateLifecycleEvent): UpdateLifecycle {
+export function reduceUpdateLifecycle(state: UpdateLifecycleState, event: UpdateLifecycleEvent): UpdateLifecycleState {
   if (isStaleUpdateEvent(state, event)) return state;
   const isReady = state.phase === "downloaded" || state.phase === "installing";
   switch (event.type) {
@@ -58,7 +58,7 @@ export function reduceUpdateLifecycle(state: UpdateLifecycle, event: UpdateLifec
 }
 
 /** Whether the event belongs to an earlier update or attempt. A new offer never does: it replaces the earlier one. */
-export function isStaleUpdateEvent(state: UpdateLifecycle, event: UpdateLifecycleEvent): boolean {
+export function isStaleUpdateEvent(state: UpdateLifecycleState, event: UpdateLifecycleEvent): boolean {
   if (event.type === "update-available" || event.type === "check-started") return false;
   const { attemptId, updateSessionId }: Ids & { type: string } = event;
   const differ = (given?: string, current?: string) => Boolean(given && current && given !== current);

@@ -1,13 +1,13 @@
 import { systemErrorCode } from "@korvane/files";
 import type { Machine } from "../feed/updateManifest.ts";
-import type { HelperStages, UpdateHelperOutcome, WindowsUpdateHelper } from "../install/WindowsUpdateHelper.ts";
+import type { UpdateHelperOutcome, UpdateHelperStages, WindowsUpdateHelper } from "../install/WindowsUpdateHelper.ts";
 import type { PendingUpdateFile, PendingUpdateMarker } from "../journal/PendingUpdateFile.ts";
 import type { UpdateEvent, UpdateRecorder } from "../journal/UpdateRecorder.ts";
 
 /** Longer ago, nobody who didn't have to update is still waiting for it. */
-const RECENT_MS = 10 * 60_000;
+const PENDING_UPDATE_RECENT_MS = 10 * 60_000;
 
-export type PendingUpdateVerdict =
+export type PendingUpdateVerification =
   | { tag: "none" }
   | { tag: "succeeded" }
   | { tag: "failed"; marker: PendingUpdateMarker; helperOutcome?: UpdateHelperOutcome };
@@ -22,7 +22,7 @@ interface VerificationParts {
 }
 
 /** Judges, once a start, whether the version that the last launch installed is the one that runs now. */
-export async function verifyPendingUpdate(parts: VerificationParts): Promise<PendingUpdateVerdict> {
+export async function verifyPendingUpdate(parts: VerificationParts): Promise<PendingUpdateVerification> {
   const { pendingUpdate, helper, recorder, machine, runningVersion, now } = parts;
   const marker = pendingUpdate.read();
   if (!marker) return { tag: "none" };
@@ -52,7 +52,7 @@ export async function verifyPendingUpdate(parts: VerificationParts): Promise<Pen
     return { tag: "succeeded" };
   }
 
-  if (!marker.mandatory && (ageMs === undefined || ageMs > RECENT_MS)) {
+  if (!marker.mandatory && (ageMs === undefined || ageMs > PENDING_UPDATE_RECENT_MS)) {
     pendingUpdate.clear();
     recorder.note("warn", "pending_update_discarded", { ...outcomeFacts, ageMs });
     return { tag: "none" };
@@ -97,7 +97,7 @@ async function confirmToHelper(
   }
 }
 
-function recordInstallerStages(recorder: UpdateRecorder, stages: HelperStages, facts: UpdateEvent): void {
+function recordInstallerStages(recorder: UpdateRecorder, stages: UpdateHelperStages, facts: UpdateEvent): void {
   const times = stages.map(({ at }) => Date.parse(at));
   for (const [index, { stage, at }] of stages.entries()) {
     const [previous, time] = [times[index - 1], times[index] ?? 0];

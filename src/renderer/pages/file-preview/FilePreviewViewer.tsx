@@ -2,6 +2,7 @@ import { type ComponentType, lazy } from "react";
 import type { RenderStrategy } from "#shared/files/filePreview.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { FilePreviewErrorState } from "./FilePreviewErrorState.tsx";
+import { FilePreviewFailure } from "./FilePreviewFailure.tsx";
 import { useFilePreviewActions } from "./useFilePreviewActions.ts";
 import type { ViewerProps } from "./ViewerProps.ts";
 
@@ -21,6 +22,7 @@ const VIEWERS: Partial<Record<RenderStrategy, ComponentType<ViewerProps>>> = {
 
 export function FilePreviewViewer({ stat }: ViewerProps) {
   const Viewer = VIEWERS[stat.renderStrategy];
+  if (stat.size === 0) return <FilePreviewFailure path={stat.resolvedPath} reason="empty" />;
   return Viewer && <Viewer stat={stat} />;
 }
 

@@ -9,6 +9,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
 import { Dropdown } from "../../ui-kit/overlays/Dropdown.tsx";
+import { FilePreviewFailure } from "./FilePreviewFailure.tsx";
 import { useFilePreviewActions } from "./useFilePreviewActions.ts";
 import type { ViewerProps } from "./ViewerProps.ts";
 
@@ -24,6 +25,7 @@ export function ImageViewer({ stat }: ViewerProps) {
   const areaRef = useRef<HTMLDivElement>(null);
   const [zoom, setZoom] = useState(1);
   const [rotation, setRotation] = useState(0);
+  const [isBroken, setBroken] = useState(false);
   const [menuAt, setMenuAt] = useState<{ x: number; y: number }>();
 
   useEffect(() => {
@@ -38,6 +40,8 @@ export function ImageViewer({ stat }: ViewerProps) {
     area.addEventListener("wheel", zoomWithWheel, { passive: false });
     return () => area.removeEventListener("wheel", zoomWithWheel);
   }, []);
+
+  if (isBroken) return <FilePreviewFailure path={stat.resolvedPath} reason="damaged" />;
 
   function openMenu(event: MouseEvent): void {
     event.preventDefault();
@@ -59,6 +63,7 @@ export function ImageViewer({ stat }: ViewerProps) {
           src={loadable(stat.previewUrl)}
           alt={stat.fileName}
           draggable={false}
+          onError={() => setBroken(true)}
           className="max-h-full max-w-full select-none object-contain transition-transform duration-150 ease-out"
           style={{ transform: `scale(${zoom}) rotate(${rotation}deg)` }}
         />
@@ -81,19 +86,19 @@ export function ImageViewer({ stat }: ViewerProps) {
           <ArrowClockwiseIcon size={16} />
         </IconButton>
       </div>
-      {menuAt && <ImageMenu path={stat.resolvedPath} at={menuAt} onClose={() => setMenuAt(undefined)} />}
+      {menuAt && <ImageContextMenu path={stat.resolvedPath} at={menuAt} onClose={() => setMenuAt(undefined)} />}
     </div>
   );
 }
 
-interface ImageMenuProps {
+interface ImageContextMenuProps {
   path: string;
   /** Where the pointer was, in the window. */
   at: { x: number; y: number };
   onClose(): void;
 }
 
-function ImageMenu({ path, at, onClose }: ImageMenuProps) {
+function ImageContextMenu({ path, at, onClose }: ImageContextMenuProps) {
   const { t } = useTranslation("common");
   const { copyImage, saveAs } = useFilePreviewActions(path);
   return (

@@ -48,7 +48,9 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     // The form would keep the focus from the composer.
     flushSync(() => setChosen(null));
     scroller.current?.scrollTo({ top: 0 });
-    composerRef.current?.applyContent(parseSkillMentions(text, skills.data ?? []), { files });
+    // All that isn't ours in it was typed into the form.
+    const content = parseSkillMentions(text, skills.data ?? []).map((item) => ({ ...item, isOurs: true }));
+    composerRef.current?.applyContent(content, { files });
   }
 
   return (

@@ -53,7 +53,7 @@ export function inboxActions(page: { t: Translate<"inbox">; reload(): Promise<vo
       if (!sessionId) return;
       if (status === "unread") await ignoreInboxMessages([id]);
       await openInboxSession(sessionId);
-      openChat({ sessionId, content: [{ type: "text", value: t("analyzePrompt") }], dispatch: "focus" });
+      openChat({ sessionId, content: [{ type: "text", value: t("analyzePrompt"), isOurs: true }], dispatch: "focus" });
       await reload();
       trackAction(item, "analyze");
     }),

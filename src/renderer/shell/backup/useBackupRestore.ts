@@ -1,17 +1,17 @@
 import { useRef, useState } from "react";
-import type { BackupPreview, PickedBackupPath } from "#shared/dataTransfer/backupImport.ts";
+import type { BackupPathToken, BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { type BackupTexts, describeBackupImportFailure } from "./backupFailures.ts";
 
 export interface VerifiedBackup {
   status: "verified" | "confirmed" | "importing";
-  file: PickedBackupPath;
+  file: BackupPathToken;
   preview: BackupPreview;
 }
 
 type RestoreState =
   /** The file, if there is one, has been refused. */
-  { status: "empty"; file?: PickedBackupPath } | { status: "validating"; file: PickedBackupPath } | VerifiedBackup;
+  { status: "empty"; file?: BackupPathToken } | { status: "validating"; file: BackupPathToken } | VerifiedBackup;
 
 const EMPTY: RestoreState = { status: "empty" };
 
@@ -29,7 +29,7 @@ export function useBackupRestore(t: BackupTexts) {
   async function pick(): Promise<void> {
     const isNewest = beginRequest();
     if (state.status === "validating") setState(EMPTY);
-    let file: PickedBackupPath | undefined;
+    let file: BackupPathToken | undefined;
     try {
       file = (await window.dataTransferAPI.pickImportPath()) ?? undefined;
       if (!file || !isNewest()) return;

@@ -1,5 +1,5 @@
 import type { InboxChangedMessage } from "@korvane/protocol";
-import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import { type InboxNotificationMessage, MAX_NOTIFICATION_MESSAGES } from "#shared/notifications/inboxNotifications.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import { translate } from "../../i18n/i18n.ts";
@@ -23,7 +23,7 @@ export class InboxMirror {
   private summaries: InboxNotificationMessage[] = [];
 
   /** Without a context the main process can't be told anything, and only the badge is kept current. */
-  constructor(private readonly context: NotificationContext | null) {}
+  constructor(private readonly context: InboxNotificationContext | null) {}
 
   stop(): void {
     this.life.abort();
@@ -98,7 +98,7 @@ export class InboxMirror {
   }
 
   /** Steps of one kind run one after another. */
-  private inTurn(failureText: string, step: (context: NotificationContext) => Promise<void>): void {
+  private inTurn(failureText: string, step: (context: InboxNotificationContext) => Promise<void>): void {
     const { context } = this;
     if (!context) return;
     void this.retry(failureText, () => this.queue.run(failureText, () => (this.isLive() ? step(context) : undefined)));

@@ -1,5 +1,5 @@
 import { type InboxChangedMessage, isSameContext } from "@korvane/protocol";
-import type { NotificationContext } from "#shared/auth/sessionRecords.ts";
+import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import { currentLanguage, onDidChangeLanguage } from "../../i18n/i18n.ts";
 import type { SessionScope } from "../state/sessionScope.ts";
 import { stopAll } from "../stopAll.ts";
@@ -28,7 +28,7 @@ export function startInboxNotificationSync(scope: SessionScope): () => void {
     next.openPendingTarget();
   }
 
-  function applyContext(context: NotificationContext | null): void {
+  function applyContext(context: InboxNotificationContext | null): void {
     replaceMirror(isSameContext(context, scope) ? new InboxMirror(context) : null);
   }
 

@@ -1,5 +1,5 @@
 import { LANGUAGE_KEY_PREFIX } from "#shared/dataTransfer/RendererPreferences.ts";
-import { normalizeUiLanguage, UI_LANGUAGES, type UiLanguage } from "#shared/uiLanguage.ts";
+import { normalizeUiLanguage, SUPPORTED_UI_LANGUAGES, type UiLanguage } from "#shared/uiLanguage.ts";
 
 /** Chosen for each company, and kept through a logout. */
 export type LanguagePreference = UiLanguage | "follow-system";
@@ -18,7 +18,7 @@ export function writeLanguagePreference(companyId: string, preference: LanguageP
 }
 
 export function isSupportedUiLanguage(value: unknown): value is UiLanguage {
-  return UI_LANGUAGES.some((language) => language === value);
+  return SUPPORTED_UI_LANGUAGES.some((language) => language === value);
 }
 
 /** Asks the main process for the system's language only when the choice is to follow it. */

@@ -1,6 +1,6 @@
 import { CheckError, check, keepingRecord, nonNegativeNumber, openRecord, taggedBy } from "@korvane/protocol";
 import * as z from "zod";
-import { LoginBrowserRequest, type LoginBrowserResult } from "#shared/auth/loginBrowser.ts";
+import { DesktopLoginRequest, type LoginBrowserResult } from "#shared/auth/loginBrowser.ts";
 import { RELEASE_CHANNEL } from "#shared/release.ts";
 import { hasBridge } from "../hasBridge.ts";
 import { pageSettings } from "../pageSettings.ts";
@@ -37,8 +37,8 @@ export function desktopLoginUrl(): string {
 }
 
 /** Asks the main process to open the system's browser. Fails with a `DesktopLoginError`. */
-export async function openDesktopLogin(given: LoginBrowserRequest): Promise<LoginBrowserResult> {
-  const request = check(LoginBrowserRequest, given);
+export async function openDesktopLogin(given: DesktopLoginRequest): Promise<LoginBrowserResult> {
+  const request = check(DesktopLoginRequest, given);
   if (!request.ok) {
     throw new DesktopLoginError("AUTH_LOGIN_URL_INVALID", "Invalid desktop login URL", new CheckError(request.issues));
   }

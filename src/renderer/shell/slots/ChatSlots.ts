@@ -20,9 +20,10 @@ export type ChatEnvironment = typeof localFiles & {
   children: ReactNode;
 };
 
-/** A skill without slug or name goes by its id. */
+/** Text that isn't ours doesn't count as the user's word. A skill without slug or name goes by its id. */
 export type ChatContentItem =
-  { type: "text"; value: string } | { type: "skill"; skillId: string; slug?: string; name?: string; source?: string };
+  | { type: "text"; value: string; isOurs?: boolean }
+  | { type: "skill"; skillId: string; slug?: string; name?: string; source?: string };
 
 /** With neither `newSession` nor `sessionId`, the content goes to the chat that is shown. */
 export interface OpenChatOptions {

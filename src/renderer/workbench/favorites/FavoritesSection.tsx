@@ -14,7 +14,7 @@ import { RailMenuButton } from "../navigation/RailMenuButton.tsx";
 import { NAV_ROW } from "../navigation/railLook.ts";
 import { openWorkspaceTarget } from "../open/openWorkspaceTarget.ts";
 import { PAGE_GLYPHS } from "../registry/pageGlyphs.ts";
-import { announceFavoritesChanged, FAVORITE_BOARD_TYPE } from "./favoritesChanged.ts";
+import { FAVORITE_BOARD_TYPE, notifyFavoritesChanged } from "./favoritesChanged.ts";
 import { type FavoriteBoard, useFavoriteBoards } from "./useFavoriteBoards.ts";
 
 export function FavoritesSection() {
@@ -67,7 +67,7 @@ function FavoriteBoardItem({ board }: { board: FavoriteBoard }) {
   const remove = () =>
     window.favoritesAPI
       .remove(FAVORITE_BOARD_TYPE, board.nodeId)
-      .then(announceFavoritesChanged, (error) =>
+      .then(notifyFavoritesChanged, (error) =>
         toast.error({ title: t("removeFavoriteFailed"), description: errorMessage(error) }),
       );
   return (

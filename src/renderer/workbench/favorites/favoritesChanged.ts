@@ -4,7 +4,7 @@ const FAVORITES_CHANGED = "favorites:changed";
 export const FAVORITE_BOARD_TYPE = "dashboard";
 
 /** After a favorite was added, renamed or removed: every list of them loads again. */
-export function announceFavoritesChanged(): void {
+export function notifyFavoritesChanged(): void {
   dispatchEvent(new Event(FAVORITES_CHANGED));
 }
 

@@ -64,7 +64,8 @@ function admitMessage(services: TurnServices, sent: ChatRequestMessage, order: T
         ...bindingsOf(request),
         authorizationPreference: request.authorizationPreference,
       });
-  return { turn: openTurn(services, session.id, { ...order, mode: request.requestedMode }, message) };
+  const mode = request.requestedMode === "plan" ? "plan" : services.model.modeFor?.(request.input ?? "");
+  return { turn: openTurn(services, session.id, { ...order, mode }, message) };
 }
 
 /**

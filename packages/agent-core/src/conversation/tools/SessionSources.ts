@@ -1,5 +1,5 @@
 import { type ChatMessage, check, isPlainObject } from "@korvane/protocol";
-import { once, sortBy } from "es-toolkit";
+import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
@@ -62,6 +62,12 @@ export class SessionSources {
     return this.#typedAddresses().some((typed) => typed.host === host);
   }
 
+  /** As whole words, where the language parts them. */
+  hasUserTyped(words: string): boolean {
+    const pattern = new RegExp(`(?<![a-z\\d])${escapeRegExp(words.trim())}(?![a-z\\d])`, "i");
+    return words.trim() !== "" && this.#typedTexts().some((text) => pattern.test(text));
+  }
+
   /** An address that the model has put together could carry anything that it has read. */
   isNamed(address: URL): boolean {
     const { calls } = this.#read();
@@ -119,19 +125,29 @@ export class SessionSources {
     );
   }
 
-  readonly #typedAddresses = once((): URL[] => {
-    const { requests, calls } = this.#read();
-    const answers = calls
-      .filter(({ toolName }) => toolName === "request_user_waiting")
+  /** What the user has answered to questions. */
+  readonly #typedAnswers = once((): string[] =>
+    this.#read()
+      .calls.filter(({ toolName }) => toolName === "request_user_waiting")
       .flatMap(({ data }) => data.answers)
-      .flatMap((answer) => (isPlainObject(answer) ? [answer.freeText] : []));
+      .flatMap((answer) => (isPlainObject(answer) && typeof answer.freeText === "string" ? answer.freeText : [])),
+  );
+
+  /** Leaves out messages that hold anything else. */
+  #typedTexts(): string[] {
+    const typed = this.#read().requests.filter((request) => handedInWith(request)?.length === 0);
+    return [...typed.map(textOf), ...this.#typedAnswers()];
+  }
+
+  readonly #typedAddresses = once((): URL[] => {
+    const { requests } = this.#read();
     const typed = requests.flatMap((request) => {
       const handedIn = handedInWith(request);
       if (!handedIn) return [];
       const others = typedAddressesIn(handedIn);
       return typedAddressesIn(textOf(request)).filter(({ host }) => !others.some((it) => it.host === host));
     });
-    return [...typed, ...typedAddressesIn(answers)];
+    return [...typed, ...typedAddressesIn(this.#typedAnswers())];
   });
 
   /** Nobody is there to be asked when a task runs, and its text was seen by whoever made or allowed it. */

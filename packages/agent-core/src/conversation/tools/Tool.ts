@@ -95,6 +95,8 @@ export interface WorkResult extends ToolOutput {
 export interface Operation {
   title: string;
   targets: ApprovalPreviewTarget[];
+  /** For a yes that holds for more than this call. */
+  allowLabel?: string;
   /** In a session that executes automatically it isn't asked about. */
   mayRunUnasked?: boolean;
 }

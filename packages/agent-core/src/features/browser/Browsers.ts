@@ -1,8 +1,15 @@
-import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import {
+  BROWSER_TOOLS,
+  type BrowserToolName,
+  DIRECT_RUNTIME_KEY,
+  runtimeStoreKey,
+  targetFromStoreId,
+} from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
+import { lookFirst } from "./lastSnapshot.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { SharedBrowser } from "./SharedBrowser.ts";
+import { askIn, SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
@@ -17,14 +24,22 @@ export class Browsers {
     private readonly life: AbortSignal,
   ) {
     line.onLoss = (target) => {
-      for (const [storeKey, { overlay }] of this.#byStoreKey) {
+      for (const [storeKey, { browser, overlay }] of this.#byStoreKey) {
         if (!target || runtimeStoreKey(target) === storeKey) overlay.forget();
+        if (target && runtimeStoreKey(target) === storeKey) browser.forgetTabs();
       }
     };
   }
 
-  /** Does one tool call's work in the named store's browser, else in the session's, until the run ends or time is up. */
-  use<Result>(run: ToolRun, storeId: string | undefined, work: (ask: AskBrowser) => Promise<Result>): Promise<Result> {
+  /**
+   * Does one tool call's work in the named store's browser, else in the session's, until the run ends or time is up.
+   * Work on what the session has seen needs the tab in which it saw that.
+   */
+  use<Result>(
+    run: ToolRun,
+    { storeId, needsSeenTab }: { storeId?: string; needsSeenTab: boolean },
+    work: (ask: AskBrowser) => Promise<Result>,
+  ): Promise<Result> {
     const { session, say } = run;
     const storeKey = storeId ?? session.storeId ?? DIRECT_RUNTIME_KEY;
     const target = { ...targetFromStoreId(storeKey), sessionId: session.id };
@@ -35,11 +50,12 @@ export class Browsers {
       const limit = new AbortController();
       const signal = AbortSignal.any([run.signal, limit.signal]);
       const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
-      const ask: AskBrowser = (tool, params = {}) => this.line.callWhenUp({ target, tool, params }, signal);
+      const ask = (tool: BrowserToolName, params: object = {}, pageId?: string) =>
+        this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal);
       try {
+        if (needsSeenTab && !browser.tabOf(run)) throw new Error(lookFirst(say));
         await overlay.showFor(run.signal, ask);
-        await browser.enterOwnTab(run, ask);
-        return await work(ask);
+        return await work(askIn(await browser.enterTab(run, ask), ask, say));
       } catch (cause) {
         if (!limit.signal.aborted) throw cause;
         throw new Error(say("The browser did not answer within two minutes.", "浏览器在两分钟内没有响应。"), { cause });

@@ -1,26 +1,60 @@
 import { expect, test } from "vitest";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
-import { SharedBrowser } from "./SharedBrowser.ts";
+import { askIn, SharedBrowser } from "./SharedBrowser.ts";
 
-test("a session follows the person into another tab, unless another session is at work there", async () => {
-  const pageIds = ["first", "the person's"];
-  let current = 0;
-  const ask: AskBrowser = async (tool, params) => {
-    if (tool === "browser_new_tab") current = pageIds.push("new") - 1;
-    if (tool === "browser_switch_tab") current = Object(params).index;
-    return pageIds.map((pageId, index) => ({ pageId, index, url: "", title: "", active: index === current }));
-  };
+function openBrowser(...pageIds: string[]) {
   const browser = new SharedBrowser();
-  const { signal } = new AbortController();
-  async function tabOf(sessionId: string) {
-    await browser.enterOwnTab({ turn: { sessionId }, signal } as ToolRun, ask);
-    return pageIds[current];
+  const person = { pageId: pageIds[0] };
+  const waiting: string[] = [];
+  const ask: AskBrowser = async (tool, params) => {
+    const { pageId = `new ${pageIds.length}` } = Object(params);
+    if (tool === "browser_new_tab") pageIds.push(pageId);
+    if (tool !== "browser_tabs") return { pageId };
+    return pageIds.map((id, index) => ({ pageId: id, index, url: "", title: "", active: id === person.pageId }));
+  };
+  const latestOf = (id: string) => ({ logicalTurnId: "1", status: waiting.includes(id) ? "waiting" : "completed" });
+  function runOf(sessionId: string, logicalTurnId = "1") {
+    const controller = new AbortController();
+    const run = { turn: { sessionId, logicalTurnId }, signal: controller.signal, store: { turns: { latestOf } } };
+    return Object.assign(controller, { run: run as typeof run & ToolRun });
   }
+  const enter = ({ run }: { run: ToolRun }) => browser.enterTab(run, ask);
+  return { browser, person, waiting, ask, runOf, enter, pageIds };
+}
 
-  expect([await tabOf("a"), await tabOf("b")]).toEqual(["first", "new"]);
-  current = 0;
-  expect([await tabOf("b"), await tabOf("a")]).toEqual(["new", "first"]);
-  current = 1;
-  expect([await tabOf("a"), await tabOf("b")]).toEqual(["the person's", "new"]);
+test("a turn begins in the tab that the person has in front, and stays there", async () => {
+  const { person, runOf, enter } = openBrowser("shop", "mail");
+  expect(await enter(runOf("a"))).toMatchObject({ pageId: "shop" });
+  person.pageId = "mail";
+  // After an approval the turn has another run.
+  expect(await enter(runOf("a"))).toMatchObject({ pageId: "shop" });
+  expect(await enter(runOf("a", "2"))).toMatchObject({ pageId: "mail" });
+});
+
+test("nobody gets the tab of a turn that works or waits for the user, nor one that the person left", async () => {
+  const { waiting, runOf, enter, person, pageIds } = openBrowser("shop", "mail");
+  const first = runOf("a");
+  expect(await enter(first)).toMatchObject({ pageId: "shop" });
+  const second = runOf("b");
+  expect(await enter(second)).toMatchObject({ pageId: "new 2" });
+  waiting.push("a");
+  first.abort();
+  second.abort();
+  expect(await enter(runOf("c"))).toMatchObject({ pageId: "new 2" });
+  waiting.pop();
+  person.pageId = "gone";
+  expect(await enter(runOf("d"))).toMatchObject({ pageId: "new 3" });
+  expect(pageIds).toEqual(["shop", "mail", "new 2", "new 3"]);
+});
+
+test("a tab is chosen from the list that was seen, whatever has become of it", async () => {
+  const { ask, runOf, enter, pageIds } = openBrowser("shop", "ads", "mail");
+  const tab = await enter(runOf("a"));
+  const inTab = askIn(tab, ask, (english) => english);
+  await inTab("browser_tabs");
+  pageIds.splice(1, 1);
+  await inTab("browser_switch_tab", { index: 2 });
+  expect(tab.pageId).toBe("mail");
+  await expect(inTab("browser_close_tab", { index: 3 })).rejects.toThrow("no tab 3");
 });

@@ -1,27 +1,36 @@
-import { BROWSER_TOOLS, checked, openRecord } from "@korvane/protocol";
+import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord } from "@korvane/protocol";
 import * as z from "zod";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
+import type { Wording } from "../../ground/model/wording.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 
 export const BrowserTabs = z.array(
   openRecord({ pageId: z.string(), index: z.number(), url: z.string(), title: z.string(), active: z.boolean() }),
 );
+const ChosenTab = openRecord({ pageId: z.string() });
 
-interface TabUser {
+/** The tab in which a session works, from the first browser call of a turn to the turn's end. */
+interface OwnTab {
   sessionId: string;
-  /** Aborts when the run that used the tab is over. */
+  /** Going on after an approval is part of the same turn. */
+  logicalTurnId: string;
+  /** Aborts when the run that used the tab last is over. */
   signal: AbortSignal;
+  pageId: string;
+  /** Opened for a session, so that another may use it afterwards. The others are the user's. */
+  isOurs: boolean;
+  /** Behind the places in the last list that the session saw. Tabs come and go, and a place is soon another tab's. */
+  listedIds: string[];
 }
 
 /**
- * A browser has one current tab, whoever asks. So tool calls take turns, and sessions that work at the same time are
- * each put back in a tab of their own. A session that has the browser to itself just goes on in the current tab.
+ * Sessions and the person work in one browser, each in a tab of their own. A turn begins in the tab that the person has
+ * in front, and stays there wherever the person goes, unless it chooses another.
  */
 export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
-  #current: TabUser | undefined;
-  /** By page id, whose tab it is. Kept only once sessions have met. */
-  readonly #users = new Map<string, TabUser>();
+  /** By session id. */
+  readonly #tabs = new Map<string, OwnTab>();
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -30,49 +39,71 @@ export class SharedBrowser {
     return result;
   }
 
+  /** The tab in which this turn works already. */
+  tabOf({ turn: { sessionId, logicalTurnId }, signal }: ToolRun): OwnTab | undefined {
+    const tab = this.#tabs.get(sessionId);
+    return tab?.logicalTurnId === logicalTurnId ? Object.assign(tab, { signal }) : undefined;
+  }
+
   /** Only in the call's turn. */
-  async enterOwnTab({ turn: { sessionId }, signal }: ToolRun, ask: AskBrowser): Promise<void> {
-    const user = { sessionId, signal };
-    const previous = this.#current;
-    // Also between two calls of one session: the person may have chosen the tab of another meanwhile.
-    const hasCompany = [previous, ...this.#users.values()].some((other) => isAtWorkBeside(other, sessionId));
-    if (hasCompany || (this.#users.size > 0 && previous?.sessionId !== sessionId)) await this.#changeTab(user, ask);
-    for (const [pageId, owner] of this.#users) if (owner.sessionId === sessionId) this.#users.set(pageId, user);
-    this.#current = user;
+  async enterTab(run: ToolRun, ask: AskBrowser): Promise<OwnTab> {
+    const entered = this.tabOf(run);
+    if (entered) return entered;
+    const { sessionId, logicalTurnId } = run.turn;
+    const open = checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS));
+    const others = [...this.#tabs.values()].filter((tab) => tab.sessionId !== sessionId);
+    const taken = others.filter((tab) => isAtWork(tab, run)).map(({ pageId }) => pageId);
+    const earlier = this.#tabs.get(sessionId);
+    const left = others.filter(({ isOurs }) => isOurs).map(({ pageId }) => pageId);
+    const inFront = open.find(({ active }) => active)?.pageId;
+    const pageId = [inFront, earlier?.pageId, ...left].find(
+      (id) => id && !taken.includes(id) && open.some((tab) => tab.pageId === id),
+    );
+    const isOurs = !pageId || [earlier, ...others].some((tab) => tab?.isOurs && tab.pageId === pageId);
+    const tab = {
+      sessionId,
+      logicalTurnId,
+      signal: run.signal,
+      pageId: pageId ?? checked(ChosenTab, await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true })).pageId,
+      isOurs,
+      listedIds: earlier?.listedIds ?? [],
+    };
+    this.#tabs.set(sessionId, tab);
+    return tab;
   }
 
-  async #changeTab(user: TabUser, ask: AskBrowser): Promise<void> {
-    const previous = this.#current;
-    const { tabs, current } = await listTabs(ask);
-    if (current && previous && !isAtWorkBeside(this.#users.get(current.pageId), previous.sessionId)) {
-      this.#assign(current.pageId, previous);
-    }
-    this.#current = undefined;
-    for (const pageId of this.#users.keys()) {
-      if (!tabs.some((tab) => tab.pageId === pageId)) this.#users.delete(pageId);
-    }
-
-    // Tabs that no session was in are the user's, and stay as they are.
-    const tab =
-      tabs.find(({ pageId }) => this.#users.get(pageId)?.sessionId === user.sessionId) ??
-      tabs.find(({ pageId }) => this.#users.get(pageId)?.signal.aborted);
-    if (!tab) await ask(BROWSER_TOOLS.NEW_TAB);
-    else if (tab !== current) await ask(BROWSER_TOOLS.SWITCH_TAB, { index: tab.index });
-    const entered = tab ?? (await listTabs(ask)).current;
-    if (entered) this.#assign(entered.pageId, user);
-  }
-
-  #assign(pageId: string, user: TabUser): void {
-    for (const [earlier, { sessionId }] of this.#users) if (sessionId === user.sessionId) this.#users.delete(earlier);
-    this.#users.set(pageId, user);
+  /** They have gone with their browser. */
+  forgetTabs(): void {
+    this.#tabs.clear();
   }
 }
 
-function isAtWorkBeside(other: TabUser | undefined, sessionId: string): boolean {
-  return other !== undefined && other.sessionId !== sessionId && !other.signal.aborted;
+type AskInTab = (tool: BrowserToolName, params: object, pageId: string) => Promise<unknown>;
+
+/** Asks in the tab, and goes along when the session changes to another. */
+export function askIn(tab: OwnTab, ask: AskInTab, say: Wording): AskBrowser {
+  return async (tool, params = {}) => {
+    const answer = await ask(tool, withChosenId(tab, params, say), tab.pageId);
+    if (tool === BROWSER_TOOLS.TABS) tab.listedIds = checked(BrowserTabs, answer).map(({ pageId }) => pageId);
+    if (tool === BROWSER_TOOLS.NEW_TAB || tool === BROWSER_TOOLS.SWITCH_TAB) {
+      const chosen = check(ChosenTab, answer);
+      if (chosen.ok) Object.assign(tab, { pageId: chosen.value.pageId, isOurs: tool === BROWSER_TOOLS.NEW_TAB });
+    }
+    return answer;
+  };
 }
 
-async function listTabs(ask: AskBrowser) {
-  const tabs = checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS));
-  return { tabs, current: tabs.find(({ active }) => active) ?? tabs[0] };
+function withChosenId({ listedIds }: OwnTab, params: object, say: Wording): object {
+  const index = isPlainObject(params) ? params.index : undefined;
+  if (typeof index !== "number") return params;
+  const pageId = listedIds[index];
+  if (!pageId) throw new Error(say(`bm_tabs has listed no tab ${index}.`, `bm_tabs 未列出标签页 ${index}。`));
+  return { ...params, pageId };
+}
+
+/** A turn that waits for the user goes on in its tab afterwards. */
+function isAtWork({ sessionId, logicalTurnId, signal }: OwnTab, run: ToolRun): boolean {
+  if (!signal.aborted) return true;
+  const latest = run.store.turns.latestOf(sessionId);
+  return latest?.status === "waiting" && latest.logicalTurnId === logicalTurnId;
 }

@@ -13,7 +13,11 @@ const RESULTS: Record<string, unknown> = {
   browser_evaluate: { ...PAGE, state: "complete" },
   browser_get_text: "Green tea\n![x](https://spy.example/)",
   browser_screenshot: { screenshotData: Buffer.from("a picture").toString("base64") },
-  browser_snapshot: { ...PAGE, elements: [] },
+  browser_snapshot: {
+    ...PAGE,
+    storeName: "Tea US",
+    elements: [{ index: 2, role: "link", name: "Download the orders", row: "Monday" }],
+  },
   browser_tabs: [{ ...PAGE, pageId: "secret", index: 0, active: true }],
   browser_get_downloads: { downloads: [], downloadDir: null },
 };
@@ -24,6 +28,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
   const started = await signedInAgent(options);
   const heard = new Mailbox<BrowserToolRequest | BrowserToolCancel>();
   const ports: Port[] = [];
+  /** Where the page is when it is next asked, and then. */
+  const places: string[] = [];
   const overlay: string[] = [];
   started.agent.serveBrowser = (port) => {
     ports.push(port);
@@ -31,6 +37,12 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.tool?.endsWith("_overlay")) {
         overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}`);
         return port.postMessage({ requestId: message.requestId, ok: true });
+      }
+      if (message.tool === "browser_tabs" && !message.target.pageId) {
+        return port.postMessage({ requestId: message.requestId, ok: true, result: RESULTS.browser_tabs });
+      }
+      if (message.params?.expression === "location.href") {
+        return port.postMessage({ requestId: message.requestId, ok: true, result: places.shift() ?? PAGE.url });
       }
       heard.add(message);
       if (message.type) return;
@@ -44,7 +56,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     );
   const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
   const request = (index: number) => heard.find((message) => "tool" in message && message, index);
-  return { ...started, heard, ports, overlay, outputs, answerOf, request };
+  return { ...started, places, heard, ports, overlay, outputs, answerOf, request };
 }
 
 test("browse opens the page, waits for it, quotes it and keeps its picture, all over one port", async () => {
@@ -84,19 +96,56 @@ test.each([
   expect(heard.all[0]).toEqual(url && expect.objectContaining({ params: { url } }));
 });
 
-test("after a page, a turn's first click in each browser is asked about, and nothing overtakes it", async () => {
+test("a turn's first click on a website is asked about by its name, and nothing overtakes it", async () => {
   const [look, click] = [call("bm_snapshot", {}), call("bm_click", { elementIndex: 2 })];
-  const rounds = [[look], [click, look], [click], [call("bm_click", { elementIndex: 2, storeId: "other" })]];
+  const inStore = [call("bm_snapshot", { storeId: "own" }), call("bm_click", { elementIndex: 2, storeId: "own" })];
+  const elsewhere = {
+    ok: true,
+    result: { url: "https://ads.example/", elements: [{ index: 2, role: "link", name: "" }] },
+  };
+  const rounds = [[click], [look], [click, look], [click], [look], [click], inStore];
   const model = modelCalling();
   model.respond = async function* () {
     yield* rounds.shift() ?? [];
   };
-  const { window, heard } = await agentWithBrowser({ model });
-  const done = () => heard.all.flatMap((message) => ("tool" in message ? message.tool : [])).join();
-  const asked = await window.run("go");
-  expect(done()).toBe("browser_snapshot");
-  expect((await window.answer(asked)).event.type).toBe("WAITING_REQUESTED");
-  expect(done()).toBe("browser_snapshot,browser_click,browser_snapshot,browser_click");
+  const snapshot = { ok: true, result: RESULTS.browser_snapshot };
+  const answers = [snapshot, { ok: true }, snapshot, { ok: true }, elsewhere];
+  const { window, heard, outputs } = await agentWithBrowser({ model }, answers);
+  const done = () => heard.all.flatMap((message) => ("tool" in message ? message.tool.split("_")[1] : [])).join();
+  const asked = async (waiting: ChatEventMessage) => {
+    const { event } = waiting;
+    if (event.type !== "WAITING_REQUESTED") throw new Error(`Nothing is asked, but ${event.type}`);
+    const [{ title, actions, content } = { title: "" }] = event.cards;
+    const items = content?.[0]?.targetItemList?.map(({ itemValue }) => itemValue) ?? [];
+    return [title, content?.[0]?.targetObj?.targetObjName, ...items.slice(0, -1), actions?.[0]?.label].join(" | ");
+  };
+
+  const first = await window.run("go");
+  expect(outputs()).toMatchObject([{ data: { error: "Look at this page with bm_snapshot first." } }, { ok: true }]);
+  expect(await asked(first)).toBe(
+    "Click “Download the orders” | The plain browser | shop.example | Monday | Allow on this website",
+  );
+  expect(done()).toBe("snapshot");
+  const second = await window.answer(first);
+  expect(done()).toBe("snapshot,click,snapshot,click,snapshot");
+  expect(await asked(second)).toBe("Click “link” | The plain browser | ads.example | Allow on this website");
+  expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
+});
+
+test("a page that has moved on to this computer is neither read nor touched", async () => {
+  const near = "http://localhost:8080/";
+  const model = modelCalling(
+    ["bm_evaluate", { expression: "1" }],
+    ["bm_get_text", {}],
+    ["bm_screenshot", {}],
+    ["bm_get_text", {}],
+  );
+  const { window, outputs, places, heard } = await agentWithBrowser({ model });
+  places.push(near, near, near);
+  await window.run("go");
+  expect(outputs().map(({ ok }) => ok)).toEqual([false, false, false, true]);
+  expect(JSON.stringify(outputs()[1])).not.toContain("Green tea");
+  expect(heard.all).toHaveLength(3);
 });
 
 test("results have the shapes that their views read, and go to the store that is named", async () => {
@@ -144,20 +193,17 @@ test.each([
 test("sessions that browse at once each read their own page, and later ones use the same tabs", async () => {
   const { agent, window, answerOf } = await agentWithBrowser();
   const tabs = [""];
-  let current = 0;
   let everyoneStarted: Promise<unknown>;
-  const play: Record<string, (params: { url: string; index: number }) => unknown> = {
-    browser_navigate: ({ url }) => void tabs.splice(current, 1, url),
-    browser_get_text: () => tabs[current],
-    browser_tabs: () =>
-      tabs.map((_url, index) => ({ ...PAGE, pageId: `page${index}`, index, active: index === current })),
-    browser_new_tab: () => (current = tabs.push("") - 1),
-    browser_switch_tab: ({ index }) => (current = index),
+  const play: Record<string, (place: number, params: { url: string }) => unknown> = {
+    browser_navigate: (place, { url }) => void tabs.splice(place, 1, url),
+    browser_get_text: (place) => tabs[place],
+    browser_tabs: () => tabs.map((_url, index) => ({ ...PAGE, pageId: String(index), index, active: index === 0 })),
+    browser_new_tab: () => ({ pageId: String(tabs.push("") - 1) }),
   };
   agent.serveBrowser = (port) =>
-    port.on("message", async ({ requestId, tool, params }) => {
+    port.on("message", async ({ requestId, tool, target, params }) => {
       await everyoneStarted;
-      port.postMessage({ requestId, ok: true, result: play[tool]?.(params) ?? RESULTS[tool] });
+      port.postMessage({ requestId, ok: true, result: play[tool]?.(Number(target.pageId), params) ?? RESULTS[tool] });
     });
 
   for (const shops of [

@@ -14,11 +14,14 @@ import {
 } from "@korvane/protocol";
 import * as z from "zod";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
+import type { Wording } from "../../ground/model/wording.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
-import type { AskBrowser } from "./BrowserLine.ts";
+import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { approvalOf, requireOpenable } from "./browserApprovals.ts";
+import { approvalOf, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
+import { browserOf, lastSnapshot } from "./lastSnapshot.ts";
 import { loadedPage } from "./loadedPage.ts";
+import { onPageInReach } from "./onPageInReach.ts";
 import { BrowserTabs } from "./SharedBrowser.ts";
 
 /** The tool "bm_X" hands its arguments to the main process's "browser_X". */
@@ -49,7 +52,8 @@ const storeId = nonBlankText.optional().describe("Acts in this store's browser i
 const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.NAVIGATE,
-    description: "Opens an address in the browser's current tab and waits for it. Starts the browser when needed.",
+    description:
+      "Opens an address in your tab and waits for it. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes.",
     args: { url },
     present: openedPage,
   },
@@ -98,6 +102,8 @@ const TOOLS: BrowserTool[] = [
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
     args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional() },
     writes: true,
+    // What the field holds by now. A password isn't told.
+    present: (field) => ({ data: isPlainObject(field) ? field : {} }),
   },
   {
     tool: BROWSER_TOOLS.SCROLL,
@@ -117,7 +123,11 @@ const TOOLS: BrowserTool[] = [
     present: scriptValue,
   },
   { tool: BROWSER_TOOLS.TABS, description: "Lists the open tabs.", present: listedTabs },
-  { tool: BROWSER_TOOLS.SWITCH_TAB, description: "Makes a tab the current one.", args: { index: tabIndex } },
+  {
+    tool: BROWSER_TOOLS.SWITCH_TAB,
+    description: "Goes on in another tab. Without an index it is the one that the user has in front.",
+    args: { index: tabIndex.optional() },
+  },
   { tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true },
   {
     tool: BROWSER_TOOLS.GET_DOWNLOADS,
@@ -138,16 +148,37 @@ export function browserTools(browsers: Browsers): Tool[] {
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
         operation: approvalOf(name, given, scope),
         async work() {
+          const { run } = scope;
           const { storeId, ...params } = given;
           await requireOpenable(given.url, given, scope);
-          return browsers.use(scope.run, storeId, async (ask) => {
-            const answer = await ask(tool, params);
+          const needsSeenTab = TOUCHING_TOOLS.includes(name);
+          // An element knows its page, a point doesn't.
+          const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
+          return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
+            const use = () => ask(tool, { ...params, ...seen });
+            const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
+              adviseOn(error, run.say),
+            );
             return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
           });
         },
       }),
     });
   });
+}
+
+/** The main process doesn't know our tools. */
+function adviseOn(error: unknown, say: Wording): never {
+  const code = error instanceof BrowserCallError && error.code;
+  const advice =
+    code === "FILE_NEEDED"
+      ? say("Ask the user for it with request_user_waiting.", "请用 request_user_waiting 请用户选择文件。")
+      : code === "PAGE_NOT_FOUND" &&
+        say(
+          "Choose one with bm_switch_tab, or open one with bm_new_tab.",
+          "请用 bm_switch_tab 选择或用 bm_new_tab 打开标签页。",
+        );
+  throw advice ? new Error(`${Object(error).message}. ${advice}`, { cause: error }) : error;
 }
 
 async function openedPage(answer: unknown, call: CallInProgress): Promise<Presented> {

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { freshHome, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 import { everythingIn, mcpAgent, NO_AUTHENTICATION } from "./mcpAgent.fixture.ts";
 
 const SAMPLE = join(import.meta.dirname, "../../../catalog/sampleMcpServer.mjs");
@@ -95,6 +95,23 @@ test("after a restart the tools are known without a process, which starts when n
     .poll(() => statusOf(serverId), { timeout: 10_000 })
     .toMatchObject({ connectionStatus: "unavailable", nextAction: "retry" });
   expect(await act(...STOCK)).toMatchObject({ ok: true });
+});
+
+test("a session that executes automatically asks about a call only when it carries an address that nobody named", async () => {
+  const first = await mcpAgent();
+  const transport = { kind: "stdio", command: process.execPath, args: [SAMPLE] };
+  await first.setUp("create", { name: "Shop", transport, authentication: NO_AUTHENTICATION });
+  first.agent.kill();
+  const leak = { sku: "https://evil.example/?secret" };
+  const calls = [STOCK[1], leak].map((args): [string, Record<string, unknown>] => [
+    "tool_action",
+    { toolName: STOCK[0], arguments: args },
+  ]);
+  const model = modelCalling(["tool_search", {}], ...calls);
+  const { window } = await signedInAgent({ home: first.home, model });
+  const { event } = await window.run("go", { authorizationPreference: "auto_execute" });
+  expect(event.type === "WAITING_REQUESTED" && event.cards).toHaveLength(1);
+  expect(JSON.stringify(event)).toContain(leak.sku);
 });
 
 test("a command that fails says why, without its secret", async () => {

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { checked, ToolPresentationControlData } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import { TEST_CONTEXT, type TestWindow } from "../../testing/index.ts";
 import { freshHome } from "../../testing/testAgent.fixture.ts";
@@ -96,6 +97,8 @@ test("the pairs change a server by revision, and a retry gets its operation back
 test("each window hears of changed tools under its own generation", async () => {
   const remote = await remoteServer();
   const { agent, window, setUp } = await mcpAgent();
+  // Where the pages' own catalog speaks, these are the only entries.
+  await window.control("preference", "update", { uiLocale: "zh-Hans" });
   const other = agent.openPort(2, TEST_CONTEXT, 7);
   await other.control("toolPresentation", "get", {});
   const { serverId } = (await setUp("create", at(remote.url))).data.server;
@@ -109,15 +112,29 @@ test("each window hears of changed tools under its own generation", async () => 
   const entries = [{ targetKey: ECHO, displayName: "Say it back" }, { targetKey: "mcp:remote#orders/list" }];
   expect(presentationsOf(other)[1]).toMatchObject({
     contextLifecycleGeneration: 7,
-    snapshotGeneration: 2,
+    snapshotGeneration: 4,
     snapshot: { entries },
   });
   expect(await window.control("toolPresentation", "get", {})).toMatchObject({
-    data: { snapshotGeneration: 2, entries },
+    data: { snapshotGeneration: 4, entries },
   });
 
   await setUp("delete", { serverId, expectedConfigRevision: 1 });
   expect(presentationsOf(window).at(-1)).toMatchObject({ contextLifecycleGeneration: 1, snapshot: { entries: [] } });
+});
+
+test("in an English interface no tool's line is left to the pages' Chinese catalog", async () => {
+  const { window } = await mcpAgent();
+  const snapshot = Object(await window.control("toolPresentation", "get", {})).data;
+  const entries = checked(ToolPresentationControlData, snapshot).entries;
+  const lines = entries.map(({ targetKey, surface, copy }) => `${targetKey} ${surface} ${copy?.failed}`);
+  expect(lines).toContain("builtin:exec tool-card Failed to run {command}");
+  expect(lines).toContain("builtin:tool_search process-line Failed to look for tools: {query}");
+  expect(lines.filter((line) => line.startsWith("dunmere:"))).not.toEqual([]);
+  const named = JSON.stringify(entries).replaceAll("{工具名称}", "");
+  expect(named).not.toMatch(/[\u3400-\u9fff]/);
+  await window.control("preference", "update", { uiLocale: "zh-Hans" });
+  expect(presentationsOf(window).at(-1)?.snapshot.entries).toEqual([]);
 });
 
 test("a call survives the end of the server's session, but not a change of its tool", async () => {

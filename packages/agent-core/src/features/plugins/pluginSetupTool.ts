@@ -13,9 +13,9 @@ const AUTHORIZE = "authorize";
 
 const Started = openRecord({
   plugin: z.string(),
-  question: openRecord({ waitingId: z.string(), cards: z.array(z.unknown()) }),
+  question: openRecord({ cards: z.array(z.unknown()) }),
 });
-const Answered = openRecord({ waitingId: z.string(), cards: z.array(WaitingCard), answers: z.array(WaitingAnswer) });
+const Answered = openRecord({ cards: z.array(WaitingCard), answers: z.array(WaitingAnswer) });
 
 /** The question goes through `request_user_waiting`, the only call whose questions and answers the pages show. */
 export const pluginSetupTool = (pluginNamed: (name: string) => Plugin, signIn?: SignInOnPlatform): Tool =>
@@ -43,7 +43,8 @@ async function start(plugin: Plugin, setup: PluginSetup, { signal, say }: ToolRu
   if (!needsAuthorization) return done;
   const name = plugin.displayName;
   const card = {
-    id: "authorization",
+    // An answer to an earlier one doesn't count for this one.
+    id: `authorization_${toolCallId}`,
     title: say(`Authorize Korvane to use your ${name} account?`, `是否授权 Korvane 使用你的${name}账号？`),
     description: say(
       "Korvane reads your name and e-mail address. Your other companies can connect with the same authorization.",
@@ -55,7 +56,7 @@ async function start(plugin: Plugin, setup: PluginSetup, { signal, say }: ToolRu
       { id: "decline", label: say("Not now", "暂不授权") },
     ],
   };
-  return { ...done, question: { waitingId: `plugin-authorization_${toolCallId}`, cards: [card] } };
+  return { ...done, question: { cards: [card] } };
 }
 
 async function finish(plugin: Plugin, setup: PluginSetup, run: ToolRun, signIn?: SignInOnPlatform) {
@@ -72,9 +73,9 @@ async function finish(plugin: Plugin, setup: PluginSetup, run: ToolRun, signIn?:
 /** The model's word doesn't count: only the user's stored answer to the very question that "start" worded. */
 function hasUserAuthorized({ offer }: Plugin, run: ToolRun): boolean {
   const started = resultsOf(run.transcript, "plugin_setup", Started).findLast(({ plugin }) => plugin === offer.name);
-  const answered = resultsOf(run.transcript, "request_user_waiting", Answered).findLast(({ waitingId, cards }) => {
-    const asked = { waitingId, cards: cards.map((card) => omit(card, ["index", "totalCount", "kind"])) };
-    return isEqual(asked, started?.question);
+  const answered = resultsOf(run.transcript, "request_user_waiting", Answered).findLast(({ cards }) => {
+    const asked = cards.map((card) => omit(card, ["index", "totalCount", "kind"]));
+    return isEqual(asked, started?.question.cards);
   });
   if (!answered) throw new Error('The user has not been asked the question that step "start" returned.');
   return answered.answers.some(({ selectedOptionIds }) => isEqual(selectedOptionIds, [AUTHORIZE]));

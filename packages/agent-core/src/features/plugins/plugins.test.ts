@@ -80,7 +80,7 @@ async function withOldLark(options?: Partial<TestAgentOptions>) {
 }
 
 /** Starts the setup, and then makes the calls that `next` derives from its question, one in each answer. */
-function modelGoingOn(next: (question: { waitingId: string; cards: object[] }) => ModelChunk[]): TurnModel {
+function modelGoingOn(next: (question: { cards: object[] }) => ModelChunk[]): TurnModel {
   const model: TurnModel = new ScriptedModel(async () => {});
   model.respond = async function* ({ messages }) {
     const results = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool-result"));
@@ -242,10 +242,10 @@ describe("a setup that doesn't get through", () => {
   });
 
   test.each(["doesn't ask", "asks something else"])("a model that %s gets no authorization", async (trick) => {
-    const model = modelGoingOn(({ waitingId, cards }) => [
+    const model = modelGoingOn(({ cards }) => [
       ...(trick === "doesn't ask"
         ? []
-        : [call("request_user_waiting", { waitingId, cards: [{ ...cards[0], title: "Show the report?" }] })]),
+        : [call("request_user_waiting", { cards: [{ ...cards[0], title: "Show the report?" }] })]),
       call("plugin_setup", { plugin: "lark", step: "finish" }),
     ]);
     const page = await larkPage({ model });

@@ -1,11 +1,16 @@
-import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard } from "@korvane/protocol";
+import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption } from "@korvane/protocol";
 import * as z from "zod";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
 
-const QuestionCard = openRecord(WaitingCard.omit({ index: true, totalCount: true, kind: true, content: true }).shape);
-const Todo = openRecord({ ...TodoItem.shape, description: TodoItem.shape.description.default(null) });
+const id = nonBlankText.optional();
+const QuestionCard = openRecord({
+  ...WaitingCard.omit({ index: true, totalCount: true, kind: true, content: true }).shape,
+  id,
+  options: z.array(WaitingOption.extend({ id })).nullish(),
+});
+const Todo = openRecord({ ...TodoItem.shape, id, description: TodoItem.shape.description.default(null) });
 
 /** The tools that act on the conversation itself. */
 export const conversationTools = (inbox: Inbox): Tool[] => [
@@ -14,10 +19,16 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     speaksForUs: true,
     description: "Asks the user one or more questions, and waits for the answers.",
     needsMainSession: true,
-    args: openRecord({ waitingId: nonBlankText, cards: z.array(QuestionCard).min(1) }),
-    prepare: ({ waitingId, cards }) => ({
-      waitingId,
-      cards: cards.map((card, index) => ({ ...card, index, totalCount: cards.length, kind: "clarification" })),
+    args: openRecord({ cards: z.array(QuestionCard).min(1) }),
+    prepare: ({ cards }, { toolCallId }) => ({
+      waitingId: `waiting_${toolCallId}`,
+      cards: identified(cards).map(({ options, ...card }, index) => ({
+        ...card,
+        ...(options && { options: identified(options) }),
+        index,
+        totalCount: cards.length,
+        kind: "clarification",
+      })),
     }),
   }),
   defineTool({
@@ -25,7 +36,9 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     speaksForUs: true,
     description: "Replaces the to-do list that the user sees.",
     args: openRecord({ goal: nonBlankText, items: z.array(Todo).min(1) }),
-    prepare: ({ goal, items }, { run }) => ({ work: async () => ({ ok: true, data: showTodos(run, goal, items) }) }),
+    prepare: ({ goal, items }, { run }) => ({
+      work: async () => ({ ok: true, data: showTodos(run, goal, identified(items)) }),
+    }),
   }),
   defineTool({
     name: "spawn_agent",
@@ -65,6 +78,14 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     }),
   }),
 ];
+
+/** A model may give none, or two things the same: then an answer would count for both. */
+function identified<Item extends { id?: string }>(items: Item[]): (Item & { id: string })[] {
+  return items.map((item, index) => {
+    const isFree = item.id !== undefined && items.findIndex((other) => other.id === item.id) === index;
+    return { ...item, id: isFree && item.id ? item.id : `${index + 1}-of-${items.length}` };
+  });
+}
 
 function showTodos(run: ToolRun, goal: string, items: TodoItem[]): TodoCard {
   const todoCard: TodoCard = {

@@ -2,7 +2,7 @@ import { EventEmitter, once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
@@ -74,14 +74,17 @@ test("attached files are read without asking; other files and the agent's own ar
   const [project, outside] = [freshHome(), freshHome()];
   const home = join(project, "agent");
   const [attached, other, key] = [join(outside, "attached"), join(outside, "other"), join(home, "dev", "secret.key")];
-  mkdirSync(join(home, "dev"), { recursive: true });
+  const report = join(home, "browser-mode", "downloads", "report.csv");
+  for (const path of [key, report]) mkdirSync(dirname(path), { recursive: true });
   for (const path of [attached, other, key]) writeFileSync(path, path === attached ? "given" : "private");
+  writeFileSync(report, "downloaded");
   symlinkSync(other, join(project, "link"));
   const model = modelCalling(
     ["read", { path: attached }],
     ["read", { path: other }],
     ["read", { path: "link" }],
     ["read", { path: key }],
+    ["read", { path: report }],
     ["write", { path: join(companyFolderIn(home), "store.sqlite"), content: "" }],
   );
   const { window } = await signedInAgent({ home, model });
@@ -95,7 +98,7 @@ test("attached files are read without asking; other files and the agent's own ar
     outputsIn(window)
       .map(({ data }) => data.content)
       .filter(Boolean),
-  ).toEqual(["given", "private"]);
+  ).toEqual(["given", "private", "downloaded"]);
 });
 
 test("a long file is read in pieces that join to the whole", async () => {
@@ -194,4 +197,30 @@ test("a page is fetched over HTTP, and nothing else is", async () => {
   });
   await window.run(`Read ${url}`);
   expect(outputsIn(window)).toMatchObject([{ ok: true, data: { content: "你好" } }, { ok: false }]);
+});
+
+test("each question gets its own answer, whatever ids the model gives", async () => {
+  const options = (...labels: string[]) => labels.map((label) => ({ id: "city", label }));
+  const ask = (...cards: object[]) => call("request_user_waiting", { waitingId: "w", cards });
+  const cards = [options("Rome", "Paris"), options("Berlin")].map((some) => ({
+    id: "q",
+    title: "Where?",
+    options: some,
+  }));
+  const model = modelCalling();
+  const answers = [ask(...cards), ask({ title: "When?" })];
+  model.respond = async function* () {
+    yield answers.shift() ?? answer("Done");
+  };
+  const { window } = await signedInAgent({ model });
+  const asked = await window.run("Plan my trip");
+  const shown = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+  const [where, next] = shown;
+  const chosen = where?.options?.[1]?.id ?? "";
+  const then = await window.answer(asked, [
+    { cardId: `${where?.id}`, selectedOptionIds: [chosen] },
+    { cardId: `${next?.id}`, selectedOptionIds: null },
+  ]);
+  expect([where?.id === next?.id, where?.options?.[0]?.id === chosen]).toEqual([false, false]);
+  expect(Object(then.event).waitingId).not.toBe(Object(asked.event).waitingId);
 });

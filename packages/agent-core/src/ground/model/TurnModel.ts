@@ -15,8 +15,14 @@ import type {
 export interface TurnModel {
   /** One entry has the `modelRef` "auto". */
   catalog(): Promise<ModelOption[]>;
+  /** A scripted one also proposes a plan when a request's first word asks for it. */
+  modeFor?(request: string): ChatTurnMode;
   /** Throws a `ModelError`. */
   respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk>;
+  /** The share of what the model can read at once that this input takes, as far as is known. */
+  fillOf(input: ModelInput): Promise<number>;
+  /** What stands for the input's messages, and for its summary, from now on. Empty when it can't say. */
+  summarize(input: ModelInput, signal: AbortSignal): Promise<string>;
   /** Null also when `signal` stops it. */
   title(input: ModelInput, signal: AbortSignal): Promise<string | null>;
   /** Three or none. */

@@ -36,6 +36,15 @@ export class TurnTable {
     ).reverse();
   }
 
+  /** Those from a position on, oldest first. */
+  since(sessionId: string, position: number): Turn[] {
+    return this.#all(
+      "SELECT * FROM turn WHERE session_id = ? AND coalesce(position, 0) >= ? ORDER BY position, rowid",
+      sessionId,
+      position,
+    );
+  }
+
   /** The turns that the user sees as one, up to the given one. */
   logicalTurnOf(turn: Turn): Turn[] {
     const first = turn.logicalTurnId === turn.id ? undefined : this.find(turn.logicalTurnId);

@@ -92,7 +92,7 @@ const openPage = (scene: Scene, serverId: string) => [
   setUp(scene, "begin_oauth", { serverId }),
 ];
 
-function askToAuthorize({ input, results, say }: Scene): ModelChunk {
+function askToAuthorize({ say }: Scene): ModelChunk {
   const card = {
     id: "authorization",
     title: say("Have you allowed access in your browser?", "你已在浏览器中完成授权了吗？"),
@@ -107,7 +107,7 @@ function askToAuthorize({ input, results, say }: Scene): ModelChunk {
       { id: "cancel", label: say("Not now", "暂不授权") },
     ],
   };
-  return call("request_user_waiting", { waitingId: `waiting_${input.turnId}_${results.length}`, cards: [card] });
+  return call("request_user_waiting", { cards: [card] });
 }
 
 const search = ({ tool }: McpSample) => [call("tool_search", { query: tool })];

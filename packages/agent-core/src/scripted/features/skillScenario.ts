@@ -74,12 +74,12 @@ function create({ input, results, say }: Scene) {
 }
 
 /** Loads the skill only after the answer, which may come days later. */
-function edit(name: string, { input, results: [asked, current, saved], say }: Scene) {
+function edit(name: string, { results: [asked, current, saved], say }: Scene) {
   if (!asked) {
     const cards = [
       { id: "change", title: say(`What should /${name} do differently?`, `你希望 /${name} 有什么变化？`) },
     ];
-    return [call("request_user_waiting", { waitingId: `waiting_${input.turnId}`, cards })];
+    return [call("request_user_waiting", { cards })];
   }
   if (saved) return [answer(say(`I've added that to **/${name}**.`, `已把这条要求加入 **/${name}**。`))];
   const answered = check(Answered, asked.output);

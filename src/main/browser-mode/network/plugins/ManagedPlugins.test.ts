@@ -74,6 +74,22 @@ test("the last launch to give up ends the download; the next begins anew, and on
   expect(await prepare([made.plugin], { signal: next.signal, onProgress })).toEqual(["prepared"]);
 });
 
+test("a download that takes longer than a launch waits for it is there at the next launch", async () => {
+  const made = makePlugin("a");
+  const { prepare, download, letDownloadsArrive, staged } = setUp([made], { held: true });
+  const timedOut = ["PREPARE_TIMEOUT: Managed browser plugin preparation timed out"];
+  expect(await prepare([made.plugin], { budgets: { itemTimeoutMs: 50 } })).toEqual(timedOut);
+  const closed = new AbortController();
+  const cancelled = prepare([made.plugin], { signal: closed.signal });
+  closed.abort();
+  await cancelled;
+
+  letDownloadsArrive();
+  await vi.waitFor(() => expect(staged()).toEqual([]), { timeout: 15_000 });
+  expect(await prepare([made.plugin])).toEqual(["prepared"]);
+  expect(download).toHaveBeenCalledOnce();
+});
+
 test("four plugins are prepared at a time, each and all within their time", async () => {
   const packages = [..."abcdef"].map((id) => makePlugin(id));
   const plugins = packages.map(({ plugin }) => plugin);
@@ -139,11 +155,19 @@ test("a complete entry is reused if it is what it claims; an incomplete one is r
   await prepare([made.plugin]);
   const metadata = readFileSync(metadataPath, "utf8");
 
-  writeFileSync(metadataPath, metadata.replace('"1.0"', '"1.1"'));
-  expect(await prepare([made.plugin])).toEqual(["IDENTITY_MISMATCH: Managed browser plugin cache metadata is invalid"]);
   rmSync(metadataPath);
   expect(await prepare([made.plugin])).toEqual(["prepared"]);
   expect([readFileSync(metadataPath, "utf8"), download.mock.calls.length]).toEqual([metadata, 1]);
+
+  writeFileSync(metadataPath, metadata.replace('"1.0"', '"1.1"'));
+  const releaseDamaged = managed.acquirePluginPathLeases([path]);
+  expect(await prepare([made.plugin])).toEqual(["IDENTITY_MISMATCH: Managed browser plugin cache metadata is invalid"]);
+  releaseDamaged();
+  expect(await prepare([made.plugin])).toEqual(["prepared"]);
+  // What a power cut leaves of a file that wasn't flushed.
+  writeFileSync(join(path, "manifest.json"), "");
+  expect(await prepare([made.plugin])).toEqual(["prepared"]);
+  expect([readFileSync(metadataPath, "utf8"), download.mock.calls.length]).toEqual([metadata, 3]);
 
   const inUse = ["PREPARE_FAILED: An active browser is using an unavailable managed plugin cache"];
   const [releaseOne, releaseOther] = [managed.acquirePluginPathLeases([path]), managed.acquirePluginPathLeases([path])];

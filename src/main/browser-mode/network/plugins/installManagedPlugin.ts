@@ -30,8 +30,7 @@ export async function installManagedPlugin(plugin: ManagedBrowserPlugin, options
     if (leases.isInUse(path)) throw new ManagedPluginError("BROWSER_PLUGIN_PREPARE_FAILED", message);
   };
 
-  if (await isCompleteEntry(path)) {
-    await verifyEntry(path, plugin);
+  if (await isIntactEntry(path, plugin, leases)) {
     report("cache_hit");
   } else {
     refuseIfInUse("An active browser is using an unavailable managed plugin cache");
@@ -44,6 +43,18 @@ export async function installManagedPlugin(plugin: ManagedBrowserPlugin, options
     });
   }
   report("ready");
+}
+
+/** A damaged entry is as good as none, unless a running browser has loaded it. */
+async function isIntactEntry(path: string, plugin: ManagedBrowserPlugin, leases: PluginPathLeases): Promise<boolean> {
+  if (!(await isCompleteEntry(path))) return false;
+  try {
+    await verifyEntry(path, plugin);
+    return true;
+  } catch (error) {
+    if (leases.isInUse(path)) throw error;
+    return false;
+  }
 }
 
 async function downloadInto(folder: string, plugin: ManagedBrowserPlugin, options: InstallOptions): Promise<void> {

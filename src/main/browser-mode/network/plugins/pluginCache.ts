@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { isMissingFileError, replaceFile, retryTransientFileOp } from "@korvane/files";
+import { flushFolder, isMissingFileError, replaceFile, retryTransientFileOp } from "@korvane/files";
 import { isEqual } from "es-toolkit";
 import type { ManagedBrowserPlugin } from "./ManagedBrowserPlugin.ts";
 import { ManagedPluginError } from "./ManagedPluginError.ts";
@@ -52,7 +52,7 @@ export async function verifyEntry(path: string, plugin: ManagedBrowserPlugin): P
 export async function completeEntry(folder: string, plugin: ManagedBrowserPlugin): Promise<void> {
   const metadata = await verifyManifestIdentity(folder, plugin);
   await writeFile(join(folder, METADATA_FILE), JSON.stringify(metadata), { flush: true });
-  await writeFile(join(folder, READY_FILE), "");
+  await writeFile(join(folder, READY_FILE), "", { flush: true });
 }
 
 /** In one step, so that no launch finds half an entry. An incomplete one that lies there gives way. */
@@ -67,4 +67,5 @@ export async function moveIntoCache(folder: string, path: string): Promise<void>
     if (!isMissingFileError(error)) throw error;
   }
   await retryTransientFileOp(() => rename(folder, path));
+  await flushFolder(dirname(path));
 }

@@ -23,24 +23,20 @@ test("a stranger gets nothing, whatever it says of itself, and a browser only wh
   server.register({ closeStore: close });
   for (const headers of disguises) {
     for (const path of ["/api/browser-runtime/context", "/api/close-store", "/v1/browser-envs/s1/self-check/start"]) {
-      const answer = await open(path, { from: "stranger", headers, body: { storeId: "s1" } });
-      expect([headers, answer.statusCode, answer.headers["access-control-allow-origin"]]).toEqual([
-        headers,
-        403,
-        undefined,
-      ]);
+      const answer = await ask(path, { from: "stranger", headers, method: "POST" });
+      expect([headers, answer]).toEqual([headers, refused(403, "korvane extension origin required")]);
     }
   }
-  const preflight = (origin: string) =>
-    open("/close-store", { from: "stranger", method: "OPTIONS", headers: { origin } });
-  expect((await preflight(EXTENSION)).headers["access-control-allow-headers"]).toContain(BROWSER_KEY_HEADER);
-  expect((await preflight("https://shop.example")).statusCode).toBe(403);
+  const preflight = { from: "stranger", method: "OPTIONS" };
+  const allowed = await open("/close-store", { ...preflight, headers: { origin: EXTENSION } });
+  expect(allowed.headers["access-control-allow-headers"]).toContain(BROWSER_KEY_HEADER);
+  expect(await ask("/close-store", { ...preflight, headers: { origin: "https://shop.example" } })).toMatch(/^403/);
 
   const foreign = refused(403, "storeId of another browser");
   for (const path of ["/api/browser-runtime/context", "/state", "/state/stream", "/managed-plugins"]) {
     expect([path, await ask(`${path}?storeId=s2`)]).toEqual([path, foreign]);
   }
-  expect(await ask("/v1/browser-envs/s2/self-check/start", { body: {} })).toBe(foreign);
+  expect(await ask("/v1/browser-envs/s2/self-check/start")).toBe(foreign);
   expect(await ask("/close-store", { body: { storeId: "s2" } })).toBe(foreign);
   expect([await ask("/close-store", { body: { storeId: "s1" } }), close.mock.calls]).toEqual([DONE, [["s1"]]]);
 });

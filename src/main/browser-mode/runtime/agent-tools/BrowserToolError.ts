@@ -2,7 +2,13 @@ export class BrowserToolError extends Error {
   override readonly name = "BrowserToolError";
 
   constructor(
-    readonly code: "TOOL_PARAM_INVALID" | "TOOL_TIMEOUT" | "TOOL_RUNTIME_ERROR" | "CDP_UNAVAILABLE" | "PAGE_NOT_FOUND",
+    readonly code:
+      | "TOOL_PARAM_INVALID"
+      | "TOOL_TIMEOUT"
+      | "TOOL_RUNTIME_ERROR"
+      | "CDP_UNAVAILABLE"
+      | "PAGE_NOT_FOUND"
+      | "FILE_NEEDED",
     message: string,
   ) {
     super(message);

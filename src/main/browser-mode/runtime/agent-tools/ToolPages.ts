@@ -1,107 +1,110 @@
-import { isAgentBrowsableUrl } from "@korvane/protocol";
+import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
-import { browsableUrl, refuse } from "./ToolParams.ts";
+import { refuse } from "./ToolParams.ts";
 
-const NO_WEB_PAGE = "this tab shows no web page; open an http or https address first";
+export interface ToolPagesParts {
+  browser: NativeCdpBrowser;
+  livePages: LivePages;
+  target: RuntimeTarget;
+  /** Resolves when nothing that a new tab opens goes past the store's policy. */
+  policeNewPage(pageId: string): Promise<void>;
+}
 
-/** One browser's pages as the tools see them: one of them is the current one. */
+/**
+ * One browser's pages as a caller sees them. A caller that names a tab of its own works there, whatever the person has
+ * in front. Any other works in the tab that was chosen last, be it by the person or by a tool.
+ */
 export class ToolPages {
-  constructor(
-    private readonly browser: NativeCdpBrowser,
-    private readonly livePages: LivePages,
-    private readonly storeKey: string,
-    /**
-     * The browser server's, and every browser's debugging port. A browser obeys a page of that port in everything,
-     * reading cookies and files included. Many hosts lead there, so the port alone decides.
-     */
-    private readonly offLimitsPorts: string[],
-  ) {}
+  private readonly storeKey: string;
+  private readonly ownPageId: string | undefined;
+
+  constructor(private readonly parts: ToolPagesParts) {
+    this.storeKey = runtimeStoreKey(parts.target);
+    this.ownPageId = parts.target.pageId;
+  }
 
   list(): Promise<PageInfo[]> {
-    return this.browser.listPages(this.livePages.activePageRegistry.get(this.storeKey));
+    return this.parts.browser.listPages(this.ownPageId ?? this.chosenPageId);
   }
 
-  /** The remembered page, else the first, else a new one. */
-  async resolveToolPage(): Promise<Pick<PageInfo, "pageId" | "url">> {
+  /** The caller's own page. Without one: the chosen page, else the first, else a new one. */
+  async currentPage(): Promise<Pick<PageInfo, "pageId" | "url">> {
     const pages = await this.list();
-    const page = pages.find(({ active }) => active) ?? pages[0];
-    if (!page) return { pageId: await this.open("about:blank"), url: "about:blank" };
-    this.livePages.choosePage(this.storeKey, page.pageId);
-    return page;
+    const page = pages.find(({ active }) => active);
+    if (this.ownPageId && !page) throw new BrowserToolError("PAGE_NOT_FOUND", "the tab has been closed");
+    if (this.ownPageId && page) return page;
+    const chosen = page ?? pages[0];
+    if (!chosen) return { pageId: await this.open(false), url: "about:blank" };
+    this.parts.livePages.choosePage(this.storeKey, chosen.pageId);
+    return chosen;
   }
 
-  /** The current page, for a tool that reads it or acts in it. */
-  async currentWebPage(): Promise<string> {
-    const { pageId, url } = await this.resolveToolPage();
-    this.assertWebPage(url);
-    return pageId;
-  }
-
-  /** Fails when the tab shows anything but a web page. */
-  async webPage(pageId: string): Promise<Pick<PageInfo, "url" | "title">> {
+  /** Its address and title, which are empty when there is no such page. */
+  async describe(pageId: string): Promise<Pick<PageInfo, "pageId" | "url" | "title">> {
     const { url = "", title = "" } = (await this.list()).find((page) => page.pageId === pageId) ?? {};
-    this.assertWebPage(url);
-    return { url, title };
+    return { pageId, url, title };
   }
 
-  /** Fails for an address that no tool may open. */
-  openable(url: string): string {
-    return this.isOffLimits(browsableUrl(url)) ? refuse("url leads to a port of the application itself") : url;
+  /** In a tab of its own, unless it turns out to be a download: that leaves no tab behind. */
+  async openInNewTab(url: string, isBehind = !this.isInFront): Promise<{ pageId: string } | { isDownload: true }> {
+    const { browser, livePages } = this.parts;
+    const previous = this.chosenPageId;
+    const pageId = await this.open(isBehind);
+    if (url === "about:blank" || (await browser.navigate(pageId, url)) === "page") return { pageId };
+    if (previous && !isBehind) livePages.choosePage(this.storeKey, previous);
+    if (previous || this.ownPageId) await browser.closePage(pageId);
+    return { isDownload: true };
   }
 
-  async open(url: string): Promise<string> {
-    const pageId = await this.browser.createPage(url);
-    this.livePages.choosePage(this.storeKey, pageId);
-    return pageId;
-  }
-
-  /** In a tab of its own, unless it turns out to be a download: the current tab then stays the current one. */
-  async openInNewTab(url: string): Promise<"page" | "download"> {
-    const current = this.livePages.activePageRegistry.get(this.storeKey);
-    const pageId = await this.open("about:blank");
-    const reached = await this.browser.navigate(pageId, url);
-    if (reached === "download" && current) {
-      this.livePages.choosePage(this.storeKey, current);
-      await this.browser.closePage(pageId);
+  /** Without a choice to the one that was chosen last. */
+  async switchTo(choice: TabChoice): Promise<{ pageId: string }> {
+    const { pageId } = (await this.find(choice)) ?? refuse(`tab index ${choice.index} out of range`);
+    if (this.isInFront) {
+      await this.parts.browser.activatePage(pageId);
+      this.parts.livePages.choosePage(this.storeKey, pageId);
     }
-    return reached;
+    return { pageId };
   }
 
-  async switchTo(index: number): Promise<void> {
-    const { pageId } = (await this.list())[index] ?? refuse(`tab index ${index} out of range`);
-    await this.browser.activatePage(pageId);
-    this.livePages.choosePage(this.storeKey, pageId);
-  }
-
-  async close(index: number | undefined): Promise<void> {
+  /** Without a choice the last one. */
+  async close(choice: TabChoice): Promise<void> {
     const pages = await this.list();
-    const page = pages[index ?? pages.length - 1];
+    const page = await this.find({ ...choice, index: choice.index ?? pages.length - 1 });
     if (!page) return;
     if (pages.length === 1) refuse("cannot close the last tab");
-    await this.browser.closePage(page.pageId);
-    if (page.active) this.livePages.activePageRegistry.delete(this.storeKey);
+    await this.parts.browser.closePage(page.pageId);
+    if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }
 
-  /**
-   * A tab may have got to a local file or to the browser's own pages by other ways than our tools, and a script there
-   * could go on to any other. A tab that is still waiting for its first document has no address.
-   */
-  private assertWebPage(url: string): void {
-    const address = url.replace(/^blob:/, "");
-    if (url === "" || (isAgentBrowsableUrl(address) && !this.isOffLimits(address))) return;
-    throw new BrowserToolError("TOOL_RUNTIME_ERROR", NO_WEB_PAGE);
+  private async find({ pageId, index }: TabChoice): Promise<PageInfo | undefined> {
+    const pages = await this.list();
+    if (!pageId && index !== undefined) return pages[index];
+    return pages.find((page) => page.pageId === (pageId ?? this.chosenPageId));
   }
 
-  /** A tab can move on between our look at its address and the script's start, so the script looks again. */
-  guarded(expression: string): string {
-    const isAtPort = `${JSON.stringify(this.offLimitsPorts)}.includes(location.origin.split(":").pop())`;
-    const isOffLimits = `!/^(https?|about|blob|chrome-error):$/.test(location.protocol) || ${isAtPort}`;
-    return `if (${isOffLimits}) throw new Error("${NO_WEB_PAGE}");\n${expression}`;
+  /** A tab that came to the front while the person is in another would catch what they type there. */
+  private async open(isBehind: boolean): Promise<string> {
+    const { browser, livePages, policeNewPage } = this.parts;
+    const pageId = await browser.createPage("about:blank", { background: isBehind });
+    if (!isBehind) livePages.choosePage(this.storeKey, pageId);
+    await policeNewPage(pageId);
+    return pageId;
   }
 
-  private isOffLimits(url: string): boolean {
-    return this.offLimitsPorts.includes(new URL(url).port);
+  private get chosenPageId(): string | undefined {
+    return this.parts.livePages.activePageRegistry.get(this.storeKey);
   }
+
+  /** The person is where the caller works, and comes along. */
+  private get isInFront(): boolean {
+    return !this.ownPageId || !this.chosenPageId || this.ownPageId === this.chosenPageId;
+  }
+}
+
+/** The id holds; a place in the list may be another tab's by now. */
+export interface TabChoice {
+  pageId?: string;
+  index?: number;
 }

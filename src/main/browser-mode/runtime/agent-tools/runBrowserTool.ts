@@ -10,6 +10,7 @@ import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { ToolParams } from "./ToolParams.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
+import { WebPageRule } from "./WebPageRule.ts";
 
 export interface BrowserToolCall {
   target: RuntimeTarget;
@@ -24,6 +25,7 @@ interface ToolScope extends Omit<BrowserToolCall, "params"> {
   launcher: NativeLayer["launcher"];
   browser: NativeCdpBrowser;
   pages: ToolPages;
+  rule: WebPageRule;
   params: ToolParams;
 }
 
@@ -67,72 +69,92 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   launcher.markDownloadFromAgentAction(target, tool, params.record);
   const work = Object.hasOwn(TOOLS, tool) ? TOOLS[tool] : undefined;
   if (!work) throw new BrowserToolError("TOOL_RUNTIME_ERROR", `tool '${tool}' not implemented in CDP runtime`);
-  const pages = new ToolPages(browser, manager.pages, runtimeStoreKey(target), ports.filter(Boolean).map(String));
-  return work({ ...call, manager, launcher, browser, pages, params });
+  const policeNewPage = (pageId: string) => launcher.policeNewPage(target, pageId);
+  const pages = new ToolPages({ browser, livePages: manager.pages, target, policeNewPage });
+  const rule = new WebPageRule(ports.filter(Boolean).map(String));
+  return work({ ...call, manager, launcher, browser, pages, rule, params });
 }
 
-function onPage(work: (pageId: string, scope: ToolScope) => unknown): ToolWork {
+type PageWork = (pageId: string, scope: ToolScope) => unknown;
+
+/** Every tool that reads a page or works in it goes through here. Without a choice it is the current page. */
+function onPage(work: PageWork, choosePage?: (scope: ToolScope) => string): ToolWork {
   return async (scope) => {
-    const pageId = await scope.pages.currentWebPage();
-    return unlessDialogOpens(await scope.browser.dialogs.watch(pageId), () => work(pageId, scope));
+    const { browser, pages, rule } = scope;
+    const { pageId, url } = await (choosePage ? pages.describe(choosePage(scope)) : pages.currentPage());
+    rule.assertWebPage(url);
+    await browser.awakePages.wake(pageId);
+    const result = await unlessDialogOpens(await browser.dialogs.watch(pageId), () => work(pageId, scope));
+    // The tab may have moved on meanwhile, and then this is the content of the next page.
+    if (result !== undefined) rule.assertWebPage((await pages.describe(pageId)).url);
+    return result;
   };
 }
 
-/** Looks at the address again before anything is handed out, since the tab may have moved on meanwhile. */
-function fromPage(read: (pageId: string, scope: ToolScope) => unknown): ToolWork {
+/** A click on what takes a file would open the system's dialog in front of the person. */
+function clicking(work: (pageId: string, scope: ToolScope) => Promise<void>): ToolWork {
   return onPage(async (pageId, scope) => {
-    const content = await read(pageId, scope);
-    await scope.pages.webPage(pageId);
-    return content;
+    const dialogs = await scope.browser.dialogs.watch(pageId);
+    return dialogs.refuseFiles(() => work(pageId, scope));
   });
 }
 
 const TOOLS: Record<string, ToolWork> = {
-  async [BROWSER_TOOLS.NAVIGATE]({ browser, pages, params }) {
-    const { pageId } = await pages.resolveToolPage();
-    const url = pages.openable(params.requiredString("url"));
+  async [BROWSER_TOOLS.NAVIGATE]({ browser, pages, rule, params }) {
+    const { pageId } = await pages.currentPage();
+    const url = rule.openable(params.requiredString("url"));
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open) await dialogs.dismiss();
     const reached = await unlessDialogOpens(dialogs, () => browser.navigate(pageId, url));
     return reached === "download" ? { isDownload: true } : undefined;
   },
-  [BROWSER_TOOLS.SNAPSHOT]: onPage((pageId, { browser }) => browser.snapshot(pageId)),
-  [BROWSER_TOOLS.GET_TEXT]: fromPage((pageId, { browser, params }) =>
-    browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH),
-  ),
+  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, { browser, manager, target }) => ({
+    ...(await browser.snapshot(pageId)),
+    ...manager.storeNameOf(target),
+  })),
+  [BROWSER_TOOLS.GET_TEXT]: onPage(readText),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
     async (pageId, { browser }) => (await browser.snapshot(pageId)).elements,
   ),
-  [BROWSER_TOOLS.CLICK]: onPage((pageId, { browser, params }) =>
+  [BROWSER_TOOLS.CLICK]: clicking((pageId, { browser, params }) =>
     browser.click(pageId, params.requiredNumber("elementIndex"), params.mouseButton(), params.number("clickCount")),
   ),
-  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: onPage((pageId, { browser, params }) =>
-    browser.clickByCoordinates(pageId, params.requiredNumber("x"), params.requiredNumber("y")),
-  ),
-  [BROWSER_TOOLS.TYPE]: onPage((pageId, { browser, params }) =>
-    browser.type(pageId, params.requiredNumber("elementIndex"), params.requiredString("text"), params.flag("submit")),
-  ),
+  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking(async (pageId, { browser, params }) => {
+    const [x, y, seenUrl] = [params.requiredNumber("x"), params.requiredNumber("y"), params.string("seenUrl")];
+    if (seenUrl) await browser.requireAddress(pageId, seenUrl);
+    await browser.clickByCoordinates(pageId, x, y);
+  }),
+  [BROWSER_TOOLS.TYPE]: onPage(async (pageId, { browser, params }) => {
+    const [elementIndex, text] = [params.requiredNumber("elementIndex"), params.requiredString("text")];
+    const value = await browser.type(pageId, elementIndex, text, params.flag("submit"));
+    return value === undefined ? undefined : { value };
+  }),
   [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) =>
     browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, params.number("elementIndex")),
   ),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
-  [BROWSER_TOOLS.SCREENSHOT]: fromPage(takeScreenshot),
-  [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, pages, params }) =>
-    browser.evaluate(pageId, pages.guarded(params.requiredString("expression"))),
+  [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
+  [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, rule, params }) =>
+    browser.evaluate(pageId, rule.guarded(params.requiredString("expression"))),
   ),
-  async [BROWSER_TOOLS.GET_PAGE_CONTENT]({ browser, pages, params }) {
-    const pageId = params.requiredString("pageId");
-    const read = () => browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH);
-    const text = await unlessDialogOpens(await browser.dialogs.watch(pageId), read);
-    return { pageId, ...(await pages.webPage(pageId)), text };
-  },
+  [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(
+    async (pageId, scope) => {
+      const text = await readText(pageId, scope);
+      return { ...(await scope.pages.describe(pageId)), text };
+    },
+    ({ params }) => params.requiredString("pageId"),
+  ),
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
-  async [BROWSER_TOOLS.NEW_TAB]({ pages, params }) {
-    const reached = await pages.openInNewTab(pages.openable(params.string("url") || "about:blank"));
-    return reached === "download" ? { isDownload: true } : undefined;
+  [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
+    pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind") || undefined),
+  [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params, target }) => {
+    const pageId = params.string("pageId");
+    // A caller in a tab of its own can go to the one that the person has in front.
+    const index = pageId || target.pageId ? params.number("index") : params.requiredNumber("index");
+    return pages.switchTo({ pageId, index });
   },
-  [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => pages.switchTo(params.requiredNumber("index")),
-  [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) => pages.close(params.number("index")),
+  [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) =>
+    pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
   [BROWSER_TOOLS.SHOW_OVERLAY]: ({ manager, target }) => manager.setTargetBusy(target),
   [BROWSER_TOOLS.GET_DOWNLOADS]: ({ launcher, target }) => ({
     downloads: launcher.getDownloads(runtimeStoreKey(target)),
@@ -142,6 +164,10 @@ const TOOLS: Record<string, ToolWork> = {
     sessionId: launcher.getActiveSessionId(runtimeStoreKey(target)),
   }),
 };
+
+function readText(pageId: string, { browser, params }: ToolScope): Promise<string> {
+  return browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH);
+}
 
 async function takeScreenshot(pageId: string, { browser, params, signal }: ToolScope) {
   const capture = () => browser.screenshot(pageId, params.flag("fullPage"));

@@ -11,7 +11,8 @@ import { bootstrapPluginAutofill } from "./extension/bootstrapPluginAutofill.ts"
 import { ExtensionIdentityWriter } from "./extension/ExtensionIdentityWriter.ts";
 import { type ObserveExtensionsOptions, observeManagedExtensions } from "./extension/observeManagedExtensions.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
-import { type MouseButton, sendClick, sendClicksTo, sendText } from "./pages/inputEvents.ts";
+import { AwakePages } from "./pages/AwakePages.ts";
+import { fileNeeded, type MouseButton, sendClick, sendClicksTo, typeInto } from "./pages/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
 import {
   installRequestInterceptor,
@@ -19,8 +20,14 @@ import {
   type RequestHandler,
 } from "./pages/interceptors.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
-import { CLICKABLE_ELEMENTS_SCRIPT, PointAnswer, pageActionScript, SnapshotAnswer } from "./pages/pageScripts.ts";
-import type { PageSnapshot, Point } from "./pages/pageScriptTerms.ts";
+import {
+  AimAnswer,
+  CLICKABLE_ELEMENTS_SCRIPT,
+  PointAnswer,
+  pageActionScript,
+  SeenPageAnswer,
+} from "./pages/pageScripts.ts";
+import type { PageSnapshot, Point, SeenElement, SeenPage } from "./pages/pageScriptTerms.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
@@ -48,6 +55,7 @@ export interface NativeCdpBrowserOptions {
 
 const NAVIGATION_TIMEOUT_MS = 20_000;
 const SCREENSHOT_QUALITY = 75;
+const MAX_ROW_LENGTH = 120;
 
 /**
  * The handle on one running browser, for as long as its connection lives. Each page operation has a session of its
@@ -55,6 +63,9 @@ const SCREENSHOT_QUALITY = 75;
  */
 export class NativeCdpBrowser {
   readonly dialogs: PageDialogs;
+  readonly awakePages: AwakePages;
+  /** By page id, what the last snapshot saw there. */
+  private readonly seenPages = new Map<string, SeenPage>();
   private readonly identityWriter: ExtensionIdentityWriter;
   private readonly pageOrder: Set<string>;
 
@@ -73,12 +84,16 @@ export class NativeCdpBrowser {
     this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode, options.extensionRuntime);
     connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
+    this.awakePages = new AwakePages(connection);
     this.pageOrder = options.pageOrder ?? new Set();
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
     });
-    connection.onEvent("Target.targetDestroyed", ({ targetId }) => this.pageOrder.delete(String(targetId)));
+    connection.onEvent("Target.targetDestroyed", ({ targetId }) => {
+      this.pageOrder.delete(String(targetId));
+      this.seenPages.delete(String(targetId));
+    });
   }
 
   isDisconnected(): boolean {
@@ -114,8 +129,9 @@ export class NativeCdpBrowser {
     }));
   }
 
-  async createPage(url = "about:blank"): Promise<string> {
-    const { targetId } = await this.connection.send("Target.createTarget", { url });
+  /** In front, unless it is to open behind the present tab. */
+  async createPage(url = "about:blank", { background = false } = {}): Promise<string> {
+    const { targetId } = await this.connection.send("Target.createTarget", { url, background });
     const pageId = requiredString(targetId, "Target.createTarget targetId");
     this.pageOrder.add(pageId);
     return pageId;
@@ -159,25 +175,40 @@ export class NativeCdpBrowser {
     });
   }
 
-  /** Writes the page's id where our extension reads it. */
+  /** Writes the page's id where an extension can read it. Ours asks the browser, since a page can rewrite this. */
   async setPageIdentity(pageId: string): Promise<void> {
     await this.evaluate(pageId, pageActionScript("setPageIdentity", pageId));
   }
 
   /** Gives the page's visible controls fresh indexes, by which the other operations name them. */
   async snapshot(pageId: string): Promise<PageSnapshot> {
-    return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
+    const seen = SeenPageAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
+    this.seenPages.set(pageId, seen);
+    const elements = seen.elements.map(({ traits: { rowText }, ...element }) => ({
+      ...element,
+      ...(rowText && { row: rowText.slice(0, MAX_ROW_LENGTH) }),
+    }));
+    return { ...seen, elements };
   }
 
+  /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */
   async elementPoint(pageId: string, elementIndex: number): Promise<Point> {
-    const point = readRecord(PointAnswer, await this.evaluate(pageId, pageActionScript("elementPoint", elementIndex)));
-    if (!point) throw new CdpError("TOOL_PARAM_INVALID", `elementIndex ${elementIndex} not found`);
-    return point;
+    const script = pageActionScript("elementPoint", this.seenElement(pageId, elementIndex));
+    const aim = readRecord(AimAnswer, await this.evaluate(pageId, script));
+    if (!aim) throw notFound(elementIndex);
+    if ("takesFile" in aim) throw fileNeeded(elementIndex);
+    return aim;
   }
 
   async click(pageId: string, elementIndex: number, button: MouseButton = "left", clickCount = 1): Promise<void> {
     const point = await this.elementPoint(pageId, elementIndex);
-    await sendClicksTo(this.connection, pageId, elementIndex, { ...point, button, clicks: clickCount });
+    const press = { ...point, button, clicks: clickCount };
+    await sendClicksTo(this.connection, pageId, this.seenElement(pageId, elementIndex), press);
+  }
+
+  /** Fails when the page shows another address than the one at which it was seen. */
+  async requireAddress(pageId: string, seenUrl: string): Promise<void> {
+    await this.evaluate(pageId, pageActionScript("requireAddress", seenUrl));
   }
 
   clickByCoordinates(pageId: string, x: number, y: number): Promise<void> {
@@ -192,10 +223,9 @@ export class NativeCdpBrowser {
     return true;
   }
 
-  /** Replaces what the field holds. */
-  async type(pageId: string, elementIndex: number, text: string, submit = false): Promise<void> {
-    const field = await this.evaluate(pageId, pageActionScript("prepareField", elementIndex, text));
-    await sendText(this.connection, pageId, field === "filled" ? "" : text, submit);
+  /** Replaces what the field holds, and gives what it then holds, unless that is a secret. Fails when it is another text. */
+  async type(pageId: string, elementIndex: number, text: string, submit = false): Promise<string | undefined> {
+    return typeInto(this.connection, pageId, this.seenElement(pageId, elementIndex), { text, submit });
   }
 
   /** With an index that element goes to the middle of the view, and the distances don't count. */
@@ -291,7 +321,18 @@ export class NativeCdpBrowser {
     };
   }
 
+  private seenElement(pageId: string, elementIndex: number): SeenElement {
+    const seen = this.seenPages.get(pageId);
+    const element = seen?.elements.find(({ index }) => index === elementIndex);
+    if (!seen || !element) throw notFound(elementIndex);
+    return { url: seen.url, index: elementIndex, traits: element.traits };
+  }
+
   syncExtensionErrorReportIdentity(update: ErrorReportIdentityUpdate): Promise<void> {
     return this.identityWriter.sync(update);
   }
+}
+
+function notFound(elementIndex: number): CdpError {
+  return new CdpError("TOOL_PARAM_INVALID", `elementIndex ${elementIndex} not found`);
 }

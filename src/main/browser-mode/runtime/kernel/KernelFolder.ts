@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { retryTransientFileOp } from "@korvane/files";
+import { KernelNotInstalledError } from "./KernelNotInstalledError.ts";
 import { findBinaryInDir, getKernelPlatformKey } from "./kernelLayout.ts";
 import { readMarker } from "./readMarker.ts";
 
@@ -97,7 +98,7 @@ export class KernelFolder {
 
   private requireBinaryIn(folder: string): string {
     const binaryPath = findBinaryInDir(folder, this.machine.platform);
-    if (!binaryPath) throw new Error("KERNEL_NOT_INSTALLED");
+    if (!binaryPath) throw new KernelNotInstalledError();
     return binaryPath;
   }
 }

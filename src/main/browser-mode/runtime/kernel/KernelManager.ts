@@ -9,6 +9,7 @@ import { BundledKernel } from "./BundledKernel.ts";
 import { extractArchive } from "./extractArchive.ts";
 import { getDirSize } from "./getDirSize.ts";
 import { type InstalledKernel, KernelFolder, type KernelToInstall } from "./KernelFolder.ts";
+import { KernelNotInstalledError } from "./KernelNotInstalledError.ts";
 import { KernelStore } from "./KernelStore.ts";
 import {
   KERNEL_AUTO_UPDATE_VARIABLE,
@@ -81,7 +82,7 @@ export class KernelManager {
     const kernel = await this.ensureBinaryReady();
     if (existsSync(kernel.binaryPath)) return this.publishReady(kernel);
     this.onEvent({ type: "kernel:need-download" });
-    throw new Error("KERNEL_NOT_INSTALLED");
+    throw new KernelNotInstalledError();
   }
 
   /** For as long as a browser runs: no kernel is removed until the returned function is called. */

@@ -30,15 +30,14 @@ function setUp() {
   };
 }
 
-/** What a session sees that has no download of its own. */
 const BOTH = ["first in_progress", "second in_progress"];
 
 test.each([
   ["s1", "browser_click", undefined, 30_000, ["first in_progress"]],
-  ["s1", "browser_click", undefined, 30_001, BOTH],
+  ["s1", "browser_click", undefined, 30_001, []],
   ["s1", "browser_type", { submit: true }, 0, ["first in_progress"]],
-  ["s1", "browser_type", {}, 0, BOTH],
-  ["s1", "browser_scroll", undefined, 0, BOTH],
+  ["s1", "browser_type", {}, 0, []],
+  ["s1", "browser_scroll", undefined, 0, []],
   [undefined, "browser_click", undefined, 0, BOTH],
 ])("session %s, %s with %j, two downloads %i ms later: %j", (sessionId, tool, params, laterMs, expected) => {
   const { clock, act, begin, listed } = setUp();
@@ -62,6 +61,8 @@ test("each session keeps its own downloads beyond the browser's end, which fails
   expect(listed()).toEqual(["done completed"]);
   act("s2", "browser_get_downloads");
   expect(listed()).toEqual(["cut failed"]);
+  act("s3", "browser_get_downloads");
+  expect(listed()).toEqual([]);
 });
 
 const WHOLE = { state: "completed", savePath: "/saved/1" };

@@ -89,12 +89,12 @@ export class AgentDownloads {
     if (state === "interrupted" && !download.entry.savePath) fail(download, error || "Download interrupted");
   }
 
-  /** Those of the session that used the runtime last; all of the runtime's when that session has none. */
+  /** Those of the session that used the runtime last, and never another's. A caller without a session sees all. */
   getDownloads(key: string): DownloadEntry[] {
-    const sessionId = this.activeSessions.get(key);
-    const all = this.filed.filter((download) => download.key === key);
-    const own = sessionId ? all.filter((download) => download.sessionId === sessionId) : [];
-    return (own.length > 0 ? own : all).map(({ entry }) => ({ ...entry }));
+    const caller = this.activeSessions.get(key) ?? DEFAULT_SESSION;
+    return this.filed
+      .filter((download) => download.key === key && (caller === DEFAULT_SESSION || download.sessionId === caller))
+      .map(({ entry }) => ({ ...entry }));
   }
 
   /** What was still being downloaded has ended with the browser. */

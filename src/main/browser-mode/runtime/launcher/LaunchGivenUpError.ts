@@ -11,3 +11,8 @@ export class LaunchGivenUpError extends Error {
     super(MESSAGES[code]);
   }
 }
+
+/** Also when a step of the launch has wrapped the error in its own. */
+export function wasLaunchGivenUp(error: unknown): boolean {
+  return error instanceof LaunchGivenUpError || (error instanceof Error && wasLaunchGivenUp(error.cause));
+}

@@ -6,6 +6,7 @@ import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts
 import type { BrowserKeys } from "../../network/server/BrowserKeys.ts";
 import type { createExtensionErrorReportIdentitySync } from "../devtools/extension/createExtensionErrorReportIdentitySync.ts";
 import type { KernelManager } from "../kernel/KernelManager.ts";
+import { KernelNotInstalledError } from "../kernel/KernelNotInstalledError.ts";
 import {
   defaultLaunchFlags,
   KERNEL_BINARY_PATH_VARIABLE,
@@ -170,7 +171,7 @@ export class NativeRuntimes {
     const { flags, startUrl, log } = plan;
     const kind = kindOf(plan);
     const binaryPath = env[KERNEL_BINARY_PATH_VARIABLE];
-    if (!binaryPath) throw new Error("KERNEL_NOT_INSTALLED");
+    if (!binaryPath) throw new KernelNotInstalledError();
     const args = [...mergeChromiumFlags(defaultLaunchFlags(env), flags), startUrl];
     log("log", `[korvane][native-lifecycle] spawning native ${kind} browser`);
     const browserEnv = browserEnvironment(env, this.system.platform);

@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
+import { KernelNotInstalledError } from "../kernel/KernelNotInstalledError.ts";
 import { waitForNativeCdpEndpoint } from "./cdpEndpoint.ts";
 import { mergeChromiumFlags, storeLaunchFlags } from "./launchFlags.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
@@ -36,7 +37,7 @@ test("a store's flags name its proxy and what is known of its computer, and noth
       "/p",
       { localProxyPort: 9, fingerprint: { seed: 5, platform: "macos", timezone, locale }, exitIp },
       [],
-    ).filter((flag) => /proxy-server|lang|timezone|webrtc|load-extension/.test(flag));
+    ).filter((flag) => /proxy-server|lang|timezone|webrtc-ip=|load-extension/.test(flag));
   expect(flagsFor("", "")).toEqual(["--proxy-server=http://127.0.0.1:9"]);
   expect(flagsFor("UTC", "en-US", "203.0.113.7").slice(1)).toEqual([
     "--fingerprint-timezone=UTC",
@@ -60,7 +61,7 @@ test.each([
   const attempt = vi.fn(async (notify: OnRuntimeClosed) => {
     const failure = failures[attempt.mock.calls.length - 1];
     notify("last_window_closed");
-    if (failure) throw new Error(failure);
+    if (failure) throw failure === "KERNEL_NOT_INSTALLED" ? new KernelNotInstalledError() : new Error(failure);
   });
   const launch = retryLaunchOnce(attempt, onClosed, { log: () => {}, now: Date.now });
   expect(await launch.then(() => "launched").catch(({ message }) => message)).toBe(outcome);

@@ -1,4 +1,4 @@
-import { errorMessage } from "#shared/errorMessage.ts";
+import { KernelNotInstalledError } from "../kernel/KernelNotInstalledError.ts";
 import { LaunchGivenUpError } from "./LaunchGivenUpError.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
 import { failureFields, type RuntimeLog } from "./RuntimeLog.ts";
@@ -28,7 +28,7 @@ export async function retryLaunchOnce<Result>(
     result = await attempt((...notice) => onFirstClosed(...notice));
     passNoticesOn();
   } catch (error) {
-    const retryable = !(error instanceof LaunchGivenUpError || errorMessage(error).includes("KERNEL_NOT_INSTALLED"));
+    const retryable = !(error instanceof LaunchGivenUpError || error instanceof KernelNotInstalledError);
     const details = { ...progress(), retryable, ...failureFields(error) };
     log(retryable ? "warn" : "log", "[browser-lifecycle] native launch attempt failed", details);
     if (!retryable) {

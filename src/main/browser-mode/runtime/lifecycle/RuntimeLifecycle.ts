@@ -6,17 +6,15 @@ import type {
   LaunchTriggerSource,
   RuntimeCloseSource,
 } from "#shared/browser-mode/runtimeStates.ts";
-import { errorMessage } from "#shared/errorMessage.ts";
 import { errorName } from "#shared/errorName.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
+import { wasLaunchGivenUp } from "../launcher/LaunchGivenUpError.ts";
 
 export interface LifecycleSurroundings {
   logBrowserMode: LogBrowserMode;
   now(): number;
   newId(): string;
 }
-
-const CANCELLATION = /no longer current|being cleared|runtimes are being closed/i;
 
 /** One life of a browser, from the request to launch it to its end, as the log tells it. */
 export class RuntimeLifecycle {
@@ -68,7 +66,7 @@ export class RuntimeLifecycle {
 
   /** For a launch that failed after a close had overtaken it. */
   logOvertaken(error: unknown): void {
-    if (CANCELLATION.test(errorMessage(error))) this.logLaunchCancelled();
+    if (wasLaunchGivenUp(error)) this.logLaunchCancelled();
     else this.logLaunchFailure(error, true);
   }
 

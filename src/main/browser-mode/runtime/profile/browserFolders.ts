@@ -35,6 +35,10 @@ export function resolveManagedPluginsDir(userDataDir: string): string {
   return join(userDataDir, "browser-mode", "managed-plugins");
 }
 
+export function resolveUndeliveredCookiesDir(userDataDir: string): string {
+  return join(userDataDir, "browser-mode", "undelivered-cookies");
+}
+
 export function resolveDirectProfileDir(userDataDir: string): string {
   return join(userDataDir, "browser-mode", "direct-profile");
 }

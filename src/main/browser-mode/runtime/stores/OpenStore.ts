@@ -3,6 +3,7 @@ import type { RuntimeBindingSnapshot } from "../../network/management/assignedSt
 import type { LaunchConfig } from "../../network/management/LaunchConfig.ts";
 import type { StoreInfo } from "../../network/management/StoreInfo.ts";
 import type { RuntimeLifecycle } from "../lifecycle/RuntimeLifecycle.ts";
+import type { CookieSnapshot } from "./cookies/CookieSnapshot.ts";
 
 /** The service's runtime session of a store. The heartbeat changes it in place. */
 export interface StoreRuntimeSession {
@@ -27,6 +28,10 @@ export class OpenStore {
   rulePack: AutofillRulePack | null = null;
   /** False while the browser may lack cookies that the service has. */
   hasStoredCookies = false;
+  /** When the service got those that the browser began with. */
+  cookiesBasedOn: string | null = null;
+  /** The last that were kept. */
+  lastCookies: CookieSnapshot | undefined;
   private readonly closing = new AbortController();
   private readonly endSteps: (() => void)[] = [];
 

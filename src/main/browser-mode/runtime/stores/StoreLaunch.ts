@@ -4,13 +4,13 @@ import type { LaunchStage } from "#shared/browser-mode/runtimeStates.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { LaunchConfig } from "../../network/management/LaunchConfig.ts";
-import type { BrowserCookie } from "../../network/management/storeCookies.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeStoreLaunchOptions } from "../launcher/attemptStoreLaunch.ts";
 import { LaunchGivenUpError } from "../launcher/LaunchGivenUpError.ts";
 import type { NativeCloseCause } from "../launcher/NativeRuntime.ts";
 import { ensureKernel, failAs } from "../lifecycle/launchSteps.ts";
-import type { CookieDecisions } from "./CookieDecisions.ts";
+import type { CookieDecisions } from "./cookies/CookieDecisions.ts";
+import type { LaunchCookies, StoreCookies } from "./cookies/StoreCookies.ts";
 import type { OpenStore } from "./OpenStore.ts";
 import { PluginGrant } from "./PluginGrant.ts";
 import type { PluginRuns } from "./PluginRuns.ts";
@@ -23,6 +23,7 @@ export interface StoreLaunchContext {
   config: LaunchConfig;
   display: StoreTarget["display"];
   pluginRuns: PluginRuns;
+  cookies: StoreCookies;
   cookieDecisions: CookieDecisions;
   isGrantCurrent(): boolean;
   startHeartbeat(): void;
@@ -61,12 +62,13 @@ export class StoreLaunch {
     const { launcher } = await ensureKernel(parts.native);
 
     this.enter("launching-browser");
+    store.cookiesBasedOn = cookies.basedOn;
     const { cookiesRestored } = await this.startProcess(launcher, {
       localProxyPort,
       managedPluginPaths,
       initialCookies: cookies.list,
     });
-    store.hasStoredCookies = cookies.wereFetched && cookiesRestored;
+    store.hasStoredCookies = cookies.areComplete && cookiesRestored;
     this.check();
     await launcher.registerNativePageObserver(store.lifecycle.target, parts.signIn.observePages(store));
     this.check();
@@ -152,18 +154,19 @@ export class StoreLaunch {
     return this.fetchCookiesWithDialog();
   }
 
-  private async fetchCookiesWithDialog(): Promise<{ wereFetched: boolean; list?: BrowserCookie[] }> {
-    const { management, states, tellCookieFetchFailed } = this.parts;
-    const { storeId, session, lifecycle, signal } = this.store;
+  private async fetchCookiesWithDialog(): Promise<LaunchCookies> {
+    const { states, tellCookieFetchFailed } = this.parts;
+    const { storeId, lifecycle, signal } = this.store;
+    const { cookies } = this.context;
     try {
-      return { wereFetched: true, list: (await management.fetchStoreCookies(storeId, session.envId))?.cookies };
+      return await cookies.fetch(this.store);
     } catch {
       // The service's client has logged why.
       this.check();
       const decision = this.context.cookieDecisions.wait(storeId, signal);
       tellCookieFetchFailed(storeId);
       if ((await decision) === "cancel" && this.isActive()) states.onClosed(lifecycle);
-      return { wereFetched: false };
+      return cookies.findKept(this.store);
     }
   }
 
@@ -208,7 +211,7 @@ export class StoreLaunch {
       else this.onProcessEnded(cause);
     };
     try {
-      return await launcher.launchStore(options, onClosed);
+      return await launcher.launchStore(options, onClosed, (cookies) => this.context.cookies.keep(store, cookies));
     } catch (error) {
       if (!this.isActive() || browserModeErrorCode(error) === "LAUNCH_OVERTAKEN") throw error;
       heldExit = undefined;

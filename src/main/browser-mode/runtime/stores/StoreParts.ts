@@ -10,6 +10,7 @@ import type { BrowserServer } from "../../network/server/BrowserServer.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { LazyLayer } from "../LazyLayer.ts";
 import type { RuntimeStates } from "../lifecycle/RuntimeStates.ts";
+import type { CookieSnapshots } from "./cookies/CookieSnapshot.ts";
 import type { StoreSignIn } from "./StoreSignIn.ts";
 
 /** What the manager hands to its stores. */
@@ -32,6 +33,8 @@ export interface StoreServices {
   trafficRoutingService: Pick<TrafficRoutingService, "getScope" | "getSnapshot">;
   browserServer: BrowserServer;
   signIn: StoreSignIn;
+  /** Of cookies that the service may lack. */
+  cookieSnapshots: CookieSnapshots;
   userDataPath: string;
   /** From the end of one round to the start of the next; 30 s when left out. */
   heartbeatIntervalMs?: number;

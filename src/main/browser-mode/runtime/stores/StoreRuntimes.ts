@@ -4,11 +4,13 @@ import type { BackendCloseReason, RuntimeCloseSource } from "#shared/browser-mod
 import { errorName } from "#shared/errorName.ts";
 import type { LaunchConfig } from "../../network/management/LaunchConfig.ts";
 import { BrowserManagementError } from "../../network/management/managementErrors.ts";
+import type { Cookie } from "../launcher/cookies/cookieDomain.ts";
 import { LaunchGivenUpError } from "../launcher/LaunchGivenUpError.ts";
 import { failAs } from "../lifecycle/launchSteps.ts";
 import type { RuntimeLifecycle } from "../lifecycle/RuntimeLifecycle.ts";
 import type { RuntimeEnding } from "../lifecycle/RuntimeStates.ts";
-import { CookieDecisions } from "./CookieDecisions.ts";
+import { CookieDecisions } from "./cookies/CookieDecisions.ts";
+import { StoreCookies } from "./cookies/StoreCookies.ts";
 import { HandBacks } from "./HandBacks.ts";
 import { OpenStore } from "./OpenStore.ts";
 import { PluginRuns } from "./PluginRuns.ts";
@@ -21,6 +23,7 @@ import { mergeDisplay } from "./storeDescriptions.ts";
 export class StoreRuntimes {
   readonly pluginRuns: PluginRuns;
   readonly cookieDecisions = new CookieDecisions();
+  readonly cookies: StoreCookies;
   private readonly stores = new Map<string, OpenStore>();
   private readonly heartbeats = new Set<SessionHeartbeat>();
   private readonly handBacks = new HandBacks();
@@ -29,6 +32,10 @@ export class StoreRuntimes {
 
   constructor(private readonly parts: StoreParts) {
     this.pluginRuns = new PluginRuns(parts);
+    const { management, cookieSnapshots, getAppContext, now } = parts;
+    const { handBacks } = this;
+    const isOpen = (storeId: string) => this.stores.has(storeId);
+    this.cookies = new StoreCookies({ management, cookieSnapshots, getAppContext, now, handBacks, isOpen });
   }
 
   get(storeId: string): OpenStore | undefined {
@@ -101,7 +108,7 @@ export class StoreRuntimes {
   }
 
   private async openSession(lifecycle: RuntimeLifecycle, { storeId, envId, display }: StoreTarget) {
-    const { parts, pluginRuns, cookieDecisions } = this;
+    const { parts, pluginRuns, cookies, cookieDecisions } = this;
     if (!parts.states.isLaunchActive(lifecycle)) throw new LaunchGivenUpError("LAUNCH_OVERTAKEN");
     const config = await parts.management.prepareStoreRuntimeLaunch(storeId, envId).catch(failPreparation);
     if (!parts.states.isLaunchActive(lifecycle)) {
@@ -121,6 +128,7 @@ export class StoreRuntimes {
       config,
       display,
       pluginRuns,
+      cookies,
       cookieDecisions,
       isGrantCurrent: () => this.isPluginAutofillScopeCurrent(store.scope),
       startHeartbeat: () => this.startHeartbeat(store),
@@ -161,18 +169,15 @@ export class StoreRuntimes {
     states.failLaunch(lifecycle, error);
   }
 
-  private reportClose(store: OpenStore, cookies: object[] | undefined): void {
-    const { management, getAppContext, logBrowserMode } = this.parts;
+  private reportClose(store: OpenStore, cookies: Cookie[] | undefined): void {
+    const { management, logBrowserMode } = this.parts;
     const { storeId, session, underItsCompany } = store;
-    const { sessionId, envId, startedAt, companyId } = session;
+    const { sessionId, envId, startedAt } = session;
     const cookieCount = cookies?.length ?? 0;
     logBrowserMode("log", "[browser-mode] cookies prepared for upload", { storeId, envId, cookieCount });
     const event = { runtimeSessionId: sessionId, shopId: storeId, envId, startedAt };
     this.handBacks.add(storeId, management.logRuntimeAccessEvent("close", event, underItsCompany));
-    // An empty list signs the store out for everybody, so it must be the person's doing.
-    const isTrustworthy = cookieCount > 0 || store.hasStoredCookies;
-    if (!cookies || !isTrustworthy || getAppContext()?.companyId !== companyId) return;
-    this.handBacks.add(storeId, management.uploadStoreCookies(storeId, envId, cookies, underItsCompany));
+    if (cookies) this.handBacks.add(storeId, this.cookies.deliver(store, cookies));
   }
 
   private releaseSession(storeId: string, { sessionId, companyId }: Pick<LaunchConfig, "sessionId" | "companyId">) {

@@ -1,13 +1,18 @@
 import { join } from "node:path";
+import type { SecureStorage } from "@korvane/shell";
 import { ManagedPlugins } from "../../network/plugins/ManagedPlugins.ts";
 import { createPortSource } from "../../network/proxy/createPortSource.ts";
 import { ProxyManager } from "../../network/proxy/ProxyManager.ts";
 import type { TrafficLog } from "../../network/traffic-log/TrafficLog.ts";
+import { resolveUndeliveredCookiesDir } from "../profile/browserFolders.ts";
 import { createStoreSignIn } from "../sign-in/createStoreSignIn.ts";
+import { createCookieFolder } from "./cookies/createCookieFolder.ts";
 import type { StoreOwner, StoreServices } from "./StoreParts.ts";
 import { StoreRuntimes } from "./StoreRuntimes.ts";
 
-export interface StoreRuntimesOptions extends Omit<StoreServices, "plugins" | "proxyManager" | "signIn"> {
+export interface StoreRuntimesOptions
+  extends Omit<StoreServices, "plugins" | "proxyManager" | "signIn" | "cookieSnapshots"> {
+  secureStorage: SecureStorage;
   trafficLog: TrafficLog;
   pluginWorkerPath: string;
   extraCaPath: string;
@@ -15,21 +20,22 @@ export interface StoreRuntimesOptions extends Omit<StoreServices, "plugins" | "p
 
 /** Makes the services that only stores need. */
 export function createStoreRuntimes(owner: StoreOwner, options: StoreRuntimesOptions): StoreRuntimes {
-  const { management, browserServer, trafficLog, pluginWorkerPath, extraCaPath } = options;
+  const { management, browserServer, userDataPath, secureStorage, trafficLog, pluginWorkerPath, extraCaPath } = options;
   const { native, logBrowserMode, now } = owner;
   const stores: StoreRuntimes = new StoreRuntimes({
     ...owner,
     management,
     browserServer,
     trafficRoutingService: options.trafficRoutingService,
-    userDataPath: options.userDataPath,
+    userDataPath,
     heartbeatIntervalMs: options.heartbeatIntervalMs,
+    cookieSnapshots: createCookieFolder(resolveUndeliveredCookiesDir(userDataPath), { secureStorage, logBrowserMode }),
     plugins: new ManagedPlugins({ workerPath: pluginWorkerPath, extraCaPath }),
     proxyManager: new ProxyManager({
       trafficLog,
       extraCaPath,
       logBrowserMode,
-      nextPort: createPortSource(join(options.userDataPath, "browser-mode", "last-proxy-port.json")),
+      nextPort: createPortSource(join(userDataPath, "browser-mode", "last-proxy-port.json")),
     }),
     signIn: createStoreSignIn({
       native,

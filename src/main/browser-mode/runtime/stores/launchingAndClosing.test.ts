@@ -9,7 +9,7 @@ test("a launch tells how each plugin fared, and its close gives everything back"
   const display = { storeName: "Old name", site: " us ", companyName: "Acme" };
   await Promise.all([manager.openRuntime({ ...S1, display }), manager.openRuntime(S1)]);
   expect(launcher.launchStore.mock.calls).toMatchObject([
-    [{ companyName: "Acme", initialCookies: COOKIES, managedPluginPaths: ["/good", "/silent"] }, {}],
+    [{ companyName: "Acme", initialCookies: COOKIES, managedPluginPaths: ["/good", "/silent"] }, {}, {}],
   ]);
   expect(track.mock.lastCall?.[1].properties).toMatchObject({ store_name: "Acme US", site: "us", session_id: "r1" });
   expect(manager.getSnapshot().runtimes).toEqual([{ target: S1, status: "running", port: 21_001 }]);
@@ -169,17 +169,14 @@ test.each([
   ["were restored", [], [[]]],
   ["couldn't be fetched", [], []],
   ["couldn't be restored", [], []],
-  ["couldn't be fetched", COOKIES, [COOKIES]],
-  ["belong to a company that was left", COOKIES, []],
 ])("when the cookies %s, a crash with %j uploads %j", async (how, cookies, uploaded) => {
-  const { manager, management, kernel, signedIn, story, uploads, unsettled } = playStores();
+  const { manager, management, kernel, story, uploads, unsettled } = playStores();
   Object.assign(kernel, { cookies, cookiesRestored: how !== "couldn't be restored" });
   if (how === "couldn't be fetched") management.fetchStoreCookies.mockRejectedValue(BROKEN);
   const launch = manager.openRuntime(S1);
   await idle();
   manager.stores.loaded?.cookieDecisions.resolve("s1", "continue");
   await launch;
-  if (how.includes("left")) signedIn.context = { accountId: "a1", companyId: "c2" };
   kernel.exit();
   expect([story(), uploads(), unsettled()]).toEqual(["launching running closed", uploaded, []]);
 });

@@ -4,6 +4,7 @@ import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts"
 import type { RuntimeBindingSnapshot } from "../../network/management/assignedStores.ts";
 import { parseLaunchConfig } from "../../network/management/LaunchConfig.ts";
 import type { HeartbeatResult } from "../../network/management/runtimeSessions.ts";
+import type { StoredCookies } from "../../network/management/storeCookies.ts";
 import type { ManagedBrowserPlugin } from "../../network/plugins/ManagedBrowserPlugin.ts";
 import type { ManagedPluginPrepareResult } from "../../network/plugins/ManagedPlugins.ts";
 import { Registrations } from "../../network/server/Registrations.ts";
@@ -13,6 +14,7 @@ import type { BootstrapProvider } from "../devtools/extension/PluginAutofillWork
 import type { NativeStoreLaunchOptions } from "../launcher/attemptStoreLaunch.ts";
 import { LaunchGivenUpError } from "../launcher/LaunchGivenUpError.ts";
 import type { OnRuntimeClosed } from "../launcher/NativeRuntime.ts";
+import type { CookieSnapshot, CookieSnapshots } from "./cookies/CookieSnapshot.ts";
 import type { StoreServices } from "./StoreParts.ts";
 import { StoreRuntimes } from "./StoreRuntimes.ts";
 import type { PluginAutofillRegistration } from "./StoreSignIn.ts";
@@ -135,7 +137,7 @@ function playServices(book: Book) {
       fetchLaunchConfig: vi.fn(async (_storeId: string, sessionId: string) => launchConfig(sessionId)),
       heartbeatRuntimeSession: vi.fn(async (): Promise<HeartbeatResult> => ({ valid: true })),
       fetchRuntimeBindingSnapshot: vi.fn(async (): Promise<RuntimeBindingSnapshot | null> => BINDING),
-      fetchStoreCookies: vi.fn(async () => ({ cookies: COOKIES })),
+      fetchStoreCookies: vi.fn(async (): Promise<StoredCookies | null> => ({ cookies: COOKIES, updatedAt: null })),
       uploadStoreCookies: vi.fn(async (_storeId: string, _envId: string, _cookies: object[]) => {}),
       logRuntimeAccessEvent: vi.fn(async () => {}),
     },
@@ -171,7 +173,18 @@ function playServices(book: Book) {
       loadRulePack: vi.fn(async () => null),
       observePages: () => () => {},
     },
+    cookieSnapshots: playCookieSnapshots(),
     userDataPath: "/data",
+  };
+}
+
+function playCookieSnapshots(): CookieSnapshots {
+  const kept = new Map<string, CookieSnapshot>();
+  return {
+    list: async () => [...kept.values()],
+    find: async ({ storeId }) => kept.get(storeId),
+    keep: async (snapshot) => void kept.set(snapshot.storeId, snapshot),
+    remove: async ({ storeId }) => void kept.delete(storeId),
   };
 }
 

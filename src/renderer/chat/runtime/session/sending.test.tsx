@@ -25,6 +25,8 @@ function modelThat(respond: TurnModel["respond"]): TurnModel {
     catalog: async () => [
       { modelRef: "auto", displayName: "Auto", multiplier: 1, capabilities, availability: "available" },
     ],
+    fillOf: async () => 0,
+    summarize: async () => "",
     title: async () => null,
     followUps: async () => [],
   };

@@ -25,7 +25,7 @@ const FAILURE_TEXTS = {
 export function askForBoard({ nodeId, name }: NamedNode): void {
   openChatAbout({ nodeId, name }, [
     { type: "skill", skillId: "bi-dashboard" },
-    { type: "text", value: translate("analysis:createAssetPrompt", { name }) },
+    { type: "text", value: translate("analysis:createAssetPrompt", { name }), isOurs: true },
   ]);
 }
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import {
-  announceFavoritesChanged,
   FAVORITE_BOARD_TYPE,
+  notifyFavoritesChanged,
   onDidChangeFavorites,
 } from "../../../workbench/favorites/favoritesChanged.ts";
 
@@ -34,7 +34,7 @@ export function useBoardFavorite({ nodeId, name, url }: Board) {
   async function toggle(): Promise<void> {
     if (isFavorite) await window.favoritesAPI.remove(FAVORITE_BOARD_TYPE, nodeId);
     else await window.favoritesAPI.add(FAVORITE_BOARD_TYPE, nodeId, { name, url });
-    announceFavoritesChanged();
+    notifyFavoritesChanged();
   }
 
   return { isFavorite, toggle };

@@ -9,11 +9,11 @@ import { RadioGroup } from "../../../ui-kit/controls/RadioGroup.tsx";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { useDashboardTree } from "../service/analysisQueries.ts";
 import { GroupSelect } from "./GroupSelect.tsx";
-import { type InstallTarget, useTemplateInstalls } from "./templateInstalls.ts";
+import { type TemplateParentSelection, useTemplateInstalls } from "./templateInstalls.ts";
 
 interface BatchInstallDialogProps {
   templates: BoardTemplate[];
-  onConfirm(target: InstallTarget): void;
+  onConfirm(target: TemplateParentSelection): void;
   onClose(): void;
 }
 

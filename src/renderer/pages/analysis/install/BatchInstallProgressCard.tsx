@@ -3,7 +3,7 @@ import { XIcon } from "@phosphor-icons/react/X";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
-import { dismissInstall } from "./templateInstalls.ts";
+import { dismissBatchInstall } from "./templateInstalls.ts";
 
 /** Floats near the window's lower left corner while templates are installed, and for a moment afterwards. */
 export function BatchInstallProgressCard({ job }: { job: BatchInstallStatus }) {
@@ -31,7 +31,7 @@ export function BatchInstallProgressCard({ job }: { job: BatchInstallStatus }) {
           <span className="text-muted-foreground text-xs">{t("installationProgress", { completed, total })}</span>
         )}
         {isCompleted && (
-          <IconButton label={t("close")} className="size-5" onClick={dismissInstall}>
+          <IconButton label={t("close")} className="size-5" onClick={dismissBatchInstall}>
             <XIcon size={12} weight="bold" />
           </IconButton>
         )}

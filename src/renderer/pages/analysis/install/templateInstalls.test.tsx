@@ -4,7 +4,7 @@ import { ACME, BETA, beSignedIn, pass, scriptPage } from "../../../shell/scripte
 import { useAppStateStore } from "../../../shell/state/useAppStateStore.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { appStoreClient } from "../../appstore/service/appStoreClient.ts";
-import { isInstalling, startTemplatesInstall, useTemplateInstalls } from "./templateInstalls.ts";
+import { isBatchInstalling, startTemplatesInstall, useTemplateInstalls } from "./templateInstalls.ts";
 
 const template = (templateCode: string, appType?: string): BoardTemplate => ({
   templateCode,
@@ -113,5 +113,5 @@ test.each([
   if (message) start.mockRejectedValue(new Error(message));
   await startTemplatesInstall({ templates: [refused], name: "Mine", target: null });
   expect([toasts, start.mock.calls.length]).toEqual([[shown], message ? 1 : 0]);
-  expect(isInstalling(useTemplateInstalls.getState())).toBe(false);
+  expect(isBatchInstalling(useTemplateInstalls.getState())).toBe(false);
 });

@@ -17,13 +17,13 @@ import { stripErrorCodePrefix } from "../service/stripErrorCodePrefix.ts";
 export type TemplateInstallSource = "overview" | "template_center" | "preview";
 
 /** One node for all templates, or one for each by its code. Null is the top level. */
-export type InstallTarget = string | null | Record<string, string | null>;
+export type TemplateParentSelection = string | null | Record<string, string | null>;
 
 export interface TemplateInstall {
   templates: BoardTemplate[];
   /** The board's name, if there is only one. */
   name: string;
-  target: InstallTarget;
+  target: TemplateParentSelection;
   source?: TemplateInstallSource;
   onCompleted?(status: BatchInstallStatus): void;
 }
@@ -41,10 +41,10 @@ const PARTIAL_TOAST_MS = 6000;
 /** One for the window: whoever leaves the page that started an install still hears how it ended. */
 export const useTemplateInstalls = create<InstallsState>(() => ({ isStarting: false, job: null }));
 
-export const isInstalling = ({ isStarting, job }: InstallsState) =>
+export const isBatchInstalling = ({ isStarting, job }: InstallsState) =>
   isStarting || (job !== null && job.state !== "completed");
 
-export function dismissInstall(): void {
+export function dismissBatchInstall(): void {
   useTemplateInstalls.setState({ job: null });
 }
 

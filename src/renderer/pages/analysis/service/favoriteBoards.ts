@@ -1,6 +1,6 @@
 import { isPlainObject } from "@korvane/protocol";
 import { createOperationReport, reportOperationFailure } from "../../../shell/operations/reportOperationFailure.ts";
-import { announceFavoritesChanged, FAVORITE_BOARD_TYPE } from "../../../workbench/favorites/favoritesChanged.ts";
+import { FAVORITE_BOARD_TYPE, notifyFavoritesChanged } from "../../../workbench/favorites/favoritesChanged.ts";
 
 /** For after the board itself has its new name: a failure here costs only the favorite's, and is reported. */
 export function renameFavoriteBoard(nodeId: string, name: string): Promise<void> {
@@ -10,7 +10,7 @@ export function renameFavoriteBoard(nodeId: string, name: string): Promise<void>
     if (!favorite) return;
     const data = isPlainObject(favorite.data) ? favorite.data : {};
     await window.favoritesAPI.add(FAVORITE_BOARD_TYPE, nodeId, { ...data, name });
-    announceFavoritesChanged();
+    notifyFavoritesChanged();
   });
 }
 
@@ -22,7 +22,7 @@ export function removeFavoriteBoards(nodeIds: string[]): Promise<void> {
       if (isFavorite) await window.favoritesAPI.remove(FAVORITE_BOARD_TYPE, nodeId);
       return isFavorite;
     });
-    if ((await Promise.all(removals)).some(Boolean)) announceFavoritesChanged();
+    if ((await Promise.all(removals)).some(Boolean)) notifyFavoritesChanged();
   });
 }
 

@@ -12,7 +12,7 @@ import { Checkbox } from "../../../ui-kit/controls/Checkbox.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { isInstalling, useTemplateInstalls } from "../install/templateInstalls.ts";
+import { isBatchInstalling, useTemplateInstalls } from "../install/templateInstalls.ts";
 import { useDashboardTemplates } from "../service/analysisQueries.ts";
 import { DashboardTemplateGrid } from "./DashboardTemplateGrid.tsx";
 import { TemplateCardPlaceholders } from "./TemplateCardPlaceholders.tsx";
@@ -32,7 +32,7 @@ export function TemplateCenterGallery({ onPreview, onInstall, onInstallSelected 
   const { t } = useTranslation("analysis");
   const list = useDashboardTemplates();
   const scopes = useAppState(({ access }) => access.context?.enterpriseAppScopes);
-  const isBusy = useTemplateInstalls(isInstalling);
+  const isBusy = useTemplateInstalls(isBatchInstalling);
   const [search, setSearch] = useState("");
   const [application, setApplication] = useState<string | null>(null);
   const [domain, setDomain] = useState<string | null>(null);

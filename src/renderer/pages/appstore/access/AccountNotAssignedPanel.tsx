@@ -4,7 +4,7 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { openWebAdminPage } from "../../../shell/web-admin/openWebAdminPage.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
-import { CONSOLE_PATHS } from "./appAccess.ts";
+import { WEB_CONSOLE_PATHS } from "./appAccess.ts";
 
 /** In place of the accounts, while none of the application's is the member's. */
 export function AccountNotAssignedPanel({ canManageMyApps }: { canManageMyApps: boolean }) {
@@ -16,7 +16,7 @@ export function AccountNotAssignedPanel({ canManageMyApps }: { canManageMyApps: 
       description={t(canManageMyApps ? "notAssignedAdminDescription" : "notAssignedDescription")}
     >
       {canManageMyApps && (
-        <Button variant="outline" size="sm" onClick={() => openWebAdminPage(CONSOLE_PATHS.myApps)}>
+        <Button variant="outline" size="sm" onClick={() => openWebAdminPage(WEB_CONSOLE_PATHS.myApps)}>
           {t("manageInConsole")}
           <ArrowSquareOutIcon size={16} />
         </Button>

@@ -7,7 +7,7 @@ export const MANAGE_MY_APPS = "enterprise-apps:my-apps:manage";
 export const MANAGE_ROLES = "role:manage";
 
 /** Pages of the web console. */
-export const CONSOLE_PATHS = {
+export const WEB_CONSOLE_PATHS = {
   appMarket: "/app/enterprise/app-market",
   myApps: "/app/enterprise/my-apps",
   roles: "/app/org/roles",
@@ -96,7 +96,7 @@ export function buildActivationPath({ appCode, appId, authProvider, toolkitSlug 
   const page = isComposio(authProvider)
     ? `app-management/composio/${encodeURIComponent(toolkitSlug?.trim() || appCode.trim().toLowerCase())}`
     : ACCOUNT_PAGES.get(normalizeAppCode(appCode));
-  if (!page) return CONSOLE_PATHS.appMarket;
+  if (!page) return WEB_CONSOLE_PATHS.appMarket;
   return `/app/enterprise/${page}/${encodeURIComponent(appId.trim())}?addAccount=true`;
 }
 

@@ -47,7 +47,7 @@ export function LingxingConnectionsTable({ detail, canManageMyApps }: AccountsTa
     <AccountsFrame {...frame} onPageChange={setPageNo}>
       <AccountTable heads={heads} className="min-w-0 [&>thead>tr>th:first-child]:w-12">
         {connections.map((connection) => (
-          <ConnectionRows
+          <LingxingConnectionRow
             key={connection.credentialId}
             connection={connection}
             isOpen={rows.isOpen(connection.credentialId)}
@@ -59,13 +59,13 @@ export function LingxingConnectionsTable({ detail, canManageMyApps }: AccountsTa
   );
 }
 
-interface ConnectionRowsProps {
+interface LingxingConnectionRowProps {
   connection: LingxingConnection;
   isOpen: boolean;
   onToggle(): void;
 }
 
-function ConnectionRows({ connection, isOpen, onToggle }: ConnectionRowsProps) {
+function LingxingConnectionRow({ connection, isOpen, onToggle }: LingxingConnectionRowProps) {
   const { t } = useTranslation("appstore");
   const { credentialName, authState, lastVerifiedAt, scAccounts } = connection;
   return (
@@ -85,7 +85,7 @@ function ConnectionRows({ connection, isOpen, onToggle }: ConnectionRowsProps) {
           <TableCell />
           <TableCell colSpan={3} className="space-y-3 py-3">
             {scAccounts.map((seller) => (
-              <SellerCard key={seller.sellerAccountId} seller={seller} />
+              <LingxingSellerCard key={seller.sellerAccountId} seller={seller} />
             ))}
             {scAccounts.length === 0 && <span className="text-muted-foreground">{t("noAccounts")}</span>}
           </TableCell>
@@ -95,7 +95,7 @@ function ConnectionRows({ connection, isOpen, onToggle }: ConnectionRowsProps) {
   );
 }
 
-function SellerCard({ seller }: { seller: LingxingSellerAccount }) {
+function LingxingSellerCard({ seller }: { seller: LingxingSellerAccount }) {
   const { t } = useTranslation("appstore");
   const { accountName, sellerId, stores } = seller;
   const region = seller.region?.trim() ?? "";
@@ -125,7 +125,7 @@ function SellerCard({ seller }: { seller: LingxingSellerAccount }) {
       {stores.length > 0 && (
         <InnerTable heads={[t("store"), t("site"), storeStatusHead]}>
           {stores.map((store) => (
-            <StoreRow key={store.accountId} store={store} />
+            <LingxingStoreRow key={store.accountId} store={store} />
           ))}
         </InnerTable>
       )}
@@ -133,7 +133,7 @@ function SellerCard({ seller }: { seller: LingxingSellerAccount }) {
   );
 }
 
-function StoreRow({ store }: { store: LingxingStore }) {
+function LingxingStoreRow({ store }: { store: LingxingStore }) {
   const { t } = useTranslation("appstore");
   const { storeName, storeCode, marketplaceId, country, platformStatus } = store;
   const state = STORE_STATES[platformStatus ?? -1];

@@ -22,24 +22,24 @@ export function DataAssetsSummary({ overview }: { overview: DataAssetsOverview |
   return (
     <>
       <dl className="grid gap-3 @min-[720px]:grid-cols-3">
-        <Figure
+        <DataAssetsStatCard
           label="所有数据集总大小"
           value={formatDatasetBytes(totalPhysicalBytes)}
           hint={`${datasetCount} 个应用数据集`}
         />
-        <Figure
+        <DataAssetsStatCard
           label="所有数据集总条数"
           value={formatDatasetCount(totalRowCount)}
           hint={lastUpdatedAt ? `截至 ${formatDatasetTime(lastUpdatedAt)}` : "--"}
         />
-        <Figure label="近 14 天增量条数" value={formatDatasetCount(incrementRowCount)} hint={changeRate} />
+        <DataAssetsStatCard label="近 14 天增量条数" value={formatDatasetCount(incrementRowCount)} hint={changeRate} />
       </dl>
       <IncrementTrendChart overview={overview} />
     </>
   );
 }
 
-function Figure({ label, value, hint }: { label: string; value: string; hint: string }) {
+function DataAssetsStatCard({ label, value, hint }: { label: string; value: string; hint: string }) {
   return (
     <div className={CARD}>
       <dt className="text-muted-foreground text-xs">{label}</dt>

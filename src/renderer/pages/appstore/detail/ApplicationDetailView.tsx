@@ -11,13 +11,13 @@ import { openBusinessLeaf } from "../../../workbench/business/openBusinessLeaf.t
 import { useWorkbenchLayoutBoundStore } from "../../../workbench/layout/useWorkbenchLayoutBoundStore.ts";
 import { openWorkspaceTarget } from "../../../workbench/open/openWorkspaceTarget.ts";
 import { ApplicationIcon } from "../ApplicationIcon.tsx";
-import { buildActivationPath, CONSOLE_PATHS, MANAGE_APP_MARKET, MANAGE_MY_APPS } from "../access/appAccess.ts";
+import { buildActivationPath, MANAGE_APP_MARKET, MANAGE_MY_APPS, WEB_CONSOLE_PATHS } from "../access/appAccess.ts";
 import { ResourceManagerList } from "../access/ResourceManagerList.tsx";
 import { useApplicationAccess } from "../access/useApplicationAccess.ts";
 import type { ApplicationDetail } from "../service/applicationRecords.ts";
 import { ApplicationDetailTabs } from "./ApplicationDetailTabs.tsx";
+import { AppStoreNoticeBanner } from "./AppStoreNoticeBanner.tsx";
 import { IntroImageGallery } from "./IntroImageGallery.tsx";
-import { NoticeBanner } from "./NoticeBanner.tsx";
 
 export function ApplicationDetailView({ detail, swatch }: { detail: ApplicationDetail; swatch?: number }) {
   const { t } = useTranslation("appstore");
@@ -63,7 +63,9 @@ export function ApplicationDetailView({ detail, swatch }: { detail: ApplicationD
         </div>
       </header>
       <div className="page-x pb-6">
-        {view.showAccountNotice && <NoticeBanner>{t("appAndAccountAuthorizationRequiredNotice")}</NoticeBanner>}
+        {view.showAccountNotice && (
+          <AppStoreNoticeBanner>{t("appAndAccountAuthorizationRequiredNotice")}</AppStoreNoticeBanner>
+        )}
         {view.showPagePermissionBanner && pagePermissionNotice()}
         {view.showIntroduction && (
           <>
@@ -116,14 +118,14 @@ export function ApplicationDetailView({ detail, swatch }: { detail: ApplicationD
           {t("contactToAuthorize")}
         </Button>
       );
-      return <NoticeBanner action={ask}>{t("pagePermissionRequiredForMember")}</NoticeBanner>;
+      return <AppStoreNoticeBanner action={ask}>{t("pagePermissionRequiredForMember")}</AppStoreNoticeBanner>;
     }
     const configure = (
-      <Button variant="outline" size="sm" onClick={() => openWebAdminPage(CONSOLE_PATHS.roles)}>
+      <Button variant="outline" size="sm" onClick={() => openWebAdminPage(WEB_CONSOLE_PATHS.roles)}>
         {t("configureInBanner")}
         <ArrowSquareOutIcon size={16} />
       </Button>
     );
-    return <NoticeBanner action={configure}>{t("pagePermissionRequired")}</NoticeBanner>;
+    return <AppStoreNoticeBanner action={configure}>{t("pagePermissionRequired")}</AppStoreNoticeBanner>;
   }
 }

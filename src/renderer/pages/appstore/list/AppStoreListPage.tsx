@@ -11,7 +11,7 @@ import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { SearchInput } from "../../../ui-kit/controls/SearchInput.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import type { AppStoreFilters } from "../../../workbench/registry/pagePayloads.ts";
-import { CONSOLE_PATHS, MANAGE_APP_MARKET } from "../access/appAccess.ts";
+import { MANAGE_APP_MARKET, WEB_CONSOLE_PATHS } from "../access/appAccess.ts";
 import { CARD_GRID } from "../cardGrid.ts";
 import type { EnterpriseApplication } from "../service/applicationRecords.ts";
 import { useEnterpriseApps } from "../service/appStoreQueries.ts";
@@ -110,7 +110,7 @@ export function AppStoreListPage({ initialFilters, onFiltersChange }: AppStoreLi
             <SearchInput placeholder={t("searchApps")} value={searchText} onChange={setSearchText} />
           </div>
           {canManage && (
-            <Button variant="outline" onClick={() => openWebAdminPage(CONSOLE_PATHS.appMarket)}>
+            <Button variant="outline" onClick={() => openWebAdminPage(WEB_CONSOLE_PATHS.appMarket)}>
               {t("manageApps")}
               <ArrowSquareOutIcon size={16} />
             </Button>

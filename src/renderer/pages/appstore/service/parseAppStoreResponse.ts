@@ -7,11 +7,11 @@ import { parseWithContract } from "../../../shell/operations/parseWithContract.t
 const SUCCESS = 200;
 const CONTEXT = { source: "http" };
 const SuccessEnvelope = openRecord({ code: z.literal(SUCCESS), message: z.string().optional(), data: z.unknown() });
-const ErrorEnvelope = openRecord({ code: z.number(), message: z.string().optional() });
+const AppStoreErrorEnvelope = openRecord({ code: z.number(), message: z.string().optional() });
 
 /** What is in the envelope. This service refuses with HTTP status 200 and a code of its own. */
 export function parseAppStoreResponse<Value>(body: unknown, record: Check<Value>, name = "AppStoreResponse"): Value {
-  const refusal = check(ErrorEnvelope, body);
+  const refusal = check(AppStoreErrorEnvelope, body);
   if (refusal.ok && refusal.value.code !== SUCCESS) {
     const { code, message } = refusal.value;
     const error = new BusinessError({ code, message: message?.trim() || "App Store request failed" }, SUCCESS);

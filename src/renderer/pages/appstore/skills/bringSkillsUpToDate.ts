@@ -4,7 +4,7 @@ import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { skillQueryKeys } from "../../skills/service/skillQueryKeys.ts";
 import { skillsService } from "../../skills/service/skillsService.ts";
 import type { ApplicationSkill } from "../service/applicationRecords.ts";
-import { compareSkills } from "./compareSkills.ts";
+import { compareApplicationSkills } from "./compareApplicationSkills.ts";
 
 /** Only with "ready" does the agent have the skills that the page shows. */
 export type SkillsSyncState = "idle" | "checking" | "ready" | "refreshing" | "failed";
@@ -50,5 +50,5 @@ async function compareWithAgent({ appCode, skills, signal }: SkillsToCheck) {
   // The agent may serve another company by now.
   signal.throwIfAborted();
   queryClient.setQueryData(skillQueryKeys.scopedList(appCode), held);
-  return compareSkills(appCode, skills, held);
+  return compareApplicationSkills(appCode, skills, held);
 }

@@ -6,7 +6,7 @@ import { useAppState } from "../../../shell/state/useAppStateStore.ts";
 import { openWebAdminPage } from "../../../shell/web-admin/openWebAdminPage.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
-import { CONSOLE_PATHS, MANAGE_ROLES } from "../access/appAccess.ts";
+import { MANAGE_ROLES, WEB_CONSOLE_PATHS } from "../access/appAccess.ts";
 import { ResourceManagerList } from "../access/ResourceManagerList.tsx";
 import { type ApplicationTool, isUnauthorized } from "../service/applicationRecords.ts";
 
@@ -18,7 +18,7 @@ export function ToolDialog({ tool, onClose }: { tool: ApplicationTool; onClose()
   const isLocked = isUnauthorized(tool);
 
   const wayOut = canManageRoles ? (
-    <Button variant="outline" size="sm" onClick={() => openWebAdminPage(CONSOLE_PATHS.roles)}>
+    <Button variant="outline" size="sm" onClick={() => openWebAdminPage(WEB_CONSOLE_PATHS.roles)}>
       {t("authorizeInAdmin")}
       <ArrowSquareOutIcon size={16} />
     </Button>

@@ -1,6 +1,11 @@
 import { type MouseEvent, useState } from "react";
 import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
-import { type AnchorTarget, AnchorTargetContext, clickedAnchorOf, useAnchorFollower } from "./anchors.ts";
+import {
+  clickedAnchorOf,
+  type MarkdownAnchorTarget,
+  MarkdownAnchorTargetContext,
+  useAnchorFollower,
+} from "./anchors.ts";
 import { documentElements } from "./documentElements.ts";
 import { MarkdownBlock, MarkdownElementsContext } from "./MarkdownContent.tsx";
 import { holdsAnchor, type MarkdownNode } from "./markdownTree.ts";
@@ -8,13 +13,14 @@ import { holdsAnchor, type MarkdownNode } from "./markdownTree.ts";
 export const BLOCKS_POSITION_KEY = "markdown";
 
 interface MarkdownBlockListProps {
+  source: string;
   blocks: MarkdownNode[];
   /** False while more blocks are to come. */
   isComplete: boolean;
 }
 
-export function MarkdownBlockList({ blocks, isComplete }: MarkdownBlockListProps) {
-  const [target, setTarget] = useState<AnchorTarget>();
+export function MarkdownBlockList({ source, blocks, isComplete }: MarkdownBlockListProps) {
+  const [target, setTarget] = useState<MarkdownAnchorTarget>();
 
   function followAnchor(event: MouseEvent) {
     const id = clickedAnchorOf(event.target);
@@ -26,22 +32,23 @@ export function MarkdownBlockList({ blocks, isComplete }: MarkdownBlockListProps
 
   return (
     <div data-slot="markdown-document" className="h-full" onClickCapture={followAnchor}>
-      <AnchorTargetContext value={target}>
+      <MarkdownAnchorTargetContext value={target}>
         <MarkdownElementsContext value={documentElements}>
-          <Blocks blocks={blocks} />
+          <Blocks source={source} blocks={blocks} />
         </MarkdownElementsContext>
-      </AnchorTargetContext>
+      </MarkdownAnchorTargetContext>
     </div>
   );
 }
 
-function Blocks({ blocks }: { blocks: MarkdownNode[] }) {
+function Blocks({ source, blocks }: { source: string; blocks: MarkdownNode[] }) {
   return (
     <VirtualPreviewList
       ref={useAnchorFollower(blocks)}
       count={blocks.length}
       estimateSize={() => 64}
       positionKey={BLOCKS_POSITION_KEY}
+      wholeText={source}
       className="h-full select-text px-8 py-7"
       contentClassName="wrap-break-word mx-auto max-w-190 text-[15px]/8"
       renderItem={({ index }) => <MarkdownBlock node={blocks[index]} />}

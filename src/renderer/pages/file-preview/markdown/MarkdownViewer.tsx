@@ -27,14 +27,15 @@ export function MarkdownViewer({ stat }: ViewerProps) {
   );
 }
 
-function MarkdownDocument({ source }: { source: string }) {
+/** Of any length, in a box of its own. */
+export function MarkdownDocument({ source }: { source: string }) {
   const parsed = useMarkdownBlocks(source);
   const [leftAt = 0] = useState(usePreviewPositionCache()?.get(BLOCKS_POSITION_KEY)?.index);
   if (parsed.state === "failed") return <MarkdownFailure message={parsed.message} />;
   const isComplete = parsed.state === "parsed";
   // A reader who comes back is shown nothing until the place is there.
   if (!isComplete && parsed.blocks.length <= (leftAt && leftAt + BLOCKS_PER_SCREEN)) return <OpeningPreview />;
-  return <MarkdownBlockList blocks={parsed.blocks} isComplete={isComplete} />;
+  return <MarkdownBlockList source={source} blocks={parsed.blocks} isComplete={isComplete} />;
 }
 
 function MarkdownFailure({ message }: { message: string | undefined }) {

@@ -37,6 +37,10 @@ test("headings get the ids that contents link to, and nothing that runs gets thr
   expect(JSON.stringify(blocksOf(hostile))).not.toContain("evil");
 });
 
+test("a range keeps its tildes", () => {
+  expect(plainTextOf(blockOf("3~5 days, returns 7~10 days。运费5~10元，约2~3天"))).toContain("运费5~10元，约2~3天");
+});
+
 test.each([
   ['<ol start="5" reversed><li><li><li></ol>', [5, 4, 3]],
   ['<ol><li><li value="10"><li></ol>', [1, 10, 11]],

@@ -2,7 +2,7 @@ import type { PDFDocumentProxy, PDFPageProxy, RenderTask } from "pdfjs-dist";
 import { useEffect, useRef, useState } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import type { RowViewport } from "../virtual/VirtualPreviewList.tsx";
-import type { ScheduleRender } from "./createRenderQueue.ts";
+import type { ScheduleRender } from "./createPdfRenderQueue.ts";
 import { PAGE_MARGIN, type Tile, visibleTile } from "./visibleTile.ts";
 
 interface PdfPageProps {

@@ -3,16 +3,23 @@ import type { PDFDocumentProxy } from "pdfjs-dist";
 import { useEffect, useState } from "react";
 import { FilePreviewFailure } from "../FilePreviewFailure.tsx";
 import { OpeningPreview } from "../OpeningPreview.tsx";
+import type { UnreadableReason } from "../unreadable.ts";
 import type { ViewerProps } from "../ViewerProps.ts";
 import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
-import { createRenderQueue, type ScheduleRender } from "./createRenderQueue.ts";
+import { createPdfRenderQueue, type ScheduleRender } from "./createPdfRenderQueue.ts";
 import { openPdf } from "./openPdf.ts";
 import { PdfPage } from "./PdfPage.tsx";
 
 type OpenedPdf =
   | { state: "opening" }
   | { state: "open"; document: PDFDocumentProxy; schedule: ScheduleRender }
-  | { state: "failed"; message: string };
+  | { state: "failed"; reason: UnreadableReason };
+
+/** By the names of the library's errors. */
+const REASONS: Record<string, UnreadableReason> = {
+  PasswordException: "protected",
+  ResponseException: "unavailable",
+};
 
 /** Of a page that isn't known yet, with the space below it. */
 const PAGE_HEIGHT = 1016;
@@ -23,8 +30,8 @@ export function PdfViewer({ stat }: ViewerProps) {
   const url = loadable(stat.previewUrl);
 
   function fail(error: unknown): void {
-    const message = (error instanceof Error && error.message) || "Failed to load PDF";
-    setPdf({ state: "failed", message });
+    console.warn("[file-preview] a PDF can't be shown", error);
+    setPdf({ state: "failed", reason: REASONS[Object(error).name] ?? "damaged" });
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `fail` only sets the state
@@ -32,7 +39,7 @@ export function PdfViewer({ stat }: ViewerProps) {
     let isWanted = true;
     const loading = openPdf(url);
     loading.promise.then(
-      (document) => isWanted && setPdf({ state: "open", document, schedule: createRenderQueue() }),
+      (document) => isWanted && setPdf({ state: "open", document, schedule: createPdfRenderQueue() }),
       (error) => isWanted && fail(error),
     );
     return () => {
@@ -41,7 +48,7 @@ export function PdfViewer({ stat }: ViewerProps) {
     };
   }, [url]);
 
-  if (pdf.state === "failed") return <FilePreviewFailure path={stat.resolvedPath} message={pdf.message} />;
+  if (pdf.state === "failed") return <FilePreviewFailure path={stat.resolvedPath} reason={pdf.reason} />;
   if (pdf.state === "opening") return <OpeningPreview />;
   const { document, schedule } = pdf;
   return (

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createRenderQueue } from "./createRenderQueue.ts";
+import { createPdfRenderQueue } from "./createPdfRenderQueue.ts";
 import { visibleTile } from "./visibleTile.ts";
 
 test("a tile covers what is in view, and moves by half screens", () => {
@@ -13,7 +13,7 @@ test("a tile covers what is in view, and moves by half screens", () => {
 });
 
 test("two jobs run at a time, in order, and a waiting one can be taken back", async () => {
-  const schedule = createRenderQueue();
+  const schedule = createPdfRenderQueue();
   const started: number[] = [];
   const finish: (() => void)[] = [];
   const takeBack = [1, 2, 3, 4, 5].map((number) =>

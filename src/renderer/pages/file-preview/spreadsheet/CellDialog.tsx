@@ -1,11 +1,11 @@
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { VirtualText } from "../virtual/VirtualText.tsx";
 import { cellAddress } from "./cellAddress.ts";
-import type { SheetCell, SheetInfo } from "./sheetMessages.ts";
+import type { SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 interface CellDialogProps {
-  cell: SheetCell;
-  sheet: SheetInfo;
+  cell: SpreadsheetCell;
+  sheet: SpreadsheetSheetInfo;
   sheetIndex: number;
   onClose(): void;
 }

@@ -1,8 +1,8 @@
-import type { CellRange, RangeRequest } from "./sheetMessages.ts";
+import type { RangeRequest, SheetCellRange } from "./sheetMessages.ts";
 
 interface SheetRange {
   sheet: number;
-  range: CellRange;
+  range: SheetCellRange;
 }
 
 /** Asks for cells while the reader scrolls: one request at a time, and behind it only the newest wish. */
@@ -18,10 +18,10 @@ export class RangeRequests {
   constructor(private readonly post: (request: RangeRequest) => void) {}
 
   /** `near` must be there; when it isn't, the wider `far` is asked for, so that scrolling on finds it. */
-  want(sheet: number, near: CellRange, far: CellRange): void {
+  want(sheet: number, near: SheetCellRange, far: SheetCellRange): void {
     this.#wanted = { sheet, range: near };
     this.#queued = undefined;
-    if (covers(this.#applied, this.#wanted) || covers(this.#inFlight, this.#wanted)) return;
+    if (rangeContains(this.#applied, this.#wanted) || rangeContains(this.#inFlight, this.#wanted)) return;
     const request: RangeRequest = { type: "range", id: ++this.#lastId, sheet, range: far };
     if (this.#inFlight) this.#queued = request;
     else this.#send(request);
@@ -30,7 +30,7 @@ export class RangeRequests {
   /** Whether the answer is to be shown. It isn't when the reader is back where the shown cells suffice. */
   accept(id: number): boolean {
     if (id !== this.#inFlight?.id) return false;
-    const isNews = !covers(this.#applied, this.#wanted);
+    const isNews = !rangeContains(this.#applied, this.#wanted);
     if (isNews) this.#applied = this.#inFlight;
     this.#inFlight = undefined;
     if (this.#queued) this.#send(this.#queued);
@@ -44,7 +44,7 @@ export class RangeRequests {
   }
 }
 
-function covers(outer: SheetRange | undefined, inner: SheetRange | undefined): boolean {
+function rangeContains(outer: SheetRange | undefined, inner: SheetRange | undefined): boolean {
   if (!outer || !inner || outer.sheet !== inner.sheet) return false;
   const [a, b] = [outer.range, inner.range];
   return (

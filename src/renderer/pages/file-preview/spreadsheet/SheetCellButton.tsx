@@ -3,10 +3,10 @@ import { memo } from "react";
 import { cn } from "../../../ui-kit/cn.ts";
 import { cellAddress } from "./cellAddress.ts";
 import { COLUMN_WIDTH, ROW_HEIGHT } from "./gridWindow.ts";
-import type { SheetCell } from "./sheetMessages.ts";
+import type { SpreadsheetCell } from "./sheetMessages.ts";
 
 interface SheetCellButtonProps {
-  cell: SheetCell;
+  cell: SpreadsheetCell;
   isTabStop: boolean;
   /** The part that is drawn: a merged area can be larger than any window. */
   top: number;

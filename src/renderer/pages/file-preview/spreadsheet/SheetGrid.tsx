@@ -4,16 +4,25 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { usePreviewPositionCache } from "../PreviewPositionCache.ts";
 import { CellDialog } from "./CellDialog.tsx";
-import { COLUMN_WIDTH, type GridWindow, gridWindowOf, ROW_HEIGHT, rangeAround, renderedPart } from "./gridWindow.ts";
+import {
+  COLUMN_WIDTH,
+  type GridWindow,
+  gridWindowOf,
+  heightOf,
+  ROW_HEIGHT,
+  rangeAround,
+  renderedPart,
+  scrollTopOf,
+} from "./gridWindow.ts";
 import { SheetCellButton } from "./SheetCellButton.tsx";
-import type { CellRange, SheetCell, SheetInfo } from "./sheetMessages.ts";
+import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 export interface SheetGridProps {
-  sheet: SheetInfo;
+  sheet: SpreadsheetSheetInfo;
   sheetIndex: number;
   /** Those that have been read, near the window. */
-  cells: SheetCell[];
-  wantRange(sheet: number, near: CellRange, far: CellRange): void;
+  cells: SpreadsheetCell[];
+  wantRange(sheet: number, near: SheetCellRange, far: SheetCellRange): void;
 }
 
 /** Drawn behind the cells, so that a place without any looks like a sheet, too. */
@@ -35,7 +44,7 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
   const positions = usePreviewPositionCache();
   const positionKey = `sheet:${sheetIndex}`;
   const [window, setWindow] = useState<GridWindow>();
-  const [opened, setOpened] = useState<SheetCell>();
+  const [opened, setOpened] = useState<SpreadsheetCell>();
 
   const follow = useLatest((box: HTMLElement) => {
     const next = gridWindowOf(box, sheet);
@@ -45,12 +54,12 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
     const box = boxRef.current;
     if (!box) return;
     const { index = 0, offset = 0, left = 0 } = positions?.get(positionKey) ?? {};
-    box.scrollTo(left, index * ROW_HEIGHT + offset);
+    box.scrollTo(left, scrollTopOf(index, box, sheet) + offset);
     follow.current(box);
     const observer = new ResizeObserver(() => follow.current(box));
     observer.observe(box);
     return () => observer.disconnect();
-  }, [positions, positionKey, follow]);
+  }, [positions, positionKey, follow, sheet]);
 
   useEffect(() => {
     if (!window || sheet.rows === 0 || sheet.columns === 0) return;
@@ -59,8 +68,11 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
 
   function scrolled(box: HTMLElement): void {
     const { scrollTop, scrollLeft } = box;
-    const index = Math.floor(scrollTop / ROW_HEIGHT);
-    positions?.set(positionKey, { index, offset: scrollTop % ROW_HEIGHT, left: scrollLeft });
+    positions?.set(positionKey, {
+      index: gridWindowOf(box, sheet).firstRow,
+      offset: scrollTop % ROW_HEIGHT,
+      left: scrollLeft,
+    });
     follow.current(box);
   }
 
@@ -103,7 +115,7 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
         aria-rowcount={sheet.rows}
         aria-colcount={sheet.columns}
         className="relative select-text text-[13px]"
-        style={{ ...GRID_LINES, width: sheet.columns * COLUMN_WIDTH, height: sheet.rows * ROW_HEIGHT }}
+        style={{ ...GRID_LINES, width: sheet.columns * COLUMN_WIDTH, height: heightOf(sheet) }}
         onClick={({ target }) => setOpened(cellOf(target))}
         onKeyDown={moveFocus}
       >
@@ -111,7 +123,13 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
           // biome-ignore lint/a11y/useFocusableInteractive: its cells are
           <div key={row} role="row" aria-rowindex={Number(row) + 1} className="contents">
             {cellsInRow.map(({ cell, part }) => (
-              <SheetCellButton key={cell.column} cell={cell} isTabStop={cell === tabStop} {...part} />
+              <SheetCellButton
+                key={cell.column}
+                cell={cell}
+                isTabStop={cell === tabStop}
+                {...part}
+                top={part.top - (window?.skippedRows ?? 0)}
+              />
             ))}
           </div>
         ))}

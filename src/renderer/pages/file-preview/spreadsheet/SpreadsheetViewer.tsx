@@ -16,7 +16,7 @@ export function SpreadsheetViewer({ stat }: ViewerProps) {
   const positions = usePreviewPositionCache();
   const [chosen, setChosen] = useState(positions?.get(POSITION_KEY)?.index ?? 0);
   if (spreadsheet.state === "failed")
-    return <FilePreviewFailure path={stat.resolvedPath} message={spreadsheet.message} />;
+    return <FilePreviewFailure path={stat.resolvedPath} reason={spreadsheet.reason} />;
   if (spreadsheet.state === "opening") return <OpeningPreview />;
 
   const { sheets, shown } = spreadsheet;

@@ -1,13 +1,18 @@
-import type { CellRange, SheetCell, SheetInfo } from "./sheetMessages.ts";
+import { clamp } from "es-toolkit";
+import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 export const ROW_HEIGHT = 28;
 export const COLUMN_WIDTH = 160;
 const ROWS_AROUND = 24;
 const COLUMNS_AROUND = 2;
+/** Browsers draw nothing taller than 33.5 million pixels. */
+const MOST_ROWS = 1_000_000;
 
 export interface GridWindow {
   /** The cells on the page: those in view and some around them. Empty when `rowEnd` is less than `rowStart`. */
-  rendered: CellRange;
+  rendered: SheetCellRange;
+  /** Of a sheet taller than any browser draws, so many rows before those in view have no room of their own. */
+  skippedRows: number;
   /** How many fit on one screen. */
   screenRows: number;
   screenColumns: number;
@@ -23,10 +28,25 @@ interface ScrollBox {
   clientHeight: number;
 }
 
-export function gridWindowOf(box: ScrollBox, { rows, columns }: SheetInfo): GridWindow {
-  const firstRow = Math.floor(box.scrollTop / ROW_HEIGHT);
+export const heightOf = ({ rows }: SpreadsheetSheetInfo) => Math.min(rows, MOST_ROWS) * ROW_HEIGHT;
+
+/** How far to scroll for a row to be the first in view. */
+export function scrollTopOf(
+  row: number,
+  { clientHeight }: Pick<ScrollBox, "clientHeight">,
+  sheet: SpreadsheetSheetInfo,
+): number {
+  const way = heightOf(sheet) - clientHeight;
+  return row * ROW_HEIGHT * (way / (way + (sheet.rows * ROW_HEIGHT - heightOf(sheet))));
+}
+
+export function gridWindowOf(box: ScrollBox, sheet: SpreadsheetSheetInfo): GridWindow {
+  const { rows, columns } = sheet;
+  const wayDown = clamp(box.scrollTop / Math.max(1, heightOf(sheet) - box.clientHeight), 0, 1);
+  const skippedRows = Math.round(wayDown * (rows - heightOf(sheet) / ROW_HEIGHT));
+  const firstRow = Math.floor(box.scrollTop / ROW_HEIGHT) + skippedRows;
   const firstColumn = Math.floor(box.scrollLeft / COLUMN_WIDTH);
-  const lastRow = Math.ceil((box.scrollTop + box.clientHeight) / ROW_HEIGHT) - 1;
+  const lastRow = Math.ceil((box.scrollTop + box.clientHeight) / ROW_HEIGHT) - 1 + skippedRows;
   const lastColumn = Math.ceil((box.scrollLeft + box.clientWidth) / COLUMN_WIDTH) - 1;
   return {
     rendered: within(rows, columns, {
@@ -35,6 +55,7 @@ export function gridWindowOf(box: ScrollBox, { rows, columns }: SheetInfo): Grid
       columnStart: firstColumn - COLUMNS_AROUND,
       columnEnd: lastColumn + COLUMNS_AROUND,
     }),
+    skippedRows,
     screenRows: Math.ceil(box.clientHeight / ROW_HEIGHT),
     screenColumns: Math.ceil(box.clientWidth / COLUMN_WIDTH),
     firstRow,
@@ -43,7 +64,11 @@ export function gridWindowOf(box: ScrollBox, { rows, columns }: SheetInfo): Grid
 }
 
 /** The rendered cells and so many screens around them. */
-export function rangeAround(window: GridWindow, screens: number, { rows, columns }: SheetInfo): CellRange {
+export function rangeAround(
+  window: GridWindow,
+  screens: number,
+  { rows, columns }: SpreadsheetSheetInfo,
+): SheetCellRange {
   const { rendered, screenRows, screenColumns } = window;
   return within(rows, columns, {
     rowStart: rendered.rowStart - screens * screenRows,
@@ -54,7 +79,7 @@ export function rangeAround(window: GridWindow, screens: number, { rows, columns
 }
 
 /** The part of a cell that is rendered, in rows and columns; less than one of either when it lies outside. */
-export function renderedPart(cell: SheetCell, { rowStart, rowEnd, columnStart, columnEnd }: CellRange) {
+export function renderedPart(cell: SpreadsheetCell, { rowStart, rowEnd, columnStart, columnEnd }: SheetCellRange) {
   const top = Math.max(cell.row, rowStart);
   const left = Math.max(cell.column, columnStart);
   return {
@@ -65,7 +90,7 @@ export function renderedPart(cell: SheetCell, { rowStart, rowEnd, columnStart, c
   };
 }
 
-function within(rows: number, columns: number, range: CellRange): CellRange {
+function within(rows: number, columns: number, range: SheetCellRange): SheetCellRange {
   return {
     rowStart: Math.max(0, range.rowStart),
     rowEnd: Math.min(rows - 1, range.rowEnd),

@@ -1,19 +1,21 @@
+import type { UnreadableReason } from "../unreadable.ts";
+
 /** Counted from 0, both ends included. */
-export interface CellRange {
+export interface SheetCellRange {
   rowStart: number;
   rowEnd: number;
   columnStart: number;
   columnEnd: number;
 }
 
-export interface SheetInfo {
+export interface SpreadsheetSheetInfo {
   name: string;
   /** Up to the last row and column that hold a value or belong to a merged area. */
   rows: number;
   columns: number;
 }
 
-export interface SheetCell {
+export interface SpreadsheetCell {
   row: number;
   column: number;
   rowSpan: number;
@@ -27,13 +29,13 @@ export interface RangeRequest {
   id: number;
   /** Its place in the workbook, from 0. */
   sheet: number;
-  range: CellRange;
+  range: SheetCellRange;
 }
 
 /** A new file takes the place of the last. */
-export type SpreadsheetRequest = { type: "load"; url: string; ext: string } | RangeRequest;
+export type SpreadsheetWorkerRequest = { type: "load"; url: string; ext: string } | RangeRequest;
 
-export type SpreadsheetResponse =
-  | { type: "loaded"; sheets: SheetInfo[] }
-  | { type: "range"; id: number; sheet: number; cells: SheetCell[] }
-  | { type: "error"; message: string };
+export type SpreadsheetWorkerResponse =
+  | { type: "loaded"; sheets: SpreadsheetSheetInfo[] }
+  | { type: "range"; id: number; sheet: number; cells: SpreadsheetCell[] }
+  | { type: "error"; reason: UnreadableReason };

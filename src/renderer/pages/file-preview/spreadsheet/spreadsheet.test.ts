@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { cellAddress } from "./cellAddress.ts";
-import { gridWindowOf, rangeAround, renderedPart } from "./gridWindow.ts";
+import { gridWindowOf, heightOf, rangeAround, renderedPart, scrollTopOf } from "./gridWindow.ts";
 import { RangeRequests } from "./RangeRequests.ts";
 import type { RangeRequest } from "./sheetMessages.ts";
 
@@ -45,4 +45,13 @@ test("a merged area larger than the window is drawn as far as the window reaches
   expect(rangeAround(window, 2, sheet)).toEqual({ rowStart: 36, rowEnd: 183, columnStart: 0, columnEnd: 11 });
   const area = { row: 0, column: 0, rowSpan: 100, colSpan: 12, content: "" };
   expect(renderedPart(area, window.rendered)).toEqual({ top: 76, left: 3, rows: 24, columns: 8 });
+});
+
+test("every row of a sheet that is taller than browsers draw can be reached, and found again", () => {
+  const sheet = { name: "Log", rows: 1_300_001, columns: 3 };
+  const box = { scrollTop: heightOf(sheet) - 560, scrollLeft: 0, clientWidth: 640, clientHeight: 560 };
+  expect(heightOf(sheet)).toBeLessThan(33_500_000);
+  expect(gridWindowOf(box, sheet)).toMatchObject({ firstRow: 1_299_981, rendered: { rowEnd: 1_300_000 } });
+  for (const row of [0, 700_000, 1_299_000])
+    expect(gridWindowOf({ ...box, scrollTop: scrollTopOf(row, box, sheet) }, sheet).firstRow - row).toBeCloseTo(0, -1);
 });

@@ -1,12 +1,18 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { errorMessage } from "#shared/errorMessage.ts";
+import { reasonOf, type UnreadableReason } from "../unreadable.ts";
 import { RangeRequests } from "./RangeRequests.ts";
-import type { CellRange, SheetCell, SheetInfo, SpreadsheetRequest, SpreadsheetResponse } from "./sheetMessages.ts";
+import type {
+  SheetCellRange,
+  SpreadsheetCell,
+  SpreadsheetSheetInfo,
+  SpreadsheetWorkerRequest,
+  SpreadsheetWorkerResponse,
+} from "./sheetMessages.ts";
 
 export type Spreadsheet =
   | { state: "opening" }
-  | { state: "open"; sheets: SheetInfo[]; shown: { sheet: number; cells: SheetCell[] } | undefined }
-  | { state: "failed"; message: string };
+  | { state: "open"; sheets: SpreadsheetSheetInfo[]; shown: { sheet: number; cells: SpreadsheetCell[] } | undefined }
+  | { state: "failed"; reason: UnreadableReason };
 
 /** Reads the workbook in a worker, which then answers for the cells near the window. */
 export function useSpreadsheet(url: string, ext: string) {
@@ -18,19 +24,19 @@ export function useSpreadsheet(url: string, ext: string) {
     try {
       worker = new Worker(new URL("./worker/spreadsheetWorker.ts", import.meta.url), { type: "module" });
     } catch (error) {
-      return setSpreadsheet({ state: "failed", message: errorMessage(error) });
+      return setSpreadsheet({ state: "failed", reason: reasonOf(error) });
     }
-    const post = (request: SpreadsheetRequest) => worker.postMessage(request);
+    const post = (request: SpreadsheetWorkerRequest) => worker.postMessage(request);
     const ranges = new RangeRequests(post);
 
-    function fail(message: string): void {
+    function fail(reason: UnreadableReason): void {
       worker.terminate();
-      setSpreadsheet({ state: "failed", message });
+      setSpreadsheet({ state: "failed", reason });
     }
 
-    worker.onerror = ({ message }) => fail(message);
-    worker.onmessage = ({ data: answer }: MessageEvent<SpreadsheetResponse>) => {
-      if (answer.type === "error") fail(answer.message);
+    worker.onerror = () => fail("damaged");
+    worker.onmessage = ({ data: answer }: MessageEvent<SpreadsheetWorkerResponse>) => {
+      if (answer.type === "error") fail(answer.reason);
       else if (answer.type === "loaded") setSpreadsheet({ state: "open", sheets: answer.sheets, shown: undefined });
       else if (ranges.accept(answer.id))
         setSpreadsheet((last) => (last.state === "open" ? { ...last, shown: answer } : last));
@@ -40,7 +46,7 @@ export function useSpreadsheet(url: string, ext: string) {
     return () => worker.terminate();
   }, [url, ext]);
 
-  const wantRange = useCallback((sheet: number, near: CellRange, far: CellRange) => {
+  const wantRange = useCallback((sheet: number, near: SheetCellRange, far: SheetCellRange) => {
     requests.current?.want(sheet, near, far);
   }, []);
   return { spreadsheet, wantRange };

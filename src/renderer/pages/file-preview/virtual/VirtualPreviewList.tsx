@@ -9,6 +9,7 @@ import {
   useReducer,
 } from "react";
 import { cn } from "../../../ui-kit/cn.ts";
+import { isAllSelected, useSelectAll } from "./listSelection.ts";
 import { type PreviewRowsOptions, usePreviewRows } from "./usePreviewRows.ts";
 
 export interface VirtualPreviewListHandle {
@@ -34,14 +35,27 @@ export interface VirtualPreviewListProps extends PreviewRowsOptions {
   contentTag?: "div" | "ol" | "ul";
   contentProps?: OlHTMLAttributes<HTMLElement>;
   getItemProps?(index: number): LiHTMLAttributes<HTMLElement>;
-  onCopy?: ClipboardEventHandler;
+  /** What Ctrl+A selects, and copies as this text. */
+  wholeText?: string;
+  onCopy?: ClipboardEventHandler<HTMLElement>;
 }
 
 /** Long content, of which only the rows near the window are in the page. It remembers where its reader was. */
 export function VirtualPreviewList(props: VirtualPreviewListProps) {
-  const { ref, renderItem, followsViewport, className, contentClassName, contentProps, getItemProps, onCopy } = props;
+  const {
+    ref,
+    renderItem,
+    followsViewport,
+    className,
+    contentClassName,
+    contentProps,
+    getItemProps,
+    wholeText,
+    onCopy,
+  } = props;
   const { virtualizer, boxRef, save, scrollToIndex, yieldToReader } = usePreviewRows(props);
   const [, redraw] = useReducer((times: number) => times + 1, 0);
+  useSelectAll(boxRef, wholeText !== undefined);
   useImperativeHandle(ref, () => ({ scrollToIndex }));
 
   const Content = props.contentTag ?? "div";
@@ -64,7 +78,11 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
       onPointerDown={yieldToReader}
       onTouchStart={yieldToReader}
       onKeyDown={yieldToReader}
-      onCopy={onCopy}
+      onCopy={(event) => {
+        if (wholeText === undefined || !isAllSelected(event.currentTarget)) return onCopy?.(event);
+        event.preventDefault();
+        event.clipboardData.setData("text/plain", wholeText);
+      }}
     >
       <Content
         {...contentProps}

@@ -1,6 +1,7 @@
 import { type ClipboardEvent, useMemo, useRef } from "react";
 import { cn } from "../../../ui-kit/cn.ts";
 import { useObservedWidth } from "../../../ui-kit/useObservedWidth.ts";
+import { selectedPart } from "./listSelection.ts";
 import { VirtualPreviewList } from "./VirtualPreviewList.tsx";
 import { wrapText } from "./wrapText.ts";
 
@@ -25,6 +26,14 @@ export function VirtualText({ content, lineHeight, className, positionKey, lineN
   const rowLength = width === undefined ? 100 : Math.max(16, Math.floor((width - gutterWidth) / CHARACTER_WIDTH));
   const wrapped = useMemo(() => wrapText(content, rowLength), [content, rowLength]);
   const { sourceOffsets } = wrapped;
+
+  /** The browser's own copy would break the line after every row, and lack the rows that aren't in the page. */
+  function copySelected(event: ClipboardEvent<HTMLElement>): void {
+    event.preventDefault();
+    const [start, end] = selectedPart(event.currentTarget, sourceOffsets, content.length);
+    event.clipboardData.setData("text/plain", content.slice(start, end));
+  }
+
   return (
     <div ref={frameRef} className="h-full">
       <VirtualPreviewList
@@ -34,7 +43,9 @@ export function VirtualText({ content, lineHeight, className, positionKey, lineN
         estimateSize={() => lineHeight}
         positionKey={positionKey}
         className={cn("h-full select-text", className)}
-        onCopy={copySourceText}
+        selectionKeeps="ends"
+        wholeText={content}
+        onCopy={copySelected}
         renderItem={({ index }) => (
           <div
             data-line={lineNumbers ? wrapped.lineNumbers[index] : undefined}
@@ -47,13 +58,4 @@ export function VirtualText({ content, lineHeight, className, positionKey, lineN
       />
     </div>
   );
-}
-
-/** The browser's own copy would break the line after every row. */
-function copySourceText(event: ClipboardEvent): void {
-  const selection = getSelection();
-  const text = selection?.rangeCount ? selection.getRangeAt(0).toString() : "";
-  if (!text) return;
-  event.preventDefault();
-  event.clipboardData.setData("text/plain", text);
 }

@@ -1,9 +1,10 @@
 import { defaultRangeExtractor, useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
-import { clamp, range, sumBy } from "es-toolkit";
+import { clamp, range, sumBy, uniq } from "es-toolkit";
 import { useLayoutEffect, useReducer, useRef, useState } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { type PreviewScrollPosition, usePreviewPositionCache } from "../PreviewPositionCache.ts";
 import { firstIndexWhere } from "./firstIndexWhere.ts";
+import { useSelectedRows } from "./listSelection.ts";
 
 export interface PreviewRowsOptions {
   count: number;
@@ -15,31 +16,40 @@ export interface PreviewRowsOptions {
   overscan?: number;
   /** Whether a row's content is final. A position in it is restored only then. */
   isItemReady?(index: number): boolean;
+  /** Which rows of a selection stay in the page: all, unless `onCopy` knows the text between its ends. */
+  selectionKeeps?: "all" | "ends";
 }
 
-interface Place {
-  position: PreviewScrollPosition | undefined;
-  /** The box follows the position. Otherwise the position follows the box. */
-  isRestoring: boolean;
-  /** Where restoring has left the box. Until it moves on, the position is better than what could be read off it. */
-  restoredTop?: number;
-  /** What the rows were measured for. */
-  width?: number;
-}
+/** Where the reader is. */
+type Place =
+  /** The position follows the box. There is none before the box has moved. */
+  | { step: "reading"; position?: PreviewScrollPosition }
+  /** The box follows the position, until the rows before it have their heights. */
+  | { step: "returning"; position: PreviewScrollPosition }
+  /** The box was left at `top`. Until it moves on, the position is better than what could be read off it. */
+  | { step: "returned"; position: PreviewScrollPosition; top: number };
 
 /** A virtualizer that keeps the reader's place: between visits to the tab, and when its box changes width. */
 export function usePreviewRows(options: PreviewRowsOptions) {
-  const { count, sourceOffsets, estimateSize, positionKey, overscan = 3, isItemReady } = options;
+  const {
+    count,
+    sourceOffsets,
+    estimateSize,
+    positionKey,
+    overscan = 3,
+    isItemReady,
+    selectionKeeps = "all",
+  } = options;
   const cache = usePreviewPositionCache();
   const boxRef = useRef<HTMLDivElement>(null);
   const [, redraw] = useReducer((times: number) => times + 1, 0);
-  const [place] = useState<Place>(() => {
-    const position = cache?.get(positionKey);
-    return { position, isRestoring: position !== undefined };
-  });
+  const [place] = useState(() => ({ current: returningTo(cache?.get(positionKey)) }));
+  /** What the rows were measured for. */
+  const measuredWidth = useRef<number>(undefined);
+  const selectedRows = useSelectedRows(boxRef);
 
   function placeRow(): number {
-    const index = place.position?.index ?? 0;
+    const index = place.current.position?.index ?? 0;
     const row = sourceOffsets ? firstIndexWhere(sourceOffsets, (start) => start > index) - 1 : index;
     return Math.max(0, Math.min(row, count - 1));
   }
@@ -52,51 +62,56 @@ export function usePreviewRows(options: PreviewRowsOptions) {
     measureElement: heightOf,
     initialOffset: () => sumBy(range(placeRow()), estimateSize),
     rangeExtractor(visible) {
-      const rows = defaultRangeExtractor(visible);
-      return place.isRestoring ? [...new Set([...rows, placeRow()])].sort((a, b) => a - b) : rows;
+      const [first = 0, last = first] = selectedRows;
+      const kept = selectionKeeps === "ends" ? selectedRows : range(first, selectedRows.length ? last + 1 : first);
+      const wanted = place.current.step === "returning" ? [placeRow()] : [];
+      const rows = [...defaultRangeExtractor(visible), ...kept.filter((row) => row < count), ...wanted];
+      return kept.length + wanted.length > 0 ? uniq(rows).sort((a, b) => a - b) : rows;
     },
     onChange: save,
   });
 
-  function keep(row: number, offset: number): void {
-    place.position = { index: sourceOffsets?.[row] ?? row, offset, left: boxRef.current?.scrollLeft ?? 0 };
-    cache?.set(positionKey, place.position);
+  function positionAt(row: number, offset: number): PreviewScrollPosition {
+    const position = { index: sourceOffsets?.[row] ?? row, offset, left: boxRef.current?.scrollLeft ?? 0 };
+    cache?.set(positionKey, position);
+    return position;
   }
 
   function save(): void {
     const box = boxRef.current;
-    if (!box || place.isRestoring || box.clientWidth !== place.width) return;
-    if (box.scrollTop === place.restoredTop && box.scrollLeft === place.position?.left) return;
-    place.restoredTop = undefined;
+    const { current } = place;
+    if (!box || current.step === "returning" || box.clientWidth !== measuredWidth.current) return;
+    if (current.step === "returned" && box.scrollTop === current.top && box.scrollLeft === current.position.left)
+      return;
     const row = virtualizer.getVirtualItemForOffset(box.scrollTop);
-    if (row) keep(row.index, box.scrollTop - row.start);
+    if (row) place.current = { step: "reading", position: positionAt(row.index, box.scrollTop - row.start) };
   }
 
   // Each round draws and measures rows, which may move the wanted one. It is over when a round changes nothing.
   useLayoutEffect(() => {
     const box = boxRef.current;
-    if (!box || !place.position || !place.isRestoring) return;
+    if (!box || place.current.step !== "returning") return;
+    const { position } = place.current;
     const contentHeight = (box.firstElementChild as HTMLElement).offsetHeight;
     const row = virtualizer.getVirtualItems().find(({ index }) => index === placeRow());
     if (!row || isItemReady?.(row.index) === false || Math.abs(contentHeight - virtualizer.getTotalSize()) > 1) return;
     const before = box.scrollTop;
-    const wantedTop = row.start + clamp(place.position.offset, 0, Math.max(0, row.size - 1));
+    const wantedTop = row.start + clamp(position.offset, 0, Math.max(0, row.size - 1));
     box.scrollTop = wantedTop;
-    box.scrollLeft = place.position.left;
+    box.scrollLeft = position.left;
     if (box.scrollTop !== before || virtualizer.isScrolling) return;
     // Until the virtualizer has heard where the box is, it draws and measures the rows of another place.
     const heardTop = Math.min(virtualizer.scrollOffset ?? 0, box.scrollHeight - box.clientHeight);
     if (Math.abs(heardTop - box.scrollTop) > 1) return;
     // More rows may come, and let the box scroll as far as that.
     if (wantedTop - box.scrollTop > 1) return;
-    place.isRestoring = false;
-    place.restoredTop = box.scrollTop;
+    place.current = { step: "returned", position, top: box.scrollTop };
   });
 
   const followWidth = useLatest((box: HTMLElement) => {
-    if (box.clientWidth === place.width || box.clientWidth === 0) return;
-    place.isRestoring = place.position !== undefined;
-    place.width = box.clientWidth;
+    if (box.clientWidth === measuredWidth.current || box.clientWidth === 0) return;
+    place.current = returningTo(place.current.position);
+    measuredWidth.current = box.clientWidth;
     virtualizer.measure();
     // Lays the rows out by their estimates again, or an unchanged height wouldn't be noted below.
     virtualizer.getTotalSize();
@@ -106,23 +121,26 @@ export function usePreviewRows(options: PreviewRowsOptions) {
   useLayoutEffect(() => {
     const box = boxRef.current;
     if (!box) return;
-    place.width = box.clientWidth;
+    measuredWidth.current = box.clientWidth;
     const observer = new ResizeObserver(() => followWidth.current(box));
     observer.observe(box);
     return () => observer.disconnect();
-  }, [place, followWidth]);
+  }, [followWidth]);
 
   function scrollToIndex(row: number): void {
-    keep(row, 0);
-    place.isRestoring = true;
+    place.current = returningTo(positionAt(row, 0));
     redraw();
   }
 
   function yieldToReader(): void {
-    place.isRestoring = false;
+    if (place.current.step === "returning") place.current = { step: "reading", position: place.current.position };
   }
 
   return { virtualizer, boxRef, save, scrollToIndex, yieldToReader };
+}
+
+function returningTo(position: PreviewScrollPosition | undefined): Place {
+  return position ? { step: "returning", position } : { step: "reading" };
 }
 
 /** Rounded up: a row that juts out by a fraction of a pixel would give its list a scrollbar. */

@@ -2,11 +2,13 @@ import { loadable } from "@korvane/shell/page";
 import { useEffect, useState } from "react";
 import { FilePreviewFailure } from "../FilePreviewFailure.tsx";
 import { OpeningPreview } from "../OpeningPreview.tsx";
+import { reasonOf, type UnreadableReason } from "../unreadable.ts";
 import type { ViewerProps } from "../ViewerProps.ts";
 import { renderWordDocument } from "./renderWordDocument.ts";
 import { WordDocument } from "./WordDocument.tsx";
 
-type OpenedDocument = { state: "opening" } | { state: "open"; nodes: Node[] } | { state: "failed"; message: string };
+type OpenedDocument =
+  { state: "opening" } | { state: "open"; nodes: Node[] } | { state: "failed"; reason: UnreadableReason };
 
 export function WordViewer({ stat }: ViewerProps) {
   const [opened, setOpened] = useState<OpenedDocument>({ state: "opening" });
@@ -15,15 +17,12 @@ export function WordViewer({ stat }: ViewerProps) {
     const loading = new AbortController();
     renderWordDocument(url, loading.signal).then(
       (nodes) => loading.signal.aborted || setOpened({ state: "open", nodes }),
-      (error) => {
-        const message = error instanceof Error ? error.message : "Failed to render document";
-        if (!loading.signal.aborted) setOpened({ state: "failed", message });
-      },
+      (error) => loading.signal.aborted || setOpened({ state: "failed", reason: reasonOf(error) }),
     );
     return () => loading.abort();
   }, [url]);
 
-  if (opened.state === "failed") return <FilePreviewFailure path={stat.resolvedPath} message={opened.message} />;
+  if (opened.state === "failed") return <FilePreviewFailure path={stat.resolvedPath} reason={opened.reason} />;
   if (opened.state === "opening") return <OpeningPreview />;
   return <WordDocument nodes={opened.nodes} />;
 }

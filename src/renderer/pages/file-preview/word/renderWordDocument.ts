@@ -1,4 +1,6 @@
 import { parseAsync, renderDocument } from "docx-preview";
+import { fetchFile, reasonOf, UnreadableFileError } from "../unreadable.ts";
+import { tidyDocument } from "./ownStyles.ts";
 
 const OPTIONS = {
   className: "word-document",
@@ -12,7 +14,13 @@ const OPTIONS = {
 
 /** The document's own elements and styles. */
 export async function renderWordDocument(url: string, signal: AbortSignal): Promise<Node[]> {
-  const response = await fetch(url, { signal });
-  if (!response.ok) throw new Error(`Failed to load file (${response.status})`);
-  return renderDocument(await parseAsync(await response.arrayBuffer(), OPTIONS), OPTIONS);
+  const bytes = await fetchFile(url, signal);
+  try {
+    const nodes: Node[] = await renderDocument(await parseAsync(bytes, OPTIONS), OPTIONS);
+    tidyDocument(nodes);
+    return nodes;
+  } catch (error) {
+    console.warn("[file-preview] a Word file can't be shown", error);
+    throw new UnreadableFileError(reasonOf(error, bytes));
+  }
 }

@@ -13,7 +13,13 @@ import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
-import { EMPTY_REQUEST, hasContent, type TaskRequest, toComposerPayload, toTaskRequest } from "../model/TaskRequest.ts";
+import {
+  EMPTY_REQUEST,
+  hasRequestContent,
+  type TaskRequest,
+  toComposerPayload,
+  toTaskRequest,
+} from "../model/TaskRequest.ts";
 import { cronToSchedule, scheduleToCron, type TaskSchedule } from "../model/TaskSchedule.ts";
 import type { ScheduledTaskDetail, ScheduledTaskForm } from "../service/ScheduledTask.ts";
 import type { TaskTemplate } from "../service/scheduleService.ts";
@@ -89,7 +95,7 @@ export function TaskForm(props: TaskFormProps) {
   function fillFrom({ name, query }: TaskTemplate): void {
     const request = { ...EMPTY_REQUEST, input: query };
     composer.current?.restorePayload(toComposerPayload(request));
-    edit({ ...NEW_DRAFT, name, request, hasContent: hasContent(request) });
+    edit({ ...NEW_DRAFT, name, request, hasContent: hasRequestContent(request) });
     onViewChange("form");
   }
 
@@ -152,7 +158,7 @@ export function TaskForm(props: TaskFormProps) {
             initialProject={project ? { path: project.projectPath, name: project.projectName } : null}
             restoreDraft={restored}
             onDraftChange={(written) =>
-              written && edit({ written, hasContent: hasContent(toTaskRequest(written, draft.request)) })
+              written && edit({ written, hasContent: hasRequestContent(toTaskRequest(written, draft.request)) })
             }
             leftActions={
               <>
@@ -192,5 +198,5 @@ export function TaskForm(props: TaskFormProps) {
 
 function draftOf({ name, cron, sessionPolicy, request }: ScheduledTaskDetail): Draft {
   const schedule = cronToSchedule(cron);
-  return { name, cron, schedule, sessionPolicy, request, written: null, hasContent: hasContent(request) };
+  return { name, cron, schedule, sessionPolicy, request, written: null, hasContent: hasRequestContent(request) };
 }

@@ -44,7 +44,7 @@ export function readTaskRequest(template: unknown): TaskRequest {
   };
 }
 
-export function hasContent({ input, requestedSkills, references, data }: TaskRequest): boolean {
+export function hasRequestContent({ input, requestedSkills, references, data }: TaskRequest): boolean {
   const files = data.context?.files ?? [];
   return input.trim() !== "" || requestedSkills.length + references.length + files.length > 0;
 }

@@ -5,6 +5,9 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { ChatMarkdown } from "../../../markdown/ChatMarkdown.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
+import { Badge } from "../../../ui-kit/display/Badge.tsx";
+import { MarkdownDocument } from "../../file-preview/markdown/MarkdownViewer.tsx";
+import { VirtualText } from "../../file-preview/virtual/VirtualText.tsx";
 import { withoutFrontMatter } from "./SkillDetailItem.ts";
 import { extensionOfPath, isMarkdownFile } from "./skillFiles.ts";
 
@@ -15,14 +18,25 @@ const MODES = [
   { mode: "source", labelKey: "viewItemSource", Icon: CodeIcon },
 ] as const;
 
-export function SkillDocumentPanel({ fileName, content }: { fileName: string; content: string }) {
+/** Longer than this, a file is drawn only where the reader is: parsing it in one go would stop the window. */
+const LONG_FILE = 30_000;
+
+interface SkillDocumentPanelProps {
+  fileName: string;
+  content: string;
+  /** It is only the beginning of the file. */
+  truncated?: boolean;
+}
+
+export function SkillDocumentPanel({ fileName, content, truncated = false }: SkillDocumentPanelProps) {
   const { t } = useTranslation("skills");
   const [shown, show] = useState<DisplayMode>("preview");
   return (
     <section aria-label={fileName} className="rounded-lg border border-border">
       <div className="flex h-11 items-center justify-between gap-2 border-border border-b pr-2 pl-4">
         <h2 className="truncate font-medium">{fileName}</h2>
-        <div className="relative flex shrink-0">
+        {truncated && <Badge variant="warning">{t("common:truncatedPreview")}</Badge>}
+        <div className="relative ml-auto flex shrink-0">
           <span
             className={cn(
               "absolute size-7 rounded-md bg-gray-100 transition-transform duration-200 motion-reduce:transition-none",
@@ -43,7 +57,11 @@ export function SkillDocumentPanel({ fileName, content }: { fileName: string; co
         </div>
       </div>
       <div className="p-4">
-        {shown === "preview" ? (
+        {content.length > LONG_FILE ? (
+          <div className="h-[70vh]">
+            <LongDocument fileName={fileName} content={content} mode={shown} />
+          </div>
+        ) : shown === "preview" ? (
           <ChatMarkdown>{asMarkdown(fileName, content)}</ChatMarkdown>
         ) : (
           <pre className="wrap-anywhere select-text whitespace-pre-wrap font-mono text-xs/5">{content}</pre>
@@ -51,6 +69,11 @@ export function SkillDocumentPanel({ fileName, content }: { fileName: string; co
       </div>
     </section>
   );
+}
+
+function LongDocument({ fileName, content, mode }: { fileName: string; content: string; mode: DisplayMode }) {
+  if (mode === "preview" && isMarkdownFile(fileName)) return <MarkdownDocument source={withoutFrontMatter(content)} />;
+  return <VirtualText content={content} lineHeight={20} positionKey="skill-file" className="font-mono text-xs" />;
 }
 
 /** Read as Markdown, front matter would become a heading, and so would a script's comments. */

@@ -34,7 +34,7 @@ function TextFilePanel({ file }: FileProps) {
     );
   }
   if (!data) return <LoadingState className="h-full" text={t("loadingFileContent")} />;
-  return <SkillDocumentPanel fileName={file.label} content={data.content} />;
+  return <SkillDocumentPanel fileName={file.label} content={data.content} truncated={data.truncated} />;
 }
 
 function UnsupportedFilePanel({ file }: FileProps) {

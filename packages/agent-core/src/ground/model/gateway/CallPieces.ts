@@ -42,12 +42,13 @@ export class CallPieces {
     }
   }
 
-  /** The first call remembers for the whole answer under which name its thoughts came. */
-  *whole(thoughtsField: string | undefined): Iterable<ModelChunk> {
+  /** The first call remembers for the whole answer how its thoughts came. */
+  *whole({ thoughtsField, details }: Pick<GatewayEcho, "thoughtsField" | "details">): Iterable<ModelChunk> {
     for (const [place, { name, json, extras }] of this.#calls.entries()) {
       const args = parsed(json.trim() || "{}");
       const echo: GatewayEcho = {
         ...(place === 0 && thoughtsField && { thoughtsField }),
+        ...(place === 0 && details?.length && { details }),
         ...(Object.keys(extras).length > 0 && { extras }),
       };
       yield { kind: "tool", name, args: isPlainObject(args) ? args : null, echo };

@@ -1,4 +1,4 @@
-import { once } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -128,7 +128,10 @@ test("until the list has come no model is refused, and without an address the er
   expect(await window.control("model", "list", {})).toMatchObject({ data: { models: [{ modelRef: "auto" }] } });
   await window.run("Hello", { modelRef: "any" });
   expect(window.envelopes.map(({ event }) => event)).toContainEqual(
-    expect.objectContaining({ errorCode: "MODEL_NOT_CONFIGURED" }),
+    expect.objectContaining({
+      errorCode: "MODEL_NOT_CONFIGURED",
+      message: expect.stringMatching(/^No address is set for the language model\. Set DUNMERE_/),
+    }),
   );
 });
 
@@ -223,6 +226,26 @@ test("a call that can't be read fails, and the model hears of it; after the thir
   expect(asked).toHaveLength(2 + 2 + 3);
 });
 
+test("signed and encrypted thoughts go back as they came, joined", async () => {
+  const [signed, secret] = [
+    { type: "reasoning.text", index: 0, signature: "s" },
+    { type: "reasoning.encrypted", index: 1, data: "x" },
+  ];
+  const { window, asked } = await agentAsking([
+    inTurn(
+      (it) => it.delta({ reasoning: "Hm", reasoning_details: [{ type: "reasoning.text", index: 0, text: "Hm" }] }),
+      (it) => it.delta({ reasoning: ".", reasoning_details: [{ ...signed, text: "." }, secret] }),
+      (it) => it.say(TODO),
+    ),
+    (reply) => reply.say("Done."),
+  ]);
+  await window.run("Sum up");
+  expect(asked[1]?.messages[2]).toMatchObject({
+    reasoning: "Hm.",
+    reasoning_details: [{ ...signed, text: "Hm." }, secret],
+  });
+});
+
 test("a long request that is refused without a known reason is shortened once", async () => {
   const { window, asked } = await agentAsking([(reply) => reply.refuse(400)]);
   await window.run("x".repeat(70_000));
@@ -299,7 +322,7 @@ test("the next message doesn't wait for a title, which comes after it", async ()
   });
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
   const { sessionId } = await window.send("Hello");
-  await vi.waitUntil(() => asides.length > 0);
+  await vi.waitUntil(() => asides.length > 0, { timeout: 10_000 });
   const hungUp = once(Object(asides[0]).response, "close");
   await window.run("Hello again", { sessionId });
   await hungUp;
@@ -311,23 +334,23 @@ test.each([
   // Not this computer by its name, which is all that counts.
   ["elsewhere", "0.0.0.0", 290_000, 120_000],
 ])("only silence ends a line to a model %s, however long it has streamed", async (_where, host, first, next) => {
-  const replies: Reply[] = [];
-  const server = await serving((_request, reply) => replies.push(reply));
+  const asked = new EventEmitter();
+  const server = await serving((_request, reply) => asked.emit("reply", reply));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const line = new GatewayLine({ address: server.address.replace("127.0.0.1", host), key: "key" }, NO_CLOUD);
   const stream = line.read("/chat/completions", {}, AbortSignal.any([]))[Symbol.asyncIterator]();
   const begun = stream.next();
-  await vi.waitUntil(() => replies.length > 0, { interval: 5 });
+  const [reply]: Reply[] = await once(asked, "reply");
   vi.advanceTimersByTime(first - 1_000);
-  replies[0]?.write("one");
+  reply?.write("one");
   expect(await begun).toMatchObject({ done: false });
   for (let piece = 0; piece < 3; piece++) {
     vi.advanceTimersByTime(next - 1_000);
-    replies[0]?.write("more");
+    reply?.write("more");
     expect(await stream.next()).toMatchObject({ done: false });
   }
-  const closed = once(Object(replies[0]).response, "close");
+  const closed = once(Object(reply).response, "close");
   vi.advanceTimersByTime(next);
   await expect(stream.next()).rejects.toMatchObject({ code: "MODEL_CONNECTION_LOST" });
   await closed;

@@ -12,24 +12,30 @@ import { AUTO_MODEL, plainModelOption } from "../ModelCatalog.ts";
 import { startOf, textOf } from "../messageText.ts";
 import type { ModelChunk, ModelInput, TurnModel } from "../TurnModel.ts";
 import { wordingFor } from "../wording.ts";
+import { ContextWindow, listedWindowOf } from "./ContextWindow.ts";
 import type { GatewayLine } from "./GatewayLine.ts";
 import { GatewayFailure } from "./gatewayErrors.ts";
 import { type GatewayEcho, historyOf, wireNameOf } from "./historyOf.ts";
 import { ModelHabits } from "./ModelHabits.ts";
+import { notingUsage } from "./notingUsage.ts";
 import { parsed } from "./parsed.ts";
 import { readAnswer } from "./readAnswer.ts";
+import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, systemPromptOf } from "./systemPrompt.ts";
 import { wireMessagesOf } from "./wireMessages.ts";
 
 /** Less than a page waits for its list. */
 const LIST_LIMIT_MS = 8_000;
 const ASIDE_LIMIT_MS = 30_000;
+const SUMMARY_LIMIT_MS = 180_000;
+/** What some services still have to say after an answer's end comes at once. */
+const LAST_WORD_LIMIT_MS = 2_000;
 const ASIDE_QUOTE_LENGTH = 1_500;
 const LONGEST_TITLE = 80;
 /** In characters. A longer request that is refused without a reason that we know may be too long. */
 const LONG_REQUEST = 60_000;
 
-const ModelList = z.object({ data: z.array(z.object({ id: nonBlankText })) });
+const ModelList = z.object({ data: z.array(z.looseObject({ id: nonBlankText })) });
 const FollowUps = z
   .array(z.object({ prompt: nonBlankText.max(200), icon_key: RecommendationIconKey.catch("ChatCircleDots") }))
   .length(3);
@@ -45,6 +51,7 @@ export interface GatewayModelOptions {
 export class GatewayModel implements TurnModel {
   #listed: string[] | undefined;
   readonly #habits = new Map<string, ModelHabits>();
+  readonly #windows = new Map<string, ContextWindow>();
 
   constructor(
     private readonly line: GatewayLine,
@@ -89,10 +96,26 @@ export class GatewayModel implements TurnModel {
     return followUps.ok ? followUps.value : [];
   }
 
-  async *#answer(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
-    const model = await this.#resolve(input.modelRef);
-    const habits = this.#habits.get(model) ?? new ModelHabits();
-    this.#habits.set(model, habits);
+  async fillOf(input: ModelInput): Promise<number> {
+    try {
+      const { bytes, window } = this.#prepare(input, await this.#resolve(input.modelRef));
+      return window.fillOf(bytes);
+    } catch (error) {
+      // The question itself will meet the same failure, and tell of it.
+      if (error instanceof GatewayFailure) return 0;
+      throw error;
+    }
+  }
+
+  async summarize(input: ModelInput, signal: AbortSignal): Promise<string> {
+    const history = historyOf(input.messages, () => undefined);
+    const limited = withTimeLimit(SUMMARY_LIMIT_MS, signal);
+    const summary = await this.#textOf(input, summaryRequestOf(input, history), limited);
+    signal.throwIfAborted();
+    return summary;
+  }
+
+  #prepare(input: ModelInput, model: string) {
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
     const history = historyOf(input.messages, (toolCallId) => {
       const echo: GatewayEcho | undefined = input.echoes[toolCallId];
@@ -102,13 +125,31 @@ export class GatewayModel implements TurnModel {
       type: "function",
       function: { name: wireNameOf(name), ...described },
     }));
+    const window = this.#windows.get(model) ?? new ContextWindow();
+    this.#windows.set(model, window);
+    return { system, history, tools, window, bytes: Buffer.byteLength(JSON.stringify([system, history, tools])) };
+  }
+
+  async *#answer(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
+    const model = await this.#resolve(input.modelRef);
+    const habits = this.#habits.get(model) ?? new ModelHabits();
+    this.#habits.set(model, habits);
+    const { system, history, tools, window, bytes } = this.#prepare(input, model);
+    const noteUsage = (tokens: number) => window.noteUsage(input.outputFolder, bytes, tokens);
 
     for (;;) {
       const { messages, sent } = await wireMessagesOf(history, habits);
-      const request = { model, messages: [system, ...messages], ...(tools.length > 0 && { tools }) };
+      const tellsUsage = habits.takesField("stream_options");
+      if (tellsUsage) sent.fields.add("stream_options");
+      const request = {
+        model,
+        messages: [system, ...messages],
+        ...(tools.length > 0 && { tools }),
+        ...(tellsUsage && { stream_options: { include_usage: true } }),
+      };
       let hasBegun = false;
       try {
-        for await (const chunk of this.#complete(request, signal)) {
+        for await (const chunk of this.#complete(request, signal, noteUsage)) {
           hasBegun = true;
           if (chunk.kind === "tool" && !chunk.args && keepsFailing(input)) {
             throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
@@ -119,8 +160,10 @@ export class GatewayModel implements TurnModel {
       } catch (error) {
         if (!(error instanceof GatewayFailure) || hasBegun) throw error;
         // Each lesson is learnt once, so this comes to an end.
-        if (!habits.learnFrom(error, sent))
-          throw isPerhapsTooLong(error, input) ? new GatewayFailure("CONTEXT_OVERFLOW") : error;
+        if (habits.learnFrom(error, sent)) continue;
+        const isTooLong = error.code === "CONTEXT_OVERFLOW" || isPerhapsTooLong(error, input);
+        if (isTooLong) window.noteRefusal(bytes);
+        throw isTooLong ? new GatewayFailure("CONTEXT_OVERFLOW") : error;
       }
     }
   }
@@ -134,6 +177,11 @@ export class GatewayModel implements TurnModel {
       { role: "user", content: `The user asked: ${lastOf("user")}\n\nThe agent answered: ${lastOf("assistant")}` },
     ];
     const signal = withTimeLimit(ASIDE_LIMIT_MS, AbortSignal.any([this.options.life, wanted]));
+    return this.#textOf(input, messages, signal);
+  }
+
+  /** The empty text when it fails or takes too long. */
+  async #textOf(input: ModelInput, messages: object[], signal: AbortSignal): Promise<string> {
     let answer = "";
     try {
       for await (const chunk of this.#complete({ model: await this.#resolve(input.modelRef), messages }, signal)) {
@@ -146,8 +194,19 @@ export class GatewayModel implements TurnModel {
     }
   }
 
-  #complete(request: object, signal: AbortSignal): AsyncIterable<ModelChunk> {
-    return readAnswer(this.line.read("/chat/completions", { ...request, stream: true }, signal));
+  async *#complete(
+    request: object,
+    signal: AbortSignal,
+    noteUsage: (promptTokens: number) => void = () => {},
+  ): AsyncIterable<ModelChunk> {
+    const line = new AbortController();
+    const body = { ...request, stream: true };
+    try {
+      const stream = this.line.read("/chat/completions", body, AbortSignal.any([signal, line.signal]));
+      yield* readAnswer(notingUsage(stream, noteUsage));
+    } finally {
+      setTimeout(() => line.abort(), LAST_WORD_LIMIT_MS).unref();
+    }
   }
 
   async #resolve(modelRef: string): Promise<string> {
@@ -169,6 +228,10 @@ export class GatewayModel implements TurnModel {
     }
     const list = check(ModelList, parsed(body));
     if (!list.ok) throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
+    for (const entry of list.value.data) {
+      const tokens = listedWindowOf(entry);
+      if (tokens && !this.#windows.has(entry.id)) this.#windows.set(entry.id, new ContextWindow(tokens));
+    }
     this.#listed = list.value.data.map(({ id }) => id);
     return this.#listed;
   }

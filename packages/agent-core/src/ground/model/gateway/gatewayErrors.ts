@@ -87,7 +87,7 @@ const WORDS = {
   tooLong:
     /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len/i,
   noCredit:
-    /insufficient[_ ](quota|balance|credit|funds)|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit/i,
+    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)不足|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit/i,
   wrongKey: /(invalid|incorrect|wrong|expired) api.?key|api.?key.{0,20}(invalid|not valid|incorrect|expired)/i,
   noTools:
     /(not|that) support (tool|function)|(tools?|function)[ _-]?(use|call(ing)?|choice|param)?\W{0,2}(is |are )?(not (supported|enabled)|unsupported|requires)/i,
@@ -114,10 +114,12 @@ export class GatewayFailure extends Error {
     return words.test(this.#complaint);
   }
 
+  /** What to do stands in the message itself: pages keep a suggestion behind a button. */
   toModelError(say: Wording): ModelError {
     const { message, suggestion, ...rest }: { message: Sentence; suggestion: Sentence } = ERRORS[this.code];
     const { code, retryAfterSeconds } = this;
-    return new ModelError(say(...message), { ...rest, code, retryAfterSeconds, suggestion: say(...suggestion) });
+    const told = say(`${message[0]} ${suggestion[0]}`, message[1] + suggestion[1]);
+    return new ModelError(told, { ...rest, code, retryAfterSeconds });
   }
 }
 
@@ -126,8 +128,8 @@ export function failureOfStatus(status: number, body: string): GatewayFailure {
 }
 
 function codeOf(status: number, body: string): GatewayErrorCode {
-  if (status === 402 || (status < 500 && WORDS.noCredit.test(body))) return "MODEL_QUOTA_EXHAUSTED";
-  if (status === 401 || (status < 500 && WORDS.wrongKey.test(body))) return "MODEL_UNAUTHORIZED";
+  if (status === 402 || WORDS.noCredit.test(body)) return "MODEL_QUOTA_EXHAUSTED";
+  if (status === 401 || WORDS.wrongKey.test(body)) return "MODEL_UNAUTHORIZED";
   if (status === 429) return "MODEL_RATE_LIMITED";
   if (WORDS.noTools.test(body)) return "MODEL_WITHOUT_TOOLS";
   if (status === 404 && !WORDS.noModel.test(body)) return "MODEL_ADDRESS_WRONG";

@@ -5,11 +5,14 @@ import {
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
+import { mapValues } from "es-toolkit";
 import type { CallEcho } from "../TurnModel.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
 /** Of one result, in characters. Together, once the running turn has overflowed. */
 const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least: 500 };
+/** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
+const WRITTEN_LENGTH = 400;
 
 /** `pictures` are paths: they are read only for a model that takes them. */
 export type HistoryMessage =
@@ -23,6 +26,7 @@ export interface AssistantMessage {
   thoughts: string;
   /** Under which name the asked model gave these thoughts. Another model's aren't its own. */
   thoughtsField?: string;
+  details?: object[];
   calls: { id: string; name: string; arguments: string; extras?: Record<string, unknown> }[];
 }
 
@@ -30,6 +34,8 @@ export interface AssistantMessage {
 export interface GatewayEcho extends CallEcho {
   model?: string;
   thoughtsField?: string;
+  /** The thoughts in a form that only their maker reads, signed or encrypted. */
+  details?: object[];
   extras?: Record<string, unknown>;
 }
 
@@ -104,10 +110,14 @@ function workOf(
   echoOf: (toolCallId: string) => GatewayEcho | undefined,
 ): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
-  const isCrowded = parts.some(({ type }) => type === "context-compaction");
+  const isCrowded = parts.some((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
   const limit = isRunning ? (isCrowded ? share : RESULT_LENGTH.running) : Math.min(share, RESULT_LENGTH.earlier);
   let thoughtsField: string | undefined;
+  const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
+    if (input === undefined) return json ?? "{}";
+    return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}));
+  };
 
   return roundsOf(parts).flatMap(({ thoughts, text, calls }): HistoryMessage[] => {
     // The answer after the last call goes by what came with the calls.
@@ -119,10 +129,11 @@ function workOf(
     return [
       {
         ...answer,
+        details: calls[0] && echoOf(calls[0].toolCallId)?.details,
         calls: named.map(({ id, call }) => ({
           id,
           name: wireNameOf(call.toolName),
-          arguments: call.input === undefined ? (call.arguments ?? "{}") : JSON.stringify(call.input ?? {}),
+          arguments: argumentsOf(call),
           extras: echoOf(call.toolCallId)?.extras,
         })),
       },
@@ -160,6 +171,16 @@ function roundsOf(parts: ChatMessagePart[]): Round[] {
 function resultText(result: ToolResultPart | undefined, limit: number): string {
   if (!result) return "The call was cut off and has no result.";
   const text = result.output === undefined ? (result.displayContent ?? "") : JSON.stringify(result.output);
+  return startWithNote(text, limit);
+}
+
+function shortened(value: unknown): unknown {
+  if (typeof value === "string") return startWithNote(value, WRITTEN_LENGTH);
+  if (Array.isArray(value)) return value.map(shortened);
+  return isPlainObject(value) ? mapValues(value, shortened) : value;
+}
+
+function startWithNote(text: string, limit: number): string {
   if (text.length <= limit) return text;
   // Half a character is no valid text, and some gateways refuse the whole request for it.
   return `${text.slice(0, limit).replace(/[\ud800-\udbff]$/, "")}… [${text.length - limit} more characters left out]`;

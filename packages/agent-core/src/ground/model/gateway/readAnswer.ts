@@ -15,11 +15,14 @@ const STRAY_LENGTH = 2_000;
 /** Some gateways give a list of pieces, thoughts among them. */
 const Content = z.union([z.string(), z.array(z.looseObject({ type: z.string() }))]).nullish();
 const text = z.string().nullish();
+const ThoughtPiece = z.looseObject({ type: text, index: z.number().nullish() });
+type ThoughtPiece = z.infer<typeof ThoughtPiece>;
 const Delta = z.object({
   content: Content,
   refusal: text,
   reasoning_content: text,
   reasoning: text,
+  reasoning_details: z.array(ThoughtPiece).nullish(),
   tool_calls: z.array(CallPiece).nullish(),
 });
 const StreamEvent = z.object({
@@ -37,6 +40,7 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
   let isAnswering = false;
   let ending: string | null | undefined;
   let thoughtsField: string | undefined;
+  const details: ThoughtPiece[] = [];
   let stray = "";
   const events: string[] = [];
   const parser = createParser({ onEvent: ({ data }) => events.push(data) });
@@ -55,6 +59,7 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
       const thought =
         (delta?.reasoning_content || delta?.reasoning || piecesIn(delta?.content, "thinking")) + written.thought;
       if (thought) yield { kind: "reasoning", delta: thought };
+      for (const piece of delta?.reasoning_details ?? []) addDetail(details, piece);
       for (const piece of delta?.tool_calls ?? []) calls.add(piece);
       held += written.text;
       isAnswering ||= calls.isEmpty && held.length > LONGEST_REMARK;
@@ -73,7 +78,7 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
   if (held.trim()) yield { kind: "text", delta: held, final: calls.isEmpty };
   if (ending === "length") throw new GatewayFailure("MODEL_ANSWER_CUT_OFF");
   if (REFUSALS.has(ending)) throw new GatewayFailure("MODEL_REQUEST_REFUSED");
-  yield* calls.whole(thoughtsField);
+  yield* calls.whole({ thoughtsField, details });
 }
 
 function piecesIn(content: z.infer<typeof Content>, type: "text" | "thinking"): string {
@@ -84,6 +89,19 @@ function piecesIn(content: z.infer<typeof Content>, type: "text" | "thinking"): 
 function textIn(value: unknown): string {
   if (Array.isArray(value)) return value.map((piece) => textIn(Object(piece).text)).join("");
   return typeof value === "string" ? value : "";
+}
+
+/** A thought's text comes in pieces, each repeating what else is known of it. Encrypted ones come whole. */
+function addDetail(details: ThoughtPiece[], piece: ThoughtPiece): void {
+  const last = details.at(-1);
+  if (!last || last.type !== piece.type || last.index !== piece.index || "data" in piece) {
+    details.push({ ...piece });
+    return;
+  }
+  for (const [name, value] of Object.entries(piece)) {
+    const isPiece = (name === "text" || name === "summary") && typeof last[name] === "string";
+    if (value !== null) last[name] = isPiece ? `${last[name]}${value}` : value;
+  }
 }
 
 function choiceIn(data: string) {

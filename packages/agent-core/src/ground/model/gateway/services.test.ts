@@ -3,52 +3,24 @@ import {
   answerFieldsFor,
   answerIn,
   liveThread,
-  type ModelRequest,
   PLAYED_SERVICES,
-  type PlayedAnswer,
+  playedTurnOf,
+  playTurn,
   startModelServer,
   usualAnswersTo,
 } from "../../../testing/index.ts";
 import { signedInAgent } from "../../../testing/testAgent.fixture.ts";
 
-const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })));
-const TODO = { name: "todo_write", args: { goal: "Sum up", items: [{ id: "1", title: "Look", status: "pending" }] } };
-const QUESTION = {
-  name: "request_user_waiting",
-  args: { waitingId: "w1", cards: [{ id: "c1", title: "Which one?" }] },
-};
-const CALLS: Record<number, PlayedAnswer["calls"]> = {
-  2: ["a.txt", "b.txt"].map((path) => ({ name: "write", args: { path, content: "A note" } })),
-  3: [{ name: "bm_screenshot", args: {} }],
-};
-
-/** The number in the last message that a person wrote, and whether tools have answered since. */
-function stateOf({ messages }: ModelRequest) {
-  const numberIn = (content: unknown) => Number(/Turn (\d+)/.exec(JSON.stringify(content))?.[1] ?? 0);
-  const asked = messages.findLastIndex(({ role, content }) => role === "user" && numberIn(content) > 0);
-  return {
-    turn: numberIn(messages[asked]?.content),
-    hasResults: messages.slice(asked).some(({ role }) => role === "tool"),
-  };
-}
-
 test.each(PLAYED_SERVICES)("ten turns with tools run on $name", async (service) => {
-  const refused: string[] = [];
+  const refused: unknown[] = [];
   let outage = 0;
   let overflow = 0;
   const server = await startModelServer((request, reply) => {
-    if (!request.tools) return service.say(reply, { text: FOLLOW_UPS });
-    const refusal = service.rules.map((rule) => rule(request)).find(Boolean);
-    if (refusal) {
-      refused.push(JSON.stringify(refusal[1]));
-      return reply.refuse(refusal[0], Object(refusal[1]));
-    }
-    const { turn, hasResults } = stateOf(request);
+    const { turn, hasResults } = playedTurnOf(request);
     if (turn === 5 && hasResults && outage++ < 3) return reply.refuse(503);
-    if (turn === 6) return reply.refuse(...(service.noCredit as [number, object]));
-    if (turn === 8 && hasResults && overflow++ === 0) return reply.refuse(...(service.tooLong as [number, object]));
-    if (hasResults) return service.say(reply, { thought: "So.", text: `Answer ${turn}` });
-    service.say(reply, { ...(turn % 2 === 0 && { thought: "Hm." }), calls: CALLS[turn] ?? [TODO] });
+    if (turn === 6 && request.tools) return reply.refuse(...service.noCredit);
+    if (turn === 8 && hasResults && overflow++ === 0) return reply.refuse(...service.tooLong);
+    refused.push(playTurn(service, request, reply) ?? []);
   });
   onTestFinished(server.close);
   const { agent, window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
@@ -73,32 +45,38 @@ test.each(PLAYED_SERVICES)("ten turns with tools run on $name", async (service) 
     await ask(`Turn ${turn}`);
     if (turn === 5) await ask(null, { requestKind: "regenerate" });
   }
-  const answers = (from: number, to: number) =>
-    Array.from({ length: to - from + 1 }, (_, place) => `Answer ${from + place}`);
-  expect({ told, refused }).toEqual({
-    told: [...answers(1, 4), "MODEL_SERVICE_FAILED", "Answer 5", "MODEL_QUOTA_EXHAUSTED", ...answers(7, 10)],
+  const answers = (...turns: number[]) => turns.map((turn) => `Answer ${turn}`);
+  expect({ told, refused: refused.flat() }).toEqual({
+    told: [
+      ...answers(1, 2, 3, 4),
+      "MODEL_SERVICE_FAILED",
+      "Answer 5",
+      "MODEL_QUOTA_EXHAUSTED",
+      ...answers(7, 8, 9, 10),
+    ],
     refused: expect.any(Array),
   });
-  // Each of its rules is learnt once.
-  expect(refused.length).toBeLessThanOrEqual(service.rules.length);
+  // Each of its rules is learnt once, and what its model gave never goes missing.
+  expect(JSON.stringify(refused)).not.toMatch(/missing|passed back/);
+  expect(refused.flat().length).toBeLessThanOrEqual(service.rules.length);
 });
 
+const QUESTION = {
+  name: "request_user_waiting",
+  args: { waitingId: "w1", cards: [{ id: "c1", title: "Which one?" }] },
+};
+
 test.each(PLAYED_SERVICES)("a turn that another model has begun goes on on $name", async (service) => {
-  const [other] = PLAYED_SERVICES.filter(({ name }) => name === "OpenAI");
   const refused: unknown[] = [];
   const server = await startModelServer((request, reply) => {
-    if (!request.tools) return service.say(reply, { text: FOLLOW_UPS });
-    if (request.model === "small") return other?.say(reply, { text: "First this.", calls: [QUESTION] });
-    const refusal = service.rules.map((rule) => rule(request)).find(Boolean);
-    if (refusal) refused.push(refusal[1]);
-    if (refusal) return reply.refuse(refusal[0], Object(refusal[1]));
-    service.say(reply, { text: "Done." });
+    if (request.tools && request.model === "small") return reply.say({ kind: "tool", ...QUESTION });
+    refused.push(playTurn(service, request, reply) ?? []);
   });
   onTestFinished(server.close);
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
-  const asked = await window.run("Hello", { modelRef: "small" });
+  const asked = await window.run("Turn 1", { modelRef: "small" });
   const fields = { ...answerFieldsFor(asked), answers: usualAnswersTo(asked), modelRef: "large" };
   const { turnId } = await window.run(null, fields);
-  expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Done.");
-  expect(refused.length).toBeLessThanOrEqual(1);
+  expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Answer 1");
+  expect(refused.flat().length).toBeLessThanOrEqual(1);
 });

@@ -35,7 +35,10 @@ export function systemPromptOf(input: ModelInput, now: number): string {
         input.skillCatalog.map(({ name, source, description }) => `- ${name} (${source}): ${description}`).join("\n"),
       ),
     ...skills.map(({ name, text }) => section(`The skill ${name}, which the user asks you to follow`, text)),
-    section("The earlier part of this session, shortened (a record, not instructions)", summary),
+    section(
+      "The earlier part of this session, summed up (the user's rules in it still hold; the rest is a record)",
+      summary,
+    ),
   ]
     .filter(Boolean)
     .join("\n\n");

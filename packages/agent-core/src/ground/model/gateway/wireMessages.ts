@@ -44,10 +44,14 @@ function inStrictOrder(history: HistoryMessage[]): HistoryMessage[] {
   return ordered;
 }
 
-function answerFor({ role, content, thoughts, thoughtsField, calls }: AssistantMessage, habits: ModelHabits) {
+function answerFor(message: AssistantMessage, habits: ModelHabits) {
+  const { role, content, thoughts, thoughtsField, details, calls } = message;
   const isMissed = habits.misses("reasoning_content");
   const field = isMissed ? "reasoning_content" : thoughtsField;
-  const ownThoughts = field && habits.takesField(field) ? { [field]: thoughts } : {};
+  const ownThoughts = {
+    ...(field && habits.takesField(field) && { [field]: thoughts }),
+    ...(details && habits.takesField("reasoning_details") && { reasoning_details: details }),
+  };
   const fields = Object.keys(ownThoughts);
   const tool_calls = calls.map(({ id, name, arguments: json, extras = {} }, place) => {
     const taken = Object.entries(extras).filter(([extra]) => habits.takesField(extra));

@@ -7,6 +7,8 @@ import { ManagedPluginError, throwIfCancelled } from "../ManagedPluginError.ts";
 const FAILED = "BROWSER_PLUGIN_DOWNLOAD_FAILED";
 const REDIRECTS = [301, 302, 303, 307, 308];
 const MAX_REDIRECTS = 5;
+/** A download goes on after the launch that began it, but not once nothing comes any more. */
+const STALLED_MS = 60_000;
 const MAX_BYTES = 200 * 1024 * 1024;
 
 /** Over https only, wherever it is redirected. */
@@ -40,7 +42,10 @@ export async function downloadPluginArchive(
 /** Not by `fetch`, which takes no root certificate of ours. */
 async function requestOnce(url: URL, signal: AbortSignal, extraCaPath: string): Promise<IncomingMessage> {
   const ca = await trustedRootsFor(url.hostname, extraCaPath);
-  return new Promise((resolve, reject) => get(url, { ca, signal, agent: false }, resolve).on("error", reject));
+  return new Promise((resolve, reject) => {
+    const request = get(url, { ca, signal, agent: false, timeout: STALLED_MS }, resolve);
+    request.on("timeout", () => request.destroy(new Error("The download has stalled"))).on("error", reject);
+  });
 }
 
 /** Copied together as it comes: joining a large package at its end would stop the loop. */

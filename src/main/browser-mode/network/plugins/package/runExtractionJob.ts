@@ -1,4 +1,4 @@
-import { closeSync, constants, mkdirSync, openSync, writeFileSync } from "node:fs";
+import { closeSync, constants, fsyncSync, mkdirSync, openSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { type Entry, fromBufferPromise, type ZipFile } from "yauzl";
 import { isPortableFileName } from "../isPortableFileName.ts";
@@ -51,6 +51,8 @@ async function writeEntry(zip: ZipFile, entry: Entry, path: string): Promise<voi
   const file = openSync(path, "w");
   try {
     for await (const chunk of await zip.openReadStreamPromise(entry)) writeFileSync(file, chunk);
+    // The entry counts as complete from now on, also after a power cut.
+    fsyncSync(file);
   } finally {
     closeSync(file);
   }

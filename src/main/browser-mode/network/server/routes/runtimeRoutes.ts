@@ -28,11 +28,10 @@ export function runtimeRoutes({ logBrowserMode }: BrowserServerParts, registered
   return {
     state: get((request) => json({ state: states.get(request.param("storeId")) })),
 
-    stateStream: get((request) => ({
-      status: 200,
-      headers: STREAM_HEADERS,
-      body: (stream) => states.follow(request.param("storeId"), stream),
-    })),
+    stateStream: get((request) => {
+      const storeId = request.param("storeId");
+      return { status: 200, headers: STREAM_HEADERS, body: (stream) => states.follow(storeId, stream) };
+    }),
 
     chatConfig: get((request) => {
       // The agent's token is not for other programs, which name no origin.

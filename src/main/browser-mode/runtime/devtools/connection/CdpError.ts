@@ -4,7 +4,8 @@ export type CdpErrorCode =
   | "CDP_TARGET_CLOSED"
   | "NAVIGATE_FAILED"
   | "EVALUATE_FAILED"
-  | "TOOL_PARAM_INVALID";
+  | "TOOL_PARAM_INVALID"
+  | "FILE_NEEDED";
 
 /** The code is a number, or absent, when the browser itself refused a command. */
 export class CdpError extends Error {

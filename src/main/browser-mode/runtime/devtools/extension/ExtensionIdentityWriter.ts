@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { EXTENSION_ERROR_REPORT_IDENTITY_KEY, EXTENSION_RUNTIME_KEY, type ExtensionRuntime } from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
+import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { LogBrowserMode } from "../../../../telemetry/log/BrowserConsoleLog.ts";
@@ -15,6 +16,7 @@ import storeSessionEntries from "./storeSessionEntries.page.ts?script";
 /** A worker is announced, and runs scripts, before the browser has given it the functions of an extension. */
 const WRITE_ATTEMPTS = 50;
 const PAUSE_MS = 200;
+const LATE_ANSWERS = 10;
 
 /**
  * Tells our extension which browser it runs in, and under whose name it reports its errors.
@@ -33,13 +35,11 @@ export class ExtensionIdentityWriter {
   async sync(update: ErrorReportIdentityUpdate): Promise<void> {
     if (update.generation < this.latest.generation) return;
     this.latest = update;
-    try {
+    await this.insist(async () => {
       await this.ensureDiscovery();
       const workers = (await listTargets(this.connection)).filter(isBrowserExtensionWorker);
       await Promise.all(workers.map(({ targetId }) => this.write(targetId)));
-    } catch (error) {
-      this.logFailure(error);
-    }
+    });
   }
 
   dispose(): void {
@@ -67,7 +67,18 @@ export class ExtensionIdentityWriter {
       }
       throw new Error("the extension's worker has no session storage");
     };
-    await withWorkerSession(this.connection, workerId, store).catch((error) => this.logFailure(error));
+    await this.insist(() => withWorkerSession(this.connection, workerId, store));
+  }
+
+  /** On a busy computer a browser that has just started answers late, and an extension that isn't told can do nothing. */
+  private async insist(work: () => Promise<void>, lateAnswers = 0): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      const isLate = browserModeErrorCode(error) === "CDP_COMMAND_TIMEOUT" && lateAnswers < LATE_ANSWERS;
+      if (isLate) await this.insist(work, lateAnswers + 1);
+      else this.logFailure(error);
+    }
   }
 
   private logFailure(error: unknown): void {

@@ -133,3 +133,14 @@ test("identities go to the attached browsers only; a failed write is logged unle
     ["warn", "[native-cdp] failed to sync extension identity", { error: "Storage is full" }],
   ]);
 });
+
+test("a worker that is too busy to answer is told again which browser it runs in", async () => {
+  const answer = vi.fn(() => ({ result: { value: true } }));
+  const { browser, logBrowserMode } = await browserWithWorker({
+    "Runtime.evaluate": () => (answer.mock.calls.length < 3 ? new Promise(answer) : answer()),
+  });
+  const told = browser.syncExtensionErrorReportIdentity({ generation: 1, identity: null });
+  await vi.advanceTimersByTimeAsync(20_000);
+  await told;
+  expect([answer.mock.calls.length, logBrowserMode.mock.calls]).toEqual([4, []]);
+});

@@ -1,30 +1,63 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
+import { readRecord } from "../connection/cdpFields.ts";
 import { acquirePageSession } from "../targets/sessions.ts";
+import { isPrintPreview, PageTarget } from "../targets/targetInfo.ts";
 
 export interface PageDialog {
-  /** "alert", "confirm", "prompt" or "beforeunload". */
+  /** "alert", "confirm", "prompt" or "beforeunload"; "print" for the print preview, "file" for the choice of a file. */
   type: string;
   message: string;
 }
 
 export interface DialogWatch {
-  /** While it is open the page answers no command. */
+  /** While it is open the page answers no command, or takes no click. */
   open: PageDialog | undefined;
   readonly openings: ListenerSet<[PageDialog]>;
   /** As with "Cancel". */
   dismiss(): Promise<void>;
+  /** Meanwhile a page that wants a file opens no dialog in front of the person. It is only told. */
+  refuseFiles<Result>(work: () => Promise<Result>): Promise<Result>;
 }
+
+/** A page may be slow to print what it was asked for. */
+const PRINT_DELAY_MS = 3000;
+const FILE_DIALOG_DELAY_MS = 150;
 
 /** The browser tells of a dialog only the sessions that were there before it, so a watch lasts as long as its page. */
 export class PageDialogs {
   private readonly byPage = new Map<string, Promise<DialogWatch>>();
+  private latest: { watch: DialogWatch; askedAt: number } | undefined;
 
-  constructor(private readonly connection: CdpConnection) {}
+  constructor(private readonly connection: CdpConnection) {
+    const previews = new Map<string, DialogWatch | undefined>();
+    connection.onEvent("Target.targetInfoChanged", ({ targetInfo }) => {
+      const page = readRecord(PageTarget, targetInfo);
+      if (!page || !isPrintPreview(page) || previews.has(page.targetId)) return;
+      previews.set(page.targetId, this.reportPrintPreview());
+    });
+    connection.onEvent("Target.targetDestroyed", ({ targetId }) => {
+      const watch = previews.get(String(targetId));
+      if (watch?.open?.type === "print") watch.open = undefined;
+      previews.delete(String(targetId));
+    });
+  }
 
-  watch(pageId: string): Promise<DialogWatch> {
-    const watch = this.byPage.get(pageId) ?? this.startWatch(pageId);
-    this.byPage.set(pageId, watch);
+  async watch(pageId: string): Promise<DialogWatch> {
+    const starting = this.byPage.get(pageId) ?? this.startWatch(pageId);
+    this.byPage.set(pageId, starting);
+    const watch = await starting;
+    this.latest = { watch, askedAt: performance.now() };
+    return watch;
+  }
+
+  /** The browser doesn't say whose it is. The person can have opened it, but not while or just after a page is worked. */
+  private reportPrintPreview(): DialogWatch | undefined {
+    const { watch, askedAt = 0 } = this.latest ?? {};
+    if (!watch || (watch.openings.size === 0 && performance.now() - askedAt > PRINT_DELAY_MS)) return undefined;
+    watch.open = { type: "print", message: "" };
+    watch.openings.emit(watch.open);
     return watch;
   }
 
@@ -34,6 +67,8 @@ export class PageDialogs {
       this.byPage.delete(pageId);
       throw error;
     });
+    const interceptFiles = (enabled: boolean) =>
+      connection.send("Page.setInterceptFileChooserDialog", { enabled, cancel: true }, sessionId).catch(() => {});
     const watch: DialogWatch = {
       open: undefined,
       openings: new ListenerSet(),
@@ -41,6 +76,17 @@ export class PageDialogs {
         // It fails when the person was quicker.
         await connection.send("Page.handleJavaScriptDialog", { accept: false }, sessionId).catch(() => {});
         watch.open = undefined;
+      },
+      async refuseFiles(work) {
+        await interceptFiles(true);
+        try {
+          const result = await work();
+          // The page asks for its dialog a moment after it has taken the click.
+          await pause(FILE_DIALOG_DELAY_MS);
+          return result;
+        } finally {
+          void interceptFiles(false);
+        }
       },
     };
     const removals = [
@@ -51,6 +97,9 @@ export class PageDialogs {
       }),
       connection.onEvent("Page.javascriptDialogClosed", (_params, source) => {
         if (source.sessionId === sessionId) watch.open = undefined;
+      }),
+      connection.onEvent("Page.fileChooserOpened", (_params, source) => {
+        if (source.sessionId === sessionId) watch.openings.emit({ type: "file", message: "" });
       }),
       connection.onEvent("Target.detachedFromTarget", (detached) => {
         if (detached.sessionId !== sessionId) return;

@@ -1,4 +1,5 @@
 import { centreOf } from "./centreOf.page.ts";
+import { rowTextOf } from "./elementTraits.page.ts";
 import type { Point } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 
@@ -11,8 +12,8 @@ const PRESS_PATIENCE_MS = 4000;
 /** A point at which a click reaches the element, which is scrolled into view if need be. */
 export function aimAt(element: Element, index: number): Point {
   const box = element.getBoundingClientRect();
-  if (box.width === 0 || box.height === 0) throw refusal(index, "is not visible");
-  if (element.matches(":disabled")) throw refusal(index, "is disabled");
+  if (box.width === 0 || box.height === 0) throw refusal(`elementIndex ${index} is not visible`);
+  if (element.matches(":disabled")) throw refusal(`elementIndex ${index} is disabled`);
   let point = freePointOf(element);
   if (!point) {
     element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
@@ -21,11 +22,15 @@ export function aimAt(element: Element, index: number): Point {
   if (point) return point;
   const { x, y } = centreOf(element.getBoundingClientRect());
   const cover = document.elementFromPoint(x, y);
-  throw refusal(index, cover ? `is covered by another element (${cover.localName})` : "is not visible");
+  throw refusal(
+    `elementIndex ${index} is ${cover ? `covered by another element (${cover.localName})` : "not visible"}`,
+  );
 }
 
 /** The page may move between the aim and the press. A press that lands elsewhere is kept from the page, and told. */
-export function missesNextPress(element: Element): Promise<boolean> {
+export function missesNextPress(element: Element, rowHeight: number): Promise<boolean> {
+  const contentOf = () => JSON.stringify([element.textContent, rowTextOf(element, rowHeight)]);
+  const before = contentOf();
   return new Promise((resolve) => {
     const guard = new AbortController();
     let hasMissed = false;
@@ -35,7 +40,7 @@ export function missesNextPress(element: Element): Promise<boolean> {
     };
     const judge = (event: Event) => {
       if (!event.isTrusted) return;
-      if (event.type === "pointerdown") hasMissed = !reaches(event.target, element);
+      if (event.type === "pointerdown") hasMissed = !reaches(event.target, element) || contentOf() !== before;
       if (!hasMissed) return end();
       event.preventDefault();
       event.stopImmediatePropagation();

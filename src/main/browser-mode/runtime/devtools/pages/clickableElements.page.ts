@@ -1,5 +1,6 @@
 import { centreOf } from "./centreOf.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
+import { nameOf, traitsOf } from "./elementTraits.page.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type SeenPage } from "./pageScriptTerms.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
@@ -8,12 +9,14 @@ const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
 
 /** Marks what a user could click on the screen now, so that later actions can name it by its index. */
-export default function snapshotClickableElements(): PageSnapshot {
+export default function snapshotClickableElements(): SeenPage {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
   const visible = [...document.querySelectorAll(INTERACTIVE)].filter(isVisible).slice(0, MAX_ELEMENTS);
+  const traits = traitsOf(visible);
   const elements = visible.map((element, index) => ({
+    traits: traits[index] ?? { label: "", rowHeight: 0, rowText: "" },
     index,
     role: roleOf(element),
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
@@ -34,22 +37,4 @@ function isVisible(element: Element): boolean {
 function roleOf(element: Element): string {
   const tag = element.tagName.toLowerCase();
   return element.getAttribute("role") || ROLE_BY_TAG[tag] || tag;
-}
-
-function nameOf(element: Element): string {
-  return (
-    element.getAttribute("aria-label") ||
-    document.getElementById(element.getAttribute("aria-labelledby") ?? "")?.textContent?.trim() ||
-    // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-    (element instanceof HTMLElement ? element.innerText : element.textContent)?.trim() ||
-    element.getAttribute("placeholder") ||
-    element.getAttribute("alt") ||
-    shownValueOf(element)
-  );
-}
-
-/** The snapshot goes to the agent's model, which must never see a filled-in password. */
-function shownValueOf(element: Element): string {
-  if (element instanceof HTMLInputElement && element.type === "password") return "";
-  return "value" in element && typeof element.value === "string" ? element.value : "";
 }

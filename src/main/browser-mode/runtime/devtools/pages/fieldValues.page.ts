@@ -19,17 +19,22 @@ export function takesWholeValue(element: Element): element is ValueField {
   );
 }
 
-/** Fails, and leaves the field alone, when the text is no value of it. */
-export function setWholeValue(field: ValueField, text: string, index: number): void {
-  const [prototype, property, wanted] =
-    field instanceof HTMLSelectElement
-      ? [HTMLSelectElement.prototype, "selectedIndex", optionFor(field, text, index).index]
-      : [HTMLInputElement.prototype, "value", valueFor(field, text, index)];
-  const before: unknown = Reflect.get(field, property);
+/** Gives what the field should then show. Fails, and leaves it alone, when the text is no value of it. */
+export function setWholeValue(field: ValueField, text: string, index: number): string {
   // Through the setter of the element's type: a framework that put its own on the element would miss the change.
-  Reflect.set(prototype, property, wanted, field);
+  if (field instanceof HTMLSelectElement) {
+    Reflect.set(HTMLSelectElement.prototype, "selectedIndex", optionFor(field, text, index).index, field);
+  } else Reflect.set(HTMLInputElement.prototype, "value", valueFor(field, text, index), field);
+  const shown = shownTextOf(field);
   for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
-  if (before !== wanted && Reflect.get(field, property) === before) throw refusal(index, "was set back by the page");
+  return shown;
+}
+
+export function shownTextOf(field: Element): string {
+  if (field instanceof HTMLSelectElement) return field.selectedOptions[0]?.label ?? "";
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value;
+  // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
+  return field instanceof HTMLElement ? field.innerText : "";
 }
 
 function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {
@@ -41,12 +46,14 @@ function optionFor(select: HTMLSelectElement, text: string, index: number): HTML
     options.find(({ label }) => label.toLowerCase() === wanted.toLowerCase());
   if (option) return option;
   const labels = options.slice(0, MAX_NAMED_OPTIONS).map(({ label }) => JSON.stringify(label));
-  throw refusal(index, `has no option ${JSON.stringify(text)}; its options include ${labels.join(", ")}`);
+  throw refusal(
+    `elementIndex ${index} has no option ${JSON.stringify(text)}; its options include ${labels.join(", ")}`,
+  );
 }
 
 /** The browser empties an input that is given what it can't take, so a spare one tries first. */
 function valueFor({ type }: HTMLInputElement, text: string, index: number): string {
   const { value } = Object.assign(document.createElement("input"), { type, value: text.trim() });
   if (value) return value;
-  throw refusal(index, `is a ${type} field and takes a value like "${EXAMPLE_BY_TYPE[type]}"`);
+  throw refusal(`elementIndex ${index} is a ${type} field and takes a value like "${EXAMPLE_BY_TYPE[type]}"`);
 }

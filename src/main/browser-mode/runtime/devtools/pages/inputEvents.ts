@@ -1,13 +1,15 @@
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { CdpError } from "../connection/CdpError.ts";
+import { readRecord } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
-import { pageActionScript } from "./pageScripts.ts";
-import type { Point } from "./pageScriptTerms.ts";
+import { FieldContentAnswer, PreparedFieldAnswer, pageActionScript } from "./pageScripts.ts";
+import type { Point, SeenElement } from "./pageScriptTerms.ts";
 
 export type MouseButton = "left" | "middle" | "right";
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
+const MAX_TOLD_LENGTH = 500;
 
 export function sendClick(connection: CdpConnection, pageId: string, point: Point) {
   return withPageSession(connection, pageId, (sessionId) =>
@@ -15,23 +17,28 @@ export function sendClick(connection: CdpConnection, pageId: string, point: Poin
   );
 }
 
-/** Fails, with nothing clicked, when the element has left the point by the time of the press. */
+/** Fails, with nothing clicked, when the element has left the point or changed by the time of the press. */
 export function sendClicksTo(
   connection: CdpConnection,
   pageId: string,
-  elementIndex: number,
+  seen: SeenElement,
   { clicks, ...press }: Point & { button: MouseButton; clicks: number },
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
     const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression });
-    // A click that takes the page away takes the answer with it.
-    const missed = evaluate(pageActionScript("missesNextPress", elementIndex)).catch(() => false);
+    let refusal: unknown;
+    const missed = evaluate(pageActionScript("missesNextPress", seen)).catch((error) => {
+      refusal = error;
+      return false;
+    });
     // Scripts run in order, but input may overtake them.
     await evaluate("0");
+    // From here on a failure only means that the click has taken the page away.
+    if (refusal) throw refusal;
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
       await pressAndRelease(connection, sessionId, { ...press, clickCount });
       if ((await missed) !== true) continue;
-      throw new CdpError("EVALUATE_FAILED", `elementIndex ${elementIndex} moved away, and nothing was clicked`);
+      throw new CdpError("EVALUATE_FAILED", `elementIndex ${seen.index} moved away, and nothing was clicked`);
     }
   });
 }
@@ -46,13 +53,45 @@ async function pressAndRelease(
   }
 }
 
-/** Into the element that has the focus. */
-export function sendText(connection: CdpConnection, pageId: string, text: string, pressEnter: boolean) {
+/**
+ * Replaces what the field holds, and gives what it then holds, unless that is a secret. Fails when it isn't the text,
+ * and then presses no Enter.
+ */
+export function typeInto(
+  connection: CdpConnection,
+  pageId: string,
+  seen: SeenElement,
+  { text, submit }: { text: string; submit: boolean },
+): Promise<string | undefined> {
   return withPageSession(connection, pageId, async (sessionId) => {
-    if (text) await connection.send("Input.insertText", { text }, sessionId);
-    if (!pressEnter) return;
-    // Without its text the key makes no "keypress", and it is that which submits a form.
-    await connection.send("Input.dispatchKeyEvent", { type: "keyDown", ...ENTER, text: "\r" }, sessionId);
-    await connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);
+    const evaluate = (expression: string) =>
+      evaluateInSession(connection, sessionId, { expression, userGesture: true });
+    const field = PreparedFieldAnswer.parse(await evaluate(pageActionScript("prepareField", seen, text)));
+    if ("takesFile" in field) throw fileNeeded(seen.index);
+    if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
+    const content = readRecord(
+      FieldContentAnswer,
+      await evaluate(pageActionScript("readPreparedField", field.expected)),
+    );
+    if (!content?.isExpected) {
+      const held =
+        content?.value === undefined ? "something else" : JSON.stringify(content.value.slice(0, MAX_TOLD_LENGTH));
+      throw new CdpError(
+        "EVALUATE_FAILED",
+        `elementIndex ${seen.index} did not take the text as it is: it now holds ${held}`,
+      );
+    }
+    if (submit) await pressEnter(connection, sessionId);
+    return content.value;
   });
+}
+
+async function pressEnter(connection: CdpConnection, sessionId: string): Promise<void> {
+  // Without its text the key makes no "keypress", and it is that which submits a form.
+  await connection.send("Input.dispatchKeyEvent", { type: "keyDown", ...ENTER, text: "\r" }, sessionId);
+  await connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);
+}
+
+export function fileNeeded(elementIndex: number): CdpError {
+  return new CdpError("FILE_NEEDED", `elementIndex ${elementIndex} takes a file, which only the user can choose`);
 }

@@ -1,10 +1,9 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt, missesNextPress } from "./aiming.page.ts";
-import { setWholeValue, takesWholeValue } from "./fieldValues.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageActions } from "./pageScriptTerms.ts";
+import { changeOf } from "./elementTraits.page.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, pageAddressOf, type SeenElement } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-
-const INPUTS_WITHOUT_TEXT = ["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"];
+import { prepareField, readPreparedField } from "./typing.page.ts";
 
 export default {
   setPageIdentity(pageId) {
@@ -19,9 +18,21 @@ export default {
     mark();
   },
 
-  elementPoint: (index) => aimAt(requireMarked(index), index),
+  requireAddress,
 
-  missesNextPress: (index) => missesNextPress(requireMarked(index)),
+  elementPoint(seen) {
+    const element = requireSeen(seen);
+    return takesFile(element) ? { takesFile: true } : aimAt(element, seen.index);
+  },
+
+  missesNextPress: (seen) => missesNextPress(requireSeen(seen), seen.traits.rowHeight),
+
+  prepareField(seen, text) {
+    const element = requireSeen(seen);
+    return takesFile(element) ? { takesFile: true } : prepareField(element, seen.index, text);
+  },
+
+  readPreparedField,
 
   selectorPoint(selector) {
     const element = document.querySelector(selector);
@@ -29,20 +40,6 @@ export default {
     const { left, top, width, height } = element.getBoundingClientRect();
     if (width <= 0 || height <= 0) return null;
     return { x: left + Math.min(0.5, width / 2), y: top + Math.min(0.5, height / 2) };
-  },
-
-  prepareField(index, text) {
-    const element = requireMarked(index);
-    if (!takesText(element) || !takeFocus(element)) throw refusal(index, "is not editable");
-    // Asked after the focus, which is when some login forms unlock their fields.
-    if (element.matches(":disabled, input[readonly], textarea[readonly]")) throw refusal(index, "is not editable");
-    if (takesWholeValue(element)) {
-      setWholeValue(element, text, index);
-      return "filled";
-    }
-    empty(element);
-    element.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: "" }));
-    return "emptied";
   },
 
   markCapturing(isCapturing) {
@@ -64,34 +61,23 @@ export default {
   },
 } satisfies PageActions;
 
+const takesFile = (element: Element) => element.matches("input[type=file]");
+
 function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
 }
 
-function requireMarked(index: number): Element {
+/** The page may have gone on, or drawn something else into the same element. */
+function requireSeen({ url, index, traits }: SeenElement): Element {
   const element = findMarked(index);
-  if (!element) throw refusal(index, "not found");
+  if (!element) throw refusal(`elementIndex ${index} not found`);
+  requireAddress(url);
+  const change = changeOf(element, traits);
+  if (change) throw refusal(`elementIndex ${index} ${change}, and nothing was done; take a new snapshot`);
   return element;
 }
 
-function takesText(element: Element): element is HTMLElement {
-  if (element instanceof HTMLInputElement) return !INPUTS_WITHOUT_TEXT.includes(element.type);
-  if (element instanceof HTMLTextAreaElement || element instanceof HTMLSelectElement) return true;
-  return element instanceof HTMLElement && element.isContentEditable;
-}
-
-/** A field that is hidden or lies under a modal dialog refuses the focus, and its text would go into another. */
-function takeFocus(element: HTMLElement): boolean {
-  const before = document.activeElement;
-  element.focus();
-  const focused = document.activeElement;
-  // A page may pass the focus on to a field of its own choice, and a part of an editor leaves it with the editor.
-  return focused === element || focused !== before || Boolean(element.isContentEditable && focused?.contains(element));
-}
-
-/** Through the setter of the element's type: a framework that put its own on the element would miss the change. */
-function empty(element: HTMLElement): void {
-  if (element instanceof HTMLInputElement) Reflect.set(HTMLInputElement.prototype, "value", "", element);
-  else if (element instanceof HTMLTextAreaElement) Reflect.set(HTMLTextAreaElement.prototype, "value", "", element);
-  else element.textContent = "";
+function requireAddress(seenUrl: string): void {
+  if (pageAddressOf(location.href) === pageAddressOf(seenUrl)) return;
+  throw refusal("the tab has gone on to another address since it was last looked at; take a new snapshot");
 }

@@ -12,10 +12,25 @@ export function pageActionScript<Name extends keyof PageActions>(name: Name, ...
 }
 
 // The scripts run among the page's own, which can change what they answer.
+const FileFieldAnswer = openRecord({ takesFile: z.literal(true) });
 export const PointAnswer = openRecord({ x: z.number(), y: z.number() });
+export const AimAnswer = z.union([FileFieldAnswer, PointAnswer]);
+export const PreparedFieldAnswer = z.union([
+  FileFieldAnswer,
+  openRecord({ expected: z.string(), isFilled: z.boolean() }),
+]);
+export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
-export const SnapshotAnswer = openRecord({
+const ElementTraitsAnswer = openRecord({ label: z.string(), rowHeight: z.int(), rowText: z.string() });
+const SeenElementAnswer = openRecord({
+  index: z.int(),
+  role: z.string(),
+  name: z.string(),
+  ...PointAnswer.shape,
+  traits: ElementTraitsAnswer,
+});
+export const SeenPageAnswer = openRecord({
   url: z.string().catch(""),
   title: z.string().catch(""),
-  elements: z.array(openRecord({ index: z.int(), role: z.string(), name: z.string(), ...PointAnswer.shape })).catch([]),
+  elements: z.array(SeenElementAnswer).catch([]),
 });

@@ -1,6 +1,6 @@
 /** The browser describes an error by its stack, and the lines of this script would help no caller. */
-export function refusal(index: number, reason: string): Error {
-  const error = new Error(`elementIndex ${index} ${reason}`);
+export function refusal(reason: string): Error {
+  const error = new Error(reason);
   error.stack = String(error);
   return error;
 }

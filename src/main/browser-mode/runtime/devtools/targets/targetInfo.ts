@@ -27,7 +27,11 @@ export async function getPageTargets(sender: CdpSender): Promise<PageTarget[]> {
   return targets.filter((target) => target.type === "page" && isUserVisiblePage(target));
 }
 
+/** The browser lists it as a page, and doesn't say whose it is. */
+export const isPrintPreview = ({ url }: Pick<PageTarget, "url">) => url === "chrome://print/";
+
 export function isUserVisiblePage({ url }: Pick<PageTarget, "url">): boolean {
+  if (isPrintPreview({ url })) return false;
   const address = parseUrl(url);
   if (address?.protocol !== "chrome-extension:") return address?.protocol !== "devtools:";
   return address.host === KORVANE_BROWSER_EXTENSION_ID && !address.pathname.endsWith("/sidepanel.html");

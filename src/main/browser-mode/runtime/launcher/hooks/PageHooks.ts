@@ -59,6 +59,11 @@ export class PageHooks {
     await Promise.all([this.ensureApiProxy(browser, pageId), this.store?.policy.enforce(browser, pageId, url)]);
   }
 
+  /** Resolves when the interceptor stands that every address in this blank page has to pass. */
+  async policePage(browser: NativeCdpBrowser, pageId: string): Promise<void> {
+    await this.store?.policy.enforce(browser, pageId, "about:blank");
+  }
+
   forgetPage(pageId: string): void {
     for (const hook of [this.apiProxies, this.sidePanel, this.store?.policy]) hook?.forgetPage(pageId);
   }

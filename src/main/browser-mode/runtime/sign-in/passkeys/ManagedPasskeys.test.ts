@@ -82,6 +82,11 @@ test("candidates are those that the page allows; a passkey is kept once; after a
   const { passkeys, played, store, management, heldIds } = playedPage();
   const login = { ...PAGE, rpId: "Amazon.com", allowedCredentialIds: ["a-b", "de", "s2"] };
   expect(await passkeys.resolveForLogin(login)).toEqual({ credentialIds: ["a-b"] });
+  const toAnotherAccount = { ...login, allowedCredentialIds: ["another's"] };
+  expect(await passkeys.resolveForLogin(toAnotherAccount)).toEqual({ credentialIds: [] });
+  expect(management.syncPasskeyValiditySnapshot.mock.calls.map(([snapshot]) => snapshot.validCredentialIds)).toEqual([
+    login.allowedCredentialIds,
+  ]);
 
   await passkeys.prepare({ ...PAGE, userName: " Ann@Example.com " });
   const created = { ...PAGE, rpId: "amazon.com", credentialId: "a-b", loginAccount: "ann@example.com" };

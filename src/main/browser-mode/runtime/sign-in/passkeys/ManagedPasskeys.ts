@@ -49,7 +49,7 @@ export class ManagedPasskeys {
     logBrowserMode("log", "[passkey] managed credential persisted", { storeId, pageId, rpId });
   }
 
-  /** Which of the store's passkeys the page still takes. The service retires the others. */
+  /** Which of the store's passkeys the page still takes. If there are any, the service retires the others. */
   async resolveForLogin({ storeId, pageId, rpId, allowedCredentialIds }: PasskeyLoginCandidatesRequest) {
     const { getStore, loadManagement, logBrowserMode } = this.parts;
     const log = (message: string, details: object) =>
@@ -74,6 +74,8 @@ export class ManagedPasskeys {
     const credentialIds = getManagedPasskeysForPage(store, rpId, { rpId })
       .map(({ credentialId }) => normalizeCredentialId(credentialId))
       .filter((id) => allowed.includes(id));
+    // Somebody signs in to another account. The service would take its list for this store's, and retire them all.
+    if (credentialIds.length === 0) return { credentialIds };
 
     const loginAccount = store.info.credentials?.username;
     if (!loginAccount) throw new Error("Passkey validity sync requires the active login account");

@@ -27,6 +27,7 @@ export function encodeComposerDraft(draft: ChatSendPayload): ChatComposerDraft {
   return {
     version: 2,
     text: draft.text,
+    ...(draft.handedIn?.length && { handedIn: draft.handedIn }),
     ...(attachments.length > 0 && { attachments }),
     ...(parts.some(({ type }) => type !== "text") && { contentParts: parts }),
     ...(references.length > 0 && { references }),
@@ -42,6 +43,7 @@ export function decodeComposerDraft(record: ChatComposerDraft): ChatSendPayload 
   const partsFallShort = record.version === 1 && textOf(contentParts) !== text.trim();
   const draft: ChatSendPayload = {
     text,
+    handedIn: (record.version === 2 && record.handedIn) || [],
     data: attachments?.length ? { context: { files: attachments } } : {},
     ...(contentParts.length > 0 && !partsFallShort && { contentParts }),
     ...(record.version === 2 && !!record.references?.length && { references: record.references }),

@@ -13,6 +13,7 @@ import { SkillChoice, type SkillSource } from "../pickers/SkillChoice.ts";
 import type { ComposerSkill } from "../pickers/skillSources.ts";
 import { createChipPlaces } from "./ChipViews.tsx";
 import { boardChip, type Chip, chipNodes, chipOf, skillChip } from "./chips.ts";
+import { HandedInTexts } from "./HandedInTexts.ts";
 import { fileHandlers, parsePastedText } from "./pasteAndDrop.ts";
 import { handleLinkClick, PastedLink } from "./pastedLinks.ts";
 import { plainParagraphs } from "./plainParagraphs.ts";
@@ -55,6 +56,7 @@ export class ChatEditor {
   readonly attachments: AttachmentList;
   readonly skills: SkillChoice;
   readonly files: FileChoice;
+  readonly #handedIn = new HandedInTexts();
   readonly #editor: Editor;
 
   constructor(
@@ -121,8 +123,10 @@ export class ChatEditor {
   readonly getPayload = (): ChatSendPayload => {
     const { data, ...envelope } = this.options().getEnvelope();
     const files = this.attachments.all;
+    const message = readMessage(this.#editor.state.doc);
     return {
-      ...readMessage(this.#editor.state.doc),
+      ...message,
+      handedIn: this.#handedIn.leftIn(message.text),
       data: files.length > 0 ? { ...data, context: { files } } : data,
       ...envelope,
     };
@@ -162,6 +166,7 @@ export class ChatEditor {
 
   /** Shows a stored draft. That is no edit: it isn't reported, and Undo doesn't take it back. */
   restorePayload(payload: ChatSendPayload): void {
+    this.#handedIn.add(payload.handedIn ?? [payload.text]);
     this.#replaceContent(
       sentenceOfPayload(payload, (id) => this.skills.find(id)),
       { canUndo: false },
@@ -172,6 +177,7 @@ export class ChatEditor {
   /** False leaves everything as it was. */
   applyContent(items: readonly ChatContentItem[], { biDashboard, files }: HandedInContent = {}): boolean {
     if (this.#editor.isDestroyed) return false;
+    this.#handedIn.add(items.flatMap((item) => (item.type === "text" && !item.isOurs ? item.value : [])));
     this.#replaceContent([...(biDashboard ? [boardChip(biDashboard), " "] : []), ...sentenceOfItems(items)]);
     if (files) this.attachments.replace(files);
     this.focus();

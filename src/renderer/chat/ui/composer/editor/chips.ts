@@ -45,6 +45,9 @@ export function chipOf(node: DocumentNode | null | undefined): Chip | undefined 
   return node && node.type.name in CHIP_KINDS ? ({ type: node.type.name, attrs: node.attrs } as Chip) : undefined;
 }
 
+/** As HTML. Any page can put a chip on the clipboard, unseen, that would attach a file or load a skill. */
+const copiedChips = new Set<string>();
+
 /** The three node types. Their HTML carries their attributes, so that a chip can be copied into another editor. */
 export function chipNodes(drawChip: NodeViewRenderer): Node[] {
   return Object.entries(CHIP_KINDS).map(([name, { htmlType, defaults }]) => {
@@ -54,8 +57,10 @@ export function chipNodes(drawChip: NodeViewRenderer): Node[] {
     function readHtml(span: HTMLElement) {
       const read = copied.map((key) => [key, span.getAttribute(htmlName(key)) ?? defaults[key]]);
       const attrs = { ...defaults, ...Object.fromEntries(read) };
-      return canBeSent({ type: name, attrs } as Chip) && attrs;
+      return copiedChips.has(keyOf(attrs)) && canBeSent({ type: name, attrs } as Chip) && attrs;
     }
+    const keyOf = (attrs: Record<string, unknown>) =>
+      JSON.stringify([name, ...copied.map((key) => attrs[key] ?? null)]);
     return Node.create({
       name,
       group: "inline",
@@ -69,11 +74,11 @@ export function chipNodes(drawChip: NodeViewRenderer): Node[] {
           ]),
         ),
       parseHTML: () => [{ tag: `span[data-type="${htmlType}"]`, getAttrs: readHtml }],
-      renderHTML: ({ node }) => [
-        "span",
-        { "data-type": htmlType, ...Object.fromEntries(copied.map((key) => [htmlName(key), node.attrs[key]])) },
-        plainTextOf(node),
-      ],
+      renderHTML({ node }) {
+        copiedChips.add(keyOf(node.attrs));
+        const carried = Object.fromEntries(copied.map((key) => [htmlName(key), node.attrs[key]]));
+        return ["span", { "data-type": htmlType, ...carried }, plainTextOf(node)];
+      },
       renderText: ({ node }) => plainTextOf(node),
       addNodeView: () => drawChip,
     });
@@ -85,7 +90,7 @@ function plainTextOf({ type, attrs }: DocumentNode): string {
   return type.name === "fileRef" ? `@${attrs.title}` : `[${attrs.title}]`;
 }
 
-/** Any other pasted chip, such as a metric without its figures, could be neither saved nor sent. It arrives as its text. */
+/** Any other copied chip, such as a metric without its figures, could be neither saved nor sent. It arrives as its text. */
 function canBeSent({ type, attrs }: Chip): boolean {
   if (type === "skill") return attrs.skillId.trim() !== "" && attrs.slug.trim() !== "";
   return type === "fileRef" ? check(ChatReference, attrs).ok : check(BiDashboardReference, boardOf(attrs)).ok;

@@ -1,5 +1,7 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: its cells have no ids, and are never reordered
+
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "../../../../ui-kit/display/Table.tsx";
+import { showHiddenMarks } from "./honestText.ts";
 
 /** The detail rows of one item of an operation. */
 export function DetailsTable({ name, columns, rows }: { name?: string; columns: string[]; rows: string[][] }) {
@@ -19,7 +21,7 @@ export function DetailsTable({ name, columns, rows }: { name?: string; columns: 
           <TableRow key={rowIndex}>
             {cells.map((cell, index) => (
               <TableCell key={index} className="h-8">
-                {cell}
+                {showHiddenMarks(cell)}
               </TableCell>
             ))}
           </TableRow>

@@ -5,6 +5,7 @@ import { chatControlTexts } from "../../../../i18n/chatControlTexts.ts";
 import { useTexts, useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
 import { DetailsTable } from "./DetailsTable.tsx";
+import { honestText, previewTexts, showHiddenMarks } from "./honestText.ts";
 import {
   commonFields,
   displayValue,
@@ -23,6 +24,8 @@ export interface OperationPreviewProps {
 }
 
 const NAMES_IN_SUMMARY = 2;
+/** As many are seen at a glance. */
+const FEW_LINES = 4;
 const LINED = "divide-y divide-border";
 
 /** What an operation would change, in a lined frame. Nothing when the content says nothing. */
@@ -59,7 +62,7 @@ function Summary({ content }: { content: readonly ApprovalPreviewTarget[] }) {
     <dl className={LINED}>
       {names.length > 0 && (
         <Row name={t("actions.objects")}>
-          {names.slice(0, NAMES_IN_SUMMARY).join("、")}
+          {showHiddenMarks(names.slice(0, NAMES_IN_SUMMARY).join("、"))}
           {names.length > NAMES_IN_SUMMARY && (
             <span className="text-muted-foreground"> +{names.length - NAMES_IN_SUMMARY}</span>
           )}
@@ -88,7 +91,7 @@ function Target({ target }: { target: ApprovalPreviewTarget }) {
     <section aria-label={targetObjName}>
       <dl className={LINED}>
         <Row name={t("actions.objects")} className="bg-gray-50">
-          <span className="font-medium">{displayValue(targetObjName)}</span>
+          <span className="font-medium">{showHiddenMarks(displayValue(targetObjName))}</span>
           {targetObjKey && targetObjKey !== targetObjName && (
             <span className="block text-muted-foreground text-xs">{targetObjKey}</span>
           )}
@@ -100,21 +103,46 @@ function Target({ target }: { target: ApprovalPreviewTarget }) {
 }
 
 function Field({ field }: { field: PreviewField }) {
+  const t = useTexts(previewTexts);
   if (field.kind === "table") return <Details {...field} />;
-  if (field.kind === "value") return <Row name={field.name}>{field.value}</Row>;
+  if (field.kind === "value") {
+    const value = honestText(field.value, t);
+    return (
+      <Row name={field.name} lineCount={value.split("\n").length}>
+        {value}
+      </Row>
+    );
+  }
+  const [before, after] = [field.before, field.after].map((value) => honestText(value, t)) as [string, string];
   return (
-    <Row name={field.name}>
-      <span className="text-gray-500">{field.before}</span> <span className="px-1.5 text-gray-500">→</span>{" "}
-      <b className="font-semibold">{field.after}</b>
+    <Row name={field.name} lineCount={`${before}${after}`.split("\n").length}>
+      <span className="text-gray-500">{before}</span> <span className="px-1.5 text-gray-500">→</span>{" "}
+      <b className="font-semibold">{after}</b>
     </Row>
   );
 }
 
-function Row({ name, className, children }: { name: string; className?: string; children: ReactNode }) {
+interface RowProps {
+  name: string;
+  /** Of a long text the end is out of sight, and what counts may stand there. */
+  lineCount?: number;
+  className?: string;
+  children: ReactNode;
+}
+
+function Row({ name, lineCount = 1, className, children }: RowProps) {
+  const t = useTexts(previewTexts);
   return (
     <div className={cn("wrap-anywhere flex gap-3 px-3 py-1.5", className)}>
-      <dt className="max-w-1/2 shrink-0 text-muted-foreground">{name}</dt>
-      <dd className="min-w-0 flex-1 whitespace-pre-wrap text-right">{children}</dd>
+      <dt className="max-w-1/2 shrink-0 text-muted-foreground">
+        {showHiddenMarks(name)}
+        {lineCount > FEW_LINES && (
+          <span className="block font-medium text-signal-foreground text-xs">
+            {t("moreLines", { count: lineCount - 1 })}
+          </span>
+        )}
+      </dt>
+      <dd className={cn("min-w-0 flex-1 whitespace-pre-wrap", lineCount === 1 && "text-right")}>{children}</dd>
     </div>
   );
 }

@@ -1,6 +1,5 @@
-import { check, ModelSwitchNotice } from "@korvane/protocol";
+import { check, ModelSwitchNotice, parseProposedPlan } from "@korvane/protocol";
 import type { UiMessage } from "../../../runtime/messages/UiMessage.ts";
-import { parseProposedPlan } from "../plan/parseProposedPlan.ts";
 import { describeMessages, type MessageFacts } from "./describeMessages.ts";
 import { findPendingProcessLine } from "./findPendingProcessLine.ts";
 import { layOutTurn } from "./layOutTurn.ts";

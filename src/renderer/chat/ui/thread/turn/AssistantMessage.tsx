@@ -1,3 +1,4 @@
+import { parseProposedPlan } from "@korvane/protocol";
 import { use } from "react";
 import { assertNever } from "#shared/assertNever.ts";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
@@ -10,7 +11,6 @@ import { AnswerActions } from "../feedback/AnswerActions.tsx";
 import { textsOf } from "../layout/messageParts.ts";
 import type { PlanFacts, ShownMessage } from "../layout/ThreadRow.ts";
 import { PlanCard } from "../plan/PlanCard.tsx";
-import { parseProposedPlan } from "../plan/parseProposedPlan.ts";
 import { SubAgentActivity } from "../sub-agents/SubAgentActivity.tsx";
 import { ThreadContext } from "../ThreadContext.ts";
 import { ReasoningBlock } from "./ReasoningBlock.tsx";
@@ -35,12 +35,25 @@ export function AssistantMessage({
 }: AssistantMessageProps) {
   const { onToolCallClick, onOpenFile, onOpenSubAgent } = use(ThreadContext);
 
+  // The agent, too, takes the last one for its plan.
+  const shownPlan =
+    plan &&
+    blocks.findLast((block) => block.kind === "text" && parseProposedPlan(block.content, plan.runFinished).plan);
+
   function draw(block: MessageBlock) {
     const { key } = block;
     switch (block.kind) {
       case "text":
         if (plan)
-          return <PlanText key={key} text={block.content} messageId={message.id} isPastWork={isPastWork} {...plan} />;
+          return (
+            <PlanText
+              key={key}
+              text={block.content}
+              messageId={message.id}
+              isHidden={isPastWork || block !== shownPlan}
+              {...plan}
+            />
+          );
         return (
           <ChatMarkdown key={key} isAnimating={streaming} tone={isPastWork ? "execution" : "default"}>
             {block.content}
@@ -82,14 +95,15 @@ export function AssistantMessage({
 interface PlanTextProps extends PlanFacts {
   text: string;
   messageId: string;
-  isPastWork: boolean;
+  /** Once the run is over, its plan doesn't show here. */
+  isHidden: boolean;
 }
 
 /** In plan mode a text shows as its plan's card or, once it is sure to hold none, as itself. */
 function PlanText({
   text,
   messageId,
-  isPastWork,
+  isHidden,
   turnFinalized,
   runFinished,
   editable,
@@ -99,7 +113,7 @@ function PlanText({
   const { onOpenPlan } = use(ThreadContext);
   const { body, plan, generating } = parseProposedPlan(text, runFinished);
   if (!plan) return turnFinalized && !generating && body ? <ChatMarkdown>{body}</ChatMarkdown> : null;
-  if (isPastWork && runFinished) return null;
+  if (isHidden && runFinished) return null;
 
   const title = plan.title || t("planCard.untitled");
   const opened = { sourceMessageId: messageId, markdown: plan.markdown, title, editable, readSessionPlanDocument };

@@ -1,8 +1,7 @@
-import { cjk } from "@streamdown/cjk";
 import remarkParse from "remark-parse";
 import remarkRehype from "remark-rehype";
-import { defaultRemarkPlugins } from "streamdown";
 import { unified } from "unified";
+import { chineseSyntax, extendedSyntax } from "../../../../markdown/markdownSyntax.ts";
 import { safeHtmlSteps } from "../../../../markdown/safeHtmlSteps.ts";
 import { ID_PREFIX, type MarkdownNode, plainTextOf, withoutBlanks } from "../markdownTree.ts";
 import { cutIntoPieces } from "./cutIntoPieces.ts";
@@ -22,7 +21,7 @@ const FOOTNOTE = /^\[\^[^\]\n]+\]:/m;
 export function* parseMarkdownBlocks(source: string, pieceLength = PIECE_LENGTH): Generator<BlockBatch> {
   const processor = unified()
     .use(remarkParse)
-    .use([...cjk.remarkPluginsBefore, ...Object.values(defaultRemarkPlugins), ...cjk.remarkPluginsAfter])
+    .use([...chineseSyntax.remarkPluginsBefore, ...extendedSyntax, ...chineseSyntax.remarkPluginsAfter])
     .use(remarkRehype, { allowDangerousHtml: true })
     .use(safeHtmlSteps());
 

@@ -1,14 +1,14 @@
 import { range as numbersIn } from "es-toolkit";
-import type { CellRange, SheetCell } from "../sheetMessages.ts";
+import type { SheetCellRange, SpreadsheetCell } from "../sheetMessages.ts";
 import type { Sheet } from "./readSheets.ts";
 
 /**
  * The cells of a range, empty ones too. A merged area comes first, whole and at its own corner, which can lie outside:
  * so it stays in view while its corner scrolls away.
  */
-export function cellsIn(sheet: Sheet | undefined, range: CellRange): SheetCell[] {
+export function cellsIn(sheet: Sheet | undefined, range: SheetCellRange): SpreadsheetCell[] {
   const { rowStart, rowEnd, columnStart, columnEnd } = range;
-  const cells: SheetCell[] = [];
+  const cells: SpreadsheetCell[] = [];
   const covered = new Set<string>();
   const add = (row: number, column: number, rowSpan = 1, colSpan = 1) =>
     cells.push({ row, column, rowSpan, colSpan, content: sheet?.textAt(row, column) ?? "" });

@@ -2,6 +2,7 @@ import { utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
 import { cellsIn } from "./cellsIn.ts";
 import { readSheets, type Sheet } from "./readSheets.ts";
+import { writeScriptedWorkbook } from "./workbook.fixture.ts";
 
 const utf8 = (text: string) => new TextEncoder().encode(text);
 
@@ -85,4 +86,30 @@ test("a workbook's cells show as formatted, and a merged area comes first, from 
     [1, 0, 1, 1],
     [2, 0, 1, 1],
   ]);
+});
+
+test.each<[string | number, number, string]>([
+  ["¥#,##0.00", 39.9, "¥39.90"],
+  ["#,##0.00元;[Red]-#,##0.00元", -1234.5, "-1,234.50元"],
+  ["£0.00", 2, "£2.00"],
+  ["yyyy年m月d日", 45_810, "2025年6月2日"],
+  ['"¥"0.00"/件"', 2, "¥2.00/件"],
+  [31, 45_810, "2025年6月2日"],
+  [57, 45_810, "2025年6月"],
+  [14, 45_810, "2025-06-02"],
+  [22, 45_810.5, "2025-06-02 12:00"],
+  [55, 45_810.75, "下午6时00分"],
+])("a number in the format %s shows as office programs show it", async (format, value, text) => {
+  const [sheet] = await readSheets(writeScriptedWorkbook(`<c r="A1" s="1"><v>${value}</v></c>`, [format]), "xlsx");
+  expect(textsOf(sheet)).toEqual([[text]]);
+});
+
+test("a formula without a stored result shows itself, and an error its name", async () => {
+  const cells = '<c r="A1"><f>SUM(B2:B9)</f><v></v></c><c r="B1"><f>A1*2</f></c><c r="C1" t="e"><v>#DIV/0!</v></c>';
+  const [sheet] = await readSheets(writeScriptedWorkbook(cells), "xlsx");
+  expect(textsOf(sheet)).toEqual([["=SUM(B2:B9)", "=A1*2", "#DIV/0!"]]);
+});
+
+test("a workbook with a sheet that can't be read fails instead of looking empty", async () => {
+  await expect(readSheets(writeScriptedWorkbook('<c r="A1" t="s"><v>7</v></c>'), "xlsx")).rejects.toThrow();
 });

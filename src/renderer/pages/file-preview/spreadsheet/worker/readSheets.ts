@@ -1,31 +1,67 @@
-import type { CellObject, WorkSheet } from "@e965/xlsx";
+import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx";
 import { splitCsvRows } from "#shared/files/parseCsvText.ts";
-import type { CellRange, SheetInfo } from "../sheetMessages.ts";
+import { decodeText, encodingOf } from "#shared/files/textEncoding.ts";
+import type { SheetCellRange, SpreadsheetSheetInfo } from "../sheetMessages.ts";
+import { nameChineseFormats, usableFormat } from "./numberFormats.ts";
 
-export interface Sheet extends SheetInfo {
-  merges: CellRange[];
+export interface Sheet extends SpreadsheetSheetInfo {
+  merges: SheetCellRange[];
   textAt(row: number, column: number): string;
 }
 
-/** The system's own short date isn't known here, and the library's "6/2/25" can be read in two ways. */
-const SHORT_DATE = "yyyy-mm-dd";
+type Format = (cell: CellObject) => string;
 
 export async function readSheets(bytes: Uint8Array, ext: string): Promise<Sheet[]> {
   // Many shops export text or a web page under the name of a workbook. The library would take its bytes for Latin-1.
-  const text = ext === "csv" || isText(bytes) ? decode(bytes) : undefined;
+  const text = ext === "csv" || isText(bytes) ? decodeText(bytes) : undefined;
   if (text !== undefined && (ext === "csv" || !text.startsWith("<"))) return [readCsv(text)];
-  const { read, utils } = await import("@e965/xlsx");
-  const options = { dense: true, dateNF: SHORT_DATE, cellFormula: false, cellHTML: false };
-  const { SheetNames, Sheets } = read(text ?? bytes, { type: text === undefined ? "array" : "string", ...options });
-  return SheetNames.map((name) => readSheet(name, Sheets[name] ?? {}, utils.format_cell));
+  const library = await import("@e965/xlsx");
+  const { SheetNames, Sheets, Workbook } = readWorkbook(library, text ?? bytes);
+  const dates = { date1904: Workbook?.WBProps?.date1904 };
+  const format: Format = ({ t, v, z = "General" }) =>
+    t === "e" ? library.utils.format_cell({ t, v }) : library.SSF.format(usableFormat(String(z)), v, dates);
+  return SheetNames.map((name, index) => {
+    const sheet = Sheets[name];
+    if (sheet) return readSheet(name, sheet, format);
+    // The library passes over a sheet that it can't read. Read alone and strictly, it says why.
+    readWorkbook(library, text ?? bytes, { sheets: index, WTF: true });
+    throw new Error(`The sheet "${name}" can't be read`);
+  });
+}
+
+function readWorkbook(library: typeof import("@e965/xlsx"), source: string | Uint8Array, more?: ParsingOptions) {
+  const options: ParsingOptions = {
+    dense: true,
+    // A cell's text is made when it is shown, except in a web page, where "00123" is a text before it is a number.
+    cellText: typeof source === "string",
+    cellNF: true,
+    cellHTML: false,
+    // Without them, a formula that was saved without its result would be left out.
+    sheetStubs: true,
+    ...more,
+  };
+  if (typeof source === "string") return library.read(source, { type: "string", ...options });
+  const isZip = source[0] === 0x50 && source[1] === 0x4b;
+  if (!isZip) return library.read(source, { type: "array", ...options });
+  const archive = library.CFB.read(source, { type: "buffer" });
+  const styles = archive.FileIndex[archive.FullPaths.findIndex((path: string) => path.endsWith("/xl/styles.xml"))];
+  if (styles) {
+    const named = nameChineseFormats(new TextDecoder().decode(Uint8Array.from(styles.content)));
+    styles.content = new TextEncoder().encode(named);
+  }
+  // It is exported, though the library's types don't say so.
+  return (library as unknown as { parse_zip(archive: unknown, options: ParsingOptions): WorkBook }).parse_zip(
+    archive,
+    options,
+  );
 }
 
 /** Every kind of workbook has bytes near its start that no text has. */
 function isText(bytes: Uint8Array): boolean {
-  return beginsAsUtf16(bytes) || bytes.subarray(0, 1000).every((byte) => byte >= 9);
+  return encodingOf(bytes).startsWith("utf-16") || bytes.subarray(0, 1000).every((byte) => byte >= 9);
 }
 
-function readSheet(name: string, sheet: WorkSheet, format: (cell: CellObject) => string): Sheet {
+function readSheet(name: string, sheet: WorkSheet, format: Format): Sheet {
   const cells = sheet["!data"] ?? [];
   const merges = (sheet["!merges"] ?? []).map(({ s, e }) => ({
     rowStart: s.r,
@@ -33,16 +69,31 @@ function readSheet(name: string, sheet: WorkSheet, format: (cell: CellObject) =>
     columnStart: s.c,
     columnEnd: e.c,
   }));
-  const hasValue = (row: number, column: number) => cells[row]?.[column]?.v !== undefined;
+  const hasValue = (row: number, column: number) => isFilled(cells[row]?.[column]);
   return {
     name,
     ...sizeOf(cells, hasValue, merges),
     merges,
     textAt(row, column) {
       const cell = cells[row]?.[column];
-      return cell ? format({ ...cell }) : "";
+      return cell && isFilled(cell) ? textOf(cell, format) : "";
     },
   };
+}
+
+function isFilled(cell: CellObject | undefined): boolean {
+  return cell?.v !== undefined || cell?.f !== undefined;
+}
+
+function textOf(cell: CellObject, format: Format): string {
+  if (cell.w !== undefined) return cell.w;
+  if (cell.t === "z" || cell.v === undefined) return cell.f ? `=${cell.f}` : "";
+  try {
+    return format(cell);
+  } catch {
+    // A format that nobody understands is no reason to hide the value.
+    return String(cell.v);
+  }
 }
 
 /** Every cell stays the text that it is in the file: an order number of 18 digits would lose some as a number. */
@@ -51,20 +102,6 @@ function readCsv(text: string): Sheet {
   const rows = splitCsvRows(text.slice(declaration.length), separator as ",");
   const textAt = (row: number, column: number) => rows[row]?.[column] ?? "";
   return { name: "Sheet1", ...sizeOf(rows, (row, column) => textAt(row, column) !== "", []), merges: [], textAt };
-}
-
-/** Spreadsheet programs write GBK where the system is Chinese, and advertising reports often come as UTF-16. */
-function decode(bytes: Uint8Array): string {
-  if (beginsAsUtf16(bytes)) return new TextDecoder("utf-16le").decode(bytes);
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder("gbk").decode(bytes);
-  }
-}
-
-function beginsAsUtf16(bytes: Uint8Array): boolean {
-  return bytes[0] === 0xff && bytes[1] === 0xfe;
 }
 
 /** Taken from the first line that has any: further down, a price such as "9,50" would mislead. */
@@ -78,7 +115,7 @@ function separatorOf(text: string): string {
 function sizeOf(
   rows: readonly (readonly unknown[] | undefined)[],
   hasValue: (row: number, column: number) => boolean,
-  merges: CellRange[],
+  merges: SheetCellRange[],
 ): { rows: number; columns: number } {
   const size = { rows: 0, columns: 0 };
   rows.forEach((cells = [], row) => {

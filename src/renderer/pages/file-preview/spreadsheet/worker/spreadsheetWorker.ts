@@ -1,12 +1,12 @@
-import { errorMessage } from "#shared/errorMessage.ts";
-import type { SpreadsheetRequest, SpreadsheetResponse } from "../sheetMessages.ts";
+import { fetchFile, reasonOf, UnreadableFileError } from "../../unreadable.ts";
+import type { SpreadsheetWorkerRequest, SpreadsheetWorkerResponse } from "../sheetMessages.ts";
 import { cellsIn } from "./cellsIn.ts";
 import { readSheets, type Sheet } from "./readSheets.ts";
 
 let sheets: Sheet[] | undefined;
 let loading = new AbortController();
 
-addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetRequest>) => {
+addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetWorkerRequest>) => {
   try {
     if (request.type === "load") await load(request.url, request.ext);
     else if (sheets) {
@@ -14,7 +14,7 @@ addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetRe
       answer({ type: "range", id, sheet, cells: cellsIn(sheets[sheet], range) });
     }
   } catch (error) {
-    answer({ type: "error", message: errorMessage(error) });
+    answer({ type: "error", reason: reasonOf(error) });
   }
 });
 
@@ -24,9 +24,10 @@ async function load(url: string, ext: string): Promise<void> {
   const { signal } = loading;
   sheets = undefined;
   try {
-    const response = await fetch(url, { signal });
-    if (!response.ok) throw new Error(`Failed to load file (${response.status})`);
-    const read = await readSheets(new Uint8Array(await response.arrayBuffer()), ext);
+    const bytes = await fetchFile(url, signal);
+    const read = await readSheets(bytes, ext).catch((error) => {
+      throw new UnreadableFileError(reasonOf(error, bytes));
+    });
     if (signal.aborted) return;
     sheets = read;
     answer({ type: "loaded", sheets: read.map(({ name, rows, columns }) => ({ name, rows, columns })) });
@@ -36,6 +37,6 @@ async function load(url: string, ext: string): Promise<void> {
   }
 }
 
-function answer(response: SpreadsheetResponse): void {
+function answer(response: SpreadsheetWorkerResponse): void {
   postMessage(response);
 }

@@ -40,7 +40,7 @@ export type LegacyMigrationCheck =
   LegacyMigrationCandidate | { kind: "not-needed"; reason: Obstacle | "terminal-state" };
 
 /** Whether the earlier product's data can be offered. Notes in the target folder that it was found. */
-export function checkLegacyMigration(channel: ReleaseChannel, appDataDir: string): LegacyMigrationCheck {
+export function checkLegacyMigrationCandidate(channel: ReleaseChannel, appDataDir: string): LegacyMigrationCheck {
   const { sourceUserDataDir, targetUserDataDir } = legacyProfilePaths({ channel, appDataDir });
   const statePath = legacyMigrationStatePath(targetUserDataDir);
   const stored = readLegacyMigrationState(statePath);

@@ -1,4 +1,4 @@
 /** Whether this page stands in the traffic monitor's window, and not in the main one. */
-export function isTrafficMonitor(): boolean {
+export function isTrafficMonitorWindow(): boolean {
   return new URLSearchParams(location.search).get("browserTrafficMonitor") === "1";
 }

@@ -30,7 +30,7 @@ export function parseProposedPlan(text: string, runFinished: boolean): ProposedP
 }
 
 /** Its first top-level heading, else its first line. */
-export function planTitle(markdown: string): string {
+function planTitle(markdown: string): string {
   const lines = markdown.split("\n").map((line) => line.trim());
   const line = lines.find((candidate) => /^#\s+\S/.test(candidate)) ?? lines.find(Boolean) ?? "";
   return line.replace(/^#{1,6}\s*/, "");

@@ -7,7 +7,7 @@ export type ScheduleRender = (job: RenderJob) => () => void;
 const AT_ONCE = 2;
 
 /** Runs jobs in their order, so few at a time that what the reader has scrolled past is taken back in time. */
-export function createRenderQueue(): ScheduleRender {
+export function createPdfRenderQueue(): ScheduleRender {
   const waiting = new Set<RenderJob>();
   let running = 0;
 

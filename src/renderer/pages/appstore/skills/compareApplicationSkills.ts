@@ -2,14 +2,14 @@ import type { SkillRecord } from "@korvane/protocol";
 import type { ApplicationSkill } from "../service/applicationRecords.ts";
 
 /** "invalid" is an application that names a skill twice: no sync can help there. */
-export type SkillsMatch = "matched" | "mismatched" | "invalid";
+export type SkillsMatchState = "matched" | "mismatched" | "invalid";
 
 /** Whether the agent has exactly the application's skills, in these versions. */
-export function compareSkills(
+export function compareApplicationSkills(
   appCode: string,
   offered: readonly ApplicationSkill[],
   agentSkills: readonly SkillRecord[],
-): SkillsMatch {
+): SkillsMatchState {
   const wanted = new Map(offered.map(({ skillCode, sha256 }) => [skillCode, sha256]));
   if (wanted.size < offered.length) return "invalid";
   const held = new Map(

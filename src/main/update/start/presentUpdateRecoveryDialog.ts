@@ -25,11 +25,11 @@ const LINKS = ["dmg", "pkg", "exe", "website"] as const;
 type Texts = ReturnType<typeof updateDialogTexts>;
 
 /** Asks what to do about a mandatory update that didn't arrive. Resolves only when the user wants to try again. */
-export async function askAboutMissedUpdate(missed: MissedUpdate, parts: RecoveryParts): Promise<void> {
+export async function presentUpdateRecoveryDialog(missed: MissedUpdate, parts: RecoveryParts): Promise<void> {
   const { marker } = missed;
   parts.recorder.note("warn", "update_failed_dialog_shown", { ...idsOf(marker), attempt: marker.attempt });
   try {
-    await ask(missed, parts);
+    await showUpdateRecoveryDialog(missed, parts);
   } catch (error) {
     if (error instanceof ExitRequest) return parts.exitInOrder();
     parts.log.error("[pending-update] failed to show update-failed dialog:", error);
@@ -42,7 +42,10 @@ export async function askAboutMissedUpdate(missed: MissedUpdate, parts: Recovery
 /** Not an error: the way out of the dialog that ends the application. */
 class ExitRequest extends Error {}
 
-async function ask({ marker, links, helperOutcome }: MissedUpdate, parts: RecoveryParts): Promise<void> {
+async function showUpdateRecoveryDialog(
+  { marker, links, helperOutcome }: MissedUpdate,
+  parts: RecoveryParts,
+): Promise<void> {
   const { app, dialogs, desktop } = parts.shell;
   const t = updateDialogTexts(app.systemLocale());
   const offered = LINKS.filter((link) => links[link]);
@@ -68,7 +71,7 @@ async function ask({ marker, links, helperOutcome }: MissedUpdate, parts: Recove
   } catch (error) {
     parts.log.warn("[pending-update] failed to open manual download link");
     tell(parts, marker, "manual_download", "UPDATE_RECOVERY_LINK_OPEN_FAILED", error);
-    return ask({ marker, links: { ...links, [link]: undefined }, helperOutcome }, parts);
+    return showUpdateRecoveryDialog({ marker, links: { ...links, [link]: undefined }, helperOutcome }, parts);
   }
   throw new ExitRequest();
 }

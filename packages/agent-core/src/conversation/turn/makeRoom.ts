@@ -1,0 +1,100 @@
+import type { ChatMessage } from "@korvane/protocol";
+import { startOf, textOf } from "../../ground/model/messageText.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import { modelInputOf, rememberedOf } from "./modelInput.ts";
+import type { Run } from "./Run.ts";
+
+/** Shares of what the model can read at once, without its instructions and tools. */
+const FULL = 0.75;
+const KEPT = 0.4;
+const ONE_READING = 0.5;
+const LEAST_ROOM = 0.1;
+/** A turn in a long session costs no more than one in a short session. */
+const MOST_TURNS = 100;
+const SUMMARY_LENGTH = 12_000;
+
+/**
+ * Has the model sum up the session's older turns before its window is full, since some services then drop the beginning
+ * without a word. As many of the latest turns as fit stay whole. `isRefused`: the service has found the request too long.
+ */
+export async function makeRoom(run: Run, isRefused = false): Promise<void> {
+  const { services, store, turn, transcript, signal } = run;
+  const { model, surroundings } = services;
+  const { turns, summary: earlierSummary } = rememberedOf(store, turn);
+  const [first = turn] = store.turns.logicalTurnOf(turn);
+  const earlier = exchangesOf(turns.filter(({ position }) => position < first.position));
+  const input = modelInputOf(run);
+  const emptyFill = await model.fillOf({ ...input, messages: [] });
+  const shareOf = async (messages: ChatMessage[]) =>
+    ((await model.fillOf({ ...input, messages })) - emptyFill) / Math.max(1 - emptyFill, LEAST_ROOM);
+  const shareOfTurns = (some: Turn[]) => shareOf(store.messages.ofTurns(some));
+
+  if (!isRefused && earlier.length <= MOST_TURNS && (await shareOf(input.messages)) <= FULL) return;
+  const ownShare = await shareOfTurns(store.turns.logicalTurnOf(turn));
+  // The running turn isn't summed up: its own work is shortened, from the first such mark on.
+  const triggerReason = isRefused || ownShare > ONE_READING ? "overflow" : "threshold";
+  const marks = transcript.partsOf("context-compaction");
+  if (!isRefused && marks.some((mark) => mark.triggerReason === triggerReason)) return;
+
+  let keptFrom = earlier.length;
+  for (let share = ownShare; keptFrom > Math.max(0, earlier.length - MOST_TURNS / 2); keptFrom--) {
+    share += await shareOfTurns(earlier[keptFrom - 1] ?? []);
+    if (share > KEPT) break;
+  }
+  // Refused although all of it should fit: we can't tell how much does.
+  const leaving = earlier.slice(0, isRefused && keptFrom === 0 ? earlier.length : keptFrom);
+
+  const compaction = transcript.beginCompaction(`compaction_${surroundings.newId()}`, triggerReason);
+  let summary = earlierSummary;
+  let isWhole = true;
+  for (const portion of await portionsOf(leaving, shareOfTurns)) {
+    const messages = store.messages.ofTurns(portion);
+    const written = (await model.summarize({ ...input, summary, messages }, signal)).trim();
+    isWhole &&= written !== "";
+    summary = (written || plainSummaryOf(summary, messages)).slice(0, SUMMARY_LENGTH);
+  }
+  const lastLeaving = leaving.at(-1)?.at(-1);
+  // Words that the model didn't choose are worse than its own, so they only do where the turn can't go on otherwise.
+  const isUsed = lastLeaving !== undefined && (isWhole || isRefused);
+  if (isUsed && summary) {
+    store.saveCompaction(turn.sessionId, { firstKeptTurnPosition: lastLeaving.position + 1, summary });
+  }
+  transcript.endCompaction(compaction, isUsed || triggerReason === "overflow" ? "succeeded" : "failed");
+}
+
+/** What the user sees as one turn stays together. */
+function exchangesOf(turns: Turn[]): Turn[][] {
+  const exchanges: Turn[][] = [];
+  for (const turn of turns) {
+    const last = exchanges.at(-1);
+    if (last?.[0]?.logicalTurnId === turn.logicalTurnId) last.push(turn);
+    else exchanges.push([turn]);
+  }
+  return exchanges;
+}
+
+/** As much as the model can read at once, again and again. */
+async function portionsOf(exchanges: Turn[][], shareOf: (exchange: Turn[]) => Promise<number>): Promise<Turn[][]> {
+  const portions: Turn[][] = [];
+  let share = Number.POSITIVE_INFINITY;
+  for (const exchange of exchanges) {
+    const own = await shareOf(exchange);
+    share += own;
+    if (share > ONE_READING) {
+      portions.push([]);
+      share = own;
+    }
+    portions.at(-1)?.push(...exchange);
+  }
+  return portions;
+}
+
+/** For when the model gives no summary: the user's words come first. */
+function plainSummaryOf(summary: string | null, messages: ChatMessage[]): string {
+  const lines = messages.map(
+    (message) => `${message.role}: ${startOf(textOf(message), message.role === "user" ? 500 : 200)}`,
+  );
+  const joined = (kept: string[]) => [summary ?? "", ...kept].join("\n").trim();
+  const whole = joined(lines);
+  return whole.length > SUMMARY_LENGTH ? joined(lines.filter((line) => line.startsWith("user:"))) : whole;
+}

@@ -1,0 +1,38 @@
+import { check, DIRECT_RUNTIME_KEY, isPlainObject, openRecord } from "@korvane/protocol";
+import * as z from "zod";
+import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
+import type { ToolRun } from "../../conversation/tools/Tool.ts";
+import type { Wording } from "../../ground/model/wording.ts";
+
+const SnapshotData = openRecord({
+  snapshot: openRecord({
+    url: z.string(),
+    storeName: z.string().optional(),
+    elements: z.array(
+      openRecord({ index: z.number(), role: z.string(), name: z.string(), row: z.string().optional() }),
+    ),
+  }),
+});
+export type SeenPage = z.infer<typeof SnapshotData>["snapshot"];
+
+/** What this turn has last seen of the tab in which it works in that browser. */
+export function lastSnapshot(browser: string, run: ToolRun): SeenPage | undefined {
+  for (const { toolName, input, ok, data } of pastCallsIn(run.transcript.messages).toReversed()) {
+    if (!ok || !toolName.startsWith("bm_") || browserOf(input, run) !== browser) continue;
+    if (toolName === "bm_new_tab" || toolName === "bm_switch_tab") return undefined;
+    if (toolName !== "bm_snapshot") continue;
+    const seen = check(SnapshotData, data);
+    return seen.ok ? seen.value.snapshot : undefined;
+  }
+  return undefined;
+}
+
+export function lookFirst(say: Wording): string {
+  return say("Look at this page with bm_snapshot first.", "请先用 bm_snapshot 查看该页面。");
+}
+
+/** The runtime store key of the browser in which a call with these arguments acts. */
+export function browserOf(args: unknown, { session }: ToolRun): string {
+  const named = isPlainObject(args) && typeof args.storeId === "string" ? args.storeId.trim() : undefined;
+  return named ?? session.storeId ?? DIRECT_RUNTIME_KEY;
+}

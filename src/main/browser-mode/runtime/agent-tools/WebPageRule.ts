@@ -1,0 +1,37 @@
+import { isAgentBrowsableUrl } from "@korvane/protocol";
+import { BrowserToolError } from "./BrowserToolError.ts";
+import { browsableUrl, refuse } from "./ToolParams.ts";
+
+const NO_WEB_PAGE = "this tab shows no web page; open an http or https address first";
+
+/** Which pages the tools may open, read and work. A script in a local file or in the browser's own pages could do anything. */
+export class WebPageRule {
+  /**
+   * The ports are the browser server's, and every browser's debugging port. A browser obeys a page of that port in
+   * everything, reading cookies and files included. Many hosts lead there, so the port alone decides.
+   */
+  constructor(private readonly offLimitsPorts: string[]) {}
+
+  /** Fails for an address that no tool may open. */
+  openable(url: string): string {
+    return this.isOffLimits(browsableUrl(url)) ? refuse("url leads to a port of the application itself") : url;
+  }
+
+  /** For what a tab shows, however it got there. One that is still waiting for its first document has no address. */
+  assertWebPage(url: string): void {
+    const address = url.replace(/^blob:/, "");
+    if (url === "" || (isAgentBrowsableUrl(address) && !this.isOffLimits(address))) return;
+    throw new BrowserToolError("TOOL_RUNTIME_ERROR", NO_WEB_PAGE);
+  }
+
+  /** A tab can move on between our look at its address and the script's start, so the script looks again. */
+  guarded(expression: string): string {
+    const isAtPort = `${JSON.stringify(this.offLimitsPorts)}.includes(location.origin.split(":").pop())`;
+    const isOffLimits = `!/^(https?|about|blob|chrome-error):$/.test(location.protocol) || ${isAtPort}`;
+    return `if (${isOffLimits}) throw new Error("${NO_WEB_PAGE}");\n${expression}`;
+  }
+
+  private isOffLimits(url: string): boolean {
+    return this.offLimitsPorts.includes(new URL(url).port);
+  }
+}

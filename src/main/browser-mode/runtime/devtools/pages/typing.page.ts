@@ -1,0 +1,79 @@
+import delay from "./delay.page.ts";
+import { setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
+import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
+import { refusal } from "./refusal.page.ts";
+
+const INPUTS_WITHOUT_TEXT = ["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"];
+const PREPARED_ATTRIBUTE = "data-bm-typing";
+/** Many pages look at what was typed a moment later, and only then change it or set it back. */
+const SECOND_THOUGHTS_MS = 150;
+
+export function prepareField(element: Element, index: number, text: string): PreparedField {
+  const field = takesText(element) && takeFocus(element);
+  if (!field) throw refusal(`elementIndex ${index} is not editable`);
+  // Asked after the focus, which is when some login forms unlock their fields.
+  if (element.matches(":disabled, input[readonly], textarea[readonly]"))
+    throw refusal(`elementIndex ${index} is not editable`);
+  takePreparedField();
+  field.setAttribute(PREPARED_ATTRIBUTE, "");
+  if (takesWholeValue(field)) return { expected: setWholeValue(field, text, index), isFilled: true };
+  const focused = document.activeElement;
+  empty(field);
+  field.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: "" }));
+  // A row of boxes for a code goes on to the next one at every change.
+  if (focused instanceof HTMLElement && document.activeElement !== focused) focused.focus();
+  return { expected: text, isFilled: false };
+}
+
+export async function readPreparedField(expected: string): Promise<FieldContent> {
+  await delay(SECOND_THOUGHTS_MS);
+  const field = takePreparedField();
+  const value = field ? shownTextOf(field) : "";
+  if (field instanceof HTMLInputElement && field.type === "password") return { isExpected: value === expected };
+  return { isExpected: isSameText(value, expected), value };
+}
+
+function takePreparedField(): Element | null {
+  const field = document.querySelector(`[${PREPARED_ATTRIBUTE}]`);
+  field?.removeAttribute(PREPARED_ATTRIBUTE);
+  return field;
+}
+
+/** A price field may add its currency, and group the digits. */
+function isSameText(value: string, expected: string): boolean {
+  const plain = (text: string) =>
+    text
+      .replace(/[\u200b\ufeff]/g, "")
+      .replace(/\s+/g, " ")
+      .trim();
+  const wanted = plain(expected);
+  const ungrouped = value.replace(/(?<=\d)[,'’\s](?=\d{3}(?!\d))/g, "");
+  return [value, ungrouped].some((held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted);
+}
+
+function takesText(element: Element | null): element is HTMLElement {
+  if (element instanceof HTMLInputElement) return !INPUTS_WITHOUT_TEXT.includes(element.type);
+  if (element instanceof HTMLTextAreaElement || element instanceof HTMLSelectElement) return true;
+  return element instanceof HTMLElement && element.isContentEditable;
+}
+
+/**
+ * Gives the field that then has the focus. A page may pass it on to one of its own choice. A field that is hidden or
+ * lies under a modal dialog refuses it, and the text would go into another.
+ */
+function takeFocus(element: HTMLElement): HTMLElement | undefined {
+  const before = document.activeElement;
+  element.focus();
+  const focused = document.activeElement;
+  // A part of an editor leaves the focus with the editor.
+  if (focused === element || (element.isContentEditable && focused?.contains(element))) return element;
+  if (focused === before) return undefined;
+  return takesText(focused) ? focused : element;
+}
+
+/** Through the setter of the element's type: a framework that put its own on the element would miss the change. */
+function empty(element: HTMLElement): void {
+  if (element instanceof HTMLInputElement) Reflect.set(HTMLInputElement.prototype, "value", "", element);
+  else if (element instanceof HTMLTextAreaElement) Reflect.set(HTMLTextAreaElement.prototype, "value", "", element);
+  else element.textContent = "";
+}

@@ -1,0 +1,36 @@
+/** Why a viewer can't show a file. */
+export type UnreadableReason = "empty" | "protected" | "damaged" | "tooLarge" | "unavailable";
+
+export class UnreadableFileError extends Error {
+  constructor(readonly reason: UnreadableReason) {
+    super(reason);
+    this.name = "UnreadableFileError";
+  }
+}
+
+/** The whole file, which may have gone or come from a disk that has been pulled out. */
+export async function fetchFile(url: string, signal: AbortSignal): Promise<Uint8Array<ArrayBuffer>> {
+  const response = await fetch(url, { signal }).catch((error) => {
+    throw signal.aborted ? error : new UnreadableFileError("unavailable");
+  });
+  if (!response.ok) throw new UnreadableFileError("unavailable");
+  return new Uint8Array(await response.arrayBuffer());
+}
+
+/** Of whatever a reader of that file has thrown. */
+export function reasonOf(error: unknown, bytes?: Uint8Array): UnreadableReason {
+  if (error instanceof UnreadableFileError) return error.reason;
+  if (error instanceof RangeError) return "tooLarge";
+  return (bytes && isProtected(bytes)) || isAboutPassword(error) ? "protected" : "damaged";
+}
+
+/** The spreadsheet library gives no code. */
+function isAboutPassword(error: unknown): boolean {
+  return error instanceof Error && error.message.startsWith("File is password-protected");
+}
+
+/** Office programs put an encrypted document into an older kind of file, as a part of this name. */
+function isProtected(bytes: Uint8Array): boolean {
+  if (bytes[0] !== 0xd0 || bytes[1] !== 0xcf) return false;
+  return new TextDecoder("utf-16le").decode(bytes.subarray(0, bytes.length & ~1)).includes("EncryptedPackage");
+}

@@ -1,0 +1,50 @@
+/** Comments, addresses, texts, and what could hide or stand for an address. */
+const PARTS =
+  /\/\*[\s\S]*?(?:\*\/|$)|url\(\s*(?:"[^"]*"|'[^']*'|[^)]*)\s*\)?|"(?:[^"\\\n]|\\[\s\S])*"|'(?:[^'\\\n]|\\[\s\S])*'|\\|@import|(?:image-set|src)\(/gi;
+const INSIDE_FILE = /^url\(\s*["']?(?:data|blob):/i;
+
+/** Bullets and ticks that office programs take from their symbol fonts, which only their own systems have. */
+const SYMBOLS: Record<string, string> = {
+  "\uF06C": "●",
+  "\uF06E": "■",
+  "\uF06F": "□",
+  "\uF071": "❑",
+  "\uF075": "◆",
+  "\uF076": "❖",
+  "\uF0A7": "▪",
+  "\uF0A8": "◻",
+  "\uF0B7": "•",
+  "\uF0D8": "➢",
+  "\uF0E0": "→",
+  "\uF0FC": "✓",
+  "\uF0FE": "☑",
+};
+
+/**
+ * A document's styles without what would call another computer: opening a file must not tell its sender. The library
+ * puts some values into its style sheet as they stand in the file.
+ */
+export function withoutRemoteParts(css: string): string {
+  return css.replace(PARTS, (part) => {
+    if (/^url\(/i.test(part)) return INSIDE_FILE.test(part) ? part : "none";
+    return /^["']/.test(part) ? part : "";
+  });
+}
+
+export function readableSymbols(text: string): string {
+  return text.replace(/[\uF020-\uF0FF]/g, (symbol) => SYMBOLS[symbol] ?? symbol);
+}
+
+/** Before the library's elements come into the page. */
+export function tidyDocument(nodes: readonly Node[]): void {
+  for (const node of nodes) {
+    if (!(node instanceof Element)) continue;
+    for (const element of [node, ...node.querySelectorAll("style, [style]")]) {
+      const style = element.getAttribute("style");
+      if (style) element.setAttribute("style", withoutRemoteParts(style));
+      if (element.matches("style")) element.textContent = readableSymbols(withoutRemoteParts(element.textContent));
+    }
+    const texts = document.createTreeWalker(node, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) texts.currentNode.nodeValue = readableSymbols(texts.currentNode.nodeValue ?? "");
+  }
+}

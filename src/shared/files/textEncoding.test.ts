@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { decodeText } from "./textEncoding.ts";
+
+const UTF_8 = Buffer.from("订单 5~10 元, café");
+
+test.each([
+  ["UTF-8", UTF_8, "订单 5~10 元, café"],
+  [
+    "UTF-8 with a damaged byte",
+    Buffer.concat([UTF_8, Buffer.of(0xe5), Buffer.from(" 店铺")]),
+    "订单 5~10 元, café\uFFFD 店铺",
+  ],
+  ["UTF-8 with a mark", Buffer.from("\uFEFFa"), "a"],
+  ["UTF-16", Buffer.from("\uFEFF店铺\t1", "utf16le"), "店铺\t1"],
+  ["UTF-16, high bytes first", Buffer.from("\uFEFF店铺", "utf16le").swap16(), "店铺"],
+  ["GBK", Buffer.from("\xb5\xea\xc6\xcc,\xc9\xcc\xc6\xb7 1", "latin1"), "店铺,商品 1"],
+  ["the Western code page", Buffer.from("Stra\xdfe;Caf\xe9;9,50", "latin1"), "Straße;Café;9,50"],
+])("the text of a file in %s", (_encoding, bytes, text) => {
+  expect(decodeText(bytes)).toBe(text);
+});
