@@ -90,7 +90,7 @@ function fillComposer(composer: ChatComposerHandle | null, input: ComposerInput)
   const logFailure = (error: unknown) => console.error("[chat-injected-prompt] failed to fill the composer", { error });
   if (!composer || canApply?.() === false) return false;
   try {
-    const applied = composer.applyContent(content, { sessionMode, biDashboard });
+    const applied = composer.applyContent(content, { sessionMode, biDashboard, keepsText: true });
     if (openFilePicker) composer.pickFile().catch(logFailure);
     return applied;
   } catch (error) {
