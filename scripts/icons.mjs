@@ -7,6 +7,7 @@ import { root } from "./project.mjs";
 
 const ICONS = [
   { drawing: "app.svg", picture: "korvane-icon.png", size: 1024 },
+  { drawing: "app.svg", picture: "korvane-notification.png", size: 48 },
   { drawing: "tray-windows.svg", picture: "korvane-icon-win.png", size: 64 },
   { drawing: "tray-template.svg", picture: "korvane-trayTemplate.png", size: 64 },
   { drawing: "inbox-summary.svg", picture: "inbox-summaryTemplate.png", size: 64 },

@@ -16,8 +16,9 @@ import {
 import { expect, onTestFinished, test } from "vitest";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
-import { connectToProfile, findPage } from "./extensionInBrowser.ts";
+import { connectToProfile, findPage, findSidePanel } from "./extensionInBrowser.ts";
 import { HOME_FIELD } from "./homeInWindow.ts";
+import { launchKorvane } from "./launchKorvane.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, screenText } from "./onScreen.ts";
 import { CARD, THREAD, untilReads } from "./panelInWindow.ts";
@@ -56,6 +57,8 @@ const FIRST_THINGS: Record<string, (newcomer: Newcomer) => Promise<void>> = {
       await pressControl(page, "Launch", "tr:has(+ tr):first-child");
       const profile = resolveStoreProfileDir(join(home, ".config/Korvane"), { companyId: "c1", storeId: "s1" });
       const browser = await connectOnceRunning(profile);
+      // It makes the page narrower, and a click that falls into that moment misses its button.
+      await findSidePanel(browser);
       await (await findPage(browser, "/security-check")).press("Open store");
       await findPage(browser, "sellercentral");
       await sendFromComposer(page, "browse s1");
@@ -168,3 +171,29 @@ async function findFreePort(): Promise<number> {
 async function endOf(child: ChildProcess): Promise<void> {
   if (child.kill()) await once(child, "exit");
 }
+
+test("npm start stays when an imported backup has Korvane start anew, and Ctrl+C then ends both", async () => {
+  const app = await launchKorvane({ signIn: true, wrap: () => ["npm", "start"] });
+  const { page } = app;
+  const first = await app.mainPid();
+  const backup = join(app.home, "backup.zip");
+  await app.test.answer("save", backup);
+  const { id: exportId } = await page.call("dataTransferAPI.pickExportPath");
+  const rendererPreferences = { language: {}, workbenchLayout: {} };
+  await page.call("dataTransferAPI.exportData", {
+    backupPathId: exportId,
+    includeDownloads: false,
+    rendererPreferences,
+  });
+  await app.test.answer("open", [backup]);
+  const { id: backupPathId } = await page.call("dataTransferAPI.pickImportPath");
+  const { backupSha256 } = await page.call("dataTransferAPI.preflightImport", { backupPathId });
+  await page.call("dataTransferAPI.importData", { backupPathId, expectedBackupSha256: backupSha256 });
+
+  await expect.poll(() => app.mainPid(), SLOW).not.toBe(first);
+  expect(app.process.exitCode).toBeNull();
+  // To the whole group, as a terminal does.
+  process.kill(-Number(app.process.pid), "SIGINT");
+  await app.exited;
+  await expect.poll(() => app.processIds(), SLOW).toEqual([]);
+}, 180_000);

@@ -62,8 +62,11 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
   await openPage(page, "schedule");
 
   const longAgo = new Date(Date.now() - 80 * DAY_MS);
-  const title = longAgo.toLocaleDateString("en", { year: "numeric", month: "long" });
-  await untilReads(page, `${PAGE} h2`, String(new Date().getFullYear()));
+  const titleOf = (date: Date) => date.toLocaleDateString("en", { year: "numeric", month: "long" });
+  const title = titleOf(longAgo);
+  await clickOn(page, "Tasks");
+  await clickOn(page, "Calendar");
+  await untilReads(page, `${PAGE} h2`, titleOf(new Date()));
   for (;;) {
     const shown = await textOf(page, `${PAGE} h2`);
     if (shown === title) break;

@@ -41,6 +41,14 @@ test("a new passkey is kept, and signs in after the next launch, also after a fi
   await browser.navigate(tab.pageId, `${SHOP}/passkey`);
   await tab.press("Use a passkey");
   await expect.poll(tab.text, SLOW).toContain(`Used ${kept?.passkey.credentialId}`);
+
+  // Another account's sign-in asks for passkeys that the store doesn't have.
+  await tab.evaluate(() => {
+    const allowCredentials = [{ type: "public-key" as const, id: new Uint8Array(16) }];
+    const publicKey = { challenge: new Uint8Array(16), allowCredentials, timeout: 3000 };
+    return navigator.credentials.get({ publicKey }).catch(() => {});
+  });
+  expect(app.services.state().stores.s1?.envs.e1?.passkeys).toMatchObject([{ status: "managed" }]);
   await closeStore(app.page, "s1");
 });
 

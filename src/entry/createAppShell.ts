@@ -21,7 +21,7 @@ export function createAppShell(): { shell: Shell; getSettings(): ServiceSettings
   const shell: Shell = createShell({
     appPath: builtFiles.applicationDir,
     appName: getAppProfile(RELEASE_CHANNEL).appName,
-    iconPath: join(builtFiles.applicationDir, "resources/icons/korvane-icon.png"),
+    iconPath: join(builtFiles.applicationDir, "resources/icons/korvane-notification.png"),
     pagesDir: builtFiles.pagesDir,
     get contentPolicy() {
       return contentPolicyFor(getSettings());

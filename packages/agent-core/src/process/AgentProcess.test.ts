@@ -131,14 +131,17 @@ test("a recording holds what went over each port, in order", async () => {
   const { window } = await signedInAgent({ recordFolder });
   await window.run("hello");
   const text = readFileSync(join(recordFolder, "port-1.jsonl"), "utf8");
-  const [asked, answered, request, ...rest] = text
+  const lines = text
     .trim()
     .split("\n")
     .map((line) => JSON.parse(line));
-  expect([asked, answered, request]).toMatchObject([
+  const isAnswer = ({ message }: { message: { event?: unknown } }) => message.event === "control.result";
+  // What the agent announces by itself may come before the first answer.
+  expect(lines.filter((line) => line.dir === "in" || isAnswer(line))).toMatchObject([
     { t: expect.any(Number), port: 1, dir: "in", message: { event: "control.request" } },
     { dir: "out", message: { event: "control.result" } },
     { dir: "in", message: { input: "hello" } },
   ]);
-  expect(rest.map(({ message }) => message)).toEqual(window.messages.all);
+  const said = lines.filter((line) => line.dir === "out" && !isAnswer(line));
+  expect(said.map(({ message }) => message)).toEqual(window.messages.all);
 });

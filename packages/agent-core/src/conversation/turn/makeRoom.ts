@@ -54,8 +54,8 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
     summary = (written || plainSummaryOf(summary, messages)).slice(0, SUMMARY_LENGTH);
   }
   const lastLeaving = leaving.at(-1)?.at(-1);
-  // Words that the model didn't choose are worse than its own, so they only do where the turn can't go on otherwise.
-  const isUsed = lastLeaving !== undefined && (isWhole || isRefused);
+  // Words that the model didn't choose are worse than the turns, so they only do where those can't all stay.
+  const isUsed = lastLeaving !== undefined && (isWhole || isRefused || earlier.length > MOST_TURNS);
   if (isUsed && summary) {
     store.saveCompaction(turn.sessionId, { firstKeptTurnPosition: lastLeaving.position + 1, summary });
   }

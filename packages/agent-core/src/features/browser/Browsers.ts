@@ -55,7 +55,7 @@ export class Browsers {
       try {
         if (needsSeenTab && !browser.tabOf(run)) throw new Error(lookFirst(say));
         await overlay.showFor(run.signal, ask);
-        return await work(askIn(await browser.enterTab(run, ask), ask));
+        return await work(askIn(await browser.enterTab(run, ask), ask, say));
       } catch (cause) {
         if (!limit.signal.aborted) throw cause;
         throw new Error(say("The browser did not answer within two minutes.", "浏览器在两分钟内没有响应。"), { cause });

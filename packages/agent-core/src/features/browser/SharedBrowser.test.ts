@@ -51,9 +51,10 @@ test("nobody gets the tab of a turn that works or waits for the user, nor one th
 test("a tab is chosen from the list that was seen, whatever has become of it", async () => {
   const { ask, runOf, enter, pageIds } = openBrowser("shop", "ads", "mail");
   const tab = await enter(runOf("a"));
-  const inTab = askIn(tab, ask);
+  const inTab = askIn(tab, ask, (english) => english);
   await inTab("browser_tabs");
   pageIds.splice(1, 1);
   await inTab("browser_switch_tab", { index: 2 });
   expect(tab.pageId).toBe("mail");
+  await expect(inTab("browser_close_tab", { index: 3 })).rejects.toThrow("no tab 3");
 });

@@ -1,6 +1,7 @@
 import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord } from "@korvane/protocol";
 import * as z from "zod";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
+import type { Wording } from "../../ground/model/wording.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 
 export const BrowserTabs = z.array(
@@ -63,7 +64,7 @@ export class SharedBrowser {
       sessionId,
       logicalTurnId,
       signal: run.signal,
-      pageId: pageId ?? checked(ChosenTab, await ask(BROWSER_TOOLS.NEW_TAB)).pageId,
+      pageId: pageId ?? checked(ChosenTab, await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true })).pageId,
       isOurs,
       listedIds: earlier?.listedIds ?? [],
     };
@@ -77,10 +78,12 @@ export class SharedBrowser {
   }
 }
 
+type AskInTab = (tool: BrowserToolName, params: object, pageId: string) => Promise<unknown>;
+
 /** Asks in the tab, and goes along when the session changes to another. */
-export function askIn(tab: OwnTab, ask: (tool: BrowserToolName, params: object, pageId: string) => Promise<unknown>) {
-  return async (tool: BrowserToolName, params: object = {}): Promise<unknown> => {
-    const answer = await ask(tool, withChosenId(tab, params), tab.pageId);
+export function askIn(tab: OwnTab, ask: AskInTab, say: Wording): AskBrowser {
+  return async (tool, params = {}) => {
+    const answer = await ask(tool, withChosenId(tab, params, say), tab.pageId);
     if (tool === BROWSER_TOOLS.TABS) tab.listedIds = checked(BrowserTabs, answer).map(({ pageId }) => pageId);
     if (tool === BROWSER_TOOLS.NEW_TAB || tool === BROWSER_TOOLS.SWITCH_TAB) {
       const chosen = check(ChosenTab, answer);
@@ -90,9 +93,12 @@ export function askIn(tab: OwnTab, ask: (tool: BrowserToolName, params: object, 
   };
 }
 
-function withChosenId({ listedIds }: OwnTab, params: object): object {
+function withChosenId({ listedIds }: OwnTab, params: object, say: Wording): object {
   const index = isPlainObject(params) ? params.index : undefined;
-  return typeof index === "number" ? { ...params, pageId: listedIds[index] ?? "never listed" } : params;
+  if (typeof index !== "number") return params;
+  const pageId = listedIds[index];
+  if (!pageId) throw new Error(say(`bm_tabs has listed no tab ${index}.`, `bm_tabs 未列出标签页 ${index}。`));
+  return { ...params, pageId };
 }
 
 /** A turn that waits for the user goes on in its tab afterwards. */

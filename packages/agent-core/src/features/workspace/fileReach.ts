@@ -7,12 +7,17 @@ import type { ToolScope } from "../../conversation/tools/Tool.ts";
 /** The folders of a company that hold work and instructions, as opposed to its store and its plugins' profiles. */
 const READABLE_IN_COMPANY = ["sessions", "workspace", "skills"];
 
+/** In the user-data folder. */
+const DOWNLOADS = ["browser-mode", "downloads"];
+
 /** What a tool may do with a file: at once, only when the user allows it, or never. */
 export type FileReach = "free" | "asked" | "barred";
 
 export function reachForWriting(scope: ToolScope, path: string): FileReach {
   const { run, workspace, outputFolder } = scope;
-  const isOurs = leadsInto(run.services.surroundings.settings.userDataFolder, path);
+  const { userDataFolder } = run.services.surroundings.settings;
+  // What a browser has downloaded is the user's.
+  const isOurs = leadsInto(userDataFolder, path) && !leadsInto(join(userDataFolder, ...DOWNLOADS), path);
   // A project as wide as the user's home folder holds our own files too: the model's key, and every company's store.
   const isGiven = leadsInto(workspace, path) && (!isOurs || leadsInto(run.store.folder.path, workspace));
   if (leadsInto(outputFolder, path) || (isGiven && !isHiddenAtHome(workspace, path))) return "free";

@@ -2,7 +2,7 @@ import { EventEmitter, once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
@@ -74,14 +74,17 @@ test("attached files are read without asking; other files and the agent's own ar
   const [project, outside] = [freshHome(), freshHome()];
   const home = join(project, "agent");
   const [attached, other, key] = [join(outside, "attached"), join(outside, "other"), join(home, "dev", "secret.key")];
-  mkdirSync(join(home, "dev"), { recursive: true });
+  const report = join(home, "browser-mode", "downloads", "report.csv");
+  for (const path of [key, report]) mkdirSync(dirname(path), { recursive: true });
   for (const path of [attached, other, key]) writeFileSync(path, path === attached ? "given" : "private");
+  writeFileSync(report, "downloaded");
   symlinkSync(other, join(project, "link"));
   const model = modelCalling(
     ["read", { path: attached }],
     ["read", { path: other }],
     ["read", { path: "link" }],
     ["read", { path: key }],
+    ["read", { path: report }],
     ["write", { path: join(companyFolderIn(home), "store.sqlite"), content: "" }],
   );
   const { window } = await signedInAgent({ home, model });
@@ -95,7 +98,7 @@ test("attached files are read without asking; other files and the agent's own ar
     outputsIn(window)
       .map(({ data }) => data.content)
       .filter(Boolean),
-  ).toEqual(["given", "private"]);
+  ).toEqual(["given", "private", "downloaded"]);
 });
 
 test("a long file is read in pieces that join to the whole", async () => {

@@ -33,11 +33,10 @@ export class ToolPages {
   async currentPage(): Promise<Pick<PageInfo, "pageId" | "url">> {
     const pages = await this.list();
     const page = pages.find(({ active }) => active);
-    if (this.ownPageId) {
-      return page ?? failBecause("the tab has been closed");
-    }
+    if (this.ownPageId && !page) throw new BrowserToolError("PAGE_NOT_FOUND", "the tab has been closed");
+    if (this.ownPageId && page) return page;
     const chosen = page ?? pages[0];
-    if (!chosen) return { pageId: await this.open(), url: "about:blank" };
+    if (!chosen) return { pageId: await this.open(false), url: "about:blank" };
     this.parts.livePages.choosePage(this.storeKey, chosen.pageId);
     return chosen;
   }
@@ -49,12 +48,12 @@ export class ToolPages {
   }
 
   /** In a tab of its own, unless it turns out to be a download: that leaves no tab behind. */
-  async openInNewTab(url: string): Promise<{ pageId: string } | { isDownload: true }> {
+  async openInNewTab(url: string, isBehind = !this.isInFront): Promise<{ pageId: string } | { isDownload: true }> {
     const { browser, livePages } = this.parts;
-    const [previous, bringsPerson] = [this.chosenPageId, this.isInFront];
-    const pageId = await this.open();
+    const previous = this.chosenPageId;
+    const pageId = await this.open(isBehind);
     if (url === "about:blank" || (await browser.navigate(pageId, url)) === "page") return { pageId };
-    if (previous && bringsPerson) livePages.choosePage(this.storeKey, previous);
+    if (previous && !isBehind) livePages.choosePage(this.storeKey, previous);
     if (previous || this.ownPageId) await browser.closePage(pageId);
     return { isDownload: true };
   }
@@ -85,12 +84,11 @@ export class ToolPages {
     return pages.find((page) => page.pageId === (pageId ?? this.chosenPageId));
   }
 
-  /** A new tab stays behind the one that the person is in, and would otherwise catch what they type there. */
-  private async open(): Promise<string> {
+  /** A tab that came to the front while the person is in another would catch what they type there. */
+  private async open(isBehind: boolean): Promise<string> {
     const { browser, livePages, policeNewPage } = this.parts;
-    const bringsPerson = this.isInFront;
-    const pageId = await browser.createPage("about:blank", { background: !bringsPerson });
-    if (bringsPerson) livePages.choosePage(this.storeKey, pageId);
+    const pageId = await browser.createPage("about:blank", { background: isBehind });
+    if (!isBehind) livePages.choosePage(this.storeKey, pageId);
     await policeNewPage(pageId);
     return pageId;
   }
@@ -109,8 +107,4 @@ export class ToolPages {
 export interface TabChoice {
   pageId?: string;
   index?: number;
-}
-
-function failBecause(message: string): never {
-  throw new BrowserToolError("PAGE_NOT_FOUND", message);
 }

@@ -139,6 +139,62 @@ test("selects, dates, times and numbers take the text as their value, or stay as
   expect(await evaluate(values)).toEqual([4, "de", "2025-03-01", "09:30", "12.50"]);
 });
 
+test("a click or a text fails when the page has put something else in the place of what was seen", async () => {
+  const { ask, evaluate } = await onForm(`<body onclick="did.push(event.target.id)"><script>did = []</script>
+    <button id="ship">Ship</button><p>Tea <input id="tea"></p><p>Soap <input id="soap"></p>`);
+  await ask("browser_snapshot");
+  const attempts = () => [
+    expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(/is now "Refund"|another address/),
+    expect(ask("browser_type", { elementIndex: 1, text: "9" })).rejects.toThrow(/stands beside "Rice"|another address/),
+  ];
+  await evaluate(`ship.textContent = "Refund", tea.previousSibling.data = "Rice ", 0`);
+  for (const attempt of attempts()) await attempt;
+  await ask("browser_snapshot");
+  await evaluate(`history.pushState(null, "", "/other"), 0`);
+  for (const attempt of attempts()) await attempt;
+  const seen = { x: 5, y: 5, seenUrl: "https://shop.test/form" };
+  await expect(ask("browser_click_by_coordinates", seen)).rejects.toThrow("another address");
+  expect(await evaluate("[...did, tea.value]")).toEqual([""]);
+});
+
+test("the answer to a text is what the field then holds, and what isn't taken as it is fails", async () => {
+  const { ask, evaluate } = await onForm(`<form onsubmit="did = 'sent'; return false"><script>did = ""</script>
+    <input oninput="this.value = this.value.replace('.', '')"><input maxlength="3"><input type="password"><button hidden></button></form>
+    <input oninput="const { value } = this; setTimeout(() => (this.value = '$' + value.replace('$', '')))">
+    <p oninput="event.target.nextElementSibling?.focus()">${'<input maxlength="1" size="1">'.repeat(3)}</p>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
+  await expect(type(0, "12.50")).rejects.toThrow('it now holds "1250"');
+  await expect(type(1, "long")).rejects.toThrow('it now holds "lon"');
+  expect([await evaluate("did"), await type(2, "secret"), await evaluate("did")]).toEqual(["", undefined, "sent"]);
+  expect(await type(3, "12.50")).toEqual({ value: "$12.50" });
+  for (const [place, digit] of ["4", "0", "7"].entries()) await type(4 + place, digit);
+  expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
+});
+
+test("a caller works in its own tab behind the others, and hears when it has gone", async () => {
+  const { ask, evaluate, manager, launcher } = await onForm();
+  await ask("browser_snapshot");
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const own = { ...DIRECT, pageId };
+  const inFront = await chromium.browser.createPage("https://shop.test/front");
+  onTestFinished(async () => {
+    const others = (await chromium.browser.listPages()).filter((page) => page.pageId !== inFront);
+    for (const page of others) await chromium.browser.closePage(page.pageId);
+    await expect.poll(() => chromium.browser.listPages()).toHaveLength(1);
+  });
+  manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
+  await ask("browser_click", { elementIndex: 1 }, own);
+  expect(await ask("browser_evaluate", { expression: "did" }, own)).toEqual(["click"]);
+  await expect.poll(() => evaluate("location.pathname")).toBe("/front");
+
+  const opened = Object(await ask("browser_new_tab", { url: "https://shop.test/new" }, own));
+  expect(launcher.policeNewPage).toHaveBeenCalledWith(own, opened.pageId);
+  expect(await evaluate("location.pathname")).toBe("/front");
+  await ask("browser_close_tab", { pageId });
+  await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
+});
+
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {
   const { ask, evaluate } = await onForm(`<button onclick="confirm('Delete all?')">Delete</button>`);
   await ask("browser_snapshot");

@@ -146,7 +146,7 @@ const TOOLS: Record<string, ToolWork> = {
   ),
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
   [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
-    pages.openInNewTab(rule.openable(params.string("url") || "about:blank")),
+    pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind") || undefined),
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params, target }) => {
     const pageId = params.string("pageId");
     // A caller in a tab of its own can go to the one that the person has in front.

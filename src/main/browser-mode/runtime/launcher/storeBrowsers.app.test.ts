@@ -152,6 +152,11 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
   const link = { href: "http://refused.test/link", target: "_blank" };
   await browser.evaluate(working, `Object.assign(document.createElement("a"), ${JSON.stringify(link)}).click()`);
   await store.shows("Blocked: http://refused.test/link");
+  const blocked = (await store.pages()).find(({ url }) => url.includes("/block?"));
+  expect(blocked?.url).toMatch(/&loaded$/);
+  // As its button does, since a page can't close a tab that was opened for it.
+  await browser.evaluate(String(blocked?.pageId), `location.assign("?close")`);
+  await expect.poll(async () => JSON.stringify(await store.pages())).not.toContain("/block?");
   expect(observePage).toHaveBeenCalledWith({ pageId: working, url: "http://form.test/" });
 
   launcher.suspendNativeRuntimeMonitors();

@@ -10,6 +10,7 @@ const references: ChatSendPayload["references"] = [
 const requestedSkills = [{ id: "s", skillId: "report", order: 1 }];
 const full: ChatSendPayload = {
   text: "Hi",
+  handedIn: ["Hi"],
   data: {},
   contentParts: [{ type: "text", content: "Hi" }],
   references,
@@ -34,7 +35,15 @@ test.each([
   ],
 ] as const)("a request in session %s with %o carries what its kind allows", (sessionId, kind, expected) => {
   const request = buildChatRequest({ requestId: "r", sessionId, payload: { ...full, ...kind } });
-  const always = { type: "chat-request", requestId: "r", sessionId, modelRef: "m", modelDisplayName: "m", data: {} };
+  const always = {
+    type: "chat-request",
+    requestId: "r",
+    sessionId,
+    modelRef: "m",
+    modelDisplayName: "m",
+    handedIn: ["Hi"],
+    data: {},
+  };
   expect(checked(ChatRequestMessage, request)).toEqual({ ...always, ...kind, ...expected });
 });
 

@@ -36,6 +36,7 @@ export function ReconnectingLine() {
 
 export function ModelRetryLine({ turnId, retryNumber, maxRetries, goesOnAt = 0 }: ModelRetryStatus) {
   const { t } = useTranslation("chat");
+  const texts = useTexts(chatControlTexts);
   const seconds = Math.ceil((goesOnAt - useNow(goesOnAt > 0)) / 1000);
   useEffect(() => {
     console.info("[chat-model-retry] status rendered", { turnId, retryNumber, maxRetries });
@@ -43,7 +44,7 @@ export function ModelRetryLine({ turnId, retryNumber, maxRetries, goesOnAt = 0 }
   return (
     <p role="status" className="shimmer w-fit text-sm">
       {seconds > 0
-        ? t("message.modelRetryIn", { seconds, retryNumber, maxRetries })
+        ? texts("modelRetryIn", { seconds, retryNumber, maxRetries })
         : t("message.modelRetry", { retryNumber, maxRetries })}
     </p>
   );

@@ -1,6 +1,6 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { sumBy } from "es-toolkit";
-import { type ReactNode, type Ref, useCallback, useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { type ReactNode, type Ref, useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 
 export interface RowInTime {
@@ -50,11 +50,30 @@ export function RowsInTime<Row extends RowInTime>(props: RowsInTimeProps<Row>) {
   /** The first row in view, and how far below the upper edge it begins. */
   const held = useRef<{ key: unknown; below: number }>(undefined);
 
+  /** What was last asked for, and where that was, until somebody scrolls away from it. */
+  const wish = useRef<{ rows: Parameters<RowsInTimeHandle["scrollTo"]>; place?: number }>(undefined);
+
   function scrollTo(top: number, inView = top): void {
     held.current = undefined;
-    const height = box.current?.clientHeight ?? 0;
-    virtualizer.scrollToOffset(Math.max(startOf(top), startOf(inView + 1) - height));
+    const { clientHeight = 0, scrollHeight = 0 } = box.current ?? {};
+    const place = Math.max(startOf(top), startOf(inView + 1) - clientHeight);
+    wish.current = { rows: [top, inView], place: Math.min(place, scrollHeight - clientHeight) };
+    virtualizer.scrollToOffset(place);
   }
+  const onResize = useLatest(() => {
+    const { rows: wanted, place = 0 } = wish.current ?? {};
+    if (!box.current?.clientHeight) return;
+    if (wanted && Math.abs(place - box.current.scrollTop) < 2) scrollTo(...wanted);
+    // The browser may have moved the rows, or have hidden them for a while. The virtualizer looks only at a scroll.
+    box.current.dispatchEvent(new Event("scroll"));
+  });
+  // Right after another tab was shown, this one still shares its height with that.
+  useEffect(() => {
+    if (!box.current) return;
+    const observer = new ResizeObserver(() => onResize.current());
+    observer.observe(box.current);
+    return () => observer.disconnect();
+  }, [onResize]);
   useImperativeHandle(ref, () => ({ scrollTo }));
   // biome-ignore lint/correctness/useExhaustiveDependencies: only at the start
   useLayoutEffect(() => scrollTo(...first), []);

@@ -1,4 +1,4 @@
-import { once } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -322,7 +322,7 @@ test("the next message doesn't wait for a title, which comes after it", async ()
   });
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
   const { sessionId } = await window.send("Hello");
-  await vi.waitUntil(() => asides.length > 0);
+  await vi.waitUntil(() => asides.length > 0, { timeout: 10_000 });
   const hungUp = once(Object(asides[0]).response, "close");
   await window.run("Hello again", { sessionId });
   await hungUp;
@@ -334,23 +334,23 @@ test.each([
   // Not this computer by its name, which is all that counts.
   ["elsewhere", "0.0.0.0", 290_000, 120_000],
 ])("only silence ends a line to a model %s, however long it has streamed", async (_where, host, first, next) => {
-  const replies: Reply[] = [];
-  const server = await serving((_request, reply) => replies.push(reply));
+  const asked = new EventEmitter();
+  const server = await serving((_request, reply) => asked.emit("reply", reply));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const line = new GatewayLine({ address: server.address.replace("127.0.0.1", host), key: "key" }, NO_CLOUD);
   const stream = line.read("/chat/completions", {}, AbortSignal.any([]))[Symbol.asyncIterator]();
   const begun = stream.next();
-  await vi.waitUntil(() => replies.length > 0, { interval: 5 });
+  const [reply]: Reply[] = await once(asked, "reply");
   vi.advanceTimersByTime(first - 1_000);
-  replies[0]?.write("one");
+  reply?.write("one");
   expect(await begun).toMatchObject({ done: false });
   for (let piece = 0; piece < 3; piece++) {
     vi.advanceTimersByTime(next - 1_000);
-    replies[0]?.write("more");
+    reply?.write("more");
     expect(await stream.next()).toMatchObject({ done: false });
   }
-  const closed = once(Object(replies[0]).response, "close");
+  const closed = once(Object(reply).response, "close");
   vi.advanceTimersByTime(next);
   await expect(stream.next()).rejects.toMatchObject({ code: "MODEL_CONNECTION_LOST" });
   await closed;

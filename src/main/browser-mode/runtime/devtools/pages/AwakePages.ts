@@ -1,11 +1,12 @@
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { acquirePageSession, releasePageSession } from "../targets/sessions.ts";
 
-const AWAKE_MS = 60_000;
+/** As long as the agent waits for one call. */
+const AWAKE_MS = 120_000;
 
 /**
  * A page behind another tab loses clicks without a word, draws nothing and lets its timers wait. These are kept going,
- * as if each were in front, until a minute after their last use.
+ * as if each were in front, until two minutes after their last use.
  */
 export class AwakePages {
   private readonly byPage = new Map<string, { sessionId: Promise<string>; timer?: NodeJS.Timeout }>();

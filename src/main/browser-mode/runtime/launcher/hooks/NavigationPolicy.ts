@@ -17,7 +17,7 @@ export class NavigationPolicy {
   constructor(private readonly surroundings: HookSurroundings) {
     this.interceptors = new PageInterceptors(
       (browser, pageId) =>
-        browser.installTopLevelNavigationInterceptor(pageId, ({ url }) => this.answerNavigation(pageId, url)),
+        browser.installTopLevelNavigationInterceptor(pageId, ({ url }) => this.answerNavigation(browser, pageId, url)),
       (pageId, error) => logHookFailure(surroundings, "install top-level navigation policy", pageId, error),
     );
   }
@@ -36,12 +36,19 @@ export class NavigationPolicy {
     this.judgedOrigins.delete(pageId);
   }
 
-  private async answerNavigation(pageId: string, address: string): Promise<InterceptedResponse | undefined> {
+  private async answerNavigation(
+    browser: NativeCdpBrowser,
+    pageId: string,
+    address: string,
+  ): Promise<InterceptedResponse | undefined> {
     const url = new URL(address);
     const { hosts, browserServerKey: key } = this.surroundings;
     const port = hosts.getBrowserServerPort();
     if (port && url.origin + url.pathname === this.blockPage) {
-      return fetchBlockedPage({ port, key }, url.searchParams.get("url") ?? "");
+      if (!url.searchParams.has("close")) return fetchBlockedPage({ port, key }, url.searchParams.get("url") ?? "");
+      // Its tab has nowhere to go back to. First the answer, which a closed page would no longer take.
+      setImmediate(() => void browser.closePage(pageId).catch(() => {}));
+      return { status: 204, headers: {}, body: new Uint8Array() };
     }
     if (await this.isRefused(url)) {
       return { status: 302, headers: { location: this.blockPageFor(address) }, body: new Uint8Array() };
@@ -60,7 +67,7 @@ export class NavigationPolicy {
     judged.delete(url.origin);
     // The page may have moved on, or be only on its way there: then its interceptor answers, or it is reported again.
     const shown = await browser.getCommittedUrl(pageId).catch(() => address);
-    if (parseUrl(shown)?.origin === url.origin) await browser.navigate(pageId, this.blockPageFor(shown));
+    if (parseUrl(shown)?.origin === url.origin) await browser.navigate(pageId, `${this.blockPageFor(shown)}&loaded`);
   }
 
   private async isRefused(url: URL): Promise<boolean> {

@@ -11,7 +11,7 @@ export interface ShownArtifacts {
 }
 
 const VIEW_ORDER = ["image", "video", "file"] as const;
-const GROUP_ORDER: FileTypeGroup[] = [
+const ARTIFACT_GROUP_ORDER: FileTypeGroup[] = [
   "image",
   "video",
   "document",
@@ -43,7 +43,7 @@ export function groupArtifactsByType(
 ): [FileTypeGroup, LiveArtifact[]][] {
   const wanted = query.trim().toLowerCase();
   const found = artifacts.filter(({ fileName }) => fileName.toLowerCase().includes(wanted));
-  return GROUP_ORDER.map((group): [FileTypeGroup, LiveArtifact[]] => [
+  return ARTIFACT_GROUP_ORDER.map((group): [FileTypeGroup, LiveArtifact[]] => [
     group,
     found.filter((artifact) => groupOf(artifact) === group),
   ]).filter(([, members]) => members.length > 0);

@@ -16,7 +16,7 @@ interface FeedbackDialogProps {
   onClose: () => void;
 }
 
-const REASONS = [
+const FEEDBACK_REASONS = [
   "inaccurate_result",
   "incomplete_or_truncated",
   "not_in_depth",
@@ -26,7 +26,7 @@ const REASONS = [
   "misunderstood_instruction",
   "other",
 ] as const;
-const DETAILS_LIMIT = 500;
+const FEEDBACK_DETAILS_LIMIT = 500;
 
 /** Asks what was wrong with a turn. Neither Escape nor a stray click throws away what was written. */
 export function FeedbackDialog({ onSubmit, onClose }: FeedbackDialogProps) {
@@ -36,7 +36,7 @@ export function FeedbackDialog({ onSubmit, onClose }: FeedbackDialogProps) {
   const [details, setDetails] = useState("");
   const [sending, setSending] = useState<"idle" | "busy" | "failed">("idle");
   const reason = details.trim();
-  const isTooLong = details.length > DETAILS_LIMIT;
+  const isTooLong = details.length > FEEDBACK_DETAILS_LIMIT;
 
   function submit() {
     setSending("busy");
@@ -52,7 +52,7 @@ export function FeedbackDialog({ onSubmit, onClose }: FeedbackDialogProps) {
           <Dialog.Title>{t("feedback.title")}</Dialog.Title>
         </Dialog.Header>
         <div className="my-4 flex flex-wrap gap-2">
-          {REASONS.map((tag) => (
+          {FEEDBACK_REASONS.map((tag) => (
             <Button
               key={tag}
               size="sm"

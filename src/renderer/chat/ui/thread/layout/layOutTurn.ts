@@ -48,9 +48,11 @@ export function layOutTurn(
     };
   }
 
+  const header = headerOf(work, state);
   return {
     kind: "turn",
-    header: headerOf(work, state),
+    header,
+    endsStopped: !header && !isRunning && answers.some((entry) => wasStopped(entry, state)),
     work: work.map(show),
     answers: answers.map(show),
     artifacts: carrier ? [] : artifacts,
@@ -71,6 +73,10 @@ function headerOf(work: MessageFacts[], { sessionStatus }: ThreadState): TurnHea
     finalized: finalization !== undefined,
     wantsExpanded: !finalization || (isCurrent && execution.expanded),
   };
+}
+
+function wasStopped({ finalization, isLast }: MessageFacts, { sessionStatus }: ThreadState): boolean {
+  return finalization?.status === "interrupted" || (sessionStatus === "interrupted" && isLast);
 }
 
 function isRatable({ isFinalResult, isInProgress, isLast, turnId }: MessageFacts, state: ThreadState): boolean {

@@ -1,4 +1,5 @@
 import { use, useState } from "react";
+import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import type { UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
 import { ProcessToolLine } from "../../tool-lines/lines/ProcessToolLine.tsx";
 import { ArtifactList } from "../artifacts/ArtifactList.tsx";
@@ -11,7 +12,8 @@ import { ExecutionHeader } from "./ExecutionHeader.tsx";
 import { joinSubAgentRuns, toMessageBlocks } from "./toMessageBlocks.ts";
 
 /** A turn of the assistant: its header, the work behind it, then its answer and files. */
-export function AssistantTurn({ header, work, answers, artifacts, pendingLine }: TurnRow) {
+export function AssistantTurn({ header, endsStopped, work, answers, artifacts, pendingLine }: TurnRow) {
+  const { t } = useTranslation("chat");
   const surroundings = use(ThreadContext);
   const { onOpenFile, onToolCallClick, subAgentStatuses } = surroundings;
   const [expanded, setExpanded] = useFolding(header?.wantsExpanded ?? true);
@@ -34,6 +36,7 @@ export function AssistantTurn({ header, work, answers, artifacts, pendingLine }:
           isPastWork={header?.finalized === true && work.includes(entry)}
         />
       ))}
+      {endsStopped && <p className="text-muted-foreground text-xs">{t("actions.statusStopped")}</p>}
       <ArtifactList artifacts={artifacts} onOpenFile={onOpenFile} />
       {pendingLine && !hasOwnChip && (
         <ProcessToolLine part={pendingLine} onClick={onToolCallClick && (() => onToolCallClick(pendingLine.id))} />

@@ -1,0 +1,142 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { chatRequest, type ModelRequest, type Reply, startModelServer } from "@korvane/agent-core/testing";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { connect, lastWordOf, snapshot } from "./chatInWindow.ts";
+import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
+import { clickOn } from "./onScreen.ts";
+import { CARD, launchWithPanel, sendInNewSession, sessionRow, THREAD, textOf, untilReads } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
+import { expectLastRow, pressControl } from "./threadInWindow.ts";
+
+const RULE = "Never touch SKU B0X2.";
+const WINDOW_BYTES = 60_000;
+const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })));
+
+const call = (name: string, args: Record<string, unknown>) => ({ kind: "tool" as const, name, args });
+const plan = (title: string) => `<proposed_plan>\n# ${title}\n\n1. Look\n</proposed_plan>`;
+
+/** By the first word of the request: what the model answers in turn, and the last of it from then on. */
+const CASES: Record<string, ((reply: Reply) => unknown)[]> = {
+  Refund: [
+    (reply) => reply.say(call("exec", { command: "echo refunded >> refunds.txt" })),
+    (reply) => reply.response.writeHead(429, { "retry-after": "20" }).end(),
+    (reply) => reply.refuse(402),
+    (reply) => reply.say("Order 7 is refunded."),
+  ],
+  Tidy: [(reply) => reply.say(call("write", { path: "tidy.txt", content: "Tidy" })), (reply) => reply.say()],
+  Prepare: [
+    (reply) => reply.say(plan("Old plan"), "\n\nBetter:\n\n", plan("New plan"), call("read", { path: "notes.txt" })),
+    (reply) => reply.say("That is my plan."),
+  ],
+  "Yes,": [(reply) => reply.say("Carried out.")],
+  Travel: [
+    (reply) => {
+      const cards = [["Rome", "Paris"], ["Berlin"]].map((cities) => ({
+        id: "q",
+        title: `To ${cities.join(" or ")}?`,
+        options: cities.map((label) => ({ id: "city", label })),
+      }));
+      reply.say(call("request_user_waiting", { waitingId: "w", cards }));
+    },
+    (reply) => reply.say("Have a good trip."),
+  ],
+};
+
+const counts = new Map<string, number>();
+let server: Awaited<ReturnType<typeof startModelServer>>;
+let lastAsked: ModelRequest | undefined;
+
+function answer(request: ModelRequest, reply: Reply): unknown {
+  const text = JSON.stringify(request.messages);
+  if (text.includes("Sum up the earlier part")) return reply.say(`Rules: ${text.includes(RULE) ? RULE : "none"}`);
+  if (!request.tools) return reply.say(text.includes("three short requests") ? FOLLOW_UPS : "A session");
+  lastAsked = request;
+  const asked = request.messages.findLast(({ role }) => role === "user");
+  const [word = ""] = String(asked?.content).split(/\s/);
+  const steps = CASES[word];
+  if (!steps) {
+    if (text.length > WINDOW_BYTES) return reply.refuse(400, { error: { code: "context_length_exceeded" } });
+    return reply.say("x".repeat(3_000));
+  }
+  const count = counts.get(word) ?? 0;
+  counts.set(word, count + 1);
+  return (steps[count] ?? steps.at(-1))?.(reply);
+}
+
+beforeAll(async () => {
+  server = await startModelServer(answer);
+});
+afterAll(() => server.close());
+beforeEach(() => counts.clear());
+
+const launch = shareKorvane({ signIn: true }, (options) =>
+  launchWithPanel({
+    ...options,
+    env: { DUNMERE_AI_GATEWAY_BASE_URL: server.address, KORVANE_AI_KEY: "key", KORVANE_AGENT_SPEED: "0.1" },
+  }),
+);
+
+test("an order is refunded once, although the service was busy and then refused after the approved refund", async () => {
+  const { page, home } = await launch();
+  await sendFromComposer(page, "Refund order 7");
+  await clickOn(page, "Allow once");
+  await untilReads(page, THREAD, "Trying again in");
+  await untilReads(page, THREAD, "The credits for the model are used up.");
+  await pressControl(page, "Retry", THREAD);
+  await untilReads(page, THREAD, "Order 7 is refunded.");
+  expect([await textOf(page, CARD), await textOf(page, THREAD)]).toEqual([null, expect.not.stringContaining("failed")]);
+  await page.click(`${THREAD} button[aria-label^="Execution: "]`);
+  await untilReads(page, THREAD, "Ran echo refunded");
+  const { items } = await page.call("agentAPI.chat.getSessionList", {});
+  const folder = join(home, ".config/Korvane/korvane/accounts/a1/companies/c1/sessions", items[0].sessionId);
+  expect(existsSync(folder) && readFileSync(join(folder, "refunds.txt"), "utf8")).toBe("refunded\n");
+});
+
+test("a model that has nothing to add to its work is done", async () => {
+  const { page } = await launch();
+  await sendInNewSession(page, "Tidy up");
+  await untilReads(page, THREAD, "Wrote tidy.txt");
+  await page.waitFor(`${sessionRow("A session")}`);
+  expect(await textOf(page, THREAD)).not.toMatch(/failed|empty/);
+});
+
+test("the plan on the card is the one that is carried out, also when the model went on after it", async () => {
+  const { page } = await launch();
+  await page.click(`${ASSISTANT} button[aria-label="New session"]`);
+  await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
+  await clickOn(page, "Plan mode\nPlan first, then execute");
+  await sendFromComposer(page, "Prepare the sale");
+  await untilReads(page, CARD, "Implement this plan?");
+  await expectLastRow(page, /^(?!.*Old plan).*New plan.*That is my plan\./);
+  await pressControl(page, "Yes, implement this plan", CARD);
+  await untilReads(page, THREAD, "Carried out.");
+  const [system] = lastAsked?.messages ?? [];
+  expect(system?.content).toContain("# New plan");
+  expect(system?.content).not.toContain("# Old plan");
+});
+
+test("two questions with the same id each keep their own answer", async () => {
+  const { page } = await launch();
+  await sendInNewSession(page, "Travel");
+  for (const city of ["Paris", "Berlin"]) await pressControl(page, city, CARD);
+  await untilReads(page, THREAD, "Have a good trip.");
+  await page.click(`${THREAD} button[aria-label^="Execution: "]`);
+  await expectLastRow(page, /To Rome or Paris\? Paris To Berlin\? Berlin/);
+});
+
+test("what the user forbade at first still holds in the 100th turn of a small model", {
+  timeout: 240_000,
+}, async () => {
+  const app = await connect(await launch());
+  const first = chatRequest(RULE);
+  await app.page.call("agentAPI.chat.request", first);
+  const { sessionId } = await lastWordOf(app, first.requestId);
+  for (let turn = 2; turn <= 100; turn++) {
+    const request = chatRequest(`Question ${turn}`, { sessionId });
+    await app.page.call("agentAPI.chat.request", request);
+    await lastWordOf(app, request.requestId);
+  }
+  expect(JSON.stringify(lastAsked?.messages)).toContain(RULE);
+  expect((await snapshot(app, `${sessionId}`)).detail.status).toBe("completed");
+});
