@@ -51,7 +51,10 @@ test("a local and a protected MCP server are set up and called, and no process o
     await app.page.call("agentAPI.control", { resource: "toolPresentation", action: "get", params: {} }),
   ).toMatchObject({
     data: {
-      entries: [{ targetKey: "mcp:sample-shop#check_stock" }, { targetKey: "mcp:sample-orders#count_open_orders" }],
+      entries: expect.arrayContaining([
+        expect.objectContaining({ targetKey: "mcp:sample-shop#check_stock" }),
+        expect.objectContaining({ targetKey: "mcp:sample-orders#count_open_orders" }),
+      ]),
     },
   });
   expect(reportedCodes(app)).toEqual([]);

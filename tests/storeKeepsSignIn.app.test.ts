@@ -12,32 +12,49 @@ const SLOW = { timeout: 30_000 };
 
 const launch = shareKorvane({ signIn: true });
 
-test("a store stays signed in through an upload that fails and a launch without its cookies", async () => {
-  const app = await launch();
-  const { page, services } = app;
-  await openStore(page, "s1");
-  const who = await signInToShop(app);
-  services.addFault({ path: COOKIES, method: "PUT", status: 503, times: 1 });
-  await closeStore(page, "s1");
-  await openStore(page, "s1");
-  expect(await whoIsInShop(app)).toBe(who);
-  await closeStore(page, "s1");
+// Each opens the store twice, which a busy machine takes long for.
+const PATIENT = 180_000;
 
-  // As on a new computer, for a visitor.
-  rmSync(profileOf(app, "s1"), { recursive: true, maxRetries: 5 });
-  services.addFault({ path: COOKIES, method: "GET", status: 503, times: 1 });
-  await page.heard("browserModeAPI.onCookieFetchFailed");
-  const opening = openStore(page, "s1");
-  await expect.poll(() => page.heard("browserModeAPI.onCookieFetchFailed"), SLOW).toEqual(["s1"]);
-  await page.call("browserModeAPI.cookieDecision", "s1", "continue");
-  await opening;
-  await visitShop(app, "/ap/signin");
-  await inShop(app, "#account", `document.cookie = "visitor=1; max-age=999"`);
-  await closeStore(page, "s1");
-  await openStore(page, "s1");
-  expect(await whoIsInShop(app)).toBe(who);
-  await closeStore(page, "s1");
-});
+test(
+  "a store stays signed in through an upload that fails",
+  async () => {
+    const app = await launch();
+    await openStore(app.page, "s1");
+    const who = await signInToShop(app);
+    app.services.addFault({ path: COOKIES, method: "PUT", status: 503, times: 1 });
+    await closeStore(app.page, "s1");
+    await openStore(app.page, "s1");
+    expect(await whoIsInShop(app)).toBe(who);
+    await closeStore(app.page, "s1");
+  },
+  PATIENT,
+);
+
+test(
+  "a visitor's cookies, from a launch without the store's own, don't take their place",
+  async () => {
+    const app = await launch();
+    const { page, services } = app;
+    const signedIn = { name: "signed-in", value: "ann", domain: "sellercentral.amazon.com", path: "/", httpOnly: true };
+    const cookies = { cookies: [signedIn], updatedAt: new Date().toISOString() };
+    services.patchState({ stores: { s1: { envs: { e1: { cookies } } } } });
+    rmSync(profileOf(app, "s1"), { recursive: true, force: true, maxRetries: 5 });
+    services.addFault({ path: COOKIES, method: "GET", status: 503, times: 1 });
+    await page.heard("browserModeAPI.onCookieFetchFailed");
+    const opening = openStore(page, "s1");
+    await expect.poll(() => page.heard("browserModeAPI.onCookieFetchFailed"), SLOW).toEqual(["s1"]);
+    await page.call("browserModeAPI.cookieDecision", "s1", "continue");
+    await opening;
+    await visitShop(app, "/ap/signin");
+    await inShop(app, "#account", `document.cookie = "visitor=1; max-age=999"`);
+    await closeStore(page, "s1");
+
+    await openStore(page, "s1");
+    expect(await whoIsInShop(app)).toBe("Signed in as ann");
+    await closeStore(page, "s1");
+  },
+  PATIENT,
+);
 
 test.each(["its watchdog ends", "the next start ends"])(
   "a killed application leaves a browser that %s, and its store stays signed in",
@@ -64,4 +81,5 @@ test.each(["its watchdog ends", "the next start ends"])(
     expect(await whoIsInShop(again)).toBe(who);
     await closeStore(again.page, "s1");
   },
+  PATIENT,
 );
