@@ -1,0 +1,4 @@
+import { createContext } from "react";
+
+/** Opens a file that a text names by its path. Where nobody gives this, such a link asks like any other. */
+export const LinkedFileOpener = createContext<((path: string) => void) | undefined>(undefined);

@@ -1,0 +1,37 @@
+import { toFilePreviewPathUrl } from "@korvane/protocol";
+import { loadable } from "@korvane/shell/page";
+import { type ComponentProps, type MouseEvent, use } from "react";
+import type { ExtraProps } from "streamdown";
+import { LinkedFileOpener } from "./LinkedFileOpener.ts";
+import { MarkdownImage } from "./MarkdownImage.tsx";
+import { MarkdownLink } from "./MarkdownLink.tsx";
+
+export function ChatLink({ href = "", ...props }: ComponentProps<"a"> & ExtraProps) {
+  const openFile = use(LinkedFileOpener);
+  const path = pathNamedBy(href);
+
+  function open(event: MouseEvent) {
+    if (!path || !openFile) return;
+    event.preventDefault();
+    openFile(path);
+  }
+
+  const look = "wrap-anywhere focus-ring rounded-sm text-primary hover:underline";
+  return <MarkdownLink {...props} href={href} className={look} onClick={open} />;
+}
+
+export function ChatImage({ node: _node, src = "", ...props }: ComponentProps<"img"> & ExtraProps) {
+  const path = pathNamedBy(src);
+  return <MarkdownImage {...props} src={src} localSrc={path && loadable(toFilePreviewPathUrl(path))} />;
+}
+
+/** The file on this machine that an address names in full. Merely looking at another's tells that one who the user is. */
+function pathNamedBy(address: string): string | undefined {
+  try {
+    const path = decodeURIComponent(address);
+    return /^(\/(?![\\/])|[a-z]:[\\/](?![\\/]))/i.test(path) ? path : undefined;
+  } catch {
+    // A malformed escape names no file.
+    return undefined;
+  }
+}
