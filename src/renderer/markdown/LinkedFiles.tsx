@@ -2,13 +2,13 @@ import { toFilePreviewPathUrl } from "@korvane/protocol";
 import { loadable } from "@korvane/shell/page";
 import { type ComponentProps, type MouseEvent, use } from "react";
 import type { ExtraProps } from "streamdown";
-import { LinkedFileOpener } from "./LinkedFileOpener.ts";
+import { LinkedFileOpener, NamedFiles } from "./linkedFileContexts.ts";
 import { MarkdownImage } from "./MarkdownImage.tsx";
 import { MarkdownLink } from "./MarkdownLink.tsx";
 
 export function ChatLink({ href = "", ...props }: ComponentProps<"a"> & ExtraProps) {
   const openFile = use(LinkedFileOpener);
-  const path = pathNamedBy(href);
+  const path = pathNamedBy(href, use(NamedFiles));
 
   function open(event: MouseEvent) {
     if (!path || !openFile) return;
@@ -21,15 +21,17 @@ export function ChatLink({ href = "", ...props }: ComponentProps<"a"> & ExtraPro
 }
 
 export function ChatImage({ node: _node, src = "", ...props }: ComponentProps<"img"> & ExtraProps) {
-  const path = pathNamedBy(src);
+  const path = pathNamedBy(src, use(NamedFiles));
   return <MarkdownImage {...props} src={src} localSrc={path && loadable(toFilePreviewPathUrl(path))} />;
 }
 
-/** The file on this machine that an address names in full. Merely looking at another's tells that one who the user is. */
-function pathNamedBy(address: string): string | undefined {
+/** The file that an address names. Merely looking at another machine's would tell that one who the user is. */
+function pathNamedBy(address: string, knownPaths: readonly string[]): string | undefined {
   try {
     const path = decodeURIComponent(address);
-    return /^(\/(?![\\/])|[a-z]:[\\/](?![\\/]))/i.test(path) ? path : undefined;
+    if (/^(\/(?![\\/])|[a-z]:[\\/](?![\\/]))/i.test(path)) return path;
+    const end = `/${path.replaceAll("\\", "/").replace(/^\.\//, "")}`;
+    return path ? knownPaths.findLast((known) => known.replaceAll("\\", "/").endsWith(end)) : undefined;
   } catch {
     // A malformed escape names no file.
     return undefined;

@@ -2,7 +2,7 @@ import { render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { ChatMarkdown } from "./ChatMarkdown.tsx";
-import { LinkedFileOpener } from "./LinkedFileOpener.ts";
+import { LinkedFileOpener, NamedFiles } from "./linkedFileContexts.ts";
 import { fileUrlToLocalPath } from "./openLinkUrl.ts";
 
 afterEach(() => {
@@ -68,13 +68,17 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
     <LinkedFileOpener value={openFile}>
       <ChatMarkdown>{text("May")}</ChatMarkdown>
       <ChatMarkdown>{text("June")}</ChatMarkdown>
+      <NamedFiles value={["C:\\out\\stock.csv", "/out/my-stock.csv"]}>
+        <ChatMarkdown>{"[Stock](./stock.csv) [Other](other.csv)"}</ChatMarkdown>
+      </NamedFiles>
     </LinkedFileOpener>,
   );
   await userEvent.click(screen.getAllByRole("link", { name: "1" })[1] as Element);
   expect(scrolledTo.map((note) => note.textContent)).toEqual([expect.stringContaining("Since June")]);
   await userEvent.click(screen.getByRole("link", { name: "June" }));
   await userEvent.click(screen.getAllByRole("link", { name: "Windows" })[0] as Element);
-  expect(openFile.mock.calls).toEqual([["/home/u/a b/100%.csv"], ["C:/Users/u/报告.md"]]);
+  await userEvent.click(screen.getByRole("link", { name: "Stock" }));
+  expect(openFile.mock.calls).toEqual([["/home/u/a b/100%.csv"], ["C:/Users/u/报告.md"], ["C:\\out\\stock.csv"]]);
   expect(screen.queryByRole("dialog")).toBeNull();
   expect(screen.getAllByRole<HTMLImageElement>("img", { name: "Chart" })[0]?.src).toMatch(/\/home\/u\/chart\.png$/);
 });

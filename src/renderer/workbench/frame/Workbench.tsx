@@ -1,6 +1,6 @@
 import { isSameContext } from "@korvane/protocol";
 import { memo, useCallback, useEffect, useRef, useState } from "react";
-import { LinkedFileOpener } from "../../markdown/LinkedFileOpener.ts";
+import { LinkedFileOpener } from "../../markdown/linkedFileContexts.ts";
 import { useReadyScope, useSessionScope } from "../../shell/state/sessionScope.ts";
 import { stopAll } from "../../shell/stopAll.ts";
 import { useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
