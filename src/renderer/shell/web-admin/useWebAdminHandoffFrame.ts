@@ -12,22 +12,35 @@ export interface HandoffFrame {
   /** On the clock of `performance.now()`. */
   handoffStartedAt: number | null;
   error: unknown;
+  retry(): void;
 }
 
-const NO_FRAME: HandoffFrame = {
+type HandoffOutcome = Omit<HandoffFrame, "retry">;
+
+const NO_FRAME: HandoffOutcome = {
   loading: false,
   forbidden: false,
   iframeUrl: null,
   handoffStartedAt: null,
   error: null,
 };
-const LOADING_FRAME: HandoffFrame = { ...NO_FRAME, loading: true };
+const LOADING_FRAME: HandoffOutcome = { ...NO_FRAME, loading: true };
 
-/** The address for a frame that shows a page of the console, signed in. It is made anew for another company. */
-export function useWebAdminHandoffFrame(path: string | null, testTag?: string | null): HandoffFrame {
+/**
+ * The address for a frame that shows a page of the console, signed in. It is made anew for another company. What has
+ * failed is tried again by `retry`, and whenever `openedAt` tells that the user has opened the page once more.
+ */
+export function useWebAdminHandoffFrame(
+  path: string | null,
+  { testTag, openedAt }: { testTag?: string | null; openedAt?: number } = {},
+): HandoffFrame {
   const companyId = useAppState(({ session }) => session.companyId);
   const [frame, setFrame] = useState(path ? LOADING_FRAME : NO_FRAME);
+  const [attempt, setAttempt] = useState({ count: 0, openedAt });
+  const retry = () => setAttempt({ count: attempt.count + 1, openedAt });
+  if (openedAt !== attempt.openedAt) setAttempt({ count: attempt.count + (frame.error ? 1 : 0), openedAt });
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt is the reason, not an input
   useEffect(() => {
     if (!path || !companyId) return setFrame(NO_FRAME);
     let isSuperseded = false;
@@ -44,12 +57,12 @@ export function useWebAdminHandoffFrame(path: string | null, testTag?: string | 
     return () => {
       isSuperseded = true;
     };
-  }, [path, testTag, companyId]);
+  }, [path, testTag, companyId, attempt.count]);
 
-  return frame;
+  return { ...frame, retry };
 }
 
-async function handOff(path: string, testTag: string | null | undefined, startedAt: number): Promise<HandoffFrame> {
+async function handOff(path: string, testTag: string | null | undefined, startedAt: number): Promise<HandoffOutcome> {
   try {
     const iframeUrl = await createHandoffUrl(buildWebAdminPath(path, testTag));
     return { ...NO_FRAME, iframeUrl, handoffStartedAt: startedAt };
@@ -58,7 +71,7 @@ async function handOff(path: string, testTag: string | null | undefined, started
   }
 }
 
-function resultOf({ iframeUrl, forbidden }: HandoffFrame) {
+function resultOf({ iframeUrl, forbidden }: HandoffOutcome) {
   if (iframeUrl) return "success";
   return forbidden ? "forbidden" : "error";
 }

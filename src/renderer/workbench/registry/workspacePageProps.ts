@@ -70,13 +70,19 @@ export const workspacePageProps = {
     readSessionPlanDocument: payload.readSessionPlanDocument === true,
   }),
   schedule: none,
-  "analysis-board": ({ payload: { nodeId, url, name } }, isActive) => ({
+  "analysis-board": ({ payload: { nodeId, url, name }, lastActivatedAt }, isActive) => ({
     nodeId,
     url,
     name: name || DEFAULT_BOARD_NAME,
     isActive,
+    openedAt: lastActivatedAt,
   }),
-  erp: ({ payload }, isActive) => ({ ...payload, name: payload.name || "ERP", isActive }),
+  erp: ({ payload, lastActivatedAt }, isActive) => ({
+    ...payload,
+    name: payload.name || "ERP",
+    isActive,
+    openedAt: lastActivatedAt,
+  }),
 } satisfies { [Kind in WorkspacePageKind]: (tab: TabOf<Kind>, isActive: boolean) => object | undefined };
 
 function ifValid<Value>(record: Check<Value>, payload: unknown): Value | undefined {

@@ -1,15 +1,15 @@
 import { ChatCircleTextIcon } from "@phosphor-icons/react/ChatCircleText";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
-import { showOpenFailure } from "../../../shell/web-admin/openWebAdminPage.ts";
 import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHandoffFrame.ts";
 import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import type { WorkspacePageProps } from "../../../workbench/registry/workspacePageProps.ts";
+import { AccessForbiddenPage } from "../../../workbench/workspace/errorPages.tsx";
 import { OnceShown } from "../../../workbench/workspace/OnceShown.tsx";
 import { useDashboardTree } from "../service/analysisQueries.ts";
 import { findTreeNode } from "../service/boardTree.ts";
@@ -28,7 +28,7 @@ export function AnalysisBoardPage({ isActive, ...board }: WorkspacePageProps<"an
   );
 }
 
-function BoardPage(props: { nodeId: string; url: string; name: string }) {
+function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">) {
   const { nodeId } = props;
   const { t } = useTranslation("analysis");
   const node = findTreeNode(useDashboardTree().data?.tree.nodes ?? [], nodeId)?.node;
@@ -37,21 +37,18 @@ function BoardPage(props: { nodeId: string; url: string; name: string }) {
   const link = props.url || node?.url || "";
   const { mutate: rename } = useRenameBoardTreeNode();
 
-  const handoff = useWebAdminHandoffFrame(link || null);
+  const handoff = useWebAdminHandoffFrame(link || null, { openedAt: props.openedAt });
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
   const [loadedUrl, setLoadedUrl] = useState<string | null>(null);
   const reportLoad = useLoadReport(nodeId, handoff.handoffStartedAt);
-  useEffect(() => {
-    if (handoff.error) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
-  }, [handoff.error, t]);
 
   return (
     <div data-slot="board-page" className="flex h-full flex-col">
       <header className="page-x flex h-15 shrink-0 items-center gap-2 border-b">
         <BoardTitle name={name} onRename={(newName) => rename({ nodeId, name: newName })} />
         <div className="ml-auto flex shrink-0 items-center gap-1">
-          {handoff.iframeUrl || handoff.loading ? (
+          {link ? (
             <AddToChatButton
               key={handoff.iframeUrl}
               nodeId={nodeId}
@@ -75,12 +72,17 @@ function BoardPage(props: { nodeId: string; url: string; name: string }) {
           handoff={handoff}
           title={name}
           loadingText={t("loadingPreview")}
+          failureTitle={t("failedToLoadTemplate")}
           onLoad={() => {
             setLoadedUrl(handoff.iframeUrl);
             reportLoad();
           }}
         >
-          <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noBoard")} />
+          {handoff.forbidden ? (
+            <AccessForbiddenPage />
+          ) : (
+            <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noBoard")} />
+          )}
         </WebAdminFrame>
       </div>
     </div>
