@@ -69,12 +69,14 @@ test("Ctrl+W and Command+W close the active tab, and are left alone without one"
   expect([leftAlone, workspaceTabs().tabs]).toEqual([[true, false, false, true], []]);
 });
 
-test("behind the home page the tabs are reached by keyboard, in the language of the moment", async () => {
-  showRegion();
+test("behind the home page the tabs keep what was typed, and are reached by keyboard, in the language of the moment", async () => {
+  showRegion({ settings: async () => () => <input /> });
   await act(() => openTab({ kind: "settings" }));
+  fireEvent.change(await screen.findByRole("textbox"), { target: { value: "half" } });
   act(() => workspaceTabs().showHomeFallback());
   await showLanguage("zh-CN");
-  expect(screen.queryByRole("tabpanel", { hidden: true })).toBeNull();
+  expect(screen.queryByRole("tabpanel")).toBeNull();
   await userEvent.keyboard("{Tab}{Tab}{Enter}");
   expect(screen.getByRole("tabpanel", { name: "设置" })).toBeVisible();
+  expect(screen.getByRole("textbox")).toHaveValue("half");
 });

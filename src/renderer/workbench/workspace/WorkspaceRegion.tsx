@@ -1,5 +1,5 @@
 import { WarningIcon } from "@phosphor-icons/react/Warning";
-import { memo, Suspense, useEffect, useLayoutEffect, useRef } from "react";
+import { memo, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
 import { WorkspaceTabBar } from "../tab-bar/WorkspaceTabBar.tsx";
@@ -13,6 +13,9 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
   const showsHome = useWorkspaceTabsStore((tabs) => tabs.homeFallbackVisible || tabs.activeTabId === null);
   const hasTabs = useWorkspaceTabsStore(({ tabs }) => tabs.length > 0);
   const isOnline = useOnlineStatus();
+  // At a start on the home page nothing waits for tabs that nobody has asked for.
+  const [hasShownTabs, setHasShownTabs] = useState(!showsHome);
+  if (!showsHome && !hasShownTabs) setHasShownTabs(true);
   useEffect(closeTabsByKey, []);
 
   // In a narrow window a wide page is scrolled sideways. The next one begins at its start.
@@ -42,13 +45,13 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
         data-slot="workspace-sheet"
         className="surface-sheet min-h-0 flex-1 overflow-x-auto overflow-y-hidden"
       >
-        {showsHome ? (
+        {showsHome && (
           <Suspense>
             <RegisteredPage kind="home" />
           </Suspense>
-        ) : (
-          <WorkspaceTabPanels />
         )}
+        {/* What is half done in a tab stays there while the home page shows. */}
+        {hasShownTabs && <WorkspaceTabPanels hidden={showsHome} />}
       </div>
     </div>
   );
