@@ -1,6 +1,7 @@
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { memo, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
+import { stopAll } from "../../shell/stopAll.ts";
 import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
 import { WorkspaceTabBar } from "../tab-bar/WorkspaceTabBar.tsx";
 import { useActiveTabId, useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
@@ -16,7 +17,7 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
   // At a start on the home page nothing waits for tabs that nobody has asked for.
   const [hasShownTabs, setHasShownTabs] = useState(!showsHome);
   if (!showsHome && !hasShownTabs) setHasShownTabs(true);
-  useEffect(closeTabsByKey, []);
+  useEffect(() => stopAll(closeTabsByKey(), refuseReloadKeys()), []);
 
   // In a narrow window a wide page is scrolled sideways. The next one begins at its start.
   const scroller = useRef<HTMLDivElement>(null);
@@ -66,6 +67,16 @@ function closeTabsByKey(): () => void {
     closeTab(activeTabId);
   };
   // On the way down, so that no editor or dialog can keep the key to itself.
+  addEventListener("keydown", onKeyDown, true);
+  return () => removeEventListener("keydown", onKeyDown, true);
+}
+
+/** The whole window would load again, with all that is half typed in it. A screen without tabs can still be reloaded. */
+function refuseReloadKeys(): () => void {
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isCommandR = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === "r";
+    if (event.key === "F5" || isCommandR) event.preventDefault();
+  };
   addEventListener("keydown", onKeyDown, true);
   return () => removeEventListener("keydown", onKeyDown, true);
 }
