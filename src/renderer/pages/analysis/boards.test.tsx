@@ -112,7 +112,7 @@ test("a late answer to an earlier search is dropped", async () => {
 test("a board that nobody has seen asks for no session, and one that can't be opened says why and is tried again", async () => {
   const board = (isActive: boolean, openedAt = 1) => (
     <QueryClientProvider client={queryClient}>
-      <AnalysisBoardPage nodeId="A" name="A" url="/bi/a1/A.md" isActive={isActive} openedAt={openedAt} />
+      <AnalysisBoardPage nodeId="A" name="A" url="/bi/a1/A.md" frameName="t" isActive={isActive} openedAt={openedAt} />
     </QueryClientProvider>
   );
   const { fetch, bridge } = show(null, "A");

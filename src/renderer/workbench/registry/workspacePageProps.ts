@@ -70,16 +70,18 @@ export const workspacePageProps = {
     readSessionPlanDocument: payload.readSessionPlanDocument === true,
   }),
   schedule: none,
-  "analysis-board": ({ payload: { nodeId, url, name }, lastActivatedAt }, isActive) => ({
+  "analysis-board": ({ id, refreshKey, payload: { nodeId, url, name }, lastActivatedAt }, isActive) => ({
     nodeId,
     url,
     name: name || DEFAULT_BOARD_NAME,
+    frameName: `${id}:${refreshKey}`,
     isActive,
     openedAt: lastActivatedAt,
   }),
-  erp: ({ payload, lastActivatedAt }, isActive) => ({
+  erp: ({ id, refreshKey, payload, lastActivatedAt }, isActive) => ({
     ...payload,
     name: payload.name || "ERP",
+    frameName: `${id}:${refreshKey}`,
     isActive,
     openedAt: lastActivatedAt,
   }),

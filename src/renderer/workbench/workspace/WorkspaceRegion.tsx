@@ -1,6 +1,7 @@
 import { WarningIcon } from "@phosphor-icons/react/Warning";
-import { memo, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { memo, Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
+import { useLastingState } from "../../shell/state/lastingState.tsx";
 import { stopAll } from "../../shell/stopAll.ts";
 import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
 import { WorkspaceTabBar } from "../tab-bar/WorkspaceTabBar.tsx";
@@ -15,7 +16,7 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
   const hasTabs = useWorkspaceTabsStore(({ tabs }) => tabs.length > 0);
   const isOnline = useOnlineStatus();
   // At a start on the home page nothing waits for tabs that nobody has asked for.
-  const [hasShownTabs, setHasShownTabs] = useState(!showsHome);
+  const [hasShownTabs, setHasShownTabs] = useLastingState("has-shown-tabs", !showsHome);
   if (!showsHome && !hasShownTabs) setHasShownTabs(true);
   useEffect(() => stopAll(closeTabsByKey(), refuseReloadKeys()), []);
 

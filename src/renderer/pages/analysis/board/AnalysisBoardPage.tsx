@@ -3,6 +3,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
 import { useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHandoffFrame.ts";
 import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
@@ -22,7 +23,7 @@ import { useShownBoard } from "./useShownBoard.ts";
 /** One board as the web console publishes it, or the place where one can be made. */
 export function AnalysisBoardPage({ isActive, ...board }: WorkspacePageProps<"analysis-board">) {
   return (
-    <OnceShown isActive={isActive}>
+    <OnceShown name={board.frameName} isActive={isActive}>
       <BoardPage {...board} />
     </OnceShown>
   );
@@ -37,10 +38,10 @@ function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">
   const link = props.url || node?.url || "";
   const { mutate: rename } = useRenameBoardTreeNode();
 
-  const handoff = useWebAdminHandoffFrame(link || null, { openedAt: props.openedAt });
+  const handoff = useWebAdminHandoffFrame(props.frameName, link || null, { openedAt: props.openedAt });
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
-  const [loadedUrl, setLoadedUrl] = useState<string | null>(null);
+  const [loadedUrl, setLoadedUrl] = useLastingState<string | null>(`loaded-board:${props.frameName}`, null);
   const reportLoad = useLoadReport(nodeId, handoff.handoffStartedAt);
 
   return (
@@ -68,7 +69,7 @@ function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">
       </header>
       <div className="min-h-0 flex-1">
         <WebAdminFrame
-          ref={setFrame}
+          onFrame={setFrame}
           handoff={handoff}
           title={name}
           loadingText={t("loadingPreview")}

@@ -19,7 +19,7 @@ export function DashboardTemplatePreviewDialog(props: DashboardTemplatePreviewDi
   const { template, onClose, onInstall } = props;
   const { templateName, previewUrl } = template;
   const { t } = useTranslation("analysis");
-  const handoff = useWebAdminHandoffFrame(previewUrl);
+  const handoff = useWebAdminHandoffFrame("template-preview", previewUrl);
   return (
     <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Backdrop />
