@@ -34,6 +34,8 @@ export class TrialBrowser {
   readonly target: RuntimeTarget;
   /** Aborts when the browser closes. */
   #life = new AbortController();
+  /** The tab in which we work, as the agent does: the one in front may change at any moment. */
+  #pageId: string | undefined;
 
   constructor(
     private readonly line: BrowserLine,
@@ -44,8 +46,16 @@ export class TrialBrowser {
     this.target = { ...place.target, sessionId };
   }
 
-  readonly ask: AskBrowser = (tool, params = {}) =>
-    this.line.callWhenUp({ target: this.target, tool, params }, withTimeLimit(CALL_LIMIT_MS, this.#life.signal));
+  readonly ask: AskBrowser = async (tool, params = {}) => {
+    const target = { ...this.target, pageId: this.#pageId };
+    const limit = withTimeLimit(CALL_LIMIT_MS, this.#life.signal);
+    const answer = await this.line.callWhenUp({ target, tool, params }, limit);
+    if (tool === BROWSER_TOOLS.CLOSE_TAB) this.#pageId = undefined;
+    if (tool === BROWSER_TOOLS.NEW_TAB || tool === BROWSER_TOOLS.SWITCH_TAB) {
+      this.#pageId = checked(openRecord({ pageId: z.string() }), answer).pageId;
+    }
+    return answer;
+  };
 
   /** Times the work, and tells why it failed. It fails when the browser closes, although the next call would start it. */
   async attempt(work: () => Promise<void>): Promise<{ durationMs: number; error?: string }> {
@@ -76,6 +86,7 @@ export class TrialBrowser {
   /** Opens an address, or one of the shop's pages, in the current tab, and waits until it is there. */
   async open(pathOrAddress: string): Promise<void> {
     const href = this.address(pathOrAddress);
+    this.#pageId ??= (await this.tabs()).toSorted((a, b) => Number(b.active) - Number(a.active))[0]?.pageId;
     await this.ask(BROWSER_TOOLS.NAVIGATE, { url: href });
     const { url } = await loadedPage(this.ask, (english) => english, href);
     if (url !== href) throw new Error(`The tab shows ${url} instead of ${href}`);
@@ -124,6 +135,7 @@ export class TrialBrowser {
   /** A browser has closed. */
   hear(target: RuntimeTarget): void {
     if (runtimeStoreKey(target) === runtimeStoreKey(this.target)) {
+      this.#pageId = undefined;
       this.#life.abort(new Error("The browser closed in the middle"));
     }
   }

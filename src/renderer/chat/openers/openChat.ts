@@ -6,9 +6,9 @@ import { toast } from "../../ui-kit/feedback/toast.ts";
 import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import { useWorkbenchLayoutBoundStore } from "../../workbench/layout/useWorkbenchLayoutBoundStore.ts";
 import type { ChatSendPayload } from "../runtime/requests/ChatSendPayload.ts";
+import { keepUnsentMessage } from "../runtime/requests/unsentMessages.ts";
 import { buildInjectedPromptPayload } from "./buildInjectedPromptPayload.ts";
 import type { PendingInput, QueuedMessage } from "./PendingInput.ts";
-import { keepUnsentMessage } from "./unsentMessages.ts";
 
 export interface OpenChatRequest extends OpenChatOptions {
   /** A whole message, as a composer makes it. It is sent, and the options for content are passed over. */

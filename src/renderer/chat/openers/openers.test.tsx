@@ -4,10 +4,10 @@ import * as sessionScope from "../../shell/state/sessionScope.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import { useWorkbenchLayoutBoundStore } from "../../workbench/layout/useWorkbenchLayoutBoundStore.ts";
+import { takeUnsentMessages } from "../runtime/requests/unsentMessages.ts";
 import { openBiCardInCurrentChat } from "./openBiCardInCurrentChat.ts";
 import { openChat } from "./openChat.ts";
 import { type ComposerInput, pendingInputOf } from "./PendingInput.ts";
-import { takeUnsentMessages } from "./unsentMessages.ts";
 
 const panel = useAssistantPanelStore.getState;
 const isVisible = () => useWorkbenchLayoutBoundStore.getState().layoutState.assistant.visible;

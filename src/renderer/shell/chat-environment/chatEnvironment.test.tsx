@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { setCurrentAccessToken } from "../http/heldSession.ts";
 import { queryClient } from "../operations/queryClient.ts";
 import { ACME, BETA, beSignedIn, scriptPage } from "../scriptedPage.fixture.tsx";
+import { quietSlots } from "../slots/quietSlots.fixture.ts";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import type { AssistantPanel } from "../slots/WorkbenchSlots.ts";
 import { useAppStateStore } from "../state/useAppStateStore.ts";
@@ -20,7 +21,10 @@ test("pages wait for the agent as they are, and a company switch mounts them ane
   const page = scriptPage();
   const [resetForNewContext, onMount] = [vi.fn(), vi.fn()];
   const panel = { resetForNewContext } as Partial<AssistantPanel> as AssistantPanel;
-  useShellSlots.setState({ useAssistantPanelStore: { getState: () => panel }, chatQueryKeys: { all: ["chat"] } });
+  useShellSlots.setState({
+    useAssistantPanelStore: { getState: () => panel },
+    chatQueryKeys: quietSlots.chatQueryKeys,
+  });
   beSignedIn(ACME);
   onTestFinished(followChatContext());
   render(

@@ -1,6 +1,8 @@
 import { type InboxChangedMessage, isSameContext } from "@korvane/protocol";
 import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import { currentLanguage, onDidChangeLanguage } from "../../i18n/i18n.ts";
+import { queryClient } from "../operations/queryClient.ts";
+import { shellSlots } from "../slots/shellSlots.ts";
 import type { SessionScope } from "../state/sessionScope.ts";
 import { stopAll } from "../stopAll.ts";
 import { InboxMirror } from "./InboxMirror.ts";
@@ -42,6 +44,7 @@ export function startInboxNotificationSync(scope: SessionScope): () => void {
 
   function onInboxChanged(change: InboxChangedMessage): void {
     mirror?.onInboxChanged(change);
+    if (change.reason === "created") showNewSession();
     if (!startupQueue || change.reason !== "created" || !change.messageId) return;
     if (startupQueue.size < MAX_STARTUP_QUEUE) startupQueue.add(change.messageId);
     else console.warn("[inbox] Inbox notification startup queue is full");
@@ -64,4 +67,9 @@ export function startInboxNotificationSync(scope: SessionScope): () => void {
   syncLocale();
   void readFirstContext();
   return stop;
+}
+
+/** The agent tells of a session's run only to the pages that follow it, and none follows one that a task has just opened. */
+function showNewSession(): void {
+  void queryClient.invalidateQueries({ queryKey: shellSlots().chatQueryKeys.sessionLists });
 }

@@ -7,7 +7,7 @@ import type { ContextLease } from "../operations/contextLease.ts";
 export interface ChatSlots {
   /** Missing until the composer's code is loaded, which is when there can be drafts. */
   getComposerDraftStore?(): { freeze(): () => void; flushAll(): Promise<void> } | undefined;
-  chatQueryKeys: { all: QueryKey };
+  chatQueryKeys: { all: QueryKey; sessionLists: QueryKey };
   openChat(options: OpenChatOptions): void;
   /** Hands the card to the chat that the assistant shows at the moment of the call; true when it was added. */
   openBiCardInCurrentChat(card: BiDashboardReference, isCurrent: () => boolean): Promise<boolean>;

@@ -13,7 +13,7 @@ export const quietSlots: ShellSlots = {
   TrafficMonitorWindow: Nothing,
   UpdateUiRoot: Nothing,
   ChatProviders: ({ children }) => children,
-  chatQueryKeys: { all: ["chat"] },
+  chatQueryKeys: { all: ["chat"], sessionLists: ["chat", "sessions"] },
   openChat: nothing,
   openBiCardInCurrentChat: async () => false,
   shellNavigator: { isValidDeepLink: () => false, openEntry: nothing },

@@ -18,6 +18,15 @@ test("a call that ends while the history loads has ended, with the arguments tha
   expect(slotText("result")).toBe("Done");
 });
 
+test("a history that can't be read says so, and is read again on request", async () => {
+  const { answerHistory, failHistory } = showReplay();
+  await failHistory();
+  expect(screen.getByRole("alert")).toHaveTextContent("Could not load the tool calls.");
+  await press("Retry");
+  await answerHistory(callPart("a", "exec"));
+  expect(slotText("header")).toContain("Exec");
+});
+
 test("each request shows its call once, also one that comes later, and the user's steps hold over it", async () => {
   const { emit, answerHistory, focus } = showReplay();
   focus("turn:b");

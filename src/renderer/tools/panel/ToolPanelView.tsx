@@ -1,6 +1,9 @@
 import { WrenchIcon } from "@phosphor-icons/react/Wrench";
 import { Fragment, useState } from "react";
-import { useTranslation } from "../../i18n/useTranslation.ts";
+import en from "#resources/i18n/more/en/replay.json";
+import zhCN from "#resources/i18n/more/zh-CN/replay.json";
+import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
+import { FailedState } from "../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { ToolCallHeader } from "./ToolCallHeader.tsx";
@@ -8,6 +11,8 @@ import { ToolCallTimeline } from "./ToolCallTimeline.tsx";
 import { type ToolPanelCall, toolCallIdsMatch } from "./ToolPanelCall.ts";
 import { ToolResultPanel } from "./ToolResultPanel.tsx";
 import { type HistorySource, type ToolEventSource, useToolPanel } from "./useToolPanel.ts";
+
+const replayTexts = { en, "zh-CN": zhCN };
 
 interface ToolPanelViewProps {
   transport: HistorySource;
@@ -20,6 +25,7 @@ interface ToolPanelViewProps {
 
 export function ToolPanelView({ transport, events, sessionId, focusToolCallId, focusRequestId }: ToolPanelViewProps) {
   const { t } = useTranslation("chat");
+  const replayText = useTexts(replayTexts);
   const panel = useToolPanel(transport, sessionId, events);
   const request = `${focusRequestId} ${focusToolCallId}`;
   const [consumedRequest, setConsumedRequest] = useState<string>();
@@ -33,6 +39,8 @@ export function ToolPanelView({ transport, events, sessionId, focusToolCallId, f
   }
 
   const call = panel.activeToolCall;
+  if (!call && panel.hasFailed)
+    return <FailedState className="h-full" title={replayText("loadFailed")} onRetry={panel.reload} />;
   if (!call) return <StatusPanel className="h-full" icon={<WrenchIcon />} title="No tool calls yet" />;
 
   /** Where the user has gone holds over a request that is still waiting for its call. */

@@ -19,10 +19,13 @@ export function resultPart(toolCallId: string, toolName: string, data: unknown, 
 
 /** The replay of a session whose history is answered, and whose events come, when the test says. */
 export function showReplay(readers: Readers = {}) {
-  let answer = (_: ChatHistoryResult) => {};
+  let history = Promise.withResolvers<ChatHistoryResult>();
   let listener = (_: ChatEventMessage) => {};
   const transport = new MockChatTransport();
-  transport.getHistory = () => new Promise((resolve) => (answer = resolve));
+  transport.getHistory = () => {
+    history = Promise.withResolvers();
+    return history.promise;
+  };
   const events = {
     getToolEventHistory: () => [],
     onChatEvent(given: typeof listener) {
@@ -40,7 +43,8 @@ export function showReplay(readers: Readers = {}) {
     focus: (toolCallId: string) => rerender(view(toolCallId)),
     emit: (event: ChatRunEventBody) => act(() => listener({ event } as ChatEventMessage)),
     answerHistory: (...parts: ChatMessagePart[]) =>
-      act(async () => answer({ messages: [{ parts }] } as ChatHistoryResult)),
+      act(async () => history.resolve({ messages: [{ parts }] } as ChatHistoryResult)),
+    failHistory: () => act(async () => history.reject(new Error("EIO"))),
   };
 }
 

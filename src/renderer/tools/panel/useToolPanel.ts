@@ -10,9 +10,9 @@ export type ToolEventSource = Pick<ChatRuntimeEvents, "onChatEvent" | "getToolEv
 
 /** A session's calls and the one that is shown: the newest ("real time"), or the one the user stepped to. */
 export function useToolPanel(transport: HistorySource, sessionId: string, events: ToolEventSource) {
-  const stored = useStoredCalls(transport, sessionId);
+  const { stored, reload } = useStoredCalls(transport, sessionId);
   const live = useLiveCalls(events);
-  const toolCalls = useMemo(() => joinStoredAndLiveCalls(stored ?? [], live), [stored, live]);
+  const toolCalls = useMemo(() => joinStoredAndLiveCalls(Array.isArray(stored) ? stored : [], live), [stored, live]);
   const [focusedId, setFocusedId] = useState<string>();
 
   const lastIndex = toolCalls.length - 1;
@@ -26,7 +26,9 @@ export function useToolPanel(transport: HistorySource, sessionId: string, events
     activeToolCall: toolCalls[activeIndex] ?? null,
     activeIndex,
     isRealTime,
-    loading: stored === undefined,
+    loading: stored === "loading",
+    hasFailed: stored === "failed",
+    reload,
     setActiveIndex,
     stepBack: () => setActiveIndex(Math.max(0, activeIndex - 1)),
     stepForward: () => (activeIndex + 1 >= lastIndex ? goToRealTime() : setActiveIndex(activeIndex + 1)),
@@ -34,11 +36,12 @@ export function useToolPanel(transport: HistorySource, sessionId: string, events
   };
 }
 
-/** Undefined while they are read. */
-function useStoredCalls(transport: HistorySource, sessionId: string): ToolPanelCall[] | undefined {
-  const [calls, setCalls] = useState<ToolPanelCall[]>();
+function useStoredCalls(transport: HistorySource, sessionId: string) {
+  const [stored, setStored] = useState<ToolPanelCall[] | "loading" | "failed">("loading");
+  const [reading, setReading] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reading asks anew
   useEffect(() => {
-    setCalls(sessionId ? undefined : []);
+    setStored(sessionId ? "loading" : []);
     if (!sessionId) return;
     let isWanted = true;
     transport.getHistory({ type: "chat-history-get", sessionId }).then(
@@ -46,19 +49,19 @@ function useStoredCalls(transport: HistorySource, sessionId: string): ToolPanelC
         if (!isWanted) return;
         const built = buildToolPanelCalls(messages.toReversed());
         console.info("[useToolPanel] history loaded", { sessionId, toolCallCount: built.length });
-        setCalls(built);
+        setStored(built);
       },
       (error: unknown) => {
         if (!isWanted) return;
         console.warn("[useToolPanel] history load failed", { sessionId, error });
-        setCalls([]);
+        setStored("failed");
       },
     );
     return () => {
       isWanted = false;
     };
-  }, [transport, sessionId]);
-  return calls;
+  }, [transport, sessionId, reading]);
+  return { stored, reload: () => setReading(reading + 1) };
 }
 
 function useLiveCalls(events: ToolEventSource): readonly ToolPanelCall[] {

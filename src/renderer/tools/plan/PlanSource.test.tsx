@@ -1,3 +1,4 @@
+import { fireEvent } from "@testing-library/react";
 import { Editor } from "@tiptap/core";
 import { expect, onTestFinished, test } from "vitest";
 import { PlanSource } from "./PlanSource.ts";
@@ -38,7 +39,7 @@ function open(markdown: string) {
     editor.state.doc.descendants(({ text }, start) => {
       if (text?.includes(word)) position = start + text.indexOf(word) + word.length;
     });
-    editor.view.dispatch(editor.state.tr.insertText(typed, position));
+    editor.chain().setTextSelection(position).insertContent({ type: "text", text: typed }).run();
   }
   return { editor, typeBehind, written: () => source.write(editor.state.doc) };
 }
@@ -47,20 +48,69 @@ test("a plan is written as it was read, and an edit changes its own block only",
   const { typeBehind, written } = open(PLAN);
   expect(written()).toBe(PLAN);
   typeBehind("First", " small");
-  expect(written()).toBe(PLAN.replace("\nFirst", "\n\nFirst small"));
+  expect(written()).toBe(PLAN.replace("First", "First small"));
+});
+
+const PLANS = {
+  "steps in steps": "1. Prices\n   - Flasks\n     1. Lower them by 10%\n   - Hoses: leave as they are\n2. Stock\n",
+  "deep indents": "1. Prices\n    * Flasks\n        1) Lower them\n    * Hoses\n2. Stock",
+  "steps with text below": "3) Prices\n\n   Look at them\n   first.\n\n4) Stock\n   > Hoses\n\n\n\nEnd",
+  tasks: "- [ ] Prices\n  - [x] Flasks\n    - [ ] Lower them\n  - [ ] Hoses\n- Stock\n",
+  code: "1. Run this:\n   ```sh\n   npm test\n\n     --all\n   ```\n2. Stock\n\n~~~\na *b*\n~~~\n",
+  table: "| SKU | Price |\n|---|---:|\n| a_1 \\| b | 9 |\n| Hoses     | `10`|\n",
+  Chinese: "## 第一步\n1. **重要：**请看 `价格`\n   - 软管：保持不变\n2. 库存——*检查*一下\n",
+  addresses: "1. See https://example.com/B0_1?ref_=a&th=1\n2. [guide](https://example.com/a_(1)?b&c 'A')\n",
+  references: "See [the guide][g] now\n\n[g]: https://example.com/guide\n\nPrices[^1] up\n\n[^1]: Since May\n",
+  "untidy text": "Title\n===\n5 * 3 < 20 & [sic] a_b \\* &lt;\nnext __line__  \nbreak\n* C:\\data\n",
+  "lines from Windows": "1. Prices\r\n   - Flasks\r\n\r\nStock\r\n",
+  HTML: "<details>\n<summary>Prices</summary>\n\nStock\n\n</details>\n",
+};
+
+test.each(Object.entries(PLANS))("a letter typed behind any word changes nothing else: %s", (_name, plan) => {
+  const { editor, written } = open(plan);
+  const ends: number[] = [];
+  editor.state.doc.descendants(({ text = "" }, start) => {
+    for (const { index } of text.matchAll(/(?<=[\p{L}\d])(?![\p{L}\d])/gu)) ends.push(start + index);
+  });
+  expect(ends.length).toBeGreaterThan(1);
+  for (const end of ends) {
+    editor.view.dispatch(editor.state.tr.insertText("Ж", end));
+    expect(written().replace("Ж", "")).toBe(plan);
+    editor.view.dispatch(editor.state.tr.delete(end, end + 1));
+  }
 });
 
 test.each([
-  ["**重要：**请看", "请看", "**重要：**请看X"],
-  ["1\\. no list", "list", "1\\. no listX"],
-  ["\\# no heading", "heading", "\\# no headingX"],
-  ["- [x] done\n- [ ] open", "open", "- [x] done\n- [ ] openX"],
-  ['See ![a](<b c.png> "d") here', "here", 'See ![a](<b c.png> "d") hereX'],
-  ["| a |\n|---|\n| b \\| c |", "c", "| a       |\n| ------- |\n| b \\| cX |"],
-])("an edited block keeps what it holds: %s", (markdown, word, expected) => {
-  const { typeBehind, written } = open(markdown);
-  typeBehind(word, "X");
-  expect(written()).toBe(`${expected}\n`);
+  ["See C:\\data", "See", " https://example.com/B0_1?ref_=a&th=1 5 * 3 <"],
+  ["See **it**", "it", " \\*\\*no\\*\\*"],
+])("what is typed is written as it is, unless it would mean something else: %s", (plan, word, typed) => {
+  const { typeBehind, written } = open(plan);
+  typeBehind(word, typed.replace(/\\/g, ""));
+  expect(written()).toBe(plan.replace(word, word + typed));
+});
+
+test("a new step joins its list, and a removed block leaves the others as they were", () => {
+  const { editor, typeBehind, written } = open("Sale\n***\n* a_1\n  1) b\n* c\n\n\nEnd");
+  typeBehind("b", "!");
+  editor.chain().splitListItem("listItem").insertContent("- new").run();
+  expect(written()).toBe("Sale\n***\n* a_1\n  1) b!\n  2) \\- new\n* c\n\n\nEnd");
+  editor.commands.deleteRange({ from: 0, to: 6 });
+  expect(written()).toBe("***\n* a_1\n  1) b!\n  2) \\- new\n* c\n\n\nEnd");
+});
+
+test("a block may be emptied", () => {
+  const { editor, written } = open("# Sale\n\nEnd");
+  editor.commands.deleteRange({ from: 1, to: 5 });
+  expect(written().trim()).toMatch(/^#?\s*End$/);
+});
+
+test("the window doesn't follow a link that is clicked in a plan", () => {
+  const { editor } = open("See [the guide](https://example.com/guide)");
+  const link = editor.view.dom.querySelector("a") as Element;
+  expect([
+    fireEvent.click(link),
+    fireEvent(link, new MouseEvent("auxclick", { cancelable: true, bubbles: true })),
+  ]).toEqual([false, false]);
 });
 
 test.each([

@@ -1,42 +1,49 @@
 import type { Editor, JSONContent } from "@tiptap/core";
 import type { MarkdownManager } from "@tiptap/markdown";
 import type { Node, Schema } from "@tiptap/pm/model";
+import { uniq } from "es-toolkit";
+import { carryOver } from "./carryOver.ts";
 
 /** A paragraph, list, table or the like as it was read. */
 interface Block {
-  markdown: string;
-  /** The line breaks behind it. */
+  /** What stands between it and the block above: line breaks, and the addresses of reference links. */
   gap: string;
+  markdown: string;
   /** One, except for a list that mixes tasks with other items, and for HTML. */
   nodes: Node[];
 }
 
 /**
- * A plan's Markdown as it was read. The editor's own Markdown is not the same text, so only the blocks that have
- * been changed are written by it: all others keep their bytes.
+ * A plan's Markdown as it was read. The editor's own Markdown is not the same text, so a block that hasn't been changed
+ * keeps its bytes, and in a changed one only what was typed is written.
  */
 export class PlanSource {
   readonly #manager: MarkdownManager;
+  readonly #schema: Schema;
   readonly #blocks: Block[] = [];
   /** The addresses of reference links, which have no node. */
   readonly #definitions: string[];
+  /** What stands below the last block. */
+  readonly #end: string;
 
   constructor(
     editor: Editor,
     private readonly markdown: string,
   ) {
     this.#manager = editor.storage.markdown.manager;
+    this.#schema = editor.schema;
     const tokens = this.#manager.instance.lexer(markdown);
     this.#definitions = tokens.filter(({ type }) => type === "def").map(({ raw }) => raw.trim());
+    let gap = "";
     for (const { type, raw } of tokens) {
-      const last = this.#blocks.at(-1);
-      // A blank line comes as a token of its own, or as the start or end of a block.
-      if (last && (type === "space" || type === "def" || raw.startsWith("\n"))) last.gap = "\n\n";
-      if (type === "space" || type === "def") continue;
-      const text = raw.replace(/^\n+/, "").trimEnd();
-      const nodes = this.#parse(editor.schema, text);
-      this.#blocks.push({ markdown: text, gap: /\n\s*\n$/.test(raw) ? "\n\n" : "\n", nodes });
+      const text = type === "space" || type === "def" ? "" : raw.replace(/^\n+/, "").trimEnd();
+      if (text) {
+        const start = raw.indexOf(text);
+        this.#blocks.push({ gap: gap + raw.slice(0, start), markdown: text, nodes: this.#read(text) });
+        gap = raw.slice(start + text.length);
+      } else gap += raw;
     }
+    this.#end = gap;
   }
 
   get content(): JSONContent {
@@ -50,29 +57,57 @@ export class PlanSource {
     if (nodes.length === read.length && startsWith(nodes, read)) return this.markdown;
 
     let written = "";
-    let previous: Block | undefined;
+    let next = this.#blocks[0];
+    let isBehindNeighbour = true;
     while (nodes.length > 0) {
-      const isNext = (block: Block) => startsWith(nodes, block.nodes);
-      const following = previous && this.#blocks[this.#blocks.indexOf(previous) + 1];
-      const block = following && isNext(following) ? following : this.#blocks.find(isNext);
+      const isHere = (block: Block) => startsWith(nodes, block.nodes);
+      const kept = next && isHere(next) ? next : this.#blocks.find(isHere);
+      const edited = !kept && next && isEdited(next, nodes) ? next : undefined;
+      const block = kept ?? edited;
       const taken = nodes.splice(0, block?.nodes.length ?? 1);
-      if (written) written += previous && block && block === following ? previous.gap : "\n\n";
-      written += block?.markdown ?? this.#serialize(taken);
-      previous = block;
+      if (block && block === next && isBehindNeighbour) written += block.gap;
+      else if (written) written += "\n\n";
+      written += kept?.markdown ?? this.#write(taken, edited);
+      if (block) next = this.#blocks[this.#blocks.indexOf(block) + 1];
+      isBehindNeighbour = block !== undefined;
     }
-    return `${[written, ...this.#definitions].join("\n\n")}\n`;
+    const lost = this.#definitions.filter((definition) => !`${written}${this.#end}`.includes(definition));
+    const text = [written, ...lost].join("\n\n") + this.#end;
+    return this.markdown.includes("\r\n") ? text.replace(/\n/g, "\r\n") : text;
   }
 
-  #parse(schema: Schema, markdown: string): Node[] {
+  #read(markdown: string): Node[] {
+    if (!markdown) return [];
     try {
       const { content = [] } = this.#manager.parse([markdown, ...this.#definitions].join("\n\n"));
-      const nodes = content.map((json) => schema.nodeFromJSON(json)).filter(isWritten);
+      const nodes = content.map((json) => this.#schema.nodeFromJSON(json)).filter(isWritten);
       if (nodes.length > 0 && nodes.every((node) => node.isBlock)) return nodes;
     } catch (error) {
       console.warn("[PlanTabHost] a block of the plan is shown as its source", { error });
     }
     // What the editor can't hold must not get lost.
-    return [schema.node("codeBlock", null, schema.text(markdown))];
+    return [this.#schema.node("codeBlock", null, this.#schema.text(markdown))];
+  }
+
+  /** The plainest text that reads as these nodes. */
+  #write(nodes: Node[], edited?: Block): string {
+    if (edited && isShownAsSource(edited)) return nodes.map(({ textContent }) => textContent).join("\n\n");
+    const after = this.#serialize(nodes);
+    const rewrites = [withoutEscapes, withPlainAddresses, (text: string) => text];
+    const texts = rewrites.map((rewrite) => rewrite(after));
+    if (edited) {
+      const change = { before: this.#serialize(edited.nodes), after };
+      const carry = carryOver(edited.markdown, change);
+      texts.unshift(...rewrites.map((rewrite) => carry((added) => rewrite(withMarkersOf(edited.markdown, added)))));
+    }
+    let closest: string | undefined;
+    for (const text of uniq(texts)) {
+      const read = this.#read(text);
+      if (read.length === nodes.length && startsWith(nodes, read)) return text;
+      // Markdown can't hold all that the editor can, such as a space at the end of a line.
+      if (this.#serialize(read) === after) closest ??= text;
+    }
+    return closest ?? after;
   }
 
   #serialize(nodes: Node[]): string {
@@ -87,4 +122,34 @@ function isWritten(node: Node): boolean {
 
 function startsWith(nodes: Node[], start: Node[]): boolean {
   return start.every((node, index) => nodes[index]?.eq(node));
+}
+
+/** Whether the first nodes are what has become of the block, which then stands nowhere further down. */
+function isEdited(block: Block, nodes: Node[]): boolean {
+  return block.nodes.every(
+    (read, index) => nodes[index]?.type === read.type && !nodes.some((node, place) => place > index && node.eq(read)),
+  );
+}
+
+function isShownAsSource({ markdown, nodes: [node] }: Block): boolean {
+  return node?.type.name === "codeBlock" && node.textContent === markdown;
+}
+
+/** An item with another marker would start a list of its own. */
+function withMarkersOf(original: string, added: string): string {
+  const bullet = /^\s*([-*+]) /m.exec(original)?.[1] ?? "-";
+  const numberEnd = /^\s*\d+([.)]) /m.exec(original)?.[1] ?? ".";
+  return added.replace(/^(\s*)- /gm, `$1${bullet} `).replace(/^(\s*\d+)\. /gm, `$1${numberEnd} `);
+}
+
+function withoutEscapes(markdown: string): string {
+  return markdown
+    .replace(/\\([\\`*_[\]~])/g, "$1")
+    .replace(/&lt;/g, "<")
+    .replace(/&gt;/g, ">")
+    .replace(/&amp;/g, "&");
+}
+
+function withPlainAddresses(markdown: string): string {
+  return markdown.replace(/\bhttps?:\/\/\S+/g, withoutEscapes);
 }

@@ -72,7 +72,7 @@ test("a look writes the plan as it was read, and closing writes the last words o
   await blur();
   await typeAtStart("New ");
   await tab.close();
-  expect(tab.written()).toEqual([ON_DISK, "New Step # one\n\n* [x] done\n"]);
+  expect(tab.written()).toEqual([ON_DISK, "New Step \\# one\n\n* [x] done\n"]);
 });
 
 test("before a quit nothing more can be typed than is saved", async () => {
@@ -81,7 +81,7 @@ test("before a quit nothing more can be typed than is saved", async () => {
   const thaw = freezeOpenDrafts();
   expect(await field()).toHaveAttribute("contenteditable", "false");
   await act(saveOpenDrafts);
-  expect(tab.written()).toEqual(["New Step # one\n\n* [x] done\n"]);
+  expect(tab.written()).toEqual(["New Step \\# one\n\n* [x] done\n"]);
   thaw();
   expect(await field()).toHaveAttribute("contenteditable", "true");
 });

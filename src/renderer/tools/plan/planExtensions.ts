@@ -1,16 +1,20 @@
-import { Extension, type Extensions, Node } from "@tiptap/core";
-import { TaskItem, TaskList } from "@tiptap/extension-list";
-import { TableKit } from "@tiptap/extension-table";
+import { Extension, type Extensions, Mark, Node } from "@tiptap/core";
+import { OrderedList, TaskItem, TaskList } from "@tiptap/extension-list";
+import { renderTableToMarkdown, Table, TableKit } from "@tiptap/extension-table";
 import { Markdown } from "@tiptap/markdown";
+import { Plugin } from "@tiptap/pm/state";
 import { StarterKit } from "@tiptap/starter-kit";
 
 /** What a plan may hold, and how it is read from and written to Markdown. */
 export function planExtensions(): Extensions {
   return [
-    StarterKit.configure({ paragraph: false, underline: false, link: { openOnClick: false } }),
+    StarterKit.configure({ paragraph: false, underline: false, orderedList: false, link: false }),
     Paragraph,
+    NumberedList,
+    Link,
     Picture,
-    TableKit.configure({ table: { resizable: true } }),
+    TableKit.configure({ table: false }),
+    PlainTable.configure({ resizable: true }),
     TaskList,
     TaskItem.configure({ nested: true }),
     PlanAdjacentStrong,
@@ -33,6 +37,48 @@ const Paragraph = Node.create({
       .replace(/^( *)(#{1,6} |[-+] |[-=]{2,}$)/gm, "$1\\$2"),
 });
 
+/** The library's own reader of numbered lists puts steps below the wrong one. Without it they are read like others. */
+const NumberedList = OrderedList.extend({
+  markdownTokenizer: null as never,
+  parseMarkdown: ({ ordered, start, items = [] }, { createNode, parseChildren }) =>
+    ordered ? createNode("orderedList", { start: start ?? 1 }, parseChildren(items)) : [],
+});
+
+/** An address that stands for itself is no link here but text, so that it is written as it is typed. */
+const Link = Mark.create({
+  name: "link",
+  priority: 1000,
+  inclusive: false,
+  addAttributes: () => ({ href: { default: "" }, title: { default: null } }),
+  parseHTML: () => [{ tag: "a[href]" }],
+  renderHTML: ({ HTMLAttributes }) => ["a", HTMLAttributes, 0],
+  parseMarkdown({ raw, href, title, tokens = [] }, { parseInline, applyMark }) {
+    const content = parseInline(tokens);
+    return raw?.startsWith("[") ? applyMark("link", content, { href, title }) : content;
+  },
+  renderMarkdown({ content = [], attrs: { href, title } = {} }, { renderChildren }) {
+    return `[${renderChildren(content)}](${writeTarget(href, title)})`;
+  },
+  addProseMirrorPlugins: () => [new Plugin({ props: { handleDOMEvents: { click: stayHere, auxclick: stayHere } } })],
+});
+
+/** The window would follow a link on any click that nobody has handled. */
+function stayHere(_view: unknown, event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest("a")) event.preventDefault();
+}
+
+function writeTarget(address: string, title: string | null): string {
+  return `${/[\s()]/.test(address) ? `<${address}>` : address}${title ? ` ${JSON.stringify(title)}` : ""}`;
+}
+
+/** Not padded: one more letter in a cell would change all rows. */
+const PlainTable = Table.extend({
+  renderMarkdown: (node, helpers) =>
+    renderTableToMarkdown(node, helpers)
+      .replace(/ {2,}\|/g, " |")
+      .replace(/^[-:| ]+$/m, (line) => line.replace(/-+/g, "---")),
+});
+
 /** Shown by its name: loading a picture would send its address to its host. */
 const Picture = Node.create({
   name: "image",
@@ -47,10 +93,8 @@ const Picture = Node.create({
     node.attrs.alt || node.attrs.src,
   ],
   parseMarkdown: ({ href, text, title }, { createNode }) => createNode("image", { src: href, alt: text, title }),
-  renderMarkdown({ attrs: { src, alt, title } = {} }) {
-    const address = /[\s()]/.test(src) ? `<${src}>` : src;
-    return `![${alt.replace(/[[\]]/g, "\\$&")}](${address}${title ? ` ${JSON.stringify(title)}` : ""})`;
-  },
+  renderMarkdown: ({ attrs: { src, alt, title } = {} }) =>
+    `![${alt.replace(/[[\]]/g, "\\$&")}](${writeTarget(src, title)})`,
 });
 
 /** Chinese has no spaces, and Markdown's own rule finds no bold text in "**重要：**请看". */

@@ -12,7 +12,7 @@ const SUBJECTS: Record<string, PresentationBinding> = {
   task: { path: ["description"] },
 };
 
-/** While a call runs, once it has, and as what may not have come about. */
+/** While a call runs, once it has, and as what may not have come about. A tool with several actions claims none. */
 const LINES: Record<string, [running: string, completed: string, bare: string]> = {
   read: ["Reading {file}", "Read {file}", "read {file}"],
   write: ["Writing {file}", "Wrote {file}", "write {file}"],
@@ -24,14 +24,14 @@ const LINES: Record<string, [running: string, completed: string, bare: string]> 
   spawn_agent: ["Working on {task}", "Finished {task}", "finish {task}"],
   report_anomaly: ["Sending an alert", "Sent an alert", "send an alert"],
   memory_save: ["Saving a memory", "Saved a memory", "save a memory"],
-  cron: ["Working on scheduled tasks", "Worked on scheduled tasks", "change scheduled tasks"],
-  skill: ["Using the skill {name}", "Used the skill {name}", "use the skill {name}"],
-  plugin_setup: ["Setting up {plugin}", "Set up {plugin}", "set up {plugin}"],
+  cron: ["Working on scheduled tasks", "Worked on scheduled tasks", "work on scheduled tasks"],
+  skill: ["Working with the skill {name}", "Worked with the skill {name}", "work with the skill {name}"],
+  plugin_setup: ["Working on the plugin {plugin}", "Worked on the plugin {plugin}", "work on the plugin {plugin}"],
   board_list: ["Listing the boards", "Listed the boards", "list the boards"],
   board_read: ["Reading the board {name}", "Read the board {name}", "read the board {name}"],
   board_publish: ["Publishing the board {name}", "Published the board {name}", "publish the board {name}"],
   board_validate_sql: ["Checking a query", "Checked a query", "check a query"],
-  mcp_setup: ["Setting up an MCP server", "Set up an MCP server", "set up an MCP server"],
+  mcp_setup: ["Working on MCP servers", "Worked on MCP servers", "work on MCP servers"],
   tool_search: ["Looking for tools: {query}", "Looked for tools: {query}", "look for tools: {query}"],
   tool_get: ["Reading how tools work", "Read how tools work", "read how tools work"],
   bm_navigate: ["Opening {page}", "Opened {page}", "open {page}"],

@@ -6,7 +6,7 @@ import {
   type WaitingCard,
   waitingAnswerRequestId,
 } from "@korvane/protocol";
-import { uniq } from "es-toolkit";
+import { omit, uniq } from "es-toolkit";
 import type { ChatTelemetry } from "../../chatTelemetry.ts";
 import type { ChatRuntimeHandle } from "../registry/ChatRuntimeHandle.ts";
 import { buildChatRequest } from "../requests/buildChatRequest.ts";
@@ -36,6 +36,8 @@ export interface SendSurroundings {
   telemetry: ChatTelemetry | undefined;
   resolveWaitingAnswers(waitingId: string, answers: WaitingAnswer[], cards: readonly WaitingCard[]): WaitingAnswer[];
   refreshSnapshot(sessionId: string): void;
+  /** For a message that the agent hasn't taken, and that leaves the thread. */
+  putBackIntoComposer(message: ChatSendPayload): void;
   /** For what the user did beside the composer, which would keep a message and say so itself. */
   tellOfFailure(): void;
 }
@@ -59,16 +61,10 @@ export class ChatSendController {
     if (chat.getState().isLoading) throw new Error("Chat client is busy");
     const id = given.clientMessageId ?? userMessageIdOf(requestId);
     const payload = { ...given, ...modelFieldsOf(model), clientMessageId: id, sentAt: Date.now() };
-    const refusedId = outbox.current?.refusal && outbox.current.payload.clientMessageId;
     this.dispatch({ requestId, payload }, (request) =>
       chat.sendMessageConfirmed({ id, content: buildMessageDisplayText(payload) }, request),
     );
     outbox.unconfirmed.set(id, payload);
-    // No snapshot will ever hold a refused message, so it would stay below all that follows.
-    if (refusedId && refusedId !== id) {
-      outbox.unconfirmed.delete(refusedId);
-      chat.setMessages((messages) => messages.filter((message) => message.id !== refusedId));
-    }
   };
 
   stop = (): void => {
@@ -90,7 +86,7 @@ export class ChatSendController {
 
   /** Regenerates the turn; without one, sends again what the agent hasn't taken. */
   retry = (turnId?: string | null): void => {
-    const { chat, outbox } = this.surroundings();
+    const { chat, outbox, model } = this.surroundings();
     if (chat.getState().isLoading) return;
     const refused = outbox.current?.refusal && outbox.current.payload;
     const last = [...outbox.unconfirmed.values()].at(-1);
@@ -100,7 +96,7 @@ export class ChatSendController {
     else if (refused?.regenerateFromTurnId) this.regenerate(refused.regenerateFromTurnId, last);
     else if (last) {
       const requestId = nextChatRequestId();
-      this.send(last, { requestId });
+      this.send(withoutOldSwitch(last, model), { requestId, ...model });
       this.logRetry("reload", requestId, last);
     }
   };
@@ -182,7 +178,7 @@ export class ChatSendController {
     if (!sessionId) return;
     const requestId = nextChatRequestId();
     this.withModel((model) => {
-      const base = last ?? { text: "", data: {}, ...modelFieldsOf(model) };
+      const base = { ...(last ? withoutOldSwitch(last, model) : { text: "", data: {} }), ...modelFieldsOf(model) };
       const payload: ChatSendPayload = { ...base, requestKind: "regenerate", regenerateFromTurnId };
       const sendDirectly = () => transport.sendRequest(buildChatRequest({ requestId, sessionId, payload }));
       this.dispatch({ requestId, payload }, last ? chat.reload : sendDirectly);
@@ -226,6 +222,17 @@ export class ChatSendController {
       runtime.releasePendingRequest(request.requestId);
       throw error;
     }
+    if (before?.refusal) this.withdrawRefused(before.payload, request.payload);
+  }
+
+  /** No snapshot will ever hold a refused message, so it would stay below all that follows, as if it had been sent. */
+  private withdrawRefused(refused: ChatSendPayload, next: ChatSendPayload): void {
+    const { chat, outbox, putBackIntoComposer } = this.surroundings();
+    const { clientMessageId: id, requestKind } = refused;
+    if (!id || id === next.clientMessageId) return;
+    outbox.unconfirmed.delete(id);
+    chat.setMessages((messages) => messages.filter((message) => message.id !== id));
+    if (!requestKind) putBackIntoComposer(refused);
   }
 
   private reportStop({ requestId, accepted }: ChatCancelResult): void {
@@ -247,4 +254,10 @@ export class ChatSendController {
 
 function modelFieldsOf({ modelRef, modelDisplayName }: SelectedModel) {
   return { ...(modelRef && { modelRef }), ...(modelDisplayName && { modelDisplayName }) };
+}
+
+/** A retry takes the model that is chosen now, and then the thread mustn't tell of the change to another. */
+function withoutOldSwitch(payload: ChatSendPayload, { modelRef }: SelectedModel): ChatSendPayload {
+  if (!modelRef || modelRef === payload.modelRef) return payload;
+  return { ...payload, data: omit(payload.data, ["modelSwitch"]) };
 }

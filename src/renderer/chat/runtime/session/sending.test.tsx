@@ -1,5 +1,7 @@
 import { ModelError, type TurnModel } from "@korvane/agent-core/testing";
 import { expect, test, vi } from "vitest";
+import * as sessionScope from "../../../shell/state/sessionScope.ts";
+import { takeUnsentMessages } from "../requests/unsentMessages.ts";
 import { MockChatTransport } from "../transport/mock/MockChatTransport.ts";
 import { type ChatWindow, openChatWindow, patiently, startChatAgent } from "./chatOnRealAgent.fixture.tsx";
 
@@ -118,7 +120,8 @@ test("Retry puts an answer in the place of the failed turn's work, in every wind
   }
 });
 
-test("a refused message stays with its reason until it is retried, or another is sent", async () => {
+test("a refused message stays with its reason until it is retried, or goes back into the composer when another is sent", async () => {
+  vi.spyOn(sessionScope, "getSessionScope").mockReturnValue({ accountId: "a1", companyId: "c1" });
   const { window, agent } = await newChat();
   await agent.orderFault({ chat: "chat-request", error: refusal });
   window.send("compact");
@@ -133,6 +136,19 @@ test("a refused message stays with its reason until it is retried, or another is
   expect(texts(window).at(-1)).toBe("refuse");
   window.send("retry");
   await untilTexts(window, ["compact", expect.any(String), "retry", "The model was busy, and has answered now."]);
+  expect(takeUnsentMessages()).toMatchObject([{ text: "refuse" }]);
+});
+
+test("a refused message is sent again to the model that is chosen now", async () => {
+  const { window, agent, elsewhere } = await newChat();
+  await agent.orderFault({ chat: "chat-request", error: refusal });
+  const modelSwitch = { fromModelRef: "auto", toModelRef: "gone" };
+  window.send("compact", { modelRef: "gone", data: { modelSwitch } });
+  await window.until({ runError: { message: "Not now" }, canSend: true });
+  window.view().retry();
+  await untilSays(window, "can go on.");
+  const { detail } = await elsewhere.snapshot(window.view().resolvedSessionId ?? "");
+  expect([detail.model?.modelRef, window.view().modelSwitchByMessageId.size]).toEqual(["auto", 0]);
 });
 
 test("a message that meets another window's run says so, lets that run go on, and can be sent after it", async () => {

@@ -12,6 +12,7 @@ import {
   draftOf,
   hasAnswer,
   isTooLong,
+  StoredAnswers,
   takesSeveral,
   toWaitingAnswers,
   withFreeText,
@@ -21,13 +22,20 @@ import { DecisionCard } from "./DecisionCard.tsx";
 import { FreeTextAnswer } from "./FreeTextAnswer.tsx";
 import { isRepeatedClick } from "./isRepeatedClick.ts";
 import { OptionRow } from "./OptionRow.tsx";
+import { useCardDraft } from "./useCardDraft.ts";
 import type { WaitingCardProps } from "./WaitingCardProps.ts";
 
+interface ClarificationCardProps extends WaitingCardProps {
+  /** Names this version of the questions. */
+  cardKey: string;
+}
+
 /** The agent's questions, one at a time. */
-export function ClarificationCard({ cards, waitingId, topic, onSubmit }: WaitingCardProps) {
+export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }: ClarificationCardProps) {
   const { t } = useTranslation("chat");
   const [index, setIndex] = useState(0);
-  const [drafts, setDrafts] = useState<DraftAnswers>(new Map());
+  const answers = useCardDraft(cardKey, StoredAnswers, []);
+  const drafts: DraftAnswers = new Map(answers.draft);
   const card = cards[index];
   if (!card) return null;
   const draft = draftOf(drafts, card);
@@ -35,8 +43,13 @@ export function ClarificationCard({ cards, waitingId, topic, onSubmit }: Waiting
 
   const change = (changed: DraftAnswer) => {
     const all = new Map(drafts).set(card.id, changed);
-    setDrafts(all);
+    answers.change([...all]);
     return all;
+  };
+
+  const submit = (all: DraftAnswers) => {
+    answers.forget();
+    onSubmit(waitingId, toWaitingAnswers(cards, all));
   };
 
   const goOn = (all: DraftAnswers) => {
@@ -45,7 +58,7 @@ export function ClarificationCard({ cards, waitingId, topic, onSubmit }: Waiting
     // The pager leads past a text that is too long.
     const toShorten = cards.findIndex((other) => isTooLong(draftOf(all, other)));
     if (toShorten >= 0) setIndex(toShorten);
-    else onSubmit(waitingId, toWaitingAnswers(cards, all));
+    else submit(all);
   };
 
   const confirmByShortcut = (event: KeyboardEvent) => {
@@ -70,10 +83,7 @@ export function ClarificationCard({ cards, waitingId, topic, onSubmit }: Waiting
             total={card.totalCount}
             onTurn={setIndex}
           />
-          <IconButton
-            label={t("clarification.skipAll")}
-            onClick={() => onSubmit(waitingId, toWaitingAnswers(cards, new Map()))}
-          >
+          <IconButton label={t("clarification.skipAll")} onClick={() => submit(new Map())}>
             <XIcon size={16} />
           </IconButton>
         </>

@@ -1,16 +1,20 @@
 import { XIcon } from "@phosphor-icons/react/X";
 import { useState } from "react";
+import * as z from "zod";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { DecisionCard } from "./DecisionCard.tsx";
 import { OptionRow } from "./OptionRow.tsx";
+import { useCardDraft } from "./useCardDraft.ts";
 
 export type PlanReviewDecision =
   { action: "approve" } | { action: "feedback"; text: string } | { action: "dismiss"; source: "close" | "skip" };
 
 interface PlanDecisionCardProps {
+  /** Names the review that it decides on. */
+  reviewKey: string;
   topic?: string;
   /** A failure is shown on the card, which then offers nothing but the same decision again. */
   onAction(decision: PlanReviewDecision): unknown;
@@ -18,18 +22,18 @@ interface PlanDecisionCardProps {
 
 type Progress = { status: "idle" } | { status: "submitting" | "failed"; decision: PlanReviewDecision };
 
-export function PlanDecisionCard({ topic, onAction }: PlanDecisionCardProps) {
+export function PlanDecisionCard({ reviewKey, topic, onAction }: PlanDecisionCardProps) {
   const { t } = useTranslation("chat");
-  const [feedback, setFeedback] = useState("");
+  const feedback = useCardDraft(reviewKey, z.string(), "");
   const [progress, setProgress] = useState<Progress>({ status: "idle" });
   const isBusy = progress.status !== "idle";
-  const text = feedback.trim();
+  const text = feedback.draft.trim();
 
   function decide(decision: PlanReviewDecision) {
     setProgress({ status: "submitting", decision });
     Promise.resolve(decision)
       .then(onAction)
-      .catch(() => setProgress({ status: "failed", decision }));
+      .then(feedback.forget, () => setProgress({ status: "failed", decision }));
   }
 
   return (
@@ -50,11 +54,11 @@ export function PlanDecisionCard({ topic, onAction }: PlanDecisionCardProps) {
         <>
           <Input
             className="w-0 flex-1"
-            value={feedback}
+            value={feedback.draft}
             disabled={isBusy}
             aria-label={t("planDecision.feedbackLabel")}
             placeholder={t("planDecision.feedback")}
-            onChange={({ target }) => setFeedback(target.value)}
+            onChange={({ target }) => feedback.change(target.value)}
             onKeyDown={(event) => {
               if (event.key !== "Enter" || !text) return;
               event.preventDefault();

@@ -13,6 +13,6 @@ export function WaitingCardPanel({ version, renderDetailsAction, ...waiting }: W
   return waiting.cards[0]?.kind === "approval" ? (
     <ApprovalCard key={`${key}:${operations}`} {...waiting} {...{ renderDetailsAction }} />
   ) : (
-    <ClarificationCard key={key} {...waiting} />
+    <ClarificationCard key={key} cardKey={key} {...waiting} />
   );
 }

@@ -2,7 +2,7 @@ import type { WaitingCard } from "@korvane/protocol";
 import { makeApprovalCard, makeQuestionCard } from "@korvane/protocol/testing";
 import { fireEvent, render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { describe, expect, test, vi } from "vitest";
+import { afterEach, describe, expect, test, vi } from "vitest";
 import { PlanDecisionCard } from "./PlanDecisionCard.tsx";
 import { WaitingCardPanel } from "./WaitingCardPanel.tsx";
 
@@ -11,11 +11,13 @@ const click = (name: string | RegExp) => userEvent.click(button(name));
 const heading = () => screen.getByRole("heading").textContent;
 const SKIPPED = { selectedOptionIds: null, freeText: null, actionId: null };
 
+afterEach(() => localStorage.clear());
+
 function showWaiting(cards: WaitingCard[]) {
   const onSubmit = vi.fn();
   const panel = (version: number) => <WaitingCardPanel {...{ cards, version, onSubmit }} waitingId="w1" />;
-  const { rerender } = render(panel(1));
-  return { onSubmit, showVersion: (version: number) => rerender(panel(version)) };
+  const { rerender, unmount } = render(panel(1));
+  return { onSubmit, leave: unmount, showVersion: (version: number) => rerender(panel(version)) };
 }
 
 describe("questions", () => {
@@ -62,6 +64,20 @@ describe("questions", () => {
     await click(/^Confirm/);
     await click(/^Confirm/);
     expect(onSubmit.mock.lastCall?.[1]).toMatchObject([{ freeText: "x".repeat(200) }, { selectedOptionIds: ["de"] }]);
+  });
+
+  test("answers last through a look at another session, until they are sent", async () => {
+    const { leave } = showWaiting(questions);
+    await click("Custom");
+    await userEvent.keyboard("Japan");
+    leave();
+    const { onSubmit, leave: leaveAgain } = showWaiting(questions);
+    expect(screen.getByRole("textbox")).toHaveValue("Japan");
+    for (const name of [/^Confirm/, "Skip", "Skip"]) await click(name);
+    expect(onSubmit.mock.lastCall?.[1]).toMatchObject([{ freeText: "Japan" }, SKIPPED, SKIPPED]);
+    leaveAgain();
+    showWaiting(questions);
+    expect(screen.queryByRole("textbox")).toBeNull();
   });
 
   test("a new version starts afresh, and skipping all drops what was answered", async () => {
@@ -111,9 +127,22 @@ describe("approvals", () => {
   });
 });
 
+test("feedback on a plan lasts until the plan is decided", async () => {
+  const card = <PlanDecisionCard reviewKey="s1:i1" onAction={() => {}} />;
+  const { unmount } = render(card);
+  await userEvent.type(screen.getByRole("textbox"), "Cheaper");
+  unmount();
+  const { unmount: leaveAgain } = render(card);
+  expect(screen.getByRole("textbox")).toHaveValue("Cheaper");
+  await click("Submit");
+  leaveAgain();
+  render(card);
+  expect(screen.getByRole("textbox")).toHaveValue("");
+});
+
 test("a plan decision that fails can only be repeated, with the same words", async () => {
   const onAction = vi.fn().mockRejectedValueOnce(new Error("refused"));
-  render(<PlanDecisionCard onAction={onAction} />);
+  render(<PlanDecisionCard reviewKey="s1:i1" onAction={onAction} />);
   const field = screen.getByRole("textbox");
   await userEvent.type(field, "  {Enter}");
   expect(button("Skip")).toBeEnabled();

@@ -1,11 +1,15 @@
 import type { WaitingAnswer, WaitingCard } from "@korvane/protocol";
+import * as z from "zod";
 
 /** What the user has done on one question so far. */
-export interface DraftAnswer {
-  selectedOptionIds: string[];
+const DraftAnswer = z.object({
+  selectedOptionIds: z.array(z.string()),
   /** Null while the field for an answer in one's own words is closed. */
-  freeText: string | null;
-}
+  freeText: z.string().nullable(),
+});
+export type DraftAnswer = z.infer<typeof DraftAnswer>;
+
+export const StoredAnswers = z.array(z.tuple([z.string(), DraftAnswer]));
 
 /** By card id. */
 export type DraftAnswers = ReadonlyMap<string, DraftAnswer>;

@@ -79,9 +79,45 @@ test("Enter sends unless there is something to pick, and never while an input me
   expect(sent.map(({ text }) => text)).toEqual(["/rex then @report to ann@example.com"]);
 });
 
+test.each([
+  { text: "What sells best on https://www.amazon.com/", keys: [], sent: "What sells best on https://www.amazon.com/" },
+  { text: "Write to ann@", keys: [], sent: "Write to ann@" },
+  { text: "and/", keys: ["ArrowDown"], sent: "and/reviews" },
+])("in a word or an address Enter sends: $sent", async ({ text, keys, sent }) => {
+  const sessionFiles: FileReferenceItem[] = [{ ...projectFile("report.md"), kind: "artifact" }];
+  const composer = showComposer({ skills, sessionFiles });
+  await type(text);
+  for (const key of [...keys, "Enter"]) await press(key);
+  if (keys.length > 0) await press("Enter");
+  expect(composer.sent.map((each) => each.text)).toEqual([sent]);
+});
+
+test("pasted text opens no list, and blank text isn't sent", async () => {
+  const { sent } = showComposer({ skills });
+  await type("  ");
+  await press("Enter", { shiftKey: true });
+  await press("Enter");
+  expect([screen.getByRole("button", { name: "Send" }).hasAttribute("disabled"), sent]).toEqual([true, []]);
+  await paste({ text: "see /" });
+  expect(screen.queryByRole("group")).toBeNull();
+  await press("Enter");
+  expect(sent.map(({ text }) => text)).toEqual(["see /"]);
+});
+
+test("what other pages put in leaves what was written: a board goes behind it, the rest in front, once", async () => {
+  const { handle, payload } = showComposer();
+  await type("Half a thought");
+  const analyze = [{ type: "text", value: "Analyze this" } as const];
+  for (const _ of "twice") act(() => void handle().applyContent(analyze, { keepsText: true }));
+  act(() => void handle().applyContent([], { keepsText: true, biDashboard: board }));
+  expect(payload().text).toBe("Analyze this\n\nHalf a thought [Sales]");
+  for (const _ of "12") await press("z", { ctrlKey: true });
+  expect(payload().text).toBe("Half a thought");
+});
+
 test("the skill list is grouped by source, leaves out what is switched off, and can be loaded again", async () => {
   const fetchSkills = vi.fn().mockRejectedValueOnce(new Error("The agent is away")).mockResolvedValue(skills);
-  const { payload } = showComposer({ fetchSkills });
+  const { payload, sent } = showComposer({ fetchSkills });
   await type("/");
   expect(screen.getByRole("status")).toHaveTextContent("The agent is away");
   await click("Retry");
@@ -92,6 +128,12 @@ test("the skill list is grouped by source, leaves out what is switched off, and 
   await type("/");
   await press("Escape");
   expect([payload().text, screen.queryByRole("group")]).toEqual(["/restock/", null]);
+
+  // Those of the last time are known, but not on screen.
+  fetchSkills.mockRejectedValueOnce(new Error("The agent is away"));
+  await type(" /re");
+  await press("Enter");
+  expect(sent[0]?.requestedSkills).toHaveLength(1);
 });
 
 test("the file list ends up with the results of the latest query, on the tab where they are", async () => {
@@ -257,4 +299,8 @@ test("Stop takes the place of Send in a chat, but never on the home page", async
   change({ variant: "home" });
   await click("Send");
   expect([onStop.mock.calls.length, sent.length, screen.queryByRole("button", { name: "Stop" })]).toEqual([1, 1, null]);
+
+  change({ editable: false, lockedReason: "Archived" });
+  expect(screen.getByText("Archived")).toBeVisible();
+  expect(screen.getByRole("button", { name: "Stop" }).closest("[inert]")).toBeNull();
 });

@@ -1,4 +1,5 @@
 import { ArrowUpIcon } from "@phosphor-icons/react/ArrowUp";
+import { LockSimpleIcon } from "@phosphor-icons/react/LockSimple";
 import { StopIcon } from "@phosphor-icons/react/Stop";
 import { useRef } from "react";
 import { useStore } from "zustand";
@@ -22,11 +23,19 @@ const BOX =
 
 /** The box in which a message is written, with its toolbar and, below it, the project folder. */
 export function ChatComposer(props: ChatComposerProps) {
-  const { variant = "chat", editable = true, canSend, canStop, authorizationControl, rightActions } = props;
+  const {
+    variant = "chat",
+    editable = true,
+    canSend,
+    canStop,
+    authorizationControl,
+    rightActions,
+    lockedReason,
+  } = props;
   const { t } = useTranslation("chat");
   const { editor, selectedProject, pickProject, requestedMode, changeMode, pickFile } = useComposer(props);
   const attachments = useStore(editor.attachments.state);
-  const hasContent = !useStore(editor.isEmpty) || attachments.length > 0;
+  const hasContent = !useStore(editor.isBlank) || attachments.length > 0;
   const composerRef = useRef<HTMLDivElement>(null);
   const toolbarRef = useRef<HTMLDivElement>(null);
   const isHome = variant === "home";
@@ -37,8 +46,18 @@ export function ChatComposer(props: ChatComposerProps) {
     <div className="@container/composer w-full">
       <div
         ref={composerRef}
-        className={cn(BOX, isHome && ["max-h-87.5", attachments.length > 0 ? "min-h-40" : "min-h-31"])}
+        className={cn(
+          BOX,
+          lockedReason && "bg-gray-50",
+          isHome && ["max-h-87.5", attachments.length > 0 ? "min-h-40" : "min-h-31"],
+        )}
       >
+        {lockedReason && (
+          <p className="flex items-center gap-1.5 px-3 pt-2.5 text-gray-600 text-xs">
+            <LockSimpleIcon aria-hidden size={14} className="shrink-0" />
+            {lockedReason}
+          </p>
+        )}
         {attachments.length > 0 && (
           <div inert={!editable} className="contents">
             <AttachmentScroller>
@@ -56,35 +75,47 @@ export function ChatComposer(props: ChatComposerProps) {
         <EditorSurface
           editor={editor}
           placeholder={props.placeholder ?? t("editor.placeholder")}
+          hidesPlaceholder={Boolean(lockedReason)}
           className={cn(
             isHome ? "flex-1" : isForm ? "max-h-60 min-h-33" : "max-h-40",
             isHome && attachments.length === 0 ? "mt-4" : "mt-2.5",
           )}
         />
         <EditorLists editor={editor} side={side} />
-        <div ref={toolbarRef} inert={!editable} className="flex shrink-0 items-center gap-1 p-2">
-          <ComposerActionsMenu
-            anchorRef={composerRef}
-            side={side}
-            skills={editor.skills}
-            focusEditor={() => editor.focus()}
-            onPickFile={pickFile}
-            onSelectSkill={editor.appendSkill}
-            onSelectPlan={() => changeMode("plan")}
-            hidePlanMode={isForm}
-            planModeDisabled={isPlanModeUnsupportedModel({
-              modelRef: props.modelRef,
-              displayName: props.modelDisplayName,
-            })}
-          />
-          {props.leftActions}
-          {!isHome && authorizationControl}
-          {requestedMode === "plan" && <PlanModeChip onClear={() => changeMode(undefined)} />}
-          <span className="flex-1" />
-          {isHome && authorizationControl}
-          {typeof rightActions === "function" ? rightActions({ requestedMode, composerRef, toolbarRef }) : rightActions}
+        <div ref={toolbarRef} className="flex shrink-0 items-center gap-1 p-2">
+          <div inert={!editable} className="contents">
+            <ComposerActionsMenu
+              anchorRef={composerRef}
+              side={side}
+              skills={editor.skills}
+              focusEditor={() => editor.focus()}
+              onPickFile={pickFile}
+              onSelectSkill={editor.appendSkill}
+              onSelectPlan={() => changeMode("plan")}
+              hidePlanMode={isForm}
+              planModeDisabled={isPlanModeUnsupportedModel({
+                modelRef: props.modelRef,
+                displayName: props.modelDisplayName,
+              })}
+            />
+            {props.leftActions}
+            {!isHome && authorizationControl}
+            {requestedMode === "plan" && <PlanModeChip onClear={() => changeMode(undefined)} />}
+            <span className="flex-1" />
+            {isHome && authorizationControl}
+            {typeof rightActions === "function"
+              ? rightActions({ requestedMode, composerRef, toolbarRef })
+              : rightActions}
+          </div>
           {canStop && !isHome ? (
-            <IconButton key="stop" variant="secondary" label={t("editor.stop")} onClick={() => props.onStop?.()}>
+            // A run can be stopped also where nobody may write.
+            <IconButton
+              key="stop"
+              variant="secondary"
+              label={t("editor.stop")}
+              className="relative z-10"
+              onClick={() => props.onStop?.()}
+            >
               <StopIcon aria-hidden size={16} weight="fill" />
             </IconButton>
           ) : isForm ? null : (
@@ -92,7 +123,7 @@ export function ChatComposer(props: ChatComposerProps) {
               key="send"
               variant="default"
               label={t("editor.send")}
-              disabled={!canSend || !hasContent}
+              disabled={!editable || !canSend || !hasContent}
               onClick={() => editor.submit()}
             >
               <ArrowUpIcon aria-hidden size={16} weight="bold" />

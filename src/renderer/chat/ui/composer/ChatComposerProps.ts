@@ -25,6 +25,8 @@ export interface ChatComposerProps
   /** In place of the chat's own words. */
   placeholder?: string;
   editable?: boolean;
+  /** Why nobody can write here, now or later. */
+  lockedReason?: string;
   canStop?: boolean;
   onStop?(): void;
 
@@ -70,7 +72,7 @@ export interface RightActionsContext {
 export interface ChatComposerHandle {
   /** Replaces the text; the attachments stay. */
   fillText(text: string): void;
-  /** Replaces the text. The session mode goes with the next message only. False when nothing was changed. */
+  /** Replaces the text or is added to it. The session mode goes with the next message only. False when nothing was changed. */
   applyContent(
     items: readonly ChatContentItem[],
     options?: HandedInContent & { sessionMode?: ChatSessionMode },

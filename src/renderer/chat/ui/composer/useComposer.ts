@@ -70,7 +70,7 @@ export function useComposer(props: ChatComposerProps) {
 
   useImperativeHandle(props.ref, (): ChatComposerHandle => {
     const applyContent: ChatComposerHandle["applyContent"] = (items, options) => {
-      sessionMode.current = options?.sessionMode;
+      sessionMode.current = options?.sessionMode ?? (options?.keepsText ? sessionMode.current : undefined);
       return editor.applyContent(items, options);
     };
     return {

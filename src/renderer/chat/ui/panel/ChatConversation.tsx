@@ -51,7 +51,8 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
 
   const isChildSession = session.readonlyReason === "SUB_AGENT_SESSION";
   const isLoaded = !standIn;
-  const takesDecisions = isLoaded && !isChildSession;
+  // The agent takes none for an archived session, whose composer says so.
+  const takesDecisions = isLoaded && !isChildSession && !session.archived;
   const openWaiting = useOpenWaiting(session);
   const waiting = takesDecisions ? openWaiting : null;
   const plan = usePlanReviewResolution({
@@ -141,7 +142,7 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
           {plan.reviewKey && (
             // Only hidden while its decision is on its way, so that it can tell of a failure.
             <div hidden={!showsPlan} className="contents">
-              <PlanDecisionCard key={plan.reviewKey} topic={title} onAction={plan.decide} />
+              <PlanDecisionCard key={plan.reviewKey} reviewKey={plan.reviewKey} topic={title} onAction={plan.decide} />
             </div>
           )}
           <div hidden={showsCard || isChildSession || visit.hasFailed}>

@@ -1,5 +1,7 @@
 import { memo, type RefObject, useEffect, useMemo } from "react";
+import { chatControlTexts } from "../../../i18n/chatControlTexts.ts";
 import { translate } from "../../../i18n/i18n.ts";
+import { useTexts } from "../../../i18n/useTranslation.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
 import type { ChatSendOptions } from "../../runtime/session/ChatSendController.ts";
@@ -34,6 +36,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
   const { visit, context, composerRef, editable, sessionProject, contextStrip } = props;
   const { host, composer } = visit;
   const { model, authorization } = composer;
+  const texts = useTexts(chatControlTexts);
   const sessionFiles = useMemo(() => buildFileReferenceItems(contextStrip), [contextStrip]);
   const extraData = model.pendingModelSwitch && { modelSwitch: model.pendingModelSwitch };
 
@@ -80,6 +83,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
       ref={composerRef}
       {...desktopComposerFiles}
       editable={editable}
+      lockedReason={props.archived ? texts("archivedSession") : undefined}
       canSend={props.canSend}
       canStop={props.canStop}
       beforeSend={model.beforeSend}

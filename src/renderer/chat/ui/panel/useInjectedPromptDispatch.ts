@@ -2,9 +2,9 @@ import { type RefObject, useEffect } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import { type ComposerInput, type PendingInput, pendingInputOf } from "../../openers/PendingInput.ts";
-import { takeUnsentMessages, useHasUnsentMessages } from "../../openers/unsentMessages.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
+import { takeUnsentMessages, useHasUnsentMessages } from "../../runtime/requests/unsentMessages.ts";
 import type { ChatSendOptions } from "../../runtime/session/ChatSendController.ts";
 import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
 import { resolveDefaultModel } from "../../runtime/transport/resolveDefaultModel.ts";
@@ -90,7 +90,7 @@ function fillComposer(composer: ChatComposerHandle | null, input: ComposerInput)
   const logFailure = (error: unknown) => console.error("[chat-injected-prompt] failed to fill the composer", { error });
   if (!composer || canApply?.() === false) return false;
   try {
-    const applied = composer.applyContent(content, { sessionMode, biDashboard });
+    const applied = composer.applyContent(content, { sessionMode, biDashboard, keepsText: true });
     if (openFilePicker) composer.pickFile().catch(logFailure);
     return applied;
   } catch (error) {

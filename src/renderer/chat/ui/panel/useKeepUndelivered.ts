@@ -1,11 +1,11 @@
 import { isSameContext } from "@korvane/protocol";
 import { useEffect, useRef, useState } from "react";
 import { getSessionScope, type SessionScope } from "../../../shell/state/sessionScope.ts";
-import { keepUnsentMessage } from "../../openers/unsentMessages.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import type { ChatRuntimeHandle } from "../../runtime/registry/ChatRuntimeHandle.ts";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
 import type { Outbox } from "../../runtime/requests/Outbox.ts";
+import { keepUnsentMessage } from "../../runtime/requests/unsentMessages.ts";
 import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
 import type { ComposerDraftKey, MessageInFront } from "../composer/drafts/ComposerDraftStore.ts";
 import { getComposerDraftStore } from "../composer/drafts/getComposerDraftStore.ts";

@@ -24,7 +24,11 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
   const transport = useChatTransport();
   const scope = useReadyScope();
   const scopeKey = sessionId ?? `new-session:${visitKey}`;
-  const draft = useVisitDraft(firstSessionId, scope);
+  const [queued] = useState(() => {
+    const input = pendingInputOf(useAssistantPanelStore.getState());
+    return input?.dispatch === "send" ? input.payload : undefined;
+  });
+  const draft = useVisitDraft(firstSessionId, scope, !firstSessionId && queued !== undefined);
 
   /** The id shows the same words once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
@@ -34,11 +38,7 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
   const model = useModelSelection(transport, sessionId, scopeKey, warnOfSwitch, notify, storeScope);
   useStudioModelSync(model.selectedModelRef);
 
-  const [queuedPreference] = useState(() => {
-    const input = pendingInputOf(useAssistantPanelStore.getState());
-    return input?.dispatch === "send" ? input.payload.authorizationPreference : undefined;
-  });
-  const authorization = useAuthorizationPreference(transport, sessionId, scopeKey, queuedPreference);
+  const authorization = useAuthorizationPreference(transport, sessionId, scopeKey, queued?.authorizationPreference);
 
   return {
     ...useRequestedMode(sessionId),

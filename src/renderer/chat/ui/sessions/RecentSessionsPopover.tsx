@@ -62,7 +62,7 @@ function RecentSessionsList({ currentSessionId, onSelectSession }: RecentSession
   const { t } = useTranslation("chat");
   const texts = useTexts(sessionListTexts);
   const prepareVisit = usePrepareVisit();
-  const { query, sessions } = useListedSessions();
+  const { query, sessions } = useListedSessions({ archived: false });
   const { today, thisWeek, earlier } = groupSessionsByDate(sessions);
   const recent = [...today, ...thisWeek, ...earlier].slice(0, MAX_RECENT_SESSIONS);
   const groups = groupSessionsByDate(recent);

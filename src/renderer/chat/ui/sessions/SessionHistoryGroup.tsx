@@ -6,9 +6,11 @@ interface SessionHistoryGroupProps {
   title: string;
   defaultCollapsed: boolean;
   children: ReactNode;
+  /** Follows the rows. */
+  end?: ReactNode;
 }
 
-export function SessionHistoryGroup({ title, defaultCollapsed, children }: SessionHistoryGroupProps) {
+export function SessionHistoryGroup({ title, defaultCollapsed, children, end }: SessionHistoryGroupProps) {
   const [collapsed, setCollapsed] = useState(defaultCollapsed);
   return (
     <>
@@ -30,7 +32,12 @@ export function SessionHistoryGroup({ title, defaultCollapsed, children }: Sessi
           />
         </button>
       </h3>
-      {!collapsed && <ul aria-label={title}>{children}</ul>}
+      {!collapsed && (
+        <>
+          <ul aria-label={title}>{children}</ul>
+          {end}
+        </>
+      )}
     </>
   );
 }

@@ -86,14 +86,21 @@ async function beginRenaming(title: string) {
   return field;
 }
 
-test("pages come until the list fills its area, and then as its end comes near", async () => {
-  rowsInView = 1;
-  const { agent } = showSessions("Old 1", "Old 2", "Old 3", "A", "B", "C", "D");
-  await waitFor(() => expect(shownTitles()).toEqual(["A", "B", "C"]));
-  expect(agent.getSessionList).toHaveBeenCalledTimes(2);
+test("pages come until the list fills its area, and then as its end comes near; archived ones once unfolded", async () => {
+  rowsInView = 4;
+  const { agent } = showSessions("Old 1", "Old 2", "Old 3", "Old 4", "A", "B", "C", "D", "E", "F", "G");
+  const cursors = (archived: boolean) =>
+    agent.getSessionList.mock.calls.flatMap(([params]) => (params?.archived === archived ? [params.cursor] : []));
+  await screen.findByTitle("F");
+  expect([shownTitles(), cursors(false), cursors(true)]).toEqual([[..."ABCDEF"], [undefined, "3"], [undefined]]);
   act(() => scrollToEnd());
-  await screen.findByTitle("D");
-  expect(agent.getSessionList).toHaveBeenCalledTimes(3);
+  await screen.findByTitle("G");
+  expect(cursors(true)).toEqual([undefined]);
+
+  rowsInView = Number.POSITIVE_INFINITY;
+  await userEvent.click(screen.getByRole("button", { name: "Archived", expanded: false }));
+  await screen.findByTitle("Old 4");
+  expect(cursors(true)).toEqual([undefined, "3"]);
 });
 
 test("a search asks once the typing pauses, goes through all its pages, and leaves out what is archived", async () => {

@@ -1,6 +1,6 @@
 import { ChatsIcon } from "@phosphor-icons/react/Chats";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { SearchInput } from "../../../ui-kit/controls/SearchInput.tsx";
@@ -14,8 +14,12 @@ import { SessionHistoryItem } from "./SessionHistoryItem.tsx";
 import { SessionListStatus } from "./SessionListStatus.tsx";
 import { groupSessionsByDate, SESSION_GROUPS } from "./sessionDates.ts";
 import { sessionListTexts } from "./sessionListTexts.ts";
+import { useListedSessions } from "./useListedSessions.ts";
 import { useSessionActions } from "./useSessionActions.ts";
 import { useSessionSearch } from "./useSessionSearch.ts";
+
+const [today, thisWeek, earlier, archivedGroup] = SESSION_GROUPS;
+const datedGroups = [today, thisWeek, earlier];
 
 /** The user's sessions beside the chat: to search, open, rename, archive and delete. */
 export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, ...host }: SessionHistoryPanelProps) {
@@ -25,14 +29,28 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
   const [toDelete, setToDelete] = useState<SessionListItem | null>(null);
   const actions = useSessionActions(host, setToDelete);
   const { keyword, query, sessions } = useSessionSearch(searchText);
-  const { refetch, fetchNextPage } = query;
-  const groups = groupSessionsByDate(sessions);
+  const archived = useListedSessions({ archived: true });
+  const { refetch } = query;
+  const groups = groupSessionsByDate(keyword ? sessions : [...sessions, ...archived.sessions]);
+  const isEmpty = SESSION_GROUPS.every(({ id }) => groups[id].length === 0);
 
   useEffect(() => {
     if (visible) void refetch({ cancelRefetch: false });
   }, [visible, refetch]);
 
-  const wantsMore = visible && query.hasNextPage && !query.isFetching && !query.isError;
+  const showGroup = ({ id, titleKey }: (typeof SESSION_GROUPS)[number], end?: ReactNode) =>
+    groups[id].length > 0 && (
+      <SessionHistoryGroup key={id} title={t(titleKey)} defaultCollapsed={id === "archived"} end={end}>
+        {groups[id].map((session) => (
+          <SessionHistoryItem
+            key={session.sessionId}
+            session={session}
+            isActive={session.sessionId === currentSessionId}
+            actions={actions}
+          />
+        ))}
+      </SessionHistoryGroup>
+    );
 
   return (
     <div className="flex h-full flex-col text-sm">
@@ -49,28 +67,12 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
       </div>
       <nav key={keyword} aria-label={texts("title")} className="min-h-0 flex-1 overflow-y-auto">
         <div className="px-2 pb-2">
-          {SESSION_GROUPS.filter(({ id }) => groups[id].length > 0).map(({ id, titleKey }) => (
-            <SessionHistoryGroup key={id} title={t(titleKey)} defaultCollapsed={id === "archived"}>
-              {groups[id].map((session) => (
-                <SessionHistoryItem
-                  key={session.sessionId}
-                  session={session}
-                  isActive={session.sessionId === currentSessionId}
-                  actions={actions}
-                />
-              ))}
-            </SessionHistoryGroup>
-          ))}
-          {wantsMore && (
-            <LoadMoreMarker
-              early
-              key={query.data?.pages.length}
-              onReach={() => fetchNextPage({ cancelRefetch: false })}
-            />
-          )}
-          <SessionListStatus query={query} />
+          {datedGroups.map((group) => showGroup(group))}
+          <MorePages query={query} visible={visible} />
+          {showGroup(archivedGroup, <MorePages query={archived.query} visible={visible} />)}
           {query.isSuccess &&
-            sessions.length === 0 &&
+            !archived.query.isPending &&
+            isEmpty &&
             (keyword ? (
               <StatusPanel icon={<MagnifyingGlassIcon />} description={texts("noMatches")} />
             ) : (
@@ -86,5 +88,22 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
         />
       )}
     </div>
+  );
+}
+
+/** Reads on as the end of the rows comes near. Of a folded group, that is never. */
+function MorePages({ query, visible }: Pick<ReturnType<typeof useListedSessions>, "query"> & { visible: boolean }) {
+  const wantsMore = visible && query.hasNextPage && !query.isFetching && !query.isError;
+  return (
+    <>
+      {wantsMore && (
+        <LoadMoreMarker
+          early
+          key={query.data?.pages.length}
+          onReach={() => query.fetchNextPage({ cancelRefetch: false })}
+        />
+      )}
+      <SessionListStatus query={query} />
+    </>
   );
 }

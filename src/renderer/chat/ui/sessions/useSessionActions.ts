@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useTexts } from "../../../i18n/useTranslation.ts";
+import { getSessionScope } from "../../../shell/state/sessionScope.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import type { SessionHistoryPanelProps } from "../../../workbench/frame/regionSlots.ts";
@@ -12,6 +13,7 @@ import {
   useUnarchiveSessionMutation,
 } from "../../runtime/queries/sessionListMutations.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
+import { getComposerDraftStore } from "../composer/drafts/getComposerDraftStore.ts";
 import { usePrepareVisit } from "../panel/usePressedVisit.ts";
 import { sessionListTexts } from "./sessionListTexts.ts";
 
@@ -61,9 +63,16 @@ export function useSessionActions(host: Host, askToDelete: SessionActions["askTo
         latest.current.remove({ sessionId }).then(() => {
           chatTelemetry.track({ name: "session_deleted", properties: { sessionId, deleteSource: "session_menu" } });
           latest.current.host.onDeleteSession(sessionId);
+          forgetDraft(sessionId);
         }, tell("deleteFailed"));
       },
     };
   });
   return actions;
+}
+
+/** What was being written in a session goes with it. */
+function forgetDraft(sessionId: string): void {
+  const scope = getSessionScope();
+  if (scope) getComposerDraftStore()?.stage(scope, `session:${sessionId}`, null);
 }

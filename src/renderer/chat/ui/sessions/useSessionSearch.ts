@@ -4,7 +4,7 @@ import { useListedSessions } from "./useListedSessions.ts";
 
 const SEARCH_DELAY_MS = 300;
 
-/** All sessions, or, once the typing pauses, those not archived whose title has the text. */
+/** The sessions that aren't archived: all, or, once the typing pauses, those whose title has the text. */
 export function useSessionSearch(searchText: string) {
   const [keyword, setKeyword] = useState("");
   useEffect(() => {
@@ -12,7 +12,7 @@ export function useSessionSearch(searchText: string) {
     return () => clearTimeout(timer);
   }, [searchText]);
 
-  const { query, sessions } = useListedSessions(keyword ? { keyword, archived: false } : undefined);
+  const { query, sessions } = useListedSessions({ keyword, archived: false });
 
   const lastReported = useRef("");
   const resultCount = query.isSuccess && !query.isFetching ? sessions.length : null;

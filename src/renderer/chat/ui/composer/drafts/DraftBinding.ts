@@ -41,7 +41,12 @@ export class DraftBinding {
   /** What the composer holds is from now on the draft of this key. */
   readonly claimPendingKey = (pendingKey: ComposerDraftKey): void => {
     assertPendingKey(pendingKey);
+    const formerKey = this.activeKey;
     this.activeKey = pendingKey;
+    if (!this.place || !this.#latest || formerKey === pendingKey) return;
+    const { store, scope } = this.place;
+    store.stage(scope, pendingKey, this.#latest);
+    store.stage(scope, formerKey, null);
   };
 
   /** Loads the draft and keeps trying what fails. Returns the function that stops, and saves what is left. */

@@ -157,7 +157,11 @@ test("after the first message, what is typed goes under the pending key and then
   const { store, api, stored } = setUp();
   const { result, rerender } = bind("new");
   await pass(50);
+  act(() => result.current.onDraftChange(draft("Half")));
+  await pass(300);
   result.current.claimPendingKey("pending:p1");
+  await pass(300);
+  expect(stored()).toEqual({ "c1 pending:p1": "Half" });
   rerender({ key: "pending:p1", scope: ACME });
   act(() => result.current.onDraftChange(draft("And")));
   await pass(300);

@@ -6,11 +6,16 @@ import { useComposerDraft } from "./useComposerDraft.ts";
 
 /**
  * The draft of one visit to a chat; the caller is mounted anew for each. `sessionId` is the one the visit began with.
- * A new session writes under "new", from its first message on under a pending key, and then under its own.
+ * A new session writes under "new", from its first message on under a pending key, and then under its own. One that
+ * begins with a message from elsewhere leaves what stands under "new" to the next one.
  */
-export function useVisitDraft(sessionId: string | null | undefined, scope: DraftScope | null | undefined) {
+export function useVisitDraft(
+  sessionId: string | null | undefined,
+  scope: DraftScope | null | undefined,
+  beginsWithMessage = false,
+) {
   const observeRequestSession = useObserveRequestSession();
-  const [pendingKey, setPendingKey] = useState<ComposerDraftKey>();
+  const [pendingKey, setPendingKey] = useState(() => (beginsWithMessage ? newPendingKey() : undefined));
   const draftKey: ComposerDraftKey = pendingKey ?? (sessionId ? `session:${sessionId}` : "new");
   const { claimPendingKey, ...draft } = useComposerDraft(draftKey, scope);
 
@@ -18,7 +23,7 @@ export function useVisitDraft(sessionId: string | null | undefined, scope: Draft
   function followRequest(requestId: string): void {
     const store = getComposerDraftStore();
     if (sessionId || !store || !scope) return;
-    const key = pendingKey ?? `pending:${crypto.randomUUID()}`;
+    const key = pendingKey ?? newPendingKey();
     claimPendingKey(key);
     setPendingKey(key);
 
@@ -35,3 +40,5 @@ export function useVisitDraft(sessionId: string | null | undefined, scope: Draft
 
   return { ...draft, draftKey, followRequest };
 }
+
+const newPendingKey = (): ComposerDraftKey => `pending:${crypto.randomUUID()}`;

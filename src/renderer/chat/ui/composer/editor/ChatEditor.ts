@@ -1,7 +1,8 @@
 import type { BiDashboardReference } from "@korvane/protocol";
 import { Editor } from "@tiptap/core";
 import { closeHistory } from "@tiptap/pm/history";
-import { NodeSelection, Selection } from "@tiptap/pm/state";
+import type { Node, Schema } from "@tiptap/pm/model";
+import { NodeSelection, Selection, type Transaction } from "@tiptap/pm/state";
 import { createStore } from "zustand";
 import type { ChatContentItem } from "../../../../shell/slots/ChatSlots.ts";
 import { isComposingKey } from "../../../../ui-kit/isComposingKey.ts";
@@ -44,6 +45,8 @@ export interface HandedInContent {
   biDashboard?: BiDashboardReference;
   /** Replace the attachments. Without them those stay. */
   files?: readonly ComposerAttachment[];
+  /** What was written stays: a board alone goes behind it, anything else in front. */
+  keepsText?: boolean;
 }
 
 /**
@@ -52,6 +55,8 @@ export interface HandedInContent {
  */
 export class ChatEditor {
   readonly isEmpty = createStore(() => true);
+  /** Nothing but spaces and empty lines, which can't be sent. */
+  readonly isBlank = createStore(() => true);
   readonly chips = createChipPlaces();
   readonly attachments: AttachmentList;
   readonly skills: SkillChoice;
@@ -82,9 +87,10 @@ export class ChatEditor {
           auxclick: (_view, event) => handleLinkClick(event),
         },
       },
-      onUpdate: ({ editor }) => {
-        followTrigger(this.skills, editor.state);
-        followTrigger(this.files, editor.state);
+      onUpdate: ({ editor, transaction }) => {
+        const isTyped = !transaction.getMeta("uiEvent");
+        followTrigger(this.skills, editor.state, isTyped);
+        followTrigger(this.files, editor.state, isTyped);
         this.#noteEmptiness();
         this.reportDraft();
       },
@@ -140,7 +146,7 @@ export class ChatEditor {
   /** False when the message was held back, and stays. */
   readonly submit = (sendOptions?: SendOptions): boolean => {
     const { canSend, beforeSend, onDraftChange, onSend, onAfterSend } = this.options();
-    const hasContent = !this.isEmpty.getState() || this.attachments.all.length > 0;
+    const hasContent = !this.isBlank.getState() || this.attachments.all.length > 0;
     if (!canSend || !hasContent || this.#editor.isDestroyed) return false;
     const payload = this.getPayload();
     if (beforeSend?.(payload) === false) return false;
@@ -175,10 +181,13 @@ export class ChatEditor {
   }
 
   /** False leaves everything as it was. */
-  applyContent(items: readonly ChatContentItem[], { biDashboard, files }: HandedInContent = {}): boolean {
+  applyContent(items: readonly ChatContentItem[], { biDashboard, files, keepsText }: HandedInContent = {}): boolean {
     if (this.#editor.isDestroyed) return false;
     this.#handedIn.add(items.flatMap((item) => (item.type === "text" && !item.isOurs ? item.value : [])));
-    this.#replaceContent([...(biDashboard ? [boardChip(biDashboard), " "] : []), ...sentenceOfItems(items)]);
+    const sentence = [...(biDashboard ? [boardChip(biDashboard), " "] : []), ...sentenceOfItems(items)];
+    if (!keepsText || this.isBlank.getState()) this.#replaceContent(sentence);
+    else if (items.length > 0) this.#putInFront(sentence);
+    else this.#putBehind(sentence);
     if (files) this.attachments.replace(files);
     this.focus();
     this.reportDraft();
@@ -225,7 +234,7 @@ export class ChatEditor {
     const { skills, files } = this;
     if (skills.isOpen && skills.highlighted) this.insertSkill(skills.highlighted);
     else if (files.isOpen && files.highlighted) this.insertFileRef(files.highlighted);
-    else if (!files.isOpen || files.state.getState().items.length === 0) this.submit();
+    else if (!files.isOpen || files.isInWord || files.state.getState().items.length === 0) this.submit();
   }
 
   /** The second Backspace then deletes it, as it does any selection. */
@@ -251,18 +260,43 @@ export class ChatEditor {
     this.focus();
   }
 
-  /** Text that ends in "/" opens no list here, and the caller reports the draft. */
   #replaceContent(sentence: Sentence, { canUndo = true } = {}): void {
+    this.#change((change, schema) =>
+      change.replaceWith(0, change.doc.content.size, paragraphsOf(sentence, schema)).setMeta("addToHistory", canUndo),
+    );
+  }
+
+  /** With an empty line between. What stands there already, as after a second click, isn't put there again. */
+  #putInFront(sentence: Sentence): void {
+    this.#change((change, schema) => {
+      const isThere = paragraphsOf(sentence, schema).content.every((line, index) =>
+        change.doc.maybeChild(index)?.eq(line),
+      );
+      if (!isThere) change.insert(0, paragraphsOf([...sentence, "\n"], schema));
+    });
+  }
+
+  #putBehind(sentence: Sentence): void {
+    this.#change((change, schema) =>
+      change.insert(Selection.atEnd(change.doc).from, paragraphsOf([" ", ...sentence], schema).child(0).content),
+    );
+  }
+
+  /** Text that ends in "/" opens no list here, and the caller reports the draft. */
+  #change(make: (change: Transaction, schema: Schema) => void): void {
     const { state, view, schema } = this.#editor;
-    const change = closeHistory(state.tr).replaceWith(0, state.doc.content.size, paragraphsOf(sentence, schema));
-    change.setSelection(Selection.atEnd(change.doc)).setMeta("preventUpdate", true).setMeta("addToHistory", canUndo);
+    const change = closeHistory(state.tr);
+    make(change, schema);
+    change.setSelection(Selection.atEnd(change.doc)).setMeta("preventUpdate", true);
     view.dispatch(change.scrollIntoView());
     this.closeLists();
     this.#noteEmptiness();
   }
 
   #noteEmptiness(): void {
-    const { doc } = this.#editor.state;
-    this.isEmpty.setState(doc.childCount === 1 && doc.child(0).childCount === 0);
+    const { children } = this.#editor.state.doc;
+    const isBlank = (node: Node) => (node.isText ? !node.text?.trim() : !chipOf(node));
+    this.isEmpty.setState(children.length === 1 && children[0]?.childCount === 0);
+    this.isBlank.setState(children.every((line) => line.children.every(isBlank)));
   }
 }

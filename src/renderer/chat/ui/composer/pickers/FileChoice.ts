@@ -15,6 +15,7 @@ const SEARCH_DELAY_MS = 300;
 /** The list behind "@". */
 export class FileChoice {
   readonly trigger = "@";
+  isInWord = false;
   readonly state = createStore<FileChoiceState>(() => ({ isOpen: false, items: [], highlightedIndex: -1 }));
   #sessionFiles: readonly FileReferenceItem[] = [];
   #projectFiles: FileReferenceItem[] = [];
@@ -46,7 +47,8 @@ export class FileChoice {
     this.state.setState({ isOpen: false, highlightedIndex: -1 });
   };
 
-  setQuery(query: string): void {
+  setQuery(query: string, isInWord = false): void {
+    this.isInWord = isInWord;
     if (query.trim() === this.#query) return;
     this.#query = query.trim();
     this.#search.abort();

@@ -15,6 +15,7 @@ export interface SkillChoiceState {
   isOpen: boolean;
   /** Those that fit the query, in the order shown. */
   skills: ComposerSkill[];
+  /** -1 while there is none. */
   highlightedIndex: number;
   status: "idle" | "loading" | "ready" | "error";
   error?: string;
@@ -31,6 +32,7 @@ export class SkillChoice {
   }));
   #all: ComposerSkill[] = [];
   #query = "";
+  #isInWord = false;
 
   constructor(private readonly source: () => SkillSource) {}
 
@@ -38,9 +40,10 @@ export class SkillChoice {
     return this.state.getState().isOpen;
   }
 
+  /** An error stands in the place of the skills, and nobody picks what they can't see. */
   get highlighted(): ComposerSkill | undefined {
-    const { skills, highlightedIndex } = this.state.getState();
-    return skills[highlightedIndex];
+    const { skills, highlightedIndex, status } = this.state.getState();
+    return status === "error" ? undefined : skills[highlightedIndex];
   }
 
   find(skillId: string): ComposerSkill | undefined {
@@ -50,7 +53,7 @@ export class SkillChoice {
   /** The agent lists skills that are switched off, and passes them over without a word when they are asked for. */
   offer(skills: readonly ComposerSkill[]): void {
     this.#all = sortSkillsBySource(skills.filter(({ enabled }) => enabled !== false));
-    this.setQuery(this.#query);
+    this.setQuery(this.#query, this.#isInWord);
   }
 
   open(): void {
@@ -66,13 +69,16 @@ export class SkillChoice {
     void this.load();
   };
 
-  setQuery(query: string): void {
+  setQuery(query: string, isInWord = false): void {
+    const isSamePlace = isInWord === this.#isInWord;
     this.#query = query;
+    this.#isInWord = isInWord;
     const wanted = query.trim().toLowerCase();
     const skills = this.#all.filter(({ name, slug }) =>
       [name, slug].some((text) => text.toLowerCase().includes(wanted)),
     );
-    if (!isEqual(skills, this.state.getState().skills)) this.state.setState({ skills, highlightedIndex: 0 });
+    if (isSamePlace && isEqual(skills, this.state.getState().skills)) return;
+    this.state.setState({ skills, highlightedIndex: isInWord ? -1 : 0 });
   }
 
   moveHighlight(step: 1 | -1): void {

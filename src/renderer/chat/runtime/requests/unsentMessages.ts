@@ -1,9 +1,9 @@
 import { isSameContext } from "@korvane/protocol";
 import { create } from "zustand";
-import { getSessionScope, type SessionScope } from "../../shell/state/sessionScope.ts";
-import type { ChatSendPayload } from "../runtime/requests/ChatSendPayload.ts";
+import { getSessionScope, type SessionScope } from "../../../shell/state/sessionScope.ts";
+import type { ChatSendPayload } from "./ChatSendPayload.ts";
 
-/** Queued messages that didn't go out. The pages they came from have let go of them, so they wait here for a composer. */
+/** Messages that didn't go out, and that nothing on screen holds any more. They wait here for a composer. */
 const useUnsentMessages = create<{ messages: { scope: SessionScope | null; payload: ChatSendPayload }[] }>(() => ({
   messages: [],
 }));
