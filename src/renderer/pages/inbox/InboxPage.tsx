@@ -21,6 +21,7 @@ import { inboxActions } from "./inboxActions.ts";
 import { inboxTexts } from "./inboxTexts.ts";
 import { relativeTimeOf } from "./relativeTimeOf.ts";
 import { useInboxList } from "./useInboxList.ts";
+import { useOneRowPerPress } from "./useOneRowPerPress.ts";
 
 export function InboxPage() {
   const { t } = useTranslation("inbox");
@@ -35,6 +36,7 @@ export function InboxPage() {
     () => inboxActions({ t, reload: () => list.reload(), clearSelection: () => select([]) }),
     [t, list, select],
   );
+  const keepToOneRow = useOneRowPerPress();
   const now = Date.now();
   const displayed = status === "failed" ? [] : displayedOf(state.items, filter, now);
 
@@ -65,7 +67,7 @@ export function InboxPage() {
         {filter.tab === "all" && <InboxFilterBar filter={filter} onChange={(changes) => list.show(changes)} />}
         <InboxScrollArea takeNewMessages={() => list.takeNewMessages()}>
           {displayed.length === 0 && <NoRows state={state} onRetry={() => list.show()} />}
-          <ul aria-label={t("title")} data-slot="inbox-list">
+          <ul aria-label={t("title")} data-slot="inbox-list" onClickCapture={keepToOneRow}>
             {displayed.map((item) => (
               <InboxMessageRow
                 key={item.id}
