@@ -8,6 +8,7 @@ import { useInboxBadgeStore } from "../../shell/inbox/useInboxBadgeStore.ts";
 import { FailedState } from "../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { Button } from "../../ui-kit/controls/Button.tsx";
+import { useCurrentMinute } from "../../ui-kit/date/useCurrentMinute.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { LoadMoreMarker } from "../../ui-kit/navigation/LoadMoreMarker.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui-kit/navigation/Tabs.tsx";
@@ -37,6 +38,8 @@ export function InboxPage() {
     [t, list, select],
   );
   const keepToOneRow = useOneRowPerPress();
+  // The rows' times go on without any news.
+  useCurrentMinute();
   const now = Date.now();
   const displayed = status === "failed" ? [] : displayedOf(state.items, filter, now);
 
