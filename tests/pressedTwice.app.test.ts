@@ -67,8 +67,26 @@ test("whatever is clicked twice, as many people click everything, happens once",
   await untilShown(page, "Greeting");
   await expectMore(before, 0, 1);
 
+  await clickOn(page, "Tasks");
+  const menuOf = 'article[data-task]:first-of-type button[aria-label="More actions"]';
+  await page.click(menuOf);
+  before = await counts();
+  await twice(clickOn(page, "Run now"));
+  await expectMore(before, 1, 0);
+  before = await counts();
+  await page.click(menuOf);
+  await clickOn(page, "Delete scheduled task");
+  await twice(clickOn(page, "Delete"));
+  await expectMore(before, 0, -1);
+
   await openPage(page, "skills");
   before = await counts();
   await twice(clickOn(page, "New skill"));
+  await expectMore(before, 1, 0);
+
+  await page.click('[data-skill="weekly-review"] button[aria-label="Skill Weekly Review"]');
+  await page.click('[data-skill-detail="weekly-review"] button[aria-label^="Open actions"]');
+  before = await counts();
+  await twice(clickOn(page, "Edit in chat"));
   await expectMore(before, 1, 0);
 }, 240_000);
