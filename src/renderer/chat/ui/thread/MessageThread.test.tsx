@@ -182,6 +182,7 @@ test.each<[string, Partial<MessageThreadProps>, string[]]>([
 ])("what %s offers", (_case, props, expected) => {
   showThread({ onRetry: () => {}, ...props });
   expect(["Like", "Error details", "Retry", "Report"].filter(hasButton)).toEqual(expected);
+  expect(screen.queryAllByText("Stopped")).toHaveLength(props.sessionStatus === "interrupted" ? 1 : 0);
 });
 
 test("six output files show, pictures first; the rest are found in the browser, which gives the focus back", async () => {

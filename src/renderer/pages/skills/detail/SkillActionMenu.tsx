@@ -35,7 +35,11 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
   };
   return (
     <>
-      <DropdownMenu onOpenChange={(open) => open && Object.assign(leadsToChat, { current: false })}>
+      <DropdownMenu
+        onOpenChange={(open) => {
+          if (open) leadsToChat.current = false;
+        }}
+      >
         <DropdownMenuTrigger render={<IconButton label={t("openSkillActions", { title: skill.title })} />}>
           <DotsThreeIcon size={18} weight="bold" />
         </DropdownMenuTrigger>

@@ -28,7 +28,7 @@ export interface UserRow {
 export interface TurnRow {
   kind: "turn";
   header: TurnHeader | undefined;
-  /** The answer was stopped while it was being written, and no header says so. */
+  /** Its text was cut off where it ends. */
   endsStopped: boolean;
   /** Folds away under the header. Until the turn is finalized, the answer being written is part of it. */
   work: ShownMessage[];

@@ -48,11 +48,12 @@ export function layOutTurn(
     };
   }
 
-  const header = headerOf(work, state);
+  const last = turn.at(-1);
+  const endsInText = last?.message.parts.at(-1)?.type === "text";
   return {
     kind: "turn",
-    header,
-    endsStopped: !header && !isRunning && answers.some((entry) => wasStopped(entry, state)),
+    header: headerOf(work, state),
+    endsStopped: endsInText && !isRunning && wasStopped(last, state),
     work: work.map(show),
     answers: answers.map(show),
     artifacts: carrier ? [] : artifacts,
