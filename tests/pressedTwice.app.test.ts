@@ -24,9 +24,9 @@ test("whatever is clicked twice, as many people click everything, happens once",
   const counts = async () => ({ sessions: await count("session"), tasks: await count("cronTask") });
 
   /** Clicks again where the pointer is, whatever lies there by now, and waits for what a second wish would bring. */
-  async function twice(click: Promise<void>): Promise<void> {
+  async function twice(click: Promise<void>, pause = BETWEEN_MS): Promise<void> {
     await click;
-    await sleep(BETWEEN_MS);
+    await sleep(pause);
     await page.pressPointer();
     await page.releasePointer();
   }
@@ -38,14 +38,17 @@ test("whatever is clicked twice, as many people click everything, happens once",
   }
 
   const waiting: string[] = [];
-  for (const input of ["approve one", "approve two", "approve three"])
-    waiting.push((await run(app, chatRequest(input))).sessionId);
+  for (const input of ["one", "two", "three", "four"])
+    waiting.push((await run(app, chatRequest(`approve ${input}`))).sessionId);
   const statuses = () => Promise.all(waiting.map(async (id) => (await snapshot(app, id)).detail.status));
   await openPage(page, "inbox");
-  await page.waitFor("[data-slot=inbox-list] li:nth-child(3)");
-  await twice(page.click("[data-slot=inbox-list] li:first-child [aria-label=Ignore]"));
-  await sleep(1000);
-  expect(await statuses()).toEqual(["waiting", "waiting", "interrupted"]);
+  await page.waitFor("[data-slot=inbox-list] li:nth-child(4)");
+  // The next message slides under the pointer, sooner or later.
+  for (const pause of [BETWEEN_MS, 2 * BETWEEN_MS]) {
+    await twice(page.click("[data-slot=inbox-list] li:first-child [aria-label=Ignore]"), pause);
+    await sleep(1000);
+  }
+  expect(await statuses()).toEqual(["waiting", "waiting", "interrupted", "interrupted"]);
 
   await openPage(page, "schedule");
   let before = await counts();
