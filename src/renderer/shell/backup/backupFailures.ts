@@ -1,8 +1,7 @@
-import en from "#resources/i18n/more/en/backup.json";
-import zhCN from "#resources/i18n/more/zh-CN/backup.json";
 import { textLookup } from "#shared/i18n/textLookup.ts";
 import { currentLanguage, type Translate } from "../../i18n/i18n.ts";
 import { getErrorMessageText } from "../getErrorMessageText.ts";
+import { backupTexts } from "./backupTexts.ts";
 
 /** Only an error's text crosses from the main process. The first rule with a matching phrase wins. */
 type Rule = readonly [kind: string, textKey: string, phrases: RegExp];
@@ -49,7 +48,7 @@ export type BackupTexts = Translate<"common"> | Translate<"settings">;
 export function describeBackupImportFailure(error: unknown, phase: "preflight" | "import", t: BackupTexts) {
   const refusal = REFUSALS.find(([, phrases]) => phrases.test(getErrorMessageText(error)))?.[0];
   const description = refusal
-    ? textLookup({ en, "zh-CN": zhCN }, currentLanguage())(refusal)
+    ? textLookup(backupTexts, currentLanguage())(refusal)
     : t(ruleFor(IMPORT_RULES, error)?.[1] ?? "backupFailureUnknown");
   if (phase === "preflight") return { title: t("backupPreviewFailed"), description };
   return { title: t("backupImportFailed"), description: description + t("backupImportDataUnchanged") };
