@@ -110,6 +110,13 @@ test("a formula without a stored result shows itself, and an error its name", as
   expect(textsOf(sheet)).toEqual([["=SUM(B2:B9)", "=A1*2", "#DIV/0!"]]);
 });
 
+test("a workbook whose sheet is longer than any text fails at once, as too large", async () => {
+  const bytes = writeScriptedWorkbook('<c r="A1"><v>1</v></c>');
+  const lastEntry = Buffer.from(bytes).lastIndexOf(Buffer.of(0x50, 0x4b, 1, 2));
+  new DataView(bytes.buffer, bytes.byteOffset).setUint32(lastEntry + 24, 700_000_000, true);
+  await expect(readSheets(bytes, "xlsx")).rejects.toBeInstanceOf(RangeError);
+});
+
 test("a workbook with a sheet that can't be read fails instead of looking empty", async () => {
   await expect(readSheets(writeScriptedWorkbook('<c r="A1" t="s"><v>7</v></c>'), "xlsx")).rejects.toThrow();
 });

@@ -2,6 +2,7 @@ import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx
 import { splitCsvRows } from "#shared/files/parseCsvText.ts";
 import { decodeText, encodingOf } from "#shared/files/textEncoding.ts";
 import type { SheetCellRange, SpreadsheetSheetInfo } from "../sheetMessages.ts";
+import { isTooLarge } from "./isTooLarge.ts";
 import { nameChineseFormats, usableFormat } from "./numberFormats.ts";
 
 export interface Sheet extends SpreadsheetSheetInfo {
@@ -20,16 +21,15 @@ export async function readSheets(bytes: Uint8Array, ext: string): Promise<Sheet[
   const dates = { date1904: Workbook?.WBProps?.date1904 };
   const format: Format = ({ t, v, z = "General" }) =>
     t === "e" ? library.utils.format_cell({ t, v }) : library.SSF.format(usableFormat(String(z)), v, dates);
-  return SheetNames.map((name, index) => {
+  return SheetNames.map((name) => {
     const sheet = Sheets[name];
-    if (sheet) return readSheet(name, sheet, format);
-    // The library passes over a sheet that it can't read. Read alone and strictly, it says why.
-    readWorkbook(library, text ?? bytes, { sheets: index, WTF: true });
-    throw new Error(`The sheet "${name}" can't be read`);
+    // The library passes over a sheet that it can't read.
+    if (!sheet) throw new Error(`The sheet "${name}" can't be read`);
+    return readSheet(name, sheet, format);
   });
 }
 
-function readWorkbook(library: typeof import("@e965/xlsx"), source: string | Uint8Array, more?: ParsingOptions) {
+function readWorkbook(library: typeof import("@e965/xlsx"), source: string | Uint8Array) {
   const options: ParsingOptions = {
     dense: true,
     // A cell's text is made when it is shown, except in a web page, where "00123" is a text before it is a number.
@@ -38,11 +38,11 @@ function readWorkbook(library: typeof import("@e965/xlsx"), source: string | Uin
     cellHTML: false,
     // Without them, a formula that was saved without its result would be left out.
     sheetStubs: true,
-    ...more,
   };
   if (typeof source === "string") return library.read(source, { type: "string", ...options });
   const isZip = source[0] === 0x50 && source[1] === 0x4b;
   if (!isZip) return library.read(source, { type: "array", ...options });
+  if (isTooLarge(source)) throw new RangeError("A part of the workbook is longer than any text");
   const archive = library.CFB.read(source, { type: "buffer" });
   const styles = archive.FileIndex[archive.FullPaths.findIndex((path: string) => path.endsWith("/xl/styles.xml"))];
   if (styles) {
