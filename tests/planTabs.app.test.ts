@@ -73,7 +73,7 @@ test("an archived session asks for no decision, and the feedback stands there wh
   await page.type("Cheaper flasks");
   await chooseInMenu(page, "Plan hoses", "Archive");
   await page.waitFor(MESSAGE_AREA);
-  expect(await textOf(page, CARD)).toBeNull();
+  await expect.poll(() => textOf(page, CARD)).toBeNull();
   await clickOn(page, "Archived");
   await chooseInMenu(page, "Plan hoses", "Unarchive");
   await page.waitFor(APPROVE);
