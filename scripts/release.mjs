@@ -21,10 +21,8 @@ try {
   const top = join(draft, "korvane");
   fillRelease(join(top, version));
   symlinkSync(version, join(top, "current"));
-  writeProgram(
-    join(top, "korvane"),
-    `here=$(dirname "$(readlink -f "$0")")\nexec "$here/current/node" "$here/current" "$@"`,
-  );
+  cpSync(join(root, "resources/launcher.sh"), join(top, "korvane"));
+  chmodSync(join(top, "korvane"), 0o755);
   pack();
 } finally {
   rmSync(draft, { recursive: true, force: true });

@@ -40,8 +40,8 @@ export function buildReleases() {
       copy(release, target);
       return join(target, "korvane");
     },
-    /** The same again under another version, as an archive for the feed. */
-    pack(release: string, version: string): string {
+    /** The same again under another version, as an archive for the feed. `main` replaces its main script. */
+    pack(release: string, version: string, main?: string): string {
       const draft = mkdtempSync(join(folder, "next-"));
       mkdirSync(join(draft, "korvane"));
       const next = join(draft, "korvane", version);
@@ -49,6 +49,10 @@ export function buildReleases() {
       rmSync(join(next, "package.json"));
       const manifest = { version, packaged: true, type: "module", main: "dist/main/main.js" };
       writeFileSync(join(next, "package.json"), JSON.stringify(manifest));
+      if (main !== undefined) {
+        rmSync(join(next, "dist/main/main.js"));
+        writeFileSync(join(next, "dist/main/main.js"), main);
+      }
       const file = join(draft, `korvane-${version}.tar.gz`);
       run("tar", "-cf", file, "-I", "gzip -1", "-C", draft, `korvane/${version}`);
       return file;

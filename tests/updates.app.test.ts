@@ -66,6 +66,20 @@ test("a release finds a newer one before anybody has signed in, and restarts int
   expect(app.healthJournal().filter(({ type }) => /unexpected/.test(type))).toEqual([]);
 });
 
+test("a version that can't start leaves the one before running, which says so", async () => {
+  const file = releases.pack(releases.steered, "9.2.0", 'throw new Error("Broken release");');
+  const app = await launchRelease(({ services }) => services.release({ version: "9.2.0", file }), { signIn: true });
+  await untilReads(app, "New update available");
+  await clickOn(app.page, "Download update");
+  await untilReads(app, "Update ready");
+  const before = await app.mainPid();
+  await clickOn(app.page, "Restart now");
+  await expect.poll(app.mainPid, SLOW).not.toBe(before);
+  await expect.poll(() => dialogsShown(app), SLOW).toMatchObject([{ message: "Korvane 9.2.0 could not start." }]);
+  expect(installed(app)).toBe(VERSION);
+  await expect.poll(() => readdirSync(join(app.home, "korvane")).sort(), SLOW).toEqual([VERSION, "current", "korvane"]);
+});
+
 test("a wrong hash is never installed; a mandatory update that didn't arrive is asked about at the next start", async () => {
   const file = packUpdate();
   const app = await launchRelease(({ services }) =>

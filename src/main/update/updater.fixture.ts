@@ -46,7 +46,8 @@ export async function installRelease() {
 }
 
 function addVersion(root: string, version: string): void {
-  mkdirSync(join(root, version), { recursive: true });
+  mkdirSync(join(root, version, "resources"), { recursive: true });
+  writeFileSync(join(root, version, "resources/launcher.sh"), "");
   writeFileSync(join(root, version, "package.json"), JSON.stringify({ version, packaged: true }));
 }
 

@@ -35,7 +35,9 @@ test("an optional update is offered, downloaded, installed by one link, and veri
   expect(existsSync(paths.pendingUpdatePath)).toBe(false);
   expect(second.journal()).toContainEqual(expect.objectContaining({ outcome: "verified", version: "2.0.0" }));
   second.start();
-  await eventually(() => readdirSync(root)).toEqual(["2.0.0", "current"]);
+  expect(readdirSync(root)).toEqual(["1.0.0", "2.0.0", "current", "previous"]);
+  await second.updates.confirmVersion();
+  expect(readdirSync(root)).toEqual(["2.0.0", "current", "korvane"]);
   expect(await second.request("check")).toEqual({ status: "not-available" });
 });
 

@@ -27,6 +27,7 @@ import { UpdateStatus } from "./service/UpdateStatus.ts";
 import { getUpdateDownloadLinks } from "./start/downloadLinks.ts";
 import { presentUpdateRecoveryDialog } from "./start/presentUpdateRecoveryDialog.ts";
 import { verifyPendingUpdate } from "./start/verifyPendingUpdate.ts";
+import { updateDialogTexts } from "./updateDialogTexts.ts";
 
 export interface UpdatesParts {
   shell: Shell;
@@ -98,6 +99,28 @@ export class Updates {
     const missed = { ...verdict, links: getDownloadLinks() };
     await presentUpdateRecoveryDialog(missed, { shell, pendingUpdate, recorder, log, exitInOrder });
     return { pendingImmediateUpdateCheck: true };
+  }
+
+  /** Tells, once, that the last update didn't start and this version has taken its place again. */
+  async tellOfFailedVersion(): Promise<void> {
+    const { app, dialogs } = this.parts.shell;
+    const version = this.releaseFolder?.takeFailedVersion();
+    if (!version) return;
+    const t = updateDialogTexts(app.systemLocale());
+    await dialogs.message({
+      type: "warning",
+      title: t("title"),
+      message: t("failedVersion", { version }),
+      detail: t("wentBack", { version: app.version }),
+      buttons: [t("continue")],
+      defaultId: 0,
+      cancelId: 0,
+    });
+  }
+
+  /** This version works. The one before it is of no more use. */
+  async confirmVersion(): Promise<void> {
+    await this.releaseFolder?.confirm();
   }
 
   /** Pages ask for the snapshot as soon as they load, long before the updater starts. */
@@ -177,8 +200,6 @@ export class Updates {
     });
     service.register(ipcRegistry);
     ipcRegistry.addCleanup(checks.startPolling());
-    // This version runs, as its window shows. The one before it is of no more use.
-    releaseFolder?.removeOthers().catch((error) => log.warn("[updater] earlier versions could not be removed:", error));
     return {
       triggerImmediateCheck: () =>
         void checks.check("manual").catch((error) => logUpdaterFailure(log, "immediate check failed", error)),
