@@ -7,7 +7,7 @@ import {
   mergeActionApproval,
   readCustomEvent,
 } from "@korvane/protocol";
-import { stepIdOf, toolCallIdOf } from "../messages/partIds.ts";
+import { stepIdOf } from "../messages/stepIdOf.ts";
 import type { UiMessage, UiMessagePart, UiThinkingPart, UiToolCallPart } from "../messages/UiMessage.ts";
 import { parseJson } from "../tools/toolArguments.ts";
 
@@ -51,11 +51,11 @@ export function applyRunEvent(messages: Messages, envelope: ChatEventMessage): M
     case "REASONING_MESSAGE_END":
       return changeStep(messages, event.messageId, (step) => ({ ...step, ...endingOf(event) })) ?? messages;
     case "TOOL_CALL_START": {
-      const { toolCallId, toolCallName, startedAt } = event;
-      const ids = { id: toolCallId, toolCallId, name: toolCallName, toolName: toolCallName };
+      const { toolCallId, toolCallName: toolName, startedAt } = event;
       const call = {
         type: "tool-call",
-        ...ids,
+        toolCallId,
+        toolName,
         state: "input-streaming",
         status: "running",
         startedAt,
@@ -124,7 +124,7 @@ function resultOf(call: UiToolCallPart, event: ChatRunEventOf<"TOOL_CALL_RESULT"
     type: "tool-result",
     state: "output-available",
     toolCallId,
-    toolName: call.name,
+    toolName: call.toolName,
     ok: event.ok ?? call.status !== "failed",
     output,
     displayContent,
@@ -147,7 +147,7 @@ function changeStep(messages: Messages, stepId: string, change: (step: UiThinkin
 
 function changeCall(messages: Messages, toolCallId: string, change: (call: UiToolCallPart) => Parts) {
   const isCall = (part: UiMessagePart): part is UiToolCallPart =>
-    part.type === "tool-call" && toolCallIdOf(part) === toolCallId;
+    part.type === "tool-call" && part.toolCallId === toolCallId;
   return replacePart(messages, isCall, change);
 }
 

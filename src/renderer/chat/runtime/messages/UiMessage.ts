@@ -40,8 +40,6 @@ export interface UiThinkingPart extends Partial<ThinkingPart> {
 
 export interface UiToolCallPart extends Partial<Omit<ToolCallPart, "state" | "status">> {
   type: "tool-call";
-  id?: string;
-  name?: string;
   state?: string;
   status?: string;
   /** What the presentation rules test: absent means the call's own arguments, null switches the rules off. */

@@ -1,7 +1,6 @@
 import type { ChatRuntimeState } from "../state/ChatRuntimeState.ts";
 import { normalizeToolName } from "../tools/toolNames.ts";
 import { mergeActionApprovalParts } from "./mergeActionApprovalParts.ts";
-import { toolCallIdOf } from "./partIds.ts";
 import type { UiMessage, UiMessagePart, UiToolCallPart } from "./UiMessage.ts";
 
 type LiveApprovals = ChatRuntimeState["actionApprovalsByPartId"];
@@ -26,11 +25,11 @@ export function enrichLiveMessage(live: UiMessage, stored: UiMessage, liveApprov
 function overlaySnapshotToolState(live: UiMessage, stored: UiMessage): UiMessage {
   const endedCalls = new Map(
     stored.parts.flatMap((part) =>
-      part.type === "tool-call" && ENDED_STATUSES.includes(part.status ?? "") ? [[toolCallIdOf(part), part]] : [],
+      part.type === "tool-call" && ENDED_STATUSES.includes(part.status ?? "") ? [[part.toolCallId, part]] : [],
     ),
   );
   const parts = live.parts.map((part) =>
-    part.type === "tool-call" ? withStoredEnd(part, endedCalls.get(toolCallIdOf(part))) : part,
+    part.type === "tool-call" ? withStoredEnd(part, endedCalls.get(part.toolCallId)) : part,
   );
   const missedAnswers = stored.parts.filter(
     (part) =>
@@ -57,5 +56,5 @@ function withStoredEnd(call: UiToolCallPart, stored: UiToolCallPart | undefined)
 
 function holdsResultOf(part: UiMessagePart, toolCallId: string | undefined): boolean {
   if (part.type === "tool-result") return part.toolCallId === toolCallId;
-  return part.type === "tool-call" && toolCallIdOf(part) === toolCallId && part.result !== undefined;
+  return part.type === "tool-call" && part.toolCallId === toolCallId && part.result !== undefined;
 }

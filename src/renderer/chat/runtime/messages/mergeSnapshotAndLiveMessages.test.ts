@@ -19,7 +19,7 @@ function merge(live: UiMessage[], messages: UiMessage[], fields: Partial<MergedS
 }
 
 test("a message being written keeps its live text and takes the snapshot's news, the same object each time", () => {
-  const call = { type: "tool-call", id: "c", status: "running", arguments: '{"q":1}' } as const;
+  const call = { type: "tool-call", toolCallId: "c", status: "running", arguments: '{"q":1}' } as const;
   const answered = { type: "tool-result", toolCallId: "c", toolName: "request_user_waiting" } as const;
   const live = work(call, text("Half and more"));
   const stored = work({ ...call, status: "failed", arguments: "{}", conditionArguments: null }, answered, text("Half"));

@@ -1,7 +1,6 @@
 import { isSnapshotCursorNewer, type StreamCursor } from "@korvane/protocol";
 import type { ChatRuntimeState } from "../state/ChatRuntimeState.ts";
 import { enrichLiveMessage } from "./enrichLiveMessage.ts";
-import { toolCallIdOf } from "./partIds.ts";
 import type { SnapshotThread } from "./snapshotToUiMessages.ts";
 import type { UiMessage } from "./UiMessage.ts";
 
@@ -45,7 +44,7 @@ export function applyToolStatuses(
   if (statuses.size === 0) return messages;
   const newsFor = (part: UiMessage["parts"][number]) => {
     if (part.type !== "tool-call") return undefined;
-    const status = statuses.get(toolCallIdOf(part) ?? "");
+    const status = statuses.get(part.toolCallId ?? "");
     return status === (part.status === "succeeded" ? "completed" : part.status) ? undefined : status;
   };
   return messages.map((message) => {

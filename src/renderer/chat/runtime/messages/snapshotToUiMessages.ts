@@ -86,10 +86,10 @@ function applyToolResultStatuses(message: UiMessage, stored: readonly ChatMessag
   );
   const parts = message.parts.map((part) => {
     if (part.type !== "tool-call" || !isOpenCall(part)) return part;
-    const matching = results.filter(({ toolCallId }) => isSameToolCallId(toolCallId, part.id ?? ""));
+    const matching = results.filter(({ toolCallId }) => isSameToolCallId(toolCallId, part.toolCallId ?? ""));
     // Short forms repeat from turn to turn, so they come last.
     const result =
-      matching.find(({ toolCallId }) => toolCallId === part.id) ??
+      matching.find(({ toolCallId }) => toolCallId === part.toolCallId) ??
       matching.find(({ turnId }) => turnId === message.turnId) ??
       matching[0];
     return result ? { ...part, status: statusOfResult(result) } : part;

@@ -40,8 +40,6 @@ function toUiPart(part: ChatMessagePart, derivedPartIds: string[]): UiMessagePar
   if (part.type !== "tool-call") return part;
   return {
     ...part,
-    id: part.toolCallId,
-    name: part.toolName,
     arguments: part.arguments ?? JSON.stringify(part.input ?? {}),
     ...(derivedPartIds.includes(part.partId) && { conditionArguments: null }),
   };
@@ -56,9 +54,7 @@ function toolCallFromResult(result: ToolResultPart): UiToolCallPart {
     type: "tool-call",
     partId: `${partId}:call`,
     state: "output-available",
-    id: toolCallId,
     toolCallId,
-    name: toolName,
     toolName,
     status: statusOfResult(result),
     conditionArguments: null,

@@ -117,7 +117,7 @@ export function shownOf(messages: readonly UiMessage[]) {
     parts: parts.flatMap((part): string | unknown[] => {
       if (part.type === "text") return part.content;
       if (part.type === "thinking") return `(${part.content})`;
-      if (part.type === "tool-call") return [[part.id, part.name, part.arguments, part.status]];
+      if (part.type === "tool-call") return [[part.toolCallId, part.toolName, part.arguments, part.status]];
       if (part.type === "action-approval") return [[part.partId, part.authorizationStatus, part.toolExecutionStatus]];
       if (part.type !== "tool-result") return [];
       return [[part.toolCallId, part.toolName, part.ok, part.output, part.displayContent, part.errorText]];

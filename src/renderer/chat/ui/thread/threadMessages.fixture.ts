@@ -9,8 +9,13 @@ export const thinking = (content: string, durationMs?: number): UiMessagePart =>
   durationMs,
 });
 
-export function call(id: string, name: string, args: object = {}, state = "output-available"): UiMessagePart {
-  return { type: "tool-call", id, name, arguments: JSON.stringify(args), state };
+export function call(
+  toolCallId: string,
+  toolName: string,
+  args: object = {},
+  state = "output-available",
+): UiMessagePart {
+  return { type: "tool-call", toolCallId, toolName, arguments: JSON.stringify(args), state };
 }
 
 export function result(toolCallId: string, toolName: string, output: object = {}): UiMessagePart {

@@ -17,9 +17,7 @@ export interface NormalizedToolCall {
 /** Undefined for another kind of part, and for a call without a name or an id. */
 export function normalizeToolCallPart(part: UiMessagePart): NormalizedToolCall | undefined {
   if (part.type !== "tool-call") return undefined;
-  const { conditionArguments, state, status, result } = part;
-  const id = part.toolCallId ?? part.id;
-  const name = part.name ?? part.toolName;
+  const { toolCallId: id, toolName: name, conditionArguments, state, status, result } = part;
   if (typeof id !== "string" || typeof name !== "string") return undefined;
   return {
     type: "tool-call",

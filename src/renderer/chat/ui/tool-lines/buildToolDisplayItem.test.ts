@@ -7,10 +7,10 @@ import { GenericToolIcon } from "./catalog/getToolIcon.ts";
 import { TOOL_LINE_CATALOG } from "./catalog/toolLineCatalog.ts";
 import { toolPresentationIcons as icons } from "./catalog/toolPresentationIcons.ts";
 import { describeToolHeader } from "./describeToolHeader.ts";
-import { cancelled, done, failed, makeCall } from "./toolCalls.fixture.ts";
+import { cancelled, done, failed, makeLineCall } from "./toolCalls.fixture.ts";
 
 const itemOf = (name: string, args: unknown, fields?: Partial<UiToolCallPart>, snapshot = emptyToolPresentation) =>
-  buildToolDisplayItem(makeCall(name, args, fields), snapshot);
+  buildToolDisplayItem(makeLineCall(name, args, fields), snapshot);
 const clauses = [
   { expression: [{ type: "asinSameAs", value: "B01" }, { type: "x" }] },
   { expression: { type: "t", value: 2 } },

@@ -35,7 +35,7 @@ test.each<[string, UiMessagePart[], string[]]>([
   [
     "a cancelled approval cancels its call",
     [
-      makeCall("exec", {}, { id: "c" }),
+      makeCall("exec", {}, { toolCallId: "c" }),
       makeCall("exec"),
       makeApprovalPart({ toolCallId: "c", toolExecutionStatus: "cancelled" }),
     ],
@@ -54,7 +54,8 @@ test.each<[string, UiMessagePart[], string[]]>([
 function streamedParts(thread: Thread): UiMessagePart[] {
   const shown = Object.values(thread).flat();
   return shown.map(({ type, id, name, text, status, output }): UiMessagePart => {
-    if (type === "tool-call") return { type, id, name: String(name), arguments: text, status: String(status) };
+    if (type === "tool-call")
+      return { type, toolCallId: id, toolName: String(name), arguments: text, status: String(status) };
     const toolName = String(shown.find((part) => part.id === id)?.name);
     return type === "tool-result" ? { type, toolCallId: id, toolName, output } : { type: "text", content: "" };
   });

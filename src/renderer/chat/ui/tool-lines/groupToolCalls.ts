@@ -56,10 +56,9 @@ export function mergeWaitingResults(parts: readonly UiMessagePart[]): UiMessageP
       return question ? [] : part;
     }
     if (part.type !== "tool-call") return part;
-    const { id = part.toolCallId, name = part.toolName } = part;
-    if (!id || !isWaitingTool(name)) return part;
-    const question = { ...part, id, name };
-    questions.set(id, question);
+    if (!part.toolCallId || !isWaitingTool(part.toolName)) return part;
+    const question = { ...part };
+    questions.set(part.toolCallId, question);
     return question;
   });
 }
@@ -73,7 +72,7 @@ export function markCancelledApprovals(parts: readonly UiMessagePart[]): readonl
   );
   if (cancelledIds.size === 0) return parts;
   return parts.map((part) =>
-    part.type === "tool-call" && cancelledIds.has(part.id ?? part.toolCallId) ? { ...part, status: "cancelled" } : part,
+    part.type === "tool-call" && cancelledIds.has(part.toolCallId) ? { ...part, status: "cancelled" } : part,
   );
 }
 

@@ -4,7 +4,7 @@ import type { UiMessagePart } from "../../runtime/messages/UiMessage.ts";
 import { emptyToolPresentation } from "../../runtime/ToolPresentationContext.ts";
 import { describeProcessLine } from "./describeProcessLine.ts";
 import { collectProcessToolRun, groupProcessStages, isProcessToolRunStart } from "./processRuns.ts";
-import { cancelled, done, failed, makeCall } from "./toolCalls.fixture.ts";
+import { cancelled, done, failed, makeCall, makeLineCall } from "./toolCalls.fixture.ts";
 
 const keywordFilter = { body: { campaignNegativeKeywordTextFilter: { include: ["a", "b"] } } };
 
@@ -24,11 +24,11 @@ test.each<[string, object, object, string, string?]>([
   ["todo_write", {}, { ...cancelled, label: "正在整理" }, "已取消整理"],
 ])("%s %j %j reads %s", (name, args, fields, english, chinese = english) => {
   const textIn = (language: "en" | "zh-CN") =>
-    describeProcessLine(makeCall(name, args, fields), emptyToolPresentation, bindTranslate("chat", language)).text;
+    describeProcessLine(makeLineCall(name, args, fields), emptyToolPresentation, bindTranslate("chat", language)).text;
   expect([textIn("en"), textIn("zh-CN")]).toEqual([english, chinese]);
 });
 
-const call = (name: string, id: string) => makeCall(`tool_${name}`, {}, { id });
+const call = (name: string, id: string) => makeCall(`tool_${name}`, {}, { toolCallId: id });
 const result = (toolCallId: string): UiMessagePart => ({ type: "tool-result", toolCallId });
 
 test.each<[string, UiMessagePart[], string[]]>([

@@ -32,7 +32,7 @@ export function isProcessTool(name: unknown): name is string {
 
 export function toProcessToolCall(part: UiMessagePart | undefined): ProcessToolCall | null {
   if (part?.type !== "tool-call") return null;
-  const { id = part.toolCallId, name = part.toolName, conditionArguments, state = "", status, durationMs } = part;
+  const { toolCallId: id, toolName: name, conditionArguments, state = "", status, durationMs } = part;
   if (!isProcessTool(name) || typeof id !== "string") return null;
   const conditions = conditionArguments !== undefined && { conditionArguments };
   return { id, name, arguments: part.arguments ?? "", ...conditions, state, status, durationMs };

@@ -3,10 +3,16 @@ import type { UiToolCallPart } from "../../runtime/messages/UiMessage.ts";
 let callCount = 0;
 
 /** A streamed call that is still running, with an id of its own. */
-export function makeCall(name: string, args: unknown = {}, fields: Partial<UiToolCallPart> = {}) {
+export function makeCall(toolName: string, args: unknown = {}, fields: Partial<UiToolCallPart> = {}) {
   callCount += 1;
-  const id = `call-${callCount}`;
-  return { id, name, arguments: JSON.stringify(args), state: "input-streaming", ...fields, type: "tool-call" as const };
+  const call = { toolCallId: `call-${callCount}`, toolName, arguments: JSON.stringify(args), state: "input-streaming" };
+  return { ...call, ...fields, type: "tool-call" as const };
+}
+
+/** Such a call in the form that its line reads. */
+export function makeLineCall(...made: Parameters<typeof makeCall>) {
+  const call = makeCall(...made);
+  return { ...call, id: call.toolCallId, name: call.toolName };
 }
 
 export const done = { state: "output-available", status: "succeeded" };

@@ -1,5 +1,4 @@
 import { turnIdOfMessageId } from "@korvane/protocol";
-import { toolCallIdOf } from "../../../runtime/messages/partIds.ts";
 import type { UiMessage, UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
 import { isSilentTool } from "../../tool-lines/catalog/silentTools.ts";
 
@@ -15,14 +14,12 @@ export function getMessageTurnId({ id, role, turnId }: UiMessage): string | null
 
 /** Of a call or a result. */
 export function toolNameOf(part: UiMessagePart): string | undefined {
-  if (part.type === "tool-call") return part.name ?? part.toolName;
-  return part.type === "tool-result" ? part.toolName : undefined;
+  return part.type === "tool-call" || part.type === "tool-result" ? part.toolName : undefined;
 }
 
 /** Of a call or a result. */
 export function callIdOf(part: UiMessagePart): string | undefined {
-  if (part.type === "tool-call") return toolCallIdOf(part);
-  return part.type === "tool-result" ? part.toolCallId : undefined;
+  return part.type === "tool-call" || part.type === "tool-result" ? part.toolCallId : undefined;
 }
 
 export function isStatePart({ type }: UiMessagePart): boolean {

@@ -3,7 +3,7 @@ import { sum } from "es-toolkit";
 import { use, useEffect, useState } from "react";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { ChatMarkdown } from "../../../../markdown/ChatMarkdown.tsx";
-import { stepIdOf } from "../../../runtime/messages/partIds.ts";
+import { stepIdOf } from "../../../runtime/messages/stepIdOf.ts";
 import type { UiThinkingPart } from "../../../runtime/messages/UiMessage.ts";
 import type { ReasoningStepTimer } from "../../../runtime/state/ChatRuntimeState.ts";
 import { FoldingStep } from "../../tool-lines/lines/FoldingStep.tsx";

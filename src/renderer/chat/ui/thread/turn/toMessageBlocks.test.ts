@@ -9,7 +9,7 @@ const delta: UiMessagePart = { type: "STATE_DELTA" };
 function blocksOf(...messages: UiMessagePart[][]): MessageBlock[] {
   const child = { title: "", status: "completed", subSessionId: undefined, iconIndex: 0 } as const;
   return joinSubAgentRuns(
-    messages.map((parts) => toMessageBlocks(parts, ({ id = "" }) => ({ ...child, toolCallId: id }))),
+    messages.map((parts) => toMessageBlocks(parts, ({ toolCallId = "" }) => ({ ...child, toolCallId }))),
   ).flat();
 }
 

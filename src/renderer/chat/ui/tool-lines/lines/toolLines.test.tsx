@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { showLanguage } from "../../../../i18n/showLanguage.fixture.ts";
 import type { UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
 import { ToolPresentationContext } from "../../../runtime/ToolPresentationContext.ts";
-import { done, makeCall } from "../toolCalls.fixture.ts";
+import { done, makeCall, makeLineCall } from "../toolCalls.fixture.ts";
 import { ProcessToolLine } from "./ProcessToolLine.tsx";
 import { ProcessToolTimeline } from "./ProcessToolTimeline.tsx";
 import { ToolCallList } from "./ToolCallList.tsx";
@@ -19,7 +19,7 @@ test("a chip reports its call, and a group that was folded stays so while calls 
   const { rerender } = render(<ToolCallList parts={[read, write]} onToolCallClick={onClick} />);
   expect(shimmering()).toEqual(["正在操作文件 2 个", "正在写入文件", "b.md"]);
   await userEvent.click(button(/b\.md/));
-  expect(onClick.mock.calls).toEqual([[write.id]]);
+  expect(onClick.mock.calls).toEqual([[write.toolCallId]]);
 
   await userEvent.click(button("正在操作文件 2 个"));
   rerender(
@@ -42,7 +42,7 @@ test("questions show with their answers, in the window's language", async () => 
   const call = makeCall("request_user_waiting", { cards });
   const answers = [{ cardId: "card-1", selectedOptionIds: ["de"] }, { cardId: "card-2" }];
   const output = { data: { resolution: "answered", answers } };
-  const result: UiMessagePart = { type: "tool-result", toolCallId: call.id, toolName: call.name, output };
+  const result: UiMessagePart = { type: "tool-result", toolCallId: call.toolCallId, toolName: call.toolName, output };
   const { container, rerender } = render(<ToolCallList parts={[call]} />);
   expect(container.textContent).toBe("正在询问用户Which marketplace?Anything else?");
 
@@ -54,7 +54,7 @@ test("questions show with their answers, in the window's language", async () => 
 
 test("a timeline folds by stage, and follows the chat's presentation", async () => {
   const onClick = vi.fn();
-  const [search, list] = [makeCall("tool_search", { query: "mail" }, done), makeCall("tool_list")];
+  const [search, list] = [makeLineCall("tool_search", { query: "mail" }, done), makeLineCall("tool_list")];
   const entry = {
     targetKey: "builtin:tool_list",
     surface: "process-line",
