@@ -1,9 +1,11 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import type { PropsWithChildren } from "react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { followChatContext } from "../../shell/chat-environment/followChatContext.ts";
 import { queryClient } from "../../shell/operations/queryClient.ts";
 import { ACME, BETA, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
+import { useShellSlots } from "../../shell/slots/shellSlots.ts";
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
 import { useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
 import { useWorkbenchLayoutBoundStore } from "../layout/useWorkbenchLayoutBoundStore.ts";
@@ -82,7 +84,10 @@ test("the chat isn't drawn for a step of the divider, and keeps its state while 
 });
 
 test("the chat follows the session list, and leaves its session when the company changes", async () => {
-  const { chat, list } = await showWorkbench();
+  const { chat, list, emit } = await showWorkbench();
+  useShellSlots.setState({ useAssistantPanelStore });
+  onTestFinished(followChatContext());
+  await emit("onContextReady", { ready: true, agentContext: ACME, contextLifecycleGeneration: 1 });
   act(() => list().onSelectSession("a"));
   act(() => list().onRenameSession("a", "Lanterns"));
   act(() => list().onDeleteSession("b"));
@@ -97,7 +102,7 @@ test("the chat follows the session list, and leaves its session when the company
   expect(chat().projectHistory).toEqual([{ companyId: "c1", path: "/shop" }]);
   act(() => beSignedIn(BETA));
   expect(chat().projectHistory).toEqual([]);
-  await setContextReady(true);
+  await emit("onContextReady", { ready: true, agentContext: BETA, contextLifecycleGeneration: 2 });
   expect(chat()).toMatchObject({ sessionId: null, newSessionKey: 4 });
 });
 

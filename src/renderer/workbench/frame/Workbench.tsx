@@ -1,9 +1,7 @@
-import { isSameContext } from "@korvane/protocol";
-import { memo, useCallback, useEffect, useRef, useState } from "react";
+import { memo, useCallback, useEffect, useState } from "react";
 import { LinkedFileOpener } from "../../markdown/linkedFileContexts.ts";
-import { useReadyScope, useSessionScope } from "../../shell/state/sessionScope.ts";
+import { useSessionScope } from "../../shell/state/sessionScope.ts";
 import { stopAll } from "../../shell/stopAll.ts";
-import { useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
 import { openFilePreview, showFileOpenFailure } from "../open/openFilePreview.ts";
 import { openTab } from "../open/openTab.ts";
 import { WorkspaceRegion } from "../workspace/WorkspaceRegion.tsx";
@@ -27,7 +25,6 @@ export function Workbench() {
     (sessionId: string, title: string) => setSessionTitles((titles) => ({ ...titles, [sessionId]: title })),
     [],
   );
-  useAssistantReset();
   useEffect(followOpenRequests, []);
 
   return (
@@ -47,18 +44,6 @@ export function Workbench() {
 /** Named as the origin, the chat's link can show a program in its folder, but not start it. */
 function openLinkedFile(path: string): void {
   openFilePreview({ path, workspaceOrigin: { type: "file", openedBy: "chat" } }).catch(showFileOpenFailure);
-}
-
-/** No chat of one company shows in the next. A context that is merely lost for a while changes nothing here. */
-function useAssistantReset(): void {
-  const scope = useReadyScope();
-  const lastScope = useRef(scope);
-  useEffect(() => {
-    if (!scope) return;
-    if (lastScope.current && !isSameContext(lastScope.current, scope))
-      useAssistantPanelStore.getState().resetForNewContext();
-    lastScope.current = scope;
-  }, [scope]);
 }
 
 /** What the main process asks to be shown. */
