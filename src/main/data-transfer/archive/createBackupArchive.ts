@@ -12,7 +12,7 @@ import {
   writeManifest,
 } from "./backupManifest.ts";
 import { fileChunks } from "./fileChunks.ts";
-import { hashChunks } from "./hashBackupFile.ts";
+import { hashChunks } from "./hashChunks.ts";
 import { placeNewFile } from "./placeNewFile.ts";
 import { ZipWriter } from "./ZipWriter.ts";
 
