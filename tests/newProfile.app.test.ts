@@ -105,6 +105,7 @@ test("an import that the agent can't load gives way to the old profile, and a da
   expect(marksIn(app.paths.userDataDir)).toEqual(["old", "old", "old"]);
   expect((await snapshot(await connect(imported), sessionId)).turns).toHaveLength(1);
   expect(await readDataTransferJournal(app.paths.userDataDir)).toBe(null);
+  expect(await dialogsShown(imported)).toMatchObject([{ title: "Import not completed" }]);
   await imported.quit();
 
   truncateSync(join(await stage(), "korvane.db"), 5000);

@@ -1,7 +1,11 @@
+import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { type BeforeQuitGuard, createBeforeQuitGuard } from "../main/app/lifecycle/beforeQuitGuard.ts";
 import { gracefulShutdown } from "../main/app/lifecycle/gracefulShutdown.ts";
 import type { Bootstrap } from "./createBootstrap.ts";
 import type { MainCore } from "./mainCore.ts";
+
+/** What isn't removed by then is removed by the next start. */
+const PACKING_STOP_LIMIT_MS = 5000;
 
 export function guardQuit(core: MainCore, bootstrap: Bootstrap): BeforeQuitGuard {
   return createBeforeQuitGuard({
@@ -27,6 +31,7 @@ async function runQuitShutdown(core: MainCore, { currentServices }: Bootstrap): 
     if (abandonedUpdate) log.warn("[update-telemetry] update_abandoned", abandonedUpdate);
     windowManager?.allowCloseForQuit();
     trayManager?.destroy();
+    await raceWithTimeout(() => core.dataTransfer.stopPacking(), PACKING_STOP_LIMIT_MS);
 
     await gracefulShutdown(
       { ipcRegistry, authRuntime: auth, browsers: core.browserMode, agent: core.agentRef, sqlite },

@@ -32,6 +32,11 @@ export class JobWorker {
     this.worker.postMessage(job);
     return Promise.race([answered, this.ended]);
   }
+
+  /** Also in the middle of its job, which then fails. */
+  async stop(): Promise<void> {
+    await this.worker.terminate();
+  }
 }
 
 /** In the worker's script. */

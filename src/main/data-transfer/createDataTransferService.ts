@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { constants, existsSync } from "node:fs";
-import { access, mkdir, readFile, rm } from "node:fs/promises";
+import { access, mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Database } from "@korvane/db";
 import { isMissingFileError } from "@korvane/files";
@@ -9,8 +9,10 @@ import type { ExportEstimate, ExportResult } from "#shared/dataTransfer/backupEx
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
 import { BackupArchiveError } from "./archive/backupManifest.ts";
+import { temporaryPathFor } from "./archive/createBackupArchive.ts";
 import { parseRendererPreferences } from "./content/parseRendererPreferences.ts";
 import { namingFullDisk } from "./export/diskTrouble.ts";
+import { noteUnfinishedBackup, removeUnfinishedBackup } from "./export/unfinishedBackup.ts";
 import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
 import { PENDING_PREFERENCES_NAME } from "./import/stageBackupImport.ts";
 import type { TransferWorker } from "./inTransferWorker.ts";
@@ -35,6 +37,8 @@ export interface DataTransferService {
   importData(backupPath: string, expectedBackupSha256: string): Promise<{ rendererPreferences: RendererPreferences }>;
   readPendingRendererPreferences(): Promise<RendererPreferences | null>;
   acknowledgePendingRendererPreferences(): Promise<void>;
+  /** For a quit: ends exports that have only the packing left, and leaves nothing of them. */
+  stopPacking(): Promise<void>;
 }
 
 export interface DataTransferServiceParts {
@@ -51,6 +55,7 @@ export function createDataTransferService(parts: DataTransferServiceParts): Data
   const { userDataDir, platform, jobs } = parts;
   const pendingPreferencesPath = join(userDataDir, PENDING_PREFERENCES_NAME);
   const cleanedUp = removeLeftovers(userDataDir);
+  const exports = new Set<Promise<unknown>>();
   const run = async <Result>(work: () => Promise<Result>): Promise<Result> => {
     await cleanedUp;
     try {
@@ -61,7 +66,19 @@ export function createDataTransferService(parts: DataTransferServiceParts): Data
   };
   return {
     scanExport: ({ includeDownloads }) => run(() => jobs.estimateExport({ userDataDir, includeDownloads })),
-    exportData: (order) => run(() => exportData(order, parts)),
+    async exportData(order) {
+      const exporting = run(() => exportData(order, parts));
+      exports.add(exporting);
+      try {
+        return await exporting;
+      } finally {
+        exports.delete(exporting);
+      }
+    },
+    async stopPacking() {
+      await jobs.stopPacking();
+      await Promise.allSettled(exports);
+    },
     preflightImport: (backupPath) => run(() => jobs.previewBackup({ backupPath, userDataDir })),
     importData: (backupPath, expectedBackupSha256) =>
       run(() => jobs.importBackup({ backupPath, expectedBackupSha256, userDataDir, platform })),
@@ -83,19 +100,30 @@ async function exportData(order: ExportOrder, parts: DataTransferServiceParts): 
   const rendererPreferences = parseRendererPreferences(Buffer.from(JSON.stringify(order.rendererPreferences)));
   await assertFreePlace(backupPath);
 
-  const snapshotDir = join(transferDirOf(userDataDir), "export", randomUUID());
+  const id = randomUUID();
+  const snapshotDir = join(transferDirOf(userDataDir), "export", id);
+  const temporaryPath = temporaryPathFor(backupPath, id);
   jobs.warmUp();
   try {
     const snapshot = await withQuiescedRuntime(async () => {
       await mkdir(snapshotDir, { recursive: true, mode: 0o700 });
+      await noteUnfinishedBackup(snapshotDir, { backupPath, temporaryPath });
       const mainDatabaseCopy = join(snapshotDir, "korvane.db");
       await copyMainDatabase(parts.getMainDatabase(), mainDatabaseCopy);
       return jobs.takeSnapshot({ userDataDir, includeDownloads, snapshotDir, mainDatabaseCopy });
     });
     order.onCopied();
     const createdAt = new Date(now()).toISOString();
-    return await jobs.archiveSnapshot({ backupPath, snapshot, rendererPreferences, createdAt, appVersion });
+    return await jobs.archiveSnapshot({
+      backupPath,
+      temporaryPath,
+      snapshot,
+      rendererPreferences,
+      createdAt,
+      appVersion,
+    });
   } finally {
+    await removeUnfinishedBackup(snapshotDir);
     await removeDirWithRetry(snapshotDir);
   }
 }
@@ -119,6 +147,8 @@ async function copyMainDatabase(database: Database | undefined, copyPath: string
 async function removeLeftovers(userDataDir: string): Promise<void> {
   // A journal that can't be read may still be somebody's way back to their data.
   const hasJournal = await readDataTransferJournal(userDataDir).then(Boolean, () => true);
+  const exportsDir = join(transferDirOf(userDataDir), "export");
+  for (const id of await readdir(exportsDir).catch(() => [])) await removeUnfinishedBackup(join(exportsDir, id));
   const leftovers = ["preflight", "extracted", "export", ...(hasJournal ? [] : ["incoming"])];
   for (const name of leftovers) await removeDirWithRetry(join(transferDirOf(userDataDir), name)).catch(() => {});
 }

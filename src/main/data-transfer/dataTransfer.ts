@@ -2,7 +2,7 @@ import type { Shell } from "@korvane/shell";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { DraftProtections } from "../app/lifecycle/draftProtections.ts";
 import { BackupPathTokens } from "./backupPathTokens.ts";
-import { createDataTransferService } from "./createDataTransferService.ts";
+import { createDataTransferService, type DataTransferService } from "./createDataTransferService.ts";
 import { showPendingImportNotice } from "./importNotices.ts";
 import type { TransferWorker } from "./inTransferWorker.ts";
 import { logDataTransfer } from "./logDataTransfer.ts";
@@ -20,6 +20,8 @@ export interface DataTransfer {
   registerBackupPickerIpc(ipcRegistry: IpcRegistry): void;
   /** Once the agent runs. */
   registerDataTransferIpc(ipcRegistry: IpcRegistry): void;
+  /** For a quit. */
+  stopPacking(): Promise<void>;
 }
 
 interface DataTransferParts extends ProfileTrialParts, RuntimeParts {
@@ -34,12 +36,13 @@ export function createDataTransfer(parts: DataTransferParts): DataTransfer {
   const { shell, userDataDir, args, transferJobs, getMainDatabase, log } = parts;
   const profileTrial = new ProfileTrial(parts);
   const tokens = new BackupPathTokens(Date.now);
+  let service: DataTransferService | undefined;
   return {
     profileTrial,
     showPendingImportNotice: (commitError) => showPendingImportNotice(commitError, parts, userDataDir),
     registerBackupPickerIpc: (ipcRegistry) => registerBackupPickerIpc(ipcRegistry, shell, tokens, Date.now),
     registerDataTransferIpc(ipcRegistry) {
-      const service = createDataTransferService({
+      service = createDataTransferService({
         userDataDir,
         platform: shell.platform,
         appVersion: shell.app.version || "unknown",
@@ -58,6 +61,7 @@ export function createDataTransfer(parts: DataTransferParts): DataTransfer {
         logEvent: (event) => logDataTransfer(log, event),
       });
     },
+    stopPacking: async () => service?.stopPacking(),
   };
 
   function restart(): void {

@@ -13,20 +13,23 @@ const PREFERENCES = { language: {}, workbenchLayout: {} };
 
 async function openPage() {
   const { shell, registry, ask } = await createRegistryWithPage();
+  const steps: string[] = [];
   const clock = { now: NOON };
   const tokens = new BackupPathTokens(() => clock.now);
   const service = {
     scanExport: vi.fn(),
     exportData: vi.fn(async ({ onCopied }: ExportOrder) => {
       onCopied();
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      steps.push("packed");
       return { backupId: "id", sha256: SHA256, skippedFileCount: 2, skippedLinkTargets: [] };
     }),
     preflightImport: vi.fn(),
     importData: vi.fn(async () => ({ rendererPreferences: PREFERENCES })),
     readPendingRendererPreferences: vi.fn(async () => null),
     acknowledgePendingRendererPreferences: vi.fn(),
+    stopPacking: vi.fn(),
   } satisfies DataTransferService;
-  const steps: string[] = [];
   const log = createRecordingLogger();
   registerBackupPickerIpc(registry, shell, tokens, () => clock.now);
   registerDataTransferIpc(registry, {
@@ -34,7 +37,9 @@ async function openPage() {
     tokens,
     withDraftSaveProtection: async (work, isImport) => {
       steps.push(isImport ? "drafts saved for good" : "drafts saved");
-      return work(() => steps.push("drafts released"));
+      const result = await work(() => {});
+      if (!isImport) steps.push("drafts released");
+      return result;
     },
     afterImport: () => steps.push("restart"),
     onPreferencesTaken: async () => void steps.push("preferences taken"),
@@ -57,7 +62,7 @@ test("a page gets an id for the file that the user picks, which opens that file 
   expect(service.exportData.mock.lastCall).toMatchObject([
     { backupPath: "/backups/mine.quorell-backup.zip", includeDownloads: true, rendererPreferences: PREFERENCES },
   ]);
-  expect(steps).toEqual(["drafts saved", "drafts released"]);
+  expect(steps).toEqual(["drafts saved", "drafts released", "packed"]);
 
   const invalid = "Selected backup location is invalid";
   await expect(ask("data-transfer:preflight-import", { backupPathId: picked.id })).rejects.toThrow(invalid);

@@ -54,7 +54,7 @@ function startOn(userDataDir: string) {
   };
   const writeGate = new WriteGate();
   const getMainDatabase = () => database;
-  const jobs = { ...transferJobs, warmUp() {} };
+  const jobs = { ...transferJobs, warmUp() {}, stopPacking: async () => {} };
   const service = createDataTransferService({
     userDataDir,
     platform: "linux",
@@ -313,8 +313,15 @@ test("the next start removes what a crash has left, but no import that waits for
     for (const name of ["preflight", "extracted", "export", "incoming"]) put(join(staging, name, "id/file"), "x");
   };
   leaveRemains();
+  const stick = temporaryFolder();
+  const unfinished = { backupPath: join(stick, "mine.zip"), temporaryPath: join(stick, ".mine.zip.id.partial") };
+  put(join(staging, "export/id/unfinished-backup.json"), JSON.stringify(unfinished));
+  put(unfinished.temporaryPath, "whole");
+  put(unfinished.backupPath, "who");
+  put(join(stick, "other.zip"), "x");
   await startOn(userDataDir).service.scanExport({ includeDownloads: false });
   expect(readdirSync(staging)).toEqual([]);
+  expect(readdirSync(stick)).toEqual(["other.zip"]);
 
   leaveRemains();
   await writeDataTransferJournal(userDataDir, stagedImportJournal(userDataDir, "id"));

@@ -59,10 +59,19 @@ export function registerDataTransferIpc(registry: IpcRegistry, parts: DataTransf
       const backupPath = tokens.resolve("export", backupPathId);
       return logged(
         { operation: "export", backupPath, includeDownloads },
-        () =>
-          withDraftSaveProtection((releaseDrafts) =>
-            service.exportData({ backupPath, includeDownloads, rendererPreferences, onCopied: releaseDrafts }),
-          ),
+        async () => {
+          // Whoever waits in the queue, such as a company switch or a quit, doesn't wait for the packing.
+          const { exporting } = await withDraftSaveProtection(async () => {
+            let onCopied = () => {};
+            const copied = new Promise<void>((resolve) => {
+              onCopied = resolve;
+            });
+            const exporting = service.exportData({ backupPath, includeDownloads, rendererPreferences, onCopied });
+            await Promise.race([copied, exporting]);
+            return { exporting };
+          });
+          return exporting;
+        },
         ({ skippedFileCount }) => ({ skippedFileCount }),
       );
     })

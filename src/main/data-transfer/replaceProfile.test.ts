@@ -40,6 +40,17 @@ test.each([
   expect([ownerOf(userDataDir), await phase()]).toEqual(["old", undefined]);
 });
 
+test("an import that was undone is told of, whichever launch has undone it", async () => {
+  const { userDataDir, start } = await stagedImport();
+  const journal = stagedImportJournal(userDataDir, "import-1");
+  await writeDataTransferJournal(userDataDir, { ...journal, phase: "old-moved", replaced: ["korvane.db"] });
+  expect(await start()).toEqual({ pendingDataTransferCommitError: expect.any(Error) });
+  expect(ownerOf(userDataDir)).toBe("old");
+  expect(await start()).toEqual({});
+  const afterAgentFailure = await startOn(userDataDir, { verifyRestoredData: true });
+  expect(afterAgentFailure).toEqual({ pendingDataTransferCommitError: expect.any(Error) });
+});
+
 test.each([
   ["takes the place of one on trial", false, { owner: "new", phase: "restart-pending", id: "import-2" }],
   [

@@ -60,9 +60,16 @@ export function writeProfile(folder: string, owner: Owner): void {
 }
 
 /** What a start of the application does first. */
-export function startOn(userDataDir: string): ReturnType<typeof settleInterruptedImport> {
+export function startOn(
+  userDataDir: string,
+  profile = { verifyRestoredData: false },
+): ReturnType<typeof settleInterruptedImport> {
   const transferJobs = { assertSoundMainDatabase: async (path: string) => assertSoundMainDatabase(path) };
-  return settleInterruptedImport(resolveUserDataPaths(userDataDir), { transferJobs, log: createRecordingLogger() });
+  return settleInterruptedImport(resolveUserDataPaths(userDataDir), {
+    transferJobs,
+    profile,
+    log: createRecordingLogger(),
+  });
 }
 
 /** Whose profile this is. Names each root that belongs to another, if there is any. */

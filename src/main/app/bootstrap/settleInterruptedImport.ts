@@ -3,6 +3,7 @@ import type { Logger } from "#shared/logging/Logger.ts";
 import type { TransferJobs } from "../../data-transfer/inTransferWorker.ts";
 import { commitDataTransfer, recoverDataTransfer, takeUpNextImport } from "../../data-transfer/replaceProfile.ts";
 import type { UserDataPaths } from "../userDataPaths.ts";
+import type { ChosenProfile } from "./recoveryProfile.ts";
 
 /** The profile may be half replaced, so the application must not run on it. */
 export class DataTransferRecoveryFailure extends Error {
@@ -16,12 +17,17 @@ export class DataTransferRecoveryFailure extends Error {
 
 /**
  * Before the database opens: commits an import that the last launch staged, or cleans up after one it didn't finish.
- * A commit that failed but left the original profile whole doesn't stop start-up; its error is kept for the user.
+ * An import that failed but left the original profile whole doesn't stop start-up; its error is kept for the user.
  */
 export async function settleInterruptedImport(
   { userDataDir, dbPath }: UserDataPaths,
-  { transferJobs, log }: { transferJobs: Pick<TransferJobs, "assertSoundMainDatabase">; log: Logger },
+  parts: {
+    transferJobs: Pick<TransferJobs, "assertSoundMainDatabase">;
+    profile: Pick<ChosenProfile, "verifyRestoredData">;
+    log: Logger;
+  },
 ): Promise<{ pendingDataTransferCommitError?: unknown }> {
+  const { transferJobs, profile, log } = parts;
   const assertSound = () => transferJobs.assertSoundMainDatabase(dbPath);
   const isSound = () =>
     assertSound().then(
@@ -45,7 +51,10 @@ export async function settleInterruptedImport(
   try {
     await takeUpNextImport({ userDataDir });
     const recovery = await recoverDataTransfer({ userDataDir, verifyNewData: isSound });
-    return recovery === "pending-commit" ? await commit() : {};
+    if (recovery === "pending-commit") return await commit();
+    // Undone just now, after a kill in the middle, or by the last launch, whose agent couldn't load it.
+    const isUndone = recovery === "rolled-back" || (recovery === "none" && profile.verifyRestoredData);
+    return isUndone ? { pendingDataTransferCommitError: new Error("The import was undone") } : {};
   } catch (cause) {
     throw new DataTransferRecoveryFailure(cause);
   }

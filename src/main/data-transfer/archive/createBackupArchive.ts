@@ -12,7 +12,7 @@ import {
   writeManifest,
 } from "./backupManifest.ts";
 import { fileChunks } from "./fileChunks.ts";
-import { hashChunks } from "./hashBackupFile.ts";
+import { hashChunks } from "./hashChunks.ts";
 import { placeNewFile } from "./placeNewFile.ts";
 import { ZipWriter } from "./ZipWriter.ts";
 
@@ -26,6 +26,8 @@ export interface BackupEntryInput {
 export interface BackupInput {
   /** Must not exist yet. */
   backupPath: string;
+  /** Where it is written, in the same folder. */
+  temporaryPath?: string;
   entries: BackupEntryInput[];
   skippedSymlinks?: SkippedSymlink[];
   createdAt: string;
@@ -50,7 +52,7 @@ export async function createBackupArchive(input: BackupInput): Promise<CreatedBa
   );
 
   const folder = dirname(backupPath);
-  const temporaryPath = join(folder, `.${basename(backupPath)}.${backupId}.partial`);
+  const { temporaryPath = temporaryPathFor(backupPath, backupId) } = input;
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     const sha256 = await retryTransientFileOp(async () => {
@@ -67,6 +69,9 @@ export async function createBackupArchive(input: BackupInput): Promise<CreatedBa
     removeQuietly(temporaryPath);
   }
 }
+
+export const temporaryPathFor = (backupPath: string, id: string) =>
+  join(dirname(backupPath), `.${basename(backupPath)}.${id}.partial`);
 
 interface HashedEntry {
   stored: BackupManifestEntry;

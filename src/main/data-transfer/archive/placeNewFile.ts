@@ -1,5 +1,5 @@
-import { closeSync, constants, copyFileSync, fsyncSync, linkSync, openSync } from "node:fs";
-import { retryTransientFileOp, systemErrorCode } from "@korvane/files";
+import { constants, copyFileSync, linkSync } from "node:fs";
+import { flushFile, retryTransientFileOp, systemErrorCode } from "@korvane/files";
 
 /** What systems answer where a second name for a file isn't possible. */
 const NO_LINK_CODES = new Set(["EACCES", "EPERM", "EOPNOTSUPP", "ENOSYS", "EXDEV", "EINVAL", "EMLINK"]);
@@ -12,14 +12,5 @@ export async function placeNewFile(source: string, destination: string): Promise
     if (!NO_LINK_CODES.has(systemErrorCode(error) ?? "")) throw error;
     await retryTransientFileOp(async () => copyFileSync(source, destination, constants.COPYFILE_EXCL));
     flushFile(destination);
-  }
-}
-
-function flushFile(path: string): void {
-  const file = openSync(path, "r+");
-  try {
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
   }
 }

@@ -14,7 +14,7 @@ import {
   readManifest,
 } from "./backupManifest.ts";
 import { openFileChunks } from "./fileChunks.ts";
-import { hashChunks } from "./hashBackupFile.ts";
+import { hashChunks } from "./hashChunks.ts";
 import { ZipSource } from "./ZipSource.ts";
 
 export interface ExtractedBackupEntry {

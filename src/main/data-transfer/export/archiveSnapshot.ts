@@ -8,6 +8,7 @@ import type { ProfileSnapshot } from "./takeSnapshot.ts";
 
 export interface ArchiveOrder {
   backupPath: string;
+  temporaryPath: string;
   snapshot: ProfileSnapshot;
   rendererPreferences: RendererPreferences;
   createdAt: string;

@@ -85,7 +85,7 @@ function refusesOffline(): boolean {
   return true;
 }
 
-async function isStoreBrowserRunning(): Promise<boolean> {
+export async function isStoreBrowserRunning(): Promise<boolean> {
   // Without a snapshot there is nothing to warn of; the main process closes the browsers either way.
   const snapshot = check(BrowserRuntimes, await window.browserModeAPI.getSnapshot().catch(() => null));
   return snapshot.ok && snapshot.value.runtimes.some(({ status }) => status === "launching" || status === "running");

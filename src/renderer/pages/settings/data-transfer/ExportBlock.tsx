@@ -6,6 +6,8 @@ import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Switch } from "../../../ui-kit/controls/Switch.tsx";
 import { useReading } from "../useReading.ts";
+import { InterruptionDialog } from "./InterruptionDialog.tsx";
+import { isWorkRunning } from "./isWorkRunning.ts";
 import { runExport, useRunningExport } from "./runExport.ts";
 import { TransferBlock } from "./TransferBlock.tsx";
 
@@ -13,16 +15,29 @@ export function ExportBlock() {
   const { t } = useTranslation("settings");
   const running = useRunningExport((state) => state.running);
   const [includeDownloads, setIncludeDownloads] = useState(running?.includeDownloads ?? true);
+  const [isAsking, setIsAsking] = useState(false);
+
+  async function exportUnlessBusy(): Promise<void> {
+    if (await isWorkRunning()) setIsAsking(true);
+    else await runExport(includeDownloads);
+  }
+
+  function exportAnyway(): void {
+    setIsAsking(false);
+    void runExport(includeDownloads);
+  }
+
   return (
     <TransferBlock title={t("exportDeviceData")} description={t("exportDeviceDataDescription")}>
       <Switch checked={includeDownloads} disabled={running !== null} onChange={setIncludeDownloads}>
         {t("includeDownloads")}
       </Switch>
       <Estimate includeDownloads={includeDownloads} />
-      <Button loading={running !== null} onClick={() => runExport(includeDownloads)}>
+      <Button loading={running !== null} onClick={exportUnlessBusy}>
         <DownloadSimpleIcon aria-hidden size={16} />
         {t("createBackup")}
       </Button>
+      {isAsking && <InterruptionDialog onConfirm={exportAnyway} onCancel={() => setIsAsking(false)} />}
     </TransferBlock>
   );
 }

@@ -24,6 +24,8 @@ const showDataTransfer = () =>
     bridge("scanExport").mockImplementation(async ({ includeDownloads }) =>
       includeDownloads ? ESTIMATE : { ...ESTIMATE, totalBytes: 1536, downloadFileCount: 0 },
     );
+    bridge("getSnapshot").mockResolvedValue({ runtimes: [] });
+    bridge("getSessionList").mockResolvedValue({ items: [] });
     bridge("pickExportPath").mockResolvedValue(FILE);
     bridge("pickImportPath").mockResolvedValue(FILE);
   });
@@ -72,6 +74,21 @@ test("an export takes along the page's own settings, but no stray entry that wou
   const partial = "Export completed with skipped files";
   expect(toasts).toEqual([partial, partial, "Local data exported.", "Export not completed"]);
   expect(button("Export local data")).not.toHaveAttribute("aria-busy");
+});
+
+test.each([
+  ["a store is open", "getSnapshot", { runtimes: [{ status: "running" }] }],
+  ["the agent works", "getSessionList", { items: [{ status: "in_progress" }] }],
+])("an export asks first when %s", async (_, method, answer) => {
+  const { bridge } = await showDataTransfer();
+  bridge(method).mockResolvedValue(answer);
+  bridge("exportData").mockResolvedValue({ skippedFileCount: 0, skippedLinkTargets: [] });
+  await press("Export local data");
+  await press("Cancel");
+  expect(bridge("exportData")).not.toHaveBeenCalled();
+  await press("Export local data");
+  await press("Export anyway");
+  expect(bridge("exportData")).toHaveBeenCalledOnce();
 });
 
 test("a running export is still shown as such when the agent's restart has built the page anew", async () => {

@@ -1,12 +1,9 @@
 import { createHash } from "node:crypto";
-import { fileChunks } from "./fileChunks.ts";
 
 export interface ContentHash {
   sizeBytes: number;
   sha256: string;
 }
-
-export const hashBackupFile = (path: string): ContentHash => hashChunks(fileChunks(path));
 
 export function hashChunks(chunks: Iterable<Uint8Array>): ContentHash {
   const hash = createHash("sha256");
