@@ -3,6 +3,7 @@ import { fireEvent, render, screen, waitFor, within } from "@testing-library/rea
 import { userEvent } from "@testing-library/user-event";
 import type { ReactNode } from "react";
 import { expect, test, vi } from "vitest";
+import { HttpError } from "../../shell/http/apiErrors.ts";
 import { queryClient } from "../../shell/operations/queryClient.ts";
 import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
@@ -124,6 +125,31 @@ test("a board that nobody has seen asks for no session, and one that can't be op
   rerender(board(true));
   await screen.findByText("No board available");
   expect(toasts).toEqual(["Failed to load dashboard"]);
+});
+
+test("a board that couldn't be reached is tried again, and never passes for one that has yet to be made", async () => {
+  const { fetch, bridge, toasts } = show(null, "A");
+  bridge("getRefreshToken").mockResolvedValue("r");
+  bridge("getSnapshot")
+    .mockRejectedValueOnce(new HttpError({ status: 400 }))
+    .mockResolvedValue(treeOf("A"));
+  fetch.mockRejectedValueOnce(new TypeError("Failed to fetch")).mockResolvedValue(Response.json({ sessionId: "h1" }));
+  render(
+    <QueryClientProvider client={queryClient}>
+      <AnalysisBoardPage nodeId="A" name="A" url="" isActive />
+    </QueryClientProvider>,
+  );
+  // First the tree, which knows its link, then the board itself.
+  for (const requests of [0, 1]) {
+    const retry = await screen.findByRole("button", { name: "Retry" });
+    expect(fetch).toHaveBeenCalledTimes(requests);
+    screen.getByText("Failed to load dashboard");
+    expect(screen.queryByText("Create asset")).toBeNull();
+    await userEvent.click(retry);
+    await waitFor(() => expect(fetch).toHaveBeenCalledTimes(requests + 1));
+  }
+  await screen.findByTitle("A");
+  expect(toasts).toEqual([]);
 });
 
 test("a new board goes to the group that was just made; Escape gives up only the group's name", async () => {

@@ -1,4 +1,5 @@
 import { type ReactNode, type Ref, useState } from "react";
+import { FailedState } from "../states/FailedState.tsx";
 import { LoadingState } from "../states/LoadingState.tsx";
 import type { HandoffFrame } from "./useWebAdminHandoffFrame.ts";
 
@@ -7,7 +8,9 @@ interface WebAdminFrameProps {
   /** The page's name for a screen reader. */
   title: string;
   loadingText?: string;
-  /** Stands in for a page that can't be shown. */
+  /** What to say when the page couldn't be reached. It can be tried again. */
+  failedText: string;
+  /** Stands in for a page that was refused, or doesn't exist. */
   children: ReactNode;
   ref?: Ref<HTMLIFrameElement>;
   /** Also for what the page itself loads later. */
@@ -18,10 +21,12 @@ interface WebAdminFrameProps {
  * A page of the web console, signed in. It fills its parent. Its address works once, so the frame must never move in the
  * document: that would load it again.
  */
-export function WebAdminFrame({ handoff, title, loadingText, children, ref, onLoad }: WebAdminFrameProps) {
+export function WebAdminFrame(props: WebAdminFrameProps) {
+  const { handoff, title, loadingText, failedText, children, ref, onLoad } = props;
   const { loading, iframeUrl } = handoff;
   const [loadedUrl, setLoadedUrl] = useState<string>();
   const isLoaded = iframeUrl !== null && iframeUrl === loadedUrl;
+  if (handoff.failed) return <FailedState className="h-full" title={failedText} onRetry={handoff.retry} />;
   if (!loading && !iframeUrl) return children;
   return (
     <div className="relative size-full">

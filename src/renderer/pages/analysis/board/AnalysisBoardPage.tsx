@@ -3,6 +3,8 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { FailedState } from "../../../shell/states/FailedState.tsx";
+import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { showOpenFailure } from "../../../shell/web-admin/openWebAdminPage.ts";
 import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHandoffFrame.ts";
 import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
@@ -31,27 +33,37 @@ export function AnalysisBoardPage({ isActive, ...board }: WorkspacePageProps<"an
 function BoardPage(props: { nodeId: string; url: string; name: string }) {
   const { nodeId } = props;
   const { t } = useTranslation("analysis");
-  const node = findTreeNode(useDashboardTree().data?.tree.nodes ?? [], nodeId)?.node;
+  const tree = useDashboardTree();
+  const node = findTreeNode(tree.data?.tree.nodes ?? [], nodeId)?.node;
   const name = node?.name ?? props.name;
   // A node that becomes a board while its tab is open doesn't tell the tab.
   const link = props.url || node?.url || "";
   const { mutate: rename } = useRenameBoardTreeNode();
 
+  // Without a link only the tree can say that there is no board.
+  const isUnknown = !link && !tree.data;
+
   const handoff = useWebAdminHandoffFrame(link || null);
+  const hasNoBoard = !isUnknown && !handoff.loading && !handoff.failed && !handoff.iframeUrl;
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
   const [loadedUrl, setLoadedUrl] = useState<string | null>(null);
   const reportLoad = useLoadReport(nodeId, handoff.handoffStartedAt);
   useEffect(() => {
-    if (handoff.error) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
-  }, [handoff.error, t]);
+    if (handoff.forbidden) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
+  }, [handoff.forbidden, handoff.error, t]);
 
   return (
     <div data-slot="board-page" className="flex h-full flex-col">
       <header className="page-x flex h-15 shrink-0 items-center gap-2 border-b">
         <BoardTitle name={name} onRename={(newName) => rename({ nodeId, name: newName })} />
         <div className="ml-auto flex shrink-0 items-center gap-1">
-          {handoff.iframeUrl || handoff.loading ? (
+          {hasNoBoard ? (
+            <Button size="sm" onClick={() => askForBoard({ nodeId, name })}>
+              <PlusIcon size={16} />
+              {t("createAsset")}
+            </Button>
+          ) : (
             <AddToChatButton
               key={handoff.iframeUrl}
               nodeId={nodeId}
@@ -60,11 +72,6 @@ function BoardPage(props: { nodeId: string; url: string; name: string }) {
               // A board that has yet to load hears no question, and would pass for one that can't answer.
               disabled={!handoff.iframeUrl || loadedUrl !== handoff.iframeUrl}
             />
-          ) : (
-            <Button size="sm" onClick={() => askForBoard({ nodeId, name })}>
-              <PlusIcon size={16} />
-              {t("createAsset")}
-            </Button>
           )}
           <BoardMenu nodeId={nodeId} name={name} link={link} canShare={handoff.iframeUrl !== null} />
         </div>
@@ -75,16 +82,28 @@ function BoardPage(props: { nodeId: string; url: string; name: string }) {
           handoff={handoff}
           title={name}
           loadingText={t("loadingPreview")}
+          failedText={t("failedToLoadTemplate")}
           onLoad={() => {
             setLoadedUrl(handoff.iframeUrl);
             reportLoad();
           }}
         >
-          <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noBoard")} />
+          {isUnknown ? (
+            <UnknownBoard tree={tree} />
+          ) : (
+            <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noBoard")} />
+          )}
         </WebAdminFrame>
       </div>
     </div>
   );
+}
+
+function UnknownBoard({ tree }: { tree: ReturnType<typeof useDashboardTree> }) {
+  const { t } = useTranslation("analysis");
+  if (!tree.isError) return <LoadingState className="h-full" text={t("loadingPreview")} />;
+  const title = t("failedToLoadTemplate");
+  return <FailedState className="h-full" title={title} isRetrying={tree.isFetching} onRetry={tree.refetch} />;
 }
 
 interface AddToChatButtonProps {

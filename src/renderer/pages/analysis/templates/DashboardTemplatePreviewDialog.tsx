@@ -22,8 +22,8 @@ export function DashboardTemplatePreviewDialog(props: DashboardTemplatePreviewDi
   const { t } = useTranslation("analysis");
   const handoff = useWebAdminHandoffFrame(previewUrl);
   useEffect(() => {
-    if (handoff.error) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
-  }, [handoff.error, t]);
+    if (handoff.forbidden) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
+  }, [handoff.forbidden, handoff.error, t]);
   return (
     <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Backdrop />
@@ -31,7 +31,12 @@ export function DashboardTemplatePreviewDialog(props: DashboardTemplatePreviewDi
         <Dialog.Close className="top-4" />
         <Dialog.Title className="mb-0 shrink-0 border-b px-6 py-4 pr-14">{templateName}</Dialog.Title>
         <div className="min-h-0 flex-1">
-          <WebAdminFrame handoff={handoff} title={templateName} loadingText={t("loadingPreview")}>
+          <WebAdminFrame
+            handoff={handoff}
+            title={templateName}
+            loadingText={t("loadingPreview")}
+            failedText={t("failedToLoadTemplate")}
+          >
             <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noPreview")} />
           </WebAdminFrame>
         </div>

@@ -26,7 +26,7 @@ function ErpFrame({ name, url }: { name: string; url: string }) {
   const { t } = useTranslation("common");
   const handoff = useWebAdminHandoffFrame(url || null, getCurrentTestTag());
   return (
-    <WebAdminFrame handoff={handoff} title={name}>
+    <WebAdminFrame handoff={handoff} title={name} failedText={t("unableToLoadErpPage")}>
       {handoff.forbidden ? (
         <AccessForbiddenPage />
       ) : (
