@@ -42,6 +42,19 @@ test("an agent that stalls for a minute in a company switch is told of, and serv
   expect(await agentPid(app)).toBe(pid);
 }, 180_000);
 
+test("an agent that hangs while it serves is told of; the notice folds out of the way, and Retry starts another", async () => {
+  const app = await connect(await launch());
+  const pid = await agentPid(app);
+  process.kill(pid, "SIGSTOP");
+  await expect.poll(() => screenText(app.page), patiently).toContain("The Agent has stopped answering");
+  await clickOn(app.page, "Close");
+  await untilGone(app.page, "The Agent has stopped answering");
+  await clickOn(app.page, NOTICE);
+  await clickOn(app.page, "Retry");
+  await expectWorkingChat(app, ANN);
+  expect(await agentPid(app)).not.toBe(pid);
+}, 180_000);
+
 test.each(["store.sqlite", "checkpoints.sqlite"])(
   "a damaged %s is named and left alone; one can sign in, work in another company, and retry",
   async (name) => {

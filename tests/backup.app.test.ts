@@ -134,6 +134,18 @@ test("what somebody has on one computer is there on the next, and no secret is i
   // The link has been followed, and isn't again.
   expect(await next.test.recorded()).toContainEqual({ kind: "relaunch", data: { args: [MAIN_SCRIPT] } });
   await untilShown(page, "Sign in");
+
+  // Whoever sees now that it was the wrong file can choose another.
+  const readJournal = () =>
+    JSON.parse(readFileSync(join(next.paths.userDataDir, ".data-transfer/journal.json"), "utf8"));
+  const first = readJournal();
+  await clickOn(page, "Import backup data");
+  await choose("Select backup file", backupPath);
+  await page.waitFor("[role=checkbox][aria-checked=false]");
+  await page.click("[role=checkbox]");
+  await clickOn(page, "Import and restart");
+  await expect.poll(() => readJournal().id, patiently).not.toBe(first.id);
+  await untilShown(page, "Sign in");
   await next.signIn();
   await connect(next);
   expect(await belongingsOf(next)).toEqual(belongings);

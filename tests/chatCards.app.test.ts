@@ -6,6 +6,7 @@ import { ASSISTANT, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.t
 import { clickOn, untilShown } from "./onScreen.ts";
 import {
   CARD,
+  chooseInMenu,
   focusedName,
   launchWithPanel,
   SHOWN_TAB,
@@ -43,11 +44,6 @@ async function expectCardWhole(page: TestPage): Promise<void> {
   };
   expect(await page.evaluate(sticksOut, CARD)).toBe(false);
   expect(await accessibilityFaults(page, CARD)).toEqual([]);
-}
-
-async function chooseInMenu(page: TestPage, title: string, item: string): Promise<void> {
-  await page.click(`${sessionRow(title)} + button`);
-  await clickOn(page, item);
 }
 
 async function rename(page: TestPage, title: string, newTitle: string): Promise<void> {

@@ -3,7 +3,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { chunk } from "es-toolkit";
 import { expect, test, vi } from "vitest";
 import { patiently } from "./chatInWindow.ts";
-import { ASSISTANT, composerContent, sendFromComposer } from "./composerInWindow.ts";
+import { ASSISTANT, clearComposer, composerContent, sendFromComposer } from "./composerInWindow.ts";
 import { screenText, untilShown } from "./onScreen.ts";
 import { THREAD } from "./panelInWindow.ts";
 import { reportedCodes } from "./processWatching.ts";
@@ -105,6 +105,8 @@ test("Retry and Stop work from either window, and a killed agent leaves the text
   await untilShown(first, "The agent refused the request");
   await sendFromComposer(first, "slow");
   const beforeReload = await expectDays(first, 3);
+  expect((await composerContent(first)).text).toBe("refuse");
+  await clearComposer(first);
   await reloadAndOpen(first);
   for (const page of [first, second]) await expectDays(page, beforeReload + 6);
   await pressControl(first, "Stop", ASSISTANT);

@@ -9,6 +9,13 @@ export async function focusComposer(page: TestPage): Promise<void> {
   await page.press("Control+End");
 }
 
+/** As somebody does who doesn't want to send what stands there. */
+export async function clearComposer(page: TestPage): Promise<void> {
+  await focusComposer(page);
+  await page.press("Control+a");
+  await page.press("Backspace");
+}
+
 /** Types the text behind what stands in the composer, and presses Enter once it can be sent. */
 export async function sendFromComposer(page: TestPage, text = ""): Promise<void> {
   await focusComposer(page);

@@ -2,6 +2,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { expect } from "vitest";
 import { ASSISTANT, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { type Korvane, type KorvaneOptions, launchKorvane } from "./launchKorvane.ts";
+import { clickOn } from "./onScreen.ts";
 
 export const THREAD = `${ASSISTANT} [data-slot=thread]`;
 export const CARD = `${ASSISTANT} [data-slot=decision-card]`;
@@ -28,6 +29,12 @@ export function textOf(page: TestPage, selector: string): Promise<string | null>
 
 export async function untilReads(page: TestPage, selector: string, text: string): Promise<void> {
   await expect.poll(async () => (await textOf(page, selector)) ?? "").toContain(text);
+}
+
+/** In the menu of a session's row. */
+export async function chooseInMenu(page: TestPage, title: string, item: string): Promise<void> {
+  await page.click(`${sessionRow(title)} + button`);
+  await clickOn(page, item);
 }
 
 export async function sendInNewSession(page: TestPage, text: string): Promise<void> {

@@ -2,8 +2,9 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
-import { CARD, launchWithPanel, SHOWN_TAB, THREAD, textOf, untilReads } from "./panelInWindow.ts";
+import { ASSISTANT, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
+import { clickOn } from "./onScreen.ts";
+import { CARD, chooseInMenu, launchWithPanel, SHOWN_TAB, THREAD, textOf, untilReads } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 import { pressControl } from "./threadInWindow.ts";
 
@@ -12,6 +13,7 @@ const EDITOR = `${PAGE} [role=textbox]`;
 const ALERT = `${PAGE} [role=alert]`;
 const TABS = "[data-slot=tab-bar] [role=tab]";
 const APPROVE = `${CARD} [data-slot=option]:enabled`;
+const MESSAGE_AREA = `${ASSISTANT} [role=textbox]`;
 const DETAILS = "\n**重要：**请看\n\n* [x] Photos\n* [ ] Texts\n\n|Week|Goal|\n|-|-|\n|1|200|\n";
 
 const launch = shareKorvane({ signIn: true }, launchWithPanel);
@@ -62,6 +64,21 @@ test("a plan is edited in its tab, outlasts a failed save, and is carried out as
   await untilReads(page, `${PAGE} header`, "Read-only");
   await untilReads(page, PAGE, "Start on Monday.");
   expect(await textOf(page, EDITOR)).toBeNull();
+});
+
+test("an archived session asks for no decision, and the feedback stands there when it is back", async () => {
+  const { page } = await launch();
+  await sendFromComposer(page, "plan hoses");
+  await page.click(`${CARD} input`);
+  await page.type("Cheaper flasks");
+  await chooseInMenu(page, "Plan hoses", "Archive");
+  await page.waitFor(MESSAGE_AREA);
+  expect(await textOf(page, CARD)).toBeNull();
+  await clickOn(page, "Archived");
+  await chooseInMenu(page, "Plan hoses", "Unarchive");
+  await page.waitFor(APPROVE);
+  const feedback = (card: string) => document.querySelector<HTMLInputElement>(`${card} input`)?.value;
+  expect(await page.evaluate(feedback, CARD)).toBe("Cheaper flasks");
 });
 
 test("an approval over forty listings is read in one tab, and its results name the three that failed", async () => {

@@ -66,7 +66,7 @@ async function readFileAndReplay(app: Korvane): Promise<void> {
   await untilReads(page, PAGE, "453 orders in seven days.");
   await expectSoundScreen(app);
   await page.click(`${THREAD_ROWS}:last-child button[aria-label^="Execution"][aria-expanded=false]`);
-  await pressControl(page, "已写入文件", THREAD);
+  await pressControl(page, "Wrote", THREAD);
   await untilReads(page, "[data-slot=replay]", "average.py");
 }
 

@@ -68,6 +68,7 @@ if (hasBridge()) {
   loadSignedInWindow();
   followSkillChanges();
   rereadAfterChatTurns("analysis");
+  rereadAfterChatTurns("schedule", "tasks");
 }
 
 const container = document.getElementById("app");

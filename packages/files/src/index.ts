@@ -6,5 +6,6 @@ export * from "./flushFolder.ts";
 export * from "./freeBytes.ts";
 export * from "./isInside.ts";
 export * from "./makePrivateFolder.ts";
+export * from "./pastedPictures.ts";
 export * from "./readJsonFile.ts";
 export * from "./replaceFile.ts";

@@ -1,6 +1,8 @@
+import { once } from "node:events";
 import { existsSync, readFileSync, statSync } from "node:fs";
+import { createServer, type ServerResponse } from "node:http";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { ACME, hostAgent } from "./hostedAgent.fixture.ts";
 import { LOAD_ERROR } from "./playedAgent.fixture.ts";
 
@@ -80,6 +82,32 @@ test("agents that never get ready are told of until one does", async () => {
   expect(await page.call("agentAPI.getContextState")).toMatchObject({ trouble: { kind: "unresponsive" } });
   await agent().start();
   expect(await page.call("agentAPI.getContextState")).not.toHaveProperty("trouble");
+});
+
+test("a running agent that hangs is told of, until it answers again", async () => {
+  const { agent, page, pass } = await hostAgent();
+  const waiting: ServerResponse[] = [];
+  const server = createServer((_, response) => void waiting.push(response)).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, "listening");
+  await agent().start();
+  await agent().post({ ...LISTENER, port: Object(server.address()).port });
+  const trouble = async () => (await page.call("agentAPI.getContextState")).trouble?.kind;
+  const untilAsked = (times: number) => vi.waitFor(() => expect(waiting).toHaveLength(times));
+
+  await pass(10_000);
+  await untilAsked(1);
+  await pass(10_000);
+  await pass(0);
+  await untilAsked(2);
+  expect(await trouble()).toBeUndefined();
+  await pass(10_000);
+  expect(await trouble()).toBe("unresponsive");
+
+  await pass(10_000);
+  await untilAsked(3);
+  waiting.at(-1)?.end("ok");
+  await vi.waitFor(async () => expect(await trouble()).toBeUndefined());
 });
 
 test("every agent process gets the newest identity for its error reports, and the browser bridge", async () => {

@@ -22,6 +22,7 @@ import type { HostSurroundings } from "./HostSurroundings.ts";
 import { ListenerAnnouncer, type ListenerAnnouncerOptions } from "./ListenerAnnouncer.ts";
 import { logFailureOf } from "./logFailureOf.ts";
 import { RendererPortRegistry } from "./ports/RendererPortRegistry.ts";
+import { AgentPulse } from "./process/AgentPulse.ts";
 import { AgentReadyHandshake, type AgentStart } from "./process/AgentReadyHandshake.ts";
 import { AgentSupervisor, type AgentSupervisorState } from "./process/AgentSupervisor.ts";
 import { reportAgentLifecycle } from "./process/reportAgentLifecycle.ts";
@@ -61,6 +62,7 @@ export class AgentHost {
   private readonly ports: RendererPortRegistry;
   private readonly listener: ListenerAnnouncer;
   private readonly handshake: AgentReadyHandshake;
+  private readonly pulse: AgentPulse;
   private readonly subscriptions: (() => void)[] = [];
   private identityUpdate: IdentityUpdate = { generation: 0, identity: null };
   private shuttingDown: Promise<void> | undefined;
@@ -110,6 +112,12 @@ export class AgentHost {
       log,
       reporter,
       now,
+    });
+    this.pulse = new AgentPulse({
+      getHttpConfig: () => this.getHttpConfig(),
+      // What is known already says more.
+      onSilent: () => troubles.current ?? troubles.noteSilence(),
+      onAnswering: () => troubles.current?.kind === "unresponsive" && troubles.clear(),
     });
     const { readiness } = this;
     const { agentContext, onRawAgentMessage } = options;
@@ -174,6 +182,7 @@ export class AgentHost {
     const { sidecar, troubles, log, reporter } = this.options;
     // This end is wanted, and nobody should be offered to undo it.
     troubles.clear();
+    this.pulse.stop();
     this.ports.dispose();
     this.listener.removeDescriptor();
     for (const unsubscribe of this.subscriptions) unsubscribe();

@@ -19,7 +19,7 @@ async function openPage() {
     scanExport: vi.fn(),
     exportData: vi.fn(async ({ onCopied }: ExportOrder) => {
       onCopied();
-      return { backupId: "id", sha256: SHA256, skippedFileCount: 2 };
+      return { backupId: "id", sha256: SHA256, skippedFileCount: 2, skippedLinkTargets: [] };
     }),
     preflightImport: vi.fn(),
     importData: vi.fn(async () => ({ rendererPreferences: PREFERENCES })),

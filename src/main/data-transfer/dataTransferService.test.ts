@@ -13,7 +13,12 @@ import { type BackupEntryInput, createBackupArchive } from "./archive/createBack
 import { createDataTransferService } from "./createDataTransferService.ts";
 import { createRuntimeQuiescer } from "./quiesceRuntime.ts";
 import { transferJobs } from "./transferJobs.ts";
-import { readDataTransferJournal, stagedImportJournal, writeDataTransferJournal } from "./transferJournal.ts";
+import {
+  nextImportPath,
+  readDataTransferJournal,
+  stagedImportJournal,
+  writeDataTransferJournal,
+} from "./transferJournal.ts";
 
 vi.mock("node:fs", async (original) => {
   const fs = await original<typeof import("node:fs")>();
@@ -149,6 +154,13 @@ test("a backup of one computer becomes a whole profile on another", async () => 
   expect(JSON.parse(read("pending-renderer-preferences.json"))).toEqual(PREFERENCES);
   expect(readdirSync(join(to, ".data-transfer/extracted"))).toEqual([]);
   await expect(service.importData(backupPath, preview.backupSha256)).rejects.toThrow("already pending restart");
+
+  // Once it is in place, another backup may be chosen. What leads back to the old profile stays as it is.
+  const first = { ...stagedImportJournal(to, basename(incomingDir)), phase: "restart-pending" as const };
+  await writeDataTransferJournal(to, first);
+  await service.importData(backupPath, preview.backupSha256);
+  expect(await readDataTransferJournal(to)).toEqual(first);
+  expect(await readDataTransferJournal(to, nextImportPath(to))).toMatchObject({ phase: "commit-pending" });
 });
 
 test("whatever an export fails on, the agent runs again and drafts can be saved", async () => {

@@ -1,10 +1,16 @@
-import { readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { cancelStagedImport, markDataTransferAgentHealthy } from "./replaceProfile.ts";
-import { ownerOf, stageImport, startOn } from "./stagedProfile.fixture.ts";
-import { dataTransferJournalPath, readDataTransferJournal, stagedImportJournal } from "./transferJournal.ts";
+import { ownerOf, stageImport, startOn, writeProfile } from "./stagedProfile.fixture.ts";
+import {
+  dataTransferJournalPath,
+  nextImportPath,
+  readDataTransferJournal,
+  stagedImportJournal,
+  writeDataTransferJournal,
+} from "./transferJournal.ts";
 
 async function stagedImport() {
   const userDataDir = temporaryFolder();
@@ -32,6 +38,28 @@ test.each([
   expect([ownerOf(userDataDir), await phase()]).toEqual(["old", "commit-pending"]);
   expect(await cancelStagedImport({ userDataDir })).toBe(true);
   expect([ownerOf(userDataDir), await phase()]).toEqual(["old", undefined]);
+});
+
+test.each([
+  ["takes the place of one on trial", false, { owner: "new", phase: "restart-pending", id: "import-2" }],
+  [
+    "that fails leads back to the data from before both",
+    true,
+    { owner: "old", phase: "commit-pending", id: "import-2" },
+  ],
+])("another import %s", async (_, isSpoilt, expected) => {
+  const { userDataDir, start } = await stagedImport();
+  await start();
+  const next = stagedImportJournal(userDataDir, "import-2");
+  writeProfile(next.incomingDir, "new");
+  if (isSpoilt) rmSync(join(next.incomingDir, "korvane.db"));
+  await writeDataTransferJournal(userDataDir, next, nextImportPath(userDataDir));
+  // Too late to prove anything: the old profile is still needed.
+  await markDataTransferAgentHealthy({ userDataDir });
+  await start();
+  const { phase, id } = { ...(await readDataTransferJournal(userDataDir)) };
+  expect({ owner: ownerOf(userDataDir), phase, id }).toEqual(expected);
+  expect(existsSync(nextImportPath(userDataDir))).toBe(false);
 });
 
 test("a journal that leads out of its folder stops the start, and nothing is touched", async () => {

@@ -10,6 +10,7 @@ import {
   failedImportQuarantineDir,
   MANAGED_PROFILE_ROOTS,
   type ManagedRoot,
+  nextImportPath,
   readDataTransferJournal,
   writeDataTransferJournal,
 } from "./transferJournal.ts";
@@ -69,6 +70,25 @@ export async function recoverDataTransfer(options: {
     await rollBackDataTransfer(userDataDir, journal as DataTransferJournal);
     return "rolled-back" as const;
   }
+}
+
+/**
+ * Before all else at a start: an import that was made while an earlier one was on trial takes that one's place. It goes
+ * out from the profile that was kept, so that a failure leads back to the data from before both.
+ */
+export async function takeUpNextImport({ userDataDir }: { userDataDir: string }): Promise<void> {
+  const path = nextImportPath(userDataDir);
+  // Nothing has been moved for it yet. If its journal can't be read, the earlier import goes on as if alone.
+  const next = await readDataTransferJournal(userDataDir, path).catch(() => rm(path, { force: true }));
+  if (!next) return;
+  const journal = await readDataTransferJournal(userDataDir);
+  if (journal && journal.id !== next.id) {
+    const isWhole = ["prepared", "commit-pending", "agent-healthy", "committed"].includes(journal.phase);
+    if (isWhole) await discardWhatCanBe(userDataDir, await forgetMoves(userDataDir, journal));
+    else await rollBackDataTransfer(userDataDir, journal);
+  }
+  await rename(path, dataTransferJournalPath(userDataDir));
+  await flushFolder(dirname(path));
 }
 
 /**
@@ -147,6 +167,8 @@ async function rollBackDataTransfer(userDataDir: string, journal: DataTransferJo
 
 /** The agent has loaded a context on the profile. The old one stays until the page has taken its preferences, too. */
 export async function markDataTransferAgentHealthy({ userDataDir }: { userDataDir: string }): Promise<void> {
+  // The user has already chosen another backup, which the next start puts in the old profile's place.
+  if (await pathExists(nextImportPath(userDataDir))) return;
   const journal = await readDataTransferJournal(userDataDir);
   if (journal?.phase === "restart-pending") await enter("agent-healthy", userDataDir, journal);
   else if (journal?.phase !== "agent-healthy" && journal?.phase !== "committed") return;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { flushFolder, isMissingFileError, makePrivateFolder, replaceFile } from "@korvane/files";
 import { z } from "zod";
 
@@ -56,6 +56,8 @@ export type DataTransferJournal = z.infer<typeof DataTransferJournal>;
 /** Everything that an import keeps between two launches, and staging of all kinds. */
 export const transferDirOf = (userDataDir: string) => join(userDataDir, ".data-transfer");
 export const dataTransferJournalPath = (userDataDir: string) => join(transferDirOf(userDataDir), "journal.json");
+/** The journal of an import that was staged while an earlier one was still on trial. It takes over at the next start. */
+export const nextImportPath = (userDataDir: string) => join(transferDirOf(userDataDir), "next-import.json");
 
 /** Where a rollback puts the new profile's roots, until the old profile is whole. */
 export const failedImportQuarantineDir = (userDataDir: string, { id }: Pick<DataTransferJournal, "id">) =>
@@ -66,30 +68,32 @@ export function stagedImportJournal(userDataDir: string, id: string): DataTransf
   return { id, phase: "commit-pending", ...foldersOf(userDataDir, id), replaced: [], introduced: [] };
 }
 
-export async function writeDataTransferJournal(userDataDir: string, journal: DataTransferJournal): Promise<void> {
+export async function writeDataTransferJournal(
+  userDataDir: string,
+  journal: DataTransferJournal,
+  path = dataTransferJournalPath(userDataDir),
+): Promise<void> {
   const content = JSON.stringify(assertDataTransferJournal(userDataDir, journal));
   const folder = transferDirOf(userDataDir);
   makePrivateFolder(folder);
-  const temporaryName = `journal.json.${randomUUID()}.partial`;
-  await replaceFile(dataTransferJournalPath(userDataDir), content, { mode: 0o600, temporaryName });
+  const temporaryName = `${basename(path)}.${randomUUID()}.partial`;
+  await replaceFile(path, content, { mode: 0o600, temporaryName });
   await flushFolder(folder);
 }
 
 /** Null when no import is under way. A journal that can't be trusted is an error: the profile may be half replaced. */
-export async function readDataTransferJournal(userDataDir: string): Promise<DataTransferJournal | null> {
+export async function readDataTransferJournal(
+  userDataDir: string,
+  path = dataTransferJournalPath(userDataDir),
+): Promise<DataTransferJournal | null> {
   let content: string;
   try {
-    content = await readFile(dataTransferJournalPath(userDataDir), "utf8");
+    content = await readFile(path, "utf8");
   } catch (error) {
     if (isMissingFileError(error)) return null;
     throw error;
   }
   return assertDataTransferJournal(userDataDir, JSON.parse(content));
-}
-
-export async function hasPendingDataTransfer(userDataDir: string): Promise<boolean> {
-  const journal = await readDataTransferJournal(userDataDir);
-  return journal !== null && journal.phase !== "committed";
 }
 
 export function assertDataTransferJournal(userDataDir: string, value: unknown): DataTransferJournal {

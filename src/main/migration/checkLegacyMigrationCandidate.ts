@@ -54,7 +54,10 @@ export function checkLegacyMigrationCandidate(channel: ReleaseChannel, appDataDi
   }
 
   const sourceDatabasePath = join(sourceUserDataDir, "quorell.db");
-  const obstacle = findObstacle(sourceDatabasePath, targetUserDataDir);
+  // The start that should have taken the data over has used the profile, whether or not they came.
+  const isUnfinished = known?.status === "confirmed" || known?.status === "failed-retryable";
+  const isUsed = !isUnfinished && isProfileUsed(targetUserDataDir);
+  const obstacle = isUsed ? "target-used" : findSourceObstacle(sourceDatabasePath, targetUserDataDir);
   if (obstacle) return { kind: "not-needed", reason: obstacle };
 
   const state = known ?? ({ schemaVersion: 1, channel, status: "discovered", updatedAt: Date.now() } as const);
@@ -71,12 +74,11 @@ export function checkLegacyMigrationCandidate(channel: ReleaseChannel, appDataDi
   };
 }
 
-export function findObstacle(
+export function findSourceObstacle(
   sourceDatabasePath: string,
   targetUserDataDir: string,
   availableBytes: (folder: string) => bigint = freeBytesOrNone,
 ): Obstacle | null {
-  if (isProfileUsed(targetUserDataDir)) return "target-used";
   const source = lstatSync(sourceDatabasePath, { throwIfNoEntry: false, bigint: true });
   if (!source?.isFile() || source.size === 0n) return "no-source";
   return availableBytes(dirname(targetUserDataDir)) < source.size * 2n + SPARE_BYTES ? "insufficient-space" : null;
@@ -90,7 +92,7 @@ function settleInterruption(state: LegacyMigrationState): LegacyMigrationState {
   return { schemaVersion, channel, status: "failed-retryable", updatedAt: updatedAt + 1, failure };
 }
 
-function isProfileUsed(userDataDir: string): boolean {
+export function isProfileUsed(userDataDir: string): boolean {
   const folder = statSync(userDataDir, { throwIfNoEntry: false });
   if (!folder) return false;
   const holds = (name: string) => lstatSync(join(userDataDir, name), { throwIfNoEntry: false }) !== undefined;

@@ -26,6 +26,12 @@ export interface StoreCounts {
   messageParts: number;
 }
 
+export interface MigratedStore {
+  counts: StoreCounts;
+  /** Of the skipped sessions, those in which somebody has written. */
+  lostChats: number;
+}
+
 /** The agent can't go on with any chat of the store. */
 export class NoRecoverableCheckpointsError extends Error {
   override readonly name = "NoRecoverableCheckpointsError";
@@ -33,19 +39,34 @@ export class NoRecoverableCheckpointsError extends Error {
 
   constructor(
     readonly skippedSessions: number,
+    readonly lostChats: number,
     options?: ErrorOptions,
   ) {
     super("No recoverable checkpoints for conversation store", options);
   }
 }
 
+interface LegacySession {
+  id: string;
+  /** 1 when somebody has written in it. */
+  isUsed: number;
+}
+
+interface Filling {
+  kept: string[];
+  targetFolder: string;
+  isLeftBehind(path: string): boolean;
+}
+
 const OF_SESSIONS = "IN (SELECT value FROM json_each(?))";
 
-/** Copies the chats of one company into a store of our own, which appears in its place in one step. */
-export async function migrateConversationStore(companyFolder: string, homes: AgentHomes): Promise<StoreCounts> {
+/**
+ * Copies the chats of one company into a store of our own, which appears in its place in one step. Where an earlier try
+ * has failed, the company may have been worked with since: then they join what is there.
+ */
+export async function migrateConversationStore(companyFolder: string, homes: AgentHomes): Promise<MigratedStore> {
   const sourceFolder = join(homes.sourceAgentHome, companyFolder);
   const targetFolder = join(homes.targetAgentHome, companyFolder);
-  if (existsSync(targetFolder)) throw refusal("Target conversation store already exists");
 
   return withStagingFolder(homes.stagingDir, "conversations", async (folder) => {
     const sourceCopy = join(folder, "source.sqlite");
@@ -54,55 +75,95 @@ export async function migrateConversationStore(companyFolder: string, homes: Age
     try {
       const staged = join(folder, "company");
       mkdirSync(staged);
-      const sessionIds = readSessionIds(source);
+      const sessions = readSessions(source);
       const checkpointPath = join(staged, "checkpoints.sqlite");
-      const kept = await copyCheckpoints(join(sourceFolder, "checkpoints.sqlite"), checkpointPath, sessionIds);
+      const kept = await copyCheckpoints(join(sourceFolder, "checkpoints.sqlite"), checkpointPath, sessions);
+      const isLeftBehind = (path: string) => isInside(homes.sourceUserDataDir, path);
+      const filling = { kept, targetFolder, isLeftBehind };
+      const result = (copied: Omit<StoreCounts, "skippedSessions">) => ({
+        counts: { skippedSessions: sessions.length - kept.length, ...copied },
+        lostChats: countUsed(sessions) - countUsed(sessions.filter(({ id }) => kept.includes(id))),
+      });
+      if (existsSync(targetFolder)) return result(joinStore(source, checkpointPath, filling));
 
       const storePath = join(staged, "store.sqlite");
       bootstrapAgentDatabase(storePath, join(folder, "unused.sqlite"));
-      const isLeftBehind = (path: string) => isInside(homes.sourceUserDataDir, path);
-      const counts = fillStore(source, storePath, { kept, targetFolder, isLeftBehind });
+      const copied = fillStore(source, storePath, filling);
       requireSound(storePath, "Migrated conversation store");
       await moveIntoPlace(staged, targetFolder);
-      return { skippedSessions: sessionIds.length - kept.length, ...counts };
+      return result(copied);
     } finally {
       closeDatabase(source);
     }
   });
 }
 
-function readSessionIds(source: Database): string[] {
+function readSessions(source: Database): LegacySession[] {
   if (!hasTable(source, "session")) throw refusal("Legacy conversation store has no session table");
-  return source.prepare<[], string>("SELECT id FROM session WHERE id <> ''").pluck().all();
+  if (!hasTable(source, "turn")) throw refusal("Unsupported legacy conversation table: turn");
+  const isUsed = "EXISTS (SELECT 1 FROM turn WHERE turn.session_id = session.id)";
+  return source.prepare<[], LegacySession>(`SELECT id, ${isUsed} AS isUsed FROM session WHERE id <> ''`).all();
 }
 
+const countUsed = (sessions: LegacySession[]) => sessions.filter(({ isUsed }) => isUsed).length;
+
 /** Returns the sessions that the agent can go on with. */
-async function copyCheckpoints(sourcePath: string, copyPath: string, sessionIds: string[]): Promise<string[]> {
+async function copyCheckpoints(sourcePath: string, copyPath: string, sessions: LegacySession[]): Promise<string[]> {
   try {
     if (!lstatSync(sourcePath).isFile()) throw refusal("The checkpoints are no file");
     await copyLegacyDatabase(sourcePath, copyPath, "Staged checkpoint");
   } catch (cause) {
-    throw new NoRecoverableCheckpointsError(sessionIds.length, { cause });
+    throw new NoRecoverableCheckpointsError(sessions.length, countUsed(sessions), { cause });
   }
   const checkpoints = createDatabase(copyPath);
   try {
     const isUsable = hasTable(checkpoints, "checkpoints") && hasTable(checkpoints, "writes");
     const threads = isUsable ? checkpoints.prepare("SELECT DISTINCT thread_id FROM checkpoints").pluck().all() : [];
     const known = new Set(threads);
-    const kept = sessionIds.filter((id) => known.has(id));
-    if (kept.length === 0) throw new NoRecoverableCheckpointsError(sessionIds.length);
+    const kept = sessions.map(({ id }) => id).filter((id) => known.has(id));
+    if (kept.length === 0) throw new NoRecoverableCheckpointsError(sessions.length, countUsed(sessions));
     return kept;
   } finally {
     closeDatabase(checkpoints);
   }
 }
 
-function fillStore(
-  source: Database,
-  storePath: string,
-  options: { kept: string[]; targetFolder: string; isLeftBehind(path: string): boolean },
-): Omit<StoreCounts, "skippedSessions"> {
-  const { kept, targetFolder, isLeftBehind } = options;
+/** Adds all of the chats or none. Once they have come they aren't touched again, nor do deleted ones return. */
+function joinStore(source: Database, checkpointCopy: string, filling: Filling): Omit<StoreCounts, "skippedSessions"> {
+  const storePath = join(filling.targetFolder, "store.sqlite");
+  const checkpointPath = join(filling.targetFolder, "checkpoints.sqlite");
+  bootstrapAgentDatabase(storePath, checkpointPath);
+  const store = openDatabaseReadOnly(storePath);
+  try {
+    const find = store.prepare(`SELECT 1 FROM session WHERE id ${OF_SESSIONS}`);
+    if (find.get(JSON.stringify(filling.kept))) return { sessions: 0, turns: 0, messages: 0, messageParts: 0 };
+  } finally {
+    closeDatabase(store);
+  }
+  joinCheckpoints(checkpointCopy, checkpointPath, filling.kept);
+  return fillStore(source, storePath, filling);
+}
+
+function joinCheckpoints(copyPath: string, checkpointPath: string, kept: string[]): void {
+  const [copy, checkpoints] = [openDatabaseReadOnly(copyPath), createDatabase(checkpointPath)];
+  try {
+    // Another maker's agent wrote them otherwise. Ours goes on from the messages then.
+    const isOurs = copy.prepare("SELECT 1 FROM pragma_table_info('checkpoints') WHERE name = 'state'").get();
+    if (!isOurs) return;
+    const value = JSON.stringify(kept);
+    checkpoints.transaction(() => {
+      checkpoints.prepare(`DELETE FROM checkpoints WHERE thread_id ${OF_SESSIONS}`).run(value);
+      const filter = { where: `thread_id ${OF_SESSIONS}`, value };
+      copyTableRowsByColumnIntersection(copy, checkpoints, "checkpoints", { filter });
+    })();
+  } finally {
+    closeDatabase(copy);
+    closeDatabase(checkpoints);
+  }
+}
+
+function fillStore(source: Database, storePath: string, filling: Filling): Omit<StoreCounts, "skippedSessions"> {
+  const { kept, targetFolder, isLeftBehind } = filling;
   const store = createDatabase(storePath);
   try {
     const agentId = store.prepare<[], string>("SELECT id FROM agent WHERE is_default = 1").pluck().get();

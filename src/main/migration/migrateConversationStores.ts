@@ -13,10 +13,18 @@ export interface ConversationStoreMigrationSummary extends StoreCounts {
   skippedStores: number;
 }
 
+export interface MigratedConversations {
+  summary: ConversationStoreMigrationSummary;
+  /** For the log. */
+  failures: string[];
+  /** Chats with which the agent can't go on, now or later. */
+  lostChats: number;
+  /** Stores that another try may bring. */
+  failedStores: number;
+}
+
 /** Copies the chats of every account and company. A store that can't be copied is left out; the others still come. */
-export async function migrateConversationStores(
-  homes: AgentHomes,
-): Promise<{ summary: ConversationStoreMigrationSummary; failures: string[] }> {
+export async function migrateConversationStores(homes: AgentHomes): Promise<MigratedConversations> {
   const companyFolders = findStores(homes.sourceAgentHome);
   const summary = {
     discoveredStores: companyFolders.length,
@@ -29,18 +37,26 @@ export async function migrateConversationStores(
     messageParts: 0,
   };
   const failures: string[] = [];
+  let lostChats = 0;
+  let failedStores = 0;
   for (const companyFolder of companyFolders) {
     try {
-      const counts = await migrateConversationStore(companyFolder, homes);
+      const { counts, ...store } = await migrateConversationStore(companyFolder, homes);
+      lostChats += store.lostChats;
       summary.migratedStores++;
       for (const name of Object.keys(counts) as (keyof StoreCounts)[]) summary[name] += counts[name];
     } catch (error) {
       summary.skippedStores++;
-      if (error instanceof NoRecoverableCheckpointsError) summary.skippedSessions += error.skippedSessions;
+      if (error instanceof NoRecoverableCheckpointsError) {
+        summary.skippedSessions += error.skippedSessions;
+        lostChats += error.lostChats;
+      } else {
+        failedStores++;
+      }
       failures.push(`${companyFolder}: ${error}`);
     }
   }
-  return { summary, failures };
+  return { summary, failures, lostChats, failedStores };
 }
 
 /** The companies' folders that hold a store, as paths in the agent's home. */

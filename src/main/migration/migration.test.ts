@@ -10,11 +10,12 @@ import { resolveUserDataPaths } from "../app/userDataPaths.ts";
 import { transferJobs } from "../data-transfer/transferJobs.ts";
 import { openMainDatabase } from "../storage/mainDatabase.ts";
 import { loadWorkspaceSession } from "../storage/workspaceSession.ts";
-import { findObstacle } from "./checkLegacyMigrationCandidate.ts";
+import { findSourceObstacle, isProfileUsed } from "./checkLegacyMigrationCandidate.ts";
 import { pictureOf, writeEarlierProfile, writeForeignCheckpoints } from "./earlierProfile.fixture.ts";
 import { importLegacySnapshot } from "./legacyTables.ts";
 import { runStartupMigrationPrompt } from "./startupMigrationPrompt.ts";
 
+const RECURSIVE = { recursive: true } as const;
 const MIGRATE = 0;
 const START_FRESH = 1;
 const QUIT = 2;
@@ -151,7 +152,7 @@ test("what the earlier product wrote last, and had still in its log when it was 
   closeDatabase(ours);
 });
 
-test("the offer is repeated after Quit and after a crash, and never after an answer or a failure", async () => {
+test("the offer is repeated after Quit and after a crash, after a failure, and never after an answer", async () => {
   const { shell, earlier, start, statePath, storedState } = machine();
   await writeEarlierProfile({ folder: earlier, chats: [] });
   expect(await start(QUIT)).toBe("not run");
@@ -166,13 +167,84 @@ test("the offer is repeated after Quit and after a crash, and never after an ans
   expect(storedState()).toMatchObject({ status: "failed-retryable", failure: { code: "interrupted" } });
   expect(existsSync(leftOver)).toBe(false);
 
-  writeFileSync(statePath, JSON.stringify({ schemaVersion: 1, channel: "prod", status: "confirmed", updatedAt: 1 }));
-  truncateSync(join(earlier, "quorell.db"), 5000);
-  expect(await start(MIGRATE)).toMatchObject({ message: "Legacy database integrity check failed" });
-  expect(storedState()).toMatchObject({ status: "failed-retryable", failure: { code: "migration-failed" } });
+  expect(await start(START_FRESH)).toBeUndefined();
   const asked = (await shell.test.recorded()).length;
   expect(await start()).toBeUndefined();
   expect((await shell.test.recorded()).length).toBe(asked);
+});
+
+test("a damaged table keeps no chat away; what is missing is said, and comes at another start", async () => {
+  const { shell, earlier, start, paths, storedState } = machine();
+  const [first = ""] = await writeEarlierProfile({ folder: earlier });
+  const other = { accountId: "account-1", companyId: "company-2" };
+  const [second = ""] = await writeEarlierProfile({ folder: earlier, context: other });
+  const damaged = [
+    join(earlier, "quorell.db"),
+    join(earlier, "korvane/accounts/account-1/companies/company-2/store.sqlite"),
+  ].map((path) => ({ path, content: readFileSync(path) }));
+  for (const { path } of damaged) truncateSync(path, 5000);
+
+  expect(await start(MIGRATE)).toBeInstanceOf(Error);
+  expect(storedState()).toMatchObject({ status: "failed-retryable", failure: { code: "migration-failed" } });
+  expect((await shell.test.recorded()).at(-1)).toMatchObject({
+    data: {
+      message: "1 conversation was copied from Quorell. Missing:",
+      detail: expect.stringMatching(/favorites: their database.*\n.*The conversations of 1 company/),
+    },
+  });
+
+  // Meanwhile people work in the company whose chats are missing.
+  const agent = createTestAgent({ home: paths.korvaneHome });
+  const window = await agent.signIn();
+  expect((await window.snapshot(first)).turns).toHaveLength(1);
+  await agent.ask("unloadContext");
+  const elsewhere = await agent.signIn(other);
+  const { sessionId: ours } = await elsewhere.run("hello");
+  await agent.ask("unloadContext");
+  agent.kill();
+  for (const { path, content } of damaged) writeFileSync(path, content);
+
+  expect(await start(MIGRATE)).toBeUndefined();
+  expect(storedState()).toMatchObject({ status: "complete" });
+  const database = openMainDatabase(paths.dbPath);
+  expect(loadWorkspaceSession(database, TEST_CONTEXT)).toEqual({ tabs: [] });
+  closeDatabase(database);
+  const later = createTestAgent({ home: paths.korvaneHome });
+  onTestFinished(later.kill);
+  const again = await later.signIn(other);
+  for (const sessionId of [ours, second]) {
+    await again.run("go on", { sessionId });
+    expect((await again.snapshot(sessionId)).turns).toHaveLength(2);
+  }
+});
+
+test.each([
+  ["confirmed", []],
+  ["exporting", []],
+  ["importing", ["company-1"]],
+  ["verifying", ["company-1", "company-2"]],
+])("killed while %s, it brings every chat at the next start", async (status, arrived) => {
+  const { earlier, start, paths, statePath, storedState } = machine();
+  const companies = ["company-1", "company-2"];
+  const chats: string[][] = [];
+  for (const companyId of companies) {
+    chats.push(await writeEarlierProfile({ folder: earlier, context: { accountId: "account-1", companyId } }));
+  }
+  // What such a kill leaves: a main database, and the stores that were in their place by then.
+  await start(MIGRATE);
+  const folderOf = (companyId: string) => join(paths.korvaneHome, "accounts/account-1/companies", companyId);
+  for (const companyId of companies.filter((id) => !arrived.includes(id))) rmSync(folderOf(companyId), RECURSIVE);
+  writeFileSync(statePath, JSON.stringify({ schemaVersion: 1, channel: "prod", status, updatedAt: 1 }));
+
+  expect(await start(MIGRATE)).toBeUndefined();
+  expect(storedState().status).toBe("complete");
+  const stored = companies.map((companyId) => {
+    const store = createDatabase(join(folderOf(companyId), "store.sqlite"));
+    const ids = store.prepare("SELECT session_id FROM turn").pluck().all();
+    closeDatabase(store);
+    return ids;
+  });
+  expect(stored).toEqual(chats);
 });
 
 test("on the recovery profile the user is told where the data is, in their language, and offered nothing", async () => {
@@ -202,14 +274,20 @@ test("Start fresh is remembered", async () => {
 test.each([
   ["has exactly the room", null, () => {}, 0n],
   ["lacks one byte of room", "insufficient-space", () => {}, -1n],
-  ["holds a test tag", "target-used", (target: string) => writeFileSync(join(target, "test-tag.json"), ""), 0n],
-  ["holds only logs", null, (target: string) => mkdirSync(join(target, "logs")), 0n],
-  ["finds an empty database", "no-source", (_: string, source: string) => truncateSync(source), 0n],
+  ["finds an empty database", "no-source", (source: string) => truncateSync(source), 0n],
 ])("a profile that %s: %s", (_, obstacle, prepare, moreBytes) => {
   const [target, source] = [temporaryFolder(), join(temporaryFolder(), "quorell.db")];
   writeFileSync(source, "12345");
-  prepare(target, source);
-  expect(findObstacle(source, target, () => 10n + 64n * 1024n * 1024n + moreBytes)).toBe(obstacle);
+  prepare(source);
+  expect(findSourceObstacle(source, target, () => 10n + 64n * 1024n * 1024n + moreBytes)).toBe(obstacle);
+});
+
+test("logs don't make a profile a used one, a test tag does", () => {
+  const target = temporaryFolder();
+  mkdirSync(join(target, "logs"));
+  expect(isProfileUsed(target)).toBe(false);
+  writeFileSync(join(target, "test-tag.json"), "");
+  expect(isProfileUsed(target)).toBe(true);
 });
 
 test("of a row that both have, the newer one stays, and of a favorite ours", () => {

@@ -10,12 +10,13 @@ import { importLegacySnapshot, type LegacyRowCounts, type LegacyRows } from "./l
 export interface LegacyMigrationSteps {
   database: Database;
   readLegacyRows(): Promise<LegacyRows>;
+  /** Fails when some could come another time. */
   moveConversations(): Promise<void>;
   persist(state: LegacyMigrationState): void;
   now(): number;
 }
 
-/** Takes over what the user has confirmed. After a failure, what has come so far stays. */
+/** Takes over what the user has confirmed. What can be read comes, also when something else can't. */
 export async function runLegacyMigration(
   confirmed: LegacyMigrationState,
   { database, readLegacyRows, moveConversations, persist, now }: LegacyMigrationSteps,
@@ -27,10 +28,15 @@ export async function runLegacyMigration(
   };
   try {
     enter("exporting");
-    const rows = await readLegacyRows();
+    const [rows] = await Promise.allSettled([readLegacyRows()]);
     enter("importing");
-    const counts = importLegacySnapshot(database, rows);
+    const importing = (async () => {
+      if (rows.status === "rejected") throw rows.reason;
+      return importLegacySnapshot(database, rows.value);
+    })();
+    await Promise.allSettled([importing]);
     await moveConversations();
+    const counts = await importing;
     enter("verifying");
     enter("complete");
     return { state, counts };

@@ -13,7 +13,9 @@ import {
   transitionLegacyMigrationState,
   writeLegacyMigrationState,
 } from "./legacyMigrationState.ts";
+import { migrationTexts } from "./migrationTexts.ts";
 import { runLegacyMigration } from "./runLegacyMigration.ts";
+import { type MigrationOutcome, showWhatIsMissing } from "./showWhatIsMissing.ts";
 
 export interface StartupMigrationParts {
   shell: Pick<Shell, "app" | "dialogs" | "desktop">;
@@ -56,7 +58,7 @@ async function offerMigration(bootstrap: MigratingBootstrap, parts: StartupMigra
   const candidate = checkLegacyMigrationCandidate(channel, shell.app.path("appData"));
   if (candidate.kind !== "candidate") return;
 
-  const answer = await askWhatToDo(shell);
+  const answer = await askWhatToDo(shell, candidate.state.status !== "discovered");
   if (answer === "migrate") {
     const confirmed = enter("confirmed", candidate);
     bootstrap.phases.migration = ({ sqlite }) => migrate({ ...candidate, state: confirmed }, sqlite, parts);
@@ -66,14 +68,22 @@ async function offerMigration(bootstrap: MigratingBootstrap, parts: StartupMigra
   return answer;
 }
 
-async function askWhatToDo({ app, dialogs }: StartupMigrationParts["shell"]): Promise<(typeof ANSWERS)[number]> {
+async function askWhatToDo(
+  { app, dialogs }: StartupMigrationParts["shell"],
+  isRepeated: boolean,
+): Promise<(typeof ANSWERS)[number]> {
+  const again = migrationTexts(app.locale());
   const texts = mainCommonTexts[normalizeUiLanguage(app.locale())];
   const { button } = await dialogs.message({
     type: "info",
     title: texts.migrationLocalDataTitle,
-    message: texts.migrationLocalDataMessage,
-    detail: texts.migrationLocalDataDetail,
-    buttons: [texts.migrationAndContinue, texts.migrationStartFresh, texts.migrationQuit],
+    message: isRepeated ? again("againMessage") : texts.migrationLocalDataMessage,
+    detail: isRepeated ? again("againDetail") : texts.migrationLocalDataDetail,
+    buttons: [
+      texts.migrationAndContinue,
+      isRepeated ? again("continueWithout") : texts.migrationStartFresh,
+      texts.migrationQuit,
+    ],
     defaultId: 0,
     cancelId: 2,
   });
@@ -91,20 +101,33 @@ function enter(status: "confirmed" | "declined", { state, statePath }: LegacyMig
 async function migrate(
   candidate: LegacyMigrationCandidate,
   database: Database,
-  { transferJobs, log }: StartupMigrationParts,
+  { shell, transferJobs, log }: StartupMigrationParts,
 ): Promise<void> {
   const { state, statePath, sourceDatabasePath, targetUserDataDir: stagingDir } = candidate;
   const { sourceUserDataDir, sourceAgentHome, targetAgentHome } = candidate;
-  await runLegacyMigration(state, {
+  const outcome: MigrationOutcome = { hasRows: false };
+  const migrating = runLegacyMigration(state, {
     database,
-    readLegacyRows: () => transferJobs.exportLegacyDatabaseSnapshot({ sourceDatabasePath, stagingDir }),
+    async readLegacyRows() {
+      const rows = await transferJobs.exportLegacyDatabaseSnapshot({ sourceDatabasePath, stagingDir });
+      outcome.hasRows = true;
+      return rows;
+    },
     async moveConversations() {
       const homes = { sourceUserDataDir, sourceAgentHome, targetAgentHome, stagingDir };
-      const { summary, failures } = await transferJobs.migrateConversationStores(homes);
+      const conversations = await transferJobs.migrateConversationStores(homes);
+      outcome.conversations = conversations;
+      const { summary, failures, failedStores } = conversations;
       log.info("[migration] tenant conversation stores:", summary);
       for (const failure of failures) log.warn("[migration] a conversation store was left out:", failure);
+      if (failedStores > 0) throw new Error(`${failedStores} conversation stores could not be copied`);
     },
     persist: (next) => writeLegacyMigrationState(statePath, next),
     now: Date.now,
   });
+  await Promise.allSettled([migrating]);
+  await showWhatIsMissing(outcome, shell).catch((error) =>
+    log.warn("[migration] failed to tell what is missing", error),
+  );
+  await migrating;
 }

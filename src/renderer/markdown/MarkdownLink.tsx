@@ -5,6 +5,17 @@ import { ExternalLinkDialog } from "./ExternalLinkDialog.tsx";
 /** What the renderer puts in place of an address that is still streaming. */
 const INCOMPLETE_ADDRESS = "streamdown:incomplete-link";
 
+/** The notes of other texts on the page may have the same id, so the search goes outwards from the link. */
+function showPlace(link: Element, id: string): void {
+  let around: Element | null = link;
+  let place: Element | null = null;
+  while (around && !place) {
+    place = around.querySelector(`[id=${JSON.stringify(id)}]`);
+    around = around.parentElement;
+  }
+  place?.scrollIntoView({ block: "nearest" });
+}
+
 /** A link that asks before it opens, and never moves the window. Its own `onClick` can take the click by preventing it. */
 export function MarkdownLink({ node: _node, href, className, onClick, ...props }: ComponentProps<"a"> & ExtraProps) {
   const [isAsking, setIsAsking] = useState(false);
@@ -14,7 +25,8 @@ export function MarkdownLink({ node: _node, href, className, onClick, ...props }
     onClick?.(event);
     if (event.defaultPrevented) return;
     event.preventDefault();
-    if (href && !isIncomplete) setIsAsking(true);
+    if (href?.startsWith("#")) showPlace(event.currentTarget, href.slice(1));
+    else if (href && !isIncomplete) setIsAsking(true);
   }
 
   return (

@@ -1,7 +1,7 @@
 import { type ComponentProps, cloneElement, isValidElement } from "react";
 import type { Components, ExtraProps } from "streamdown";
 import { cn } from "../ui-kit/cn.ts";
-import { MarkdownLink } from "./MarkdownLink.tsx";
+import { ChatImage, ChatLink } from "./LinkedFiles.tsx";
 import { styled } from "./styled.tsx";
 
 const CELL = "whitespace-nowrap border-border border-r border-b px-3 py-1.5 last:border-r-0";
@@ -32,9 +32,8 @@ export const chatMarkdownComponents: Components = {
   strong: styled("strong", "font-semibold"),
   inlineCode: styled("code", "rounded-sm bg-gray-100 px-1 py-0.5 font-mono text-xs"),
   blockquote: styled("blockquote", "space-y-2 border-gray-300 border-l-2 bg-gray-50 px-3 py-1.5"),
-  a: (props) => (
-    <MarkdownLink {...props} className="wrap-anywhere focus-ring rounded-sm text-primary hover:underline" />
-  ),
+  a: ChatLink,
+  img: ChatImage,
   pre: MarkdownCodeBlock,
   table: MarkdownTable,
   thead: styled("thead", "bg-gray-50"),

@@ -2,6 +2,7 @@ import { render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { ChatMarkdown } from "./ChatMarkdown.tsx";
+import { LinkedFileOpener, NamedFiles } from "./linkedFileContexts.ts";
 import { fileUrlToLocalPath } from "./openLinkUrl.ts";
 
 afterEach(() => {
@@ -53,6 +54,33 @@ test("a link asks first, and stays open when the system refuses it", async () =>
   await userEvent.click(screen.getByRole("button", { name: "Open link" }));
   expect(shell.openFile).toHaveBeenCalledWith("C:\\Users\\a b\\report.pdf");
   expect(screen.getByRole("alert")).toHaveTextContent("Could not open this link.");
+});
+
+test("a footnote leads to its own text's note, and a path to its file and picture", async () => {
+  const scrolledTo: Element[] = [];
+  vi.spyOn(Element.prototype, "scrollIntoView").mockImplementation(function (this: Element) {
+    scrolledTo.push(this);
+  });
+  const openFile = vi.fn();
+  const text = (name: string) =>
+    `Up[^1]: [${name}](</home/u/a b/100%.csv>) [Windows](C:/Users/u/报告.md) ![Chart](/home/u/chart.png)\n\n[^1]: Since ${name}`;
+  render(
+    <LinkedFileOpener value={openFile}>
+      <ChatMarkdown>{text("May")}</ChatMarkdown>
+      <ChatMarkdown>{text("June")}</ChatMarkdown>
+      <NamedFiles value={["C:\\out\\stock.csv", "/out/my-stock.csv"]}>
+        <ChatMarkdown>{"[Stock](./stock.csv) [Other](other.csv)"}</ChatMarkdown>
+      </NamedFiles>
+    </LinkedFileOpener>,
+  );
+  await userEvent.click(screen.getAllByRole("link", { name: "1" })[1] as Element);
+  expect(scrolledTo.map((note) => note.textContent)).toEqual([expect.stringContaining("Since June")]);
+  await userEvent.click(screen.getByRole("link", { name: "June" }));
+  await userEvent.click(screen.getAllByRole("link", { name: "Windows" })[0] as Element);
+  await userEvent.click(screen.getByRole("link", { name: "Stock" }));
+  expect(openFile.mock.calls).toEqual([["/home/u/a b/100%.csv"], ["C:/Users/u/报告.md"], ["C:\\out\\stock.csv"]]);
+  expect(screen.queryByRole("dialog")).toBeNull();
+  expect(screen.getAllByRole<HTMLImageElement>("img", { name: "Chart" })[0]?.src).toMatch(/\/home\/u\/chart\.png$/);
 });
 
 test("an address in quotation marks is linked without them", () => {

@@ -48,6 +48,21 @@ test("an optional update is offered, downloaded and installed; each refusal ends
   screen.getByText("Installation failed");
 });
 
+test("update information that nobody could read is asked for again, until there is something to download", async () => {
+  await say("onUpdateError", { code: "manifest-invalid", mandatory: false, diagnosticId: "a1", message: "" });
+  await screen.findByText(/^Update information is unavailable/);
+  page.bridge("check").mockResolvedValueOnce({ status: "error", message: "ENOTFOUND" });
+  await click("Retry");
+  await screen.findByText(/^Korvane could not reach the update service/);
+  screen.getByText("Support reference: a1");
+
+  page.bridge("check").mockResolvedValueOnce({ status: "available", version: "2.0.0" });
+  await click("Retry");
+  await say("onUpdateAvailable", { ...OFFER, mandatory: false });
+  await click("Download update");
+  expect(page.bridge("download").mock.calls).toEqual([["s1"]]);
+});
+
 test("an older snapshot changes nothing, and a failed check of an optional update isn't shown", async () => {
   await snapshot({ revision: 7, phase: "downloaded", ...OFFER });
   await snapshot({ revision: 5, phase: "downloading", ...OFFER });

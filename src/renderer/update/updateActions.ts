@@ -1,4 +1,9 @@
-import type { UpdateCommandResult, UpdateErrorCode, UpdateInstallReason } from "#shared/update/updateRecords.ts";
+import type {
+  ManualUpdateCheckResult,
+  UpdateCommandResult,
+  UpdateErrorCode,
+  UpdateInstallReason,
+} from "#shared/update/updateRecords.ts";
 import { translate } from "../i18n/i18n.ts";
 import { copyTextToClipboard } from "../shell/copyTextToClipboard.ts";
 import { openExternalLink } from "../shell/openExternalLink.ts";
@@ -31,7 +36,10 @@ export const bannerActions = {
   retry: () =>
     onBanner("failed", "retry", (offer) => {
       const { banner } = useUpdateStore.getState();
-      if (banner?.tag !== "failed" || banner.stage !== "install") return startDownload(offer);
+      if (banner?.tag !== "failed") return startDownload(offer);
+      // Nobody could read what there is to download.
+      if (banner.code === "manifest-invalid" || !offer.updateSessionId) return lookAgain(banner);
+      if (banner.stage !== "install") return startDownload(offer);
       showBanner({ tag: "installing", ...offer });
       return installForBanner(offer);
     }),
@@ -54,10 +62,7 @@ export const dialogActions = {
     trackDialogAction("retry");
     if (dialog.tag === "error" && dialog.stage === "install" && dialog.version)
       return installForDialog(offerOf(dialog));
-    const result = await window.updateAPI.check().catch(() => {
-      reportUpdateUiFailure("check_command", "UPDATE_CHECK_COMMAND_FAILED");
-      return { status: "error" as const };
-    });
+    const result = await askFeed();
     const offer = dialog.tag === "idle" ? { version: "" } : offerOf(dialog);
     if (result.status === "busy") showDialog({ tag: "error", ...troubleWith(offer, "unknown", "busy") });
     else if (result.status === "error") showDialog({ tag: "error", ...troubleWith(offer, "network") });
@@ -118,6 +123,22 @@ function onBanner<Tag extends UpdateBannerState["tag"]>(
   if (banner?.tag !== tag) return undefined;
   trackBannerAction(action, banner);
   return act(offerOf(banner));
+}
+
+/** What the feed offers now arrives as a notice, and so does that it still can't be read. */
+async function lookAgain({ version, diagnosticId }: UpdateTrouble): Promise<void> {
+  showBanner(null);
+  const { status } = await askFeed();
+  if ((status !== "busy" && status !== "error") || useUpdateStore.getState().banner) return;
+  const trouble = status === "busy" ? troubleWith({ version }, "unknown", status) : troubleWith({ version }, "network");
+  showBanner({ tag: "failed", ...trouble, diagnosticId });
+}
+
+function askFeed(): Promise<Pick<ManualUpdateCheckResult, "status">> {
+  return window.updateAPI.check().catch(() => {
+    reportUpdateUiFailure("check_command", "UPDATE_CHECK_COMMAND_FAILED");
+    return { status: "error" };
+  });
 }
 
 async function startDownload(offer: Offer): Promise<void> {

@@ -23,4 +23,6 @@ export interface ExportResult {
   sha256: string;
   /** Files that couldn't be read, or failed their check. */
   skippedFileCount: number;
+  /** What the links lead to that were left out. */
+  skippedLinkTargets: string[];
 }

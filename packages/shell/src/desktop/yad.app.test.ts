@@ -137,10 +137,11 @@ test("a notification carries the application's name, through the desktop's servi
     for (const event of ["click", "close", "failed"] as const) notification.on(event, () => events.push(event));
     return { notification, events };
   };
-  // Stands in for a service: notes what it is asked for, and reports a click.
+  // Stands in for a service: notes what it is asked for, and reports a click and the end.
   const calls = join(home, "calls");
   const service = `#!/bin/sh
-    [ "$1" = monitor ] && { until [ -s ${calls} ]; do sleep 0.1; done; sleep 1; echo "/o: ${SERVICE}.ActionInvoked (uint32 7, 'default')"; exec sleep 60; }
+    [ "$1" = monitor ] && { until [ -s ${calls} ]; do sleep 0.1; done; sleep 1; echo "/o: ${SERVICE}.ActionInvoked (uint32 7, 'default')"
+      until grep -q CloseNotification ${calls}; do sleep 0.1; done; echo "/o: ${SERVICE}.NotificationClosed (uint32 7, 3)"; exec sleep 60; }
     echo "$*" >> ${calls}; echo "(uint32 7,)"`;
   writeFileSync(join(home, "gdbus"), service, { mode: 0o755 });
   const byService = hear({ PATH: `${home}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: "unix:path=/bus" });
@@ -148,6 +149,7 @@ test("a notification carries the application's name, through the desktop's servi
   expect(readFileSync(calls, "utf8")).toContain(`Notify -- "Probe" 0 "" "Order <1>" "店铺 &amp; Co"`);
   byService.notification.close();
   await expect.poll(() => readFileSync(calls, "utf8")).toContain("CloseNotification -- 7");
+  await expect.poll(() => byService.events).toEqual(["click", "close"]);
 
   const alone = hear({});
   await expect.poll(() => display.run("wmctrl", "-l")).toContain("Probe");

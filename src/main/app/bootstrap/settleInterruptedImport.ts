@@ -1,7 +1,7 @@
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import type { TransferJobs } from "../../data-transfer/inTransferWorker.ts";
-import { commitDataTransfer, recoverDataTransfer } from "../../data-transfer/replaceProfile.ts";
+import { commitDataTransfer, recoverDataTransfer, takeUpNextImport } from "../../data-transfer/replaceProfile.ts";
 import type { UserDataPaths } from "../userDataPaths.ts";
 
 /** The profile may be half replaced, so the application must not run on it. */
@@ -43,6 +43,7 @@ export async function settleInterruptedImport(
   }
 
   try {
+    await takeUpNextImport({ userDataDir });
     const recovery = await recoverDataTransfer({ userDataDir, verifyNewData: isSound });
     return recovery === "pending-commit" ? await commit() : {};
   } catch (cause) {

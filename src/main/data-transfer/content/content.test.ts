@@ -1,4 +1,14 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -73,6 +83,34 @@ test("a backup takes what another computer can use, and knows where it was", () 
     browserProfileCount: 3,
     downloadFileCount: 1,
   });
+});
+
+test.each([
+  "korvane",
+  "korvane/accounts",
+  "korvane/accounts/a1",
+  "korvane/accounts/a1/companies/c1",
+  "browser-mode/profiles",
+  "browser-mode/profiles/c1/s1",
+  "browser-mode/direct-profile",
+  "browser-mode/downloads",
+])("a backup is whole when %s was moved to another disk, and not taken for whole when that is missing", (folder) => {
+  for (const place of Object.keys(PLACES)) put(place);
+  const scan = () => collectExportFiles(profile, { includeDownloads: true });
+  const pathsOf = ({ files }: ReturnType<typeof scan>) => files.map(({ path }) => path).sort();
+  const expected = pathsOf(scan());
+  const disk = mkdtempSync(join(tmpdir(), "disk-"));
+  renameSync(join(profile, folder), join(disk, "moved"));
+  link(folder, join(disk, "moved"));
+  const found = scan();
+  expect(pathsOf(found)).toEqual(expected);
+  expect(found.skippedSymlinks).toEqual([]);
+
+  rmSync(disk, { recursive: true });
+  const { files, skippedSymlinks } = scan();
+  const missing = files.filter(({ sourcePath }) => !existsSync(sourcePath));
+  expect(missing.length + skippedSymlinks.length).toBe(1);
+  expect(skippedSymlinks.every(({ path }) => isSupportedLinkPath(path))).toBe(true);
 });
 
 test("an empty profile gives nothing, and downloads come only when asked for", () => {

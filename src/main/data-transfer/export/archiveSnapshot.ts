@@ -24,7 +24,11 @@ export async function archiveSnapshot(order: ArchiveOrder): Promise<ExportResult
     source: { contents: Buffer.from(JSON.stringify(rendererPreferences)) },
   };
   const created = await createBackupArchive({ ...backup, entries: [...sound, preferences], skippedSymlinks });
-  return { ...created, skippedFileCount: skippedFileCount + entries.length - sound.length };
+  return {
+    ...created,
+    skippedFileCount: skippedFileCount + entries.length - sound.length,
+    skippedLinkTargets: skippedSymlinks.map(({ target }) => target),
+  };
 }
 
 function isSound(path: string, copyPath: string): boolean {

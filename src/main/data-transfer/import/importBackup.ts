@@ -1,13 +1,16 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Platform } from "@korvane/shell";
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
 import { countContents } from "../content/archivePaths.ts";
 import { collectExportFiles } from "../content/collectExportFiles.ts";
-import { cancelStagedImport } from "../replaceProfile.ts";
 import {
-  hasPendingDataTransfer,
+  dataTransferJournalPath,
+  nextImportPath,
+  readDataTransferJournal,
   stagedImportJournal,
   transferDirOf,
   writeDataTransferJournal,
@@ -45,9 +48,12 @@ export async function importBackup(
   choice: BackupChoice & { expectedBackupSha256: string; platform: Platform },
 ): Promise<{ rendererPreferences: RendererPreferences }> {
   const { backupPath, userDataDir, expectedBackupSha256: expectedSha256, platform } = choice;
-  if (await hasPendingDataTransfer(userDataDir)) {
+  const earlier = await readDataTransferJournal(userDataDir);
+  if (earlier?.phase === "commit-pending" || existsSync(nextImportPath(userDataDir))) {
     throw Object.assign(new Error("An import is already pending restart"), { code: "IMPORT_PENDING_RESTART" });
   }
+  // One that is in place but hasn't proved itself keeps its journal: that is the way back to the old profile.
+  const journalPath = earlier ? nextImportPath(userDataDir) : dataTransferJournalPath(userDataDir);
   const id = randomUUID();
   const journal = stagedImportJournal(userDataDir, id);
   const { incomingDir } = journal;
@@ -55,11 +61,11 @@ export async function importBackup(
   try {
     const backup = await openBackup({ backupPath, stagingDir, expectedSha256 });
     await stageBackupImport(backup, { incomingDir, userDataDir, platform });
-    await writeDataTransferJournal(userDataDir, journal);
+    await writeDataTransferJournal(userDataDir, journal, journalPath);
     return { rendererPreferences: backup.rendererPreferences };
   } catch (error) {
     // The journal may be there, though writing it has failed; without its staging it would lead the next start astray.
-    await cancelStagedImport({ userDataDir }).catch(() => {});
+    await rm(journalPath, { force: true }).catch(() => {});
     await removeDirWithRetry(incomingDir);
     throw error;
   } finally {

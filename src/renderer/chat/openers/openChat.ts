@@ -1,4 +1,4 @@
-import { once } from "es-toolkit";
+import { isEqual, omit, once } from "es-toolkit";
 import { translate } from "../../i18n/i18n.ts";
 import type { OpenChatOptions } from "../../shell/slots/ChatSlots.ts";
 import { getSessionScope } from "../../shell/state/sessionScope.ts";
@@ -15,9 +15,23 @@ export interface OpenChatRequest extends OpenChatOptions {
   payload?: ChatSendPayload;
 }
 
+/** Longer than the slowest double click, and too short to ask for the same thing again on purpose. */
+const SAME_PRESS_MS = 1000;
+
+/** What an opener asked for last. */
+interface Wish {
+  request: OpenChatRequest;
+  input: PendingInput;
+  visitKey: number;
+  at: number;
+  withdraw(): void;
+}
+
+let latestWish: Wish | undefined;
+
 /**
  * Shows the assistant, and hands the chosen chat something to put into its composer or to send. Returns the function
- * that withdraws a message, for as long as it hasn't left.
+ * that withdraws a message, for as long as it hasn't left. A wish that is on its way already isn't granted twice.
  */
 export function openChat(request: OpenChatRequest = {}): () => void {
   const { sessionId, newSession, analysisSessionKey, contextLease } = request;
@@ -26,9 +40,25 @@ export function openChat(request: OpenChatRequest = {}): () => void {
     return () => {};
   }
   useWorkbenchLayoutBoundStore.getState().setAssistantVisible(true);
-  const pendingInput = inputOf(request);
-  useAssistantPanelStore.getState().openWithInput({ sessionId, newSession, analysisSessionKey, pendingInput });
-  return pendingInput?.dispatch === "send" ? watchUntilTaken(pendingInput) : () => {};
+  if (latestWish && isOnItsWay(latestWish, request)) return latestWish.withdraw;
+  const input = inputOf(request);
+  const panel = useAssistantPanelStore.getState;
+  panel().openWithInput({ sessionId, newSession, analysisSessionKey, pendingInput: input });
+  const withdraw = input?.dispatch === "send" ? watchUntilTaken(input) : () => {};
+  if (input) latestWish = { request, input, visitKey: panel().newSessionKey, at: performance.now(), withdraw };
+  return withdraw;
+}
+
+/** True for the second click of a double click, and for as long as the chat hasn't taken what the first one asked for. */
+function isOnItsWay({ request, input, visitKey, at }: Wish, again: OpenChatRequest): boolean {
+  const { pendingInput, newSessionKey } = useAssistantPanelStore.getState();
+  if (newSessionKey !== visitKey || !isEqual(subjectOf(request), subjectOf(again))) return false;
+  return pendingInput === input || performance.now() - at < SAME_PRESS_MS;
+}
+
+/** Openers choose between a new session and the one on show by what the assistant shows at that moment. */
+function subjectOf(request: OpenChatRequest): object {
+  return omit(request, ["newSession", "analysisSessionKey", "contextLease", "onSendFailed"]);
 }
 
 function inputOf(request: OpenChatRequest): PendingInput | null {

@@ -42,6 +42,30 @@ describe("openChat", () => {
     });
   });
 
+  test.each<{ dispatch: "send" | "focus" }>([{ dispatch: "send" }, { dispatch: "focus" }])(
+    "a double click asks once, also when the first click's $dispatch has been taken",
+    ({ dispatch }) => {
+      vi.useFakeTimers();
+      onTestFinished(() => void vi.useRealTimers());
+      const ask = (value: string) => openChat({ newSession: true, dispatch, content: [{ type: "text", value }] });
+      ask("Make a task");
+      const first = panel().pendingInput;
+      vi.advanceTimersByTime(5000);
+      ask("Make a task");
+      expect([panel().pendingInput, panel().newSessionKey]).toEqual([first, 1]);
+
+      ask("Make a skill");
+      pendingInputOf(panel())?.dispatch === "send" && Object.assign(panel().pendingInput ?? {}, { isTaken: true });
+      panel().consumePendingInput();
+      vi.advanceTimersByTime(120);
+      ask("Make a skill");
+      expect([panel().pendingInput, panel().newSessionKey]).toEqual([null, 2]);
+      vi.advanceTimersByTime(1000);
+      ask("Make a skill");
+      expect(panel().newSessionKey).toBe(3);
+    },
+  );
+
   test("asking for the file picker never sends, and a lease that has run out opens nothing", () => {
     const contextLease = { accountId: "a1", companyId: "c1", contextLifecycleGeneration: 1, isCurrent: () => false };
     openChat({ payload, contextLease });

@@ -110,46 +110,47 @@ test("a late answer to an earlier search is dropped", async () => {
   screen.getByText("Second");
 });
 
-test("a board that nobody has seen asks for no session, and one that can't be opened says why", async () => {
-  const board = (isActive: boolean) => (
+test("a board that nobody has seen asks for no session, and one that can't be opened says why and is tried again", async () => {
+  const board = (isActive: boolean, openedAt = 1) => (
     <QueryClientProvider client={queryClient}>
-      <AnalysisBoardPage nodeId="A" name="A" url="/bi/a1/A.md" isActive={isActive} />
+      <AnalysisBoardPage nodeId="A" name="A" url="/bi/a1/A.md" frameName="t" isActive={isActive} openedAt={openedAt} />
     </QueryClientProvider>
   );
-  const { fetch, bridge, toasts } = show(null, "A");
+  const { fetch, bridge } = show(null, "A");
   bridge("getRefreshToken").mockResolvedValue("r");
   fetch.mockResolvedValue(new Response("", { status: 403 }));
   const { rerender } = render(board(false));
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(fetch).not.toHaveBeenCalled();
   rerender(board(true));
-  await screen.findByText("No board available");
-  expect(toasts).toEqual(["Failed to load dashboard"]);
+  await screen.findByText("Access forbidden");
+  fetch.mockResolvedValue(new Response("", { status: 502 }));
+  rerender(board(true, 2));
+  await screen.findByText("Failed to load dashboard");
+  expect(screen.queryByText("Create asset")).toBeNull();
+  fetch.mockResolvedValue(Response.json({ sessionId: "h1" }));
+  await userEvent.click(screen.getByRole("button", { name: "Retry" }));
+  await screen.findByTitle("A");
+  rerender(board(true, 3));
+  expect(fetch).toHaveBeenCalledTimes(3);
 });
 
-test("a board that couldn't be reached is tried again, and never passes for one that has yet to be made", async () => {
-  const { fetch, bridge, toasts } = show(null, "A");
+test("while the boards can't be read, one without a link doesn't pass for one that has yet to be made", async () => {
+  const { fetch, bridge } = show(null, "A");
   bridge("getRefreshToken").mockResolvedValue("r");
   bridge("getSnapshot")
     .mockRejectedValueOnce(new HttpError({ status: 400 }))
     .mockResolvedValue(treeOf("A"));
-  fetch.mockRejectedValueOnce(new TypeError("Failed to fetch")).mockResolvedValue(Response.json({ sessionId: "h1" }));
+  fetch.mockResolvedValue(Response.json({ sessionId: "h1" }));
   render(
     <QueryClientProvider client={queryClient}>
-      <AnalysisBoardPage nodeId="A" name="A" url="" isActive />
+      <AnalysisBoardPage nodeId="A" name="A" url="" frameName="u" isActive openedAt={1} />
     </QueryClientProvider>,
   );
-  // First the tree, which knows its link, then the board itself.
-  for (const requests of [0, 1]) {
-    const retry = await screen.findByRole("button", { name: "Retry" });
-    expect(fetch).toHaveBeenCalledTimes(requests);
-    screen.getByText("Failed to load dashboard");
-    expect(screen.queryByText("Create asset")).toBeNull();
-    await userEvent.click(retry);
-    await waitFor(() => expect(fetch).toHaveBeenCalledTimes(requests + 1));
-  }
+  const retry = await screen.findByRole("button", { name: "Retry" });
+  expect(screen.queryByText("Create asset")).toBeNull();
+  await userEvent.click(retry);
   await screen.findByTitle("A");
-  expect(toasts).toEqual([]);
 });
 
 test("a new board goes to the group that was just made; Escape gives up only the group's name", async () => {

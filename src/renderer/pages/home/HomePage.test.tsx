@@ -9,15 +9,15 @@ import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.t
 import { LastingStateProvider } from "../../shell/state/lastingState.tsx";
 import { HomePage } from "./HomePage.tsx";
 
-test("whoever writes on Home when the agent restarts goes on there, and so does a template's form", async () => {
+test("whoever writes on Home when the agent restarts goes on there, and a template's form also outlives a link", async () => {
   scriptPage();
   beSignedIn(ACME);
   const transport = { getSkillList: async () => [] } as Partial<ChatTransport> as ChatTransport;
-  const pages = (mounting: number) => (
+  const pages = (mounting: number, isHome = true) => (
     <QueryClientProvider client={queryClient}>
       <LastingStateProvider scopeKey="c1" mounting={mounting}>
         <ChatProvider key={mounting} transport={transport} revealLocalFile={() => {}}>
-          <HomePage />
+          {isHome && <HomePage />}
         </ChatProvider>
       </LastingStateProvider>
     </QueryClientProvider>
@@ -30,6 +30,12 @@ test("whoever writes on Home when the agent restarts goes on there, and so does 
   const [card] = await screen.findAllByRole("article");
   fireEvent.click(card?.querySelector("button") as HTMLElement);
   const title = (await screen.findByRole("dialog")).querySelector("h2")?.textContent;
+  await act(async () => rerender(pages(3)));
+  expect((await screen.findByRole("dialog")).querySelector("h2")).toHaveTextContent(String(title));
+
+  // A link brings a tab to the front.
+  await act(async () => rerender(pages(3, false)));
+  expect(screen.queryByRole("dialog")).toBeNull();
   await act(async () => rerender(pages(3)));
   expect((await screen.findByRole("dialog")).querySelector("h2")).toHaveTextContent(String(title));
 });

@@ -7,7 +7,7 @@ import type { ChatComposerHandle } from "../../chat/ui/composer/ChatComposerProp
 import { useComposerDraft } from "../../chat/ui/composer/drafts/useComposerDraft.ts";
 import { FileDropOverlay } from "../../chat/ui/composer/drop/FileDropOverlay.tsx";
 import { useTranslation } from "../../i18n/useTranslation.ts";
-import { useLastingState } from "../../shell/state/lastingState.tsx";
+import { LastingPlace, useLastingState } from "../../shell/state/lastingState.tsx";
 import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
 import { Toast } from "../../ui-kit/feedback/toast.ts";
 import { useFileDropZone } from "../../ui-kit/useFileDropZone.ts";
@@ -19,11 +19,18 @@ const TemplateGallery = lazy(async () => ({
   default: (await import("./gallery/TemplateGallery.tsx")).TemplateGallery,
 }));
 
-/** Shown while no tab is in front. Nothing written for one account or company is there for the next. */
+/**
+ * Shown while no tab is in front. A link or a notification may bring one there at any time, and a form that was open is
+ * there again afterwards. Nothing written for one account or company is there for the next.
+ */
 export function HomePage() {
   const scope = useSessionScope();
   const scopeKey = scope && JSON.stringify([scope.accountId, scope.companyId]);
-  return <Home key={scopeKey} scope={scope} scopeKey={scopeKey} />;
+  return (
+    <LastingPlace>
+      <Home key={scopeKey} scope={scope} scopeKey={scopeKey} />
+    </LastingPlace>
+  );
 }
 
 function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: string | null }) {
@@ -92,9 +99,13 @@ function WritingPlace({ composerRef, children }: WritingPlaceProps) {
   const [isWriting, setWriting] = useLastingState("home-is-writing", false);
   const [wasWriting] = useState(isWriting);
   // Whoever has chosen Home can write at once, and whoever was writing here when the agent restarted goes on. When the
-  // page only comes to light, the focus stays where it is.
+  // page only comes to light, a focus elsewhere stays.
   useEffect(() => {
-    if (wasWriting || document.activeElement?.matches("[data-nav-item=home]")) composerRef.current?.focus();
+    if (
+      (wasWriting && document.activeElement === document.body) ||
+      document.activeElement?.matches("[data-nav-item=home]")
+    )
+      composerRef.current?.focus();
   }, [composerRef, wasWriting]);
 
   return (

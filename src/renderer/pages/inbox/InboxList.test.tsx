@@ -48,6 +48,18 @@ test("new messages wait for their button, and the pages that they shift repeat n
   expect(idsOf(list)).toEqual(stored.slice(0, 20).map(({ id }) => id));
 });
 
+test.each([45, 145])("after a change far down a list of %i rows, the reader's place is still there", async (count) => {
+  const list = new InboxList();
+  raise(count);
+  await list.show();
+  while (hasMorePages(list.store.getState())) await list.loadMore();
+  stored.splice(-2, 1);
+  await list.reload();
+  expect(idsOf(list)).toEqual(stored.map(({ id }) => id));
+  await list.show({ tab: "all" });
+  expect(idsOf(list)).toHaveLength(20);
+});
+
 test("an older filter's answer never replaces the newer list", async () => {
   const list = new InboxList();
   raise(2);

@@ -1,4 +1,4 @@
-import { uniqBy } from "es-toolkit";
+import { range, uniqBy } from "es-toolkit";
 import { createStore } from "zustand";
 import { getInboxUnreadCount, listInbox } from "../../shell/inbox/inboxControl.ts";
 import { useInboxBadgeStore } from "../../shell/inbox/useInboxBadgeStore.ts";
@@ -34,18 +34,19 @@ export class InboxList {
   /** Also for the first load and for Retry. */
   show(changes: Partial<InboxFilter> = {}): Promise<void> {
     this.store.setState(({ filter }) => ({ filter: { ...filter, ...changes }, status: "loading" }));
-    return this.reload();
+    return this.reload(1);
   }
 
-  async reload(): Promise<void> {
+  /** Reads as many pages as there are, so that nobody who has scrolled far down is thrown back. */
+  async reload(pages = this.store.getState().lastPage): Promise<void> {
     this.#generation++;
     const isCurrent = this.#lease();
-    // Page 1 brings them.
+    // The first rows are among them.
     useInboxBadgeStore.getState().clearPending();
     try {
-      const [page, { count }] = await Promise.all([this.#read(1, PAGE_SIZE), getInboxUnreadCount()]);
+      const [page, { count }] = await Promise.all([this.#readAgain(pages), getInboxUnreadCount()]);
       if (!isCurrent()) return;
-      this.store.setState({ ...page, lastPage: 1, status: "loaded" });
+      this.store.setState({ ...page, status: "loaded" });
       useInboxBadgeStore.getState().setUnreadCount(count);
     } catch (error) {
       console.error("Failed to load inbox data", error);
@@ -79,7 +80,7 @@ export class InboxList {
   async takeNewMessages(): Promise<void> {
     const { pendingCount, clearPending, setUnreadCount } = useInboxBadgeStore.getState();
     if (pendingCount === 0) return;
-    if (pendingCount > LARGEST_PAGE || this.store.getState().status === "failed") return this.reload();
+    if (pendingCount > LARGEST_PAGE || this.store.getState().status === "failed") return this.reload(1);
     const isCurrent = this.#lease();
     clearPending();
     try {
@@ -97,6 +98,17 @@ export class InboxList {
   /** What is still under way no longer counts: the badge may be another company's by then. */
   close(): void {
     this.#generation++;
+  }
+
+  async #readAgain(pages: number) {
+    const pageSize = Math.min(pages * PAGE_SIZE, LARGEST_PAGE);
+    const parts = Math.ceil((pages * PAGE_SIZE) / pageSize);
+    const [first, ...others] = await Promise.all([
+      this.#read(1, pageSize),
+      ...range(2, parts + 1).map((page) => this.#read(page, pageSize)),
+    ]);
+    const items = distinct([first, ...others].flatMap((part) => part.items));
+    return { items, total: first.total, lastPage: (parts * pageSize) / PAGE_SIZE };
   }
 
   async #read(page: number, pageSize: number) {

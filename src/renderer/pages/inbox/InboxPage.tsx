@@ -8,6 +8,7 @@ import { useInboxBadgeStore } from "../../shell/inbox/useInboxBadgeStore.ts";
 import { FailedState } from "../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { Button } from "../../ui-kit/controls/Button.tsx";
+import { useCurrentMinute } from "../../ui-kit/date/useCurrentMinute.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { LoadMoreMarker } from "../../ui-kit/navigation/LoadMoreMarker.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui-kit/navigation/Tabs.tsx";
@@ -21,6 +22,7 @@ import { inboxActions } from "./inboxActions.ts";
 import { inboxTexts } from "./inboxTexts.ts";
 import { relativeTimeOf } from "./relativeTimeOf.ts";
 import { useInboxList } from "./useInboxList.ts";
+import { useOneRowPerPress } from "./useOneRowPerPress.ts";
 
 export function InboxPage() {
   const { t } = useTranslation("inbox");
@@ -35,6 +37,9 @@ export function InboxPage() {
     () => inboxActions({ t, reload: () => list.reload(), clearSelection: () => select([]) }),
     [t, list, select],
   );
+  const keepToOneRow = useOneRowPerPress();
+  // The rows' times go on without any news.
+  useCurrentMinute();
   const now = Date.now();
   const displayed = status === "failed" ? [] : displayedOf(state.items, filter, now);
 
@@ -65,7 +70,7 @@ export function InboxPage() {
         {filter.tab === "all" && <InboxFilterBar filter={filter} onChange={(changes) => list.show(changes)} />}
         <InboxScrollArea takeNewMessages={() => list.takeNewMessages()}>
           {displayed.length === 0 && <NoRows state={state} onRetry={() => list.show()} />}
-          <ul aria-label={t("title")} data-slot="inbox-list">
+          <ul aria-label={t("title")} data-slot="inbox-list" onClickCapture={keepToOneRow}>
             {displayed.map((item) => (
               <InboxMessageRow
                 key={item.id}

@@ -296,13 +296,20 @@ test("a new task needs a name, something to do and a model that can be used", as
   await click("Mon");
   expect(screen.getByRole("button", { name: "Mon", hidden: true })).toHaveAttribute("aria-pressed", "true");
   await click("Fri");
-  const time = screen.getByRole("textbox", { name: "Time of day" });
+  let time = screen.getByRole<HTMLInputElement>("textbox", { name: "Time of day" });
   const typeTime = async (text: string) => {
     await userEvent.clear(time);
     await userEvent.type(time, text);
     return time.ariaInvalid === "true" || time.getAttribute("aria-invalid") === "true";
   };
-  expect([await typeTime("7:5"), await typeTime("24:00"), await typeTime("7:05")]).toEqual([true, true, false]);
+  expect([await typeTime("7:5"), await typeTime("24:00")]).toEqual([true, true]);
+  await userEvent.keyboard("{Escape}{Escape}");
+  await screen.findByText(/“24:00” isn't a time of day/);
+  expect(save()).toBeDisabled();
+  await click(/^Schedule: /);
+  time = screen.getByRole("textbox", { name: "Time of day" });
+  expect(time).toHaveValue("24:00");
+  expect(await typeTime("7：05")).toBe(false);
   await userEvent.keyboard("{Escape}{Escape}");
 
   await userEvent.click(save());

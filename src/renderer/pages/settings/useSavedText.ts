@@ -4,10 +4,10 @@ import { useLatest } from "../../ui-kit/useLatest.ts";
 
 /**
  * The text of a field that is saved when it loses the focus, or goes away with its page or the window. `save` resolves with what is
- * saved then; after a failure that is the text before. The field goes on showing that.
+ * saved then, or what shall stand in the field after a failure. `unsaved` is what a field on an earlier page couldn't save.
  */
-export function useSavedText(saved: string, save: (text: string) => Promise<string>) {
-  const [entry, setEntry] = useState({ saved, text: saved });
+export function useSavedText(saved: string, save: (text: string) => Promise<string>, unsaved = saved) {
+  const [entry, setEntry] = useState({ saved, text: unsaved });
   if (entry.saved !== saved) setEntry({ saved, text: entry.text === entry.saved ? saved : entry.text });
   const beingSaved = useRef<string>(null);
 

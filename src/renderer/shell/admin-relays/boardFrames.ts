@@ -16,14 +16,21 @@ export interface BoardFrameRegistration extends BoardFrameFields {
 }
 
 const registrations = new WeakMap<MessageEventSource, BoardFrameRegistration>();
+/** Of frames that outlived their page: their boards won't announce themselves again. */
+const ended = new WeakMap<MessageEventSource, BoardFrameRegistration>();
 
 /** Only a registered frame can hand cards to the chat. Returns the function that ends this registration. */
 export function registerBoardFrame({ contentWindow }: HTMLIFrameElement, fields: BoardFrameFields): () => void {
   if (!contentWindow) return () => {};
   const mountToken = Symbol("board frame");
-  registrations.set(contentWindow, { ...fields, mountToken });
+  const earlier = ended.get(contentWindow);
+  const registrationId = earlier?.boardUrl === fields.boardUrl ? earlier?.registrationId : undefined;
+  registrations.set(contentWindow, { ...fields, mountToken, ...(registrationId && { registrationId }) });
   return () => {
-    if (registrations.get(contentWindow)?.mountToken === mountToken) registrations.delete(contentWindow);
+    const last = registrations.get(contentWindow);
+    if (last?.mountToken !== mountToken) return;
+    registrations.delete(contentWindow);
+    ended.set(contentWindow, last);
   };
 }
 

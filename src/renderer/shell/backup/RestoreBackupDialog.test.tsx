@@ -1,8 +1,9 @@
 import { act, render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, test, vi } from "vitest";
+import { translate } from "../../i18n/i18n.ts";
 import { scriptPage } from "../scriptedPage.fixture.tsx";
-import { classifyExportError, classifyImportError } from "./backupFailures.ts";
+import { classifyExportError, classifyImportError, describeBackupImportFailure } from "./backupFailures.ts";
 import { RestoreBackupDialog } from "./RestoreBackupDialog.tsx";
 
 const PREVIEW = { backupSha256: "abc", accountCount: 1, companyCount: 2, fileCount: 30, skippedSymlinkCount: 0 };
@@ -52,6 +53,26 @@ test("a preview that comes after the dialog was closed is dropped", async () => 
 test("the first matching phrase names a failure", () => {
   const imports = ["Backup changed after preview", "Selected backup location is invalid", "Backup is odd", "?"];
   expect(imports.map(classifyImportError)).toEqual(["changed", "unavailable", "invalid", "unknown"]);
-  const exports = [{ message: "EBUSY" }, new Error("enospc: file already exists"), 7];
-  expect(exports.map(classifyExportError)).toEqual(["dataBusy", "destinationExists", "unknown"]);
+  const exports = [
+    { message: "EBUSY" },
+    new Error("enospc: file already exists"),
+    new Error("EFBIG: file too large, write"),
+    new Error("EROFS: read-only file system, access '/media/stick'"),
+    7,
+  ];
+  expect(exports.map(classifyExportError)).toEqual([
+    "dataBusy",
+    "destinationExists",
+    "tooLarge",
+    "destinationUnavailable",
+    "unknown",
+  ]);
+});
+
+test.each([
+  ["Draft save cancelled", /could not be saved.*Your backup file is fine/],
+  ["An import is already pending restart", /already waiting for the next start/],
+])("a refusal that is no fault of the file says so: %s", (message, description) => {
+  const failure = describeBackupImportFailure(new Error(message), "import", translate);
+  expect(failure.description).toMatch(description);
 });

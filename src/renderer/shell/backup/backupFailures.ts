@@ -1,8 +1,16 @@
-import type { Translate } from "../../i18n/i18n.ts";
+import { textLookup } from "#shared/i18n/textLookup.ts";
+import { currentLanguage, type Translate } from "../../i18n/i18n.ts";
 import { getErrorMessageText } from "../getErrorMessageText.ts";
+import { backupTexts } from "./backupTexts.ts";
 
 /** Only an error's text crosses from the main process. The first rule with a matching phrase wins. */
 type Rule = readonly [kind: string, textKey: string, phrases: RegExp];
+
+/** The application refuses, whatever the file. */
+const REFUSALS = [
+  ["importPending", /pending restart/i],
+  ["draftsNotSaved", /draft save cancelled/i],
+] as const;
 
 const IMPORT_RULES = [
   ["insufficientSpace", "backupFailureInsufficientSpace", /insufficient disk space|enospc/i],
@@ -20,13 +28,13 @@ const IMPORT_RULES = [
 const EXPORT_RULES = [
   ["destinationExists", "backupExportFailureFileExists", /file already exists|eexist/i],
   ["insufficientSpace", "backupExportFailureInsufficientSpace", /enospc|no space left|insufficient disk space/i],
-  ["tooLarge", "backupExportFailureTooLarge", /exceeds the size limit/i],
+  ["tooLarge", "backupExportFailureTooLarge", /exceeds the size limit|efbig|file too large/i],
   ["dataBusy", "backupExportFailureDataBusy", /sqlite checkpoint is busy|ebusy/i],
   ["localDataInvalid", "backupExportFailureLocalDataInvalid", /sqlite integrity|main database is not available/i],
   [
     "destinationUnavailable",
     "backupExportFailureLocationUnavailable",
-    /eacces|eperm|permission denied|operation not permitted/i,
+    /eacces|eperm|erofs|permission denied|operation not permitted/i,
   ],
 ] as const satisfies Rule[];
 
@@ -38,7 +46,10 @@ export type BackupTexts = Translate<"common"> | Translate<"settings">;
 
 /** Title and description of the toast. */
 export function describeBackupImportFailure(error: unknown, phase: "preflight" | "import", t: BackupTexts) {
-  const description = t(ruleFor(IMPORT_RULES, error)?.[1] ?? "backupFailureUnknown");
+  const refusal = REFUSALS.find(([, phrases]) => phrases.test(getErrorMessageText(error)))?.[0];
+  const description = refusal
+    ? textLookup(backupTexts, currentLanguage())(refusal)
+    : t(ruleFor(IMPORT_RULES, error)?.[1] ?? "backupFailureUnknown");
   if (phase === "preflight") return { title: t("backupPreviewFailed"), description };
   return { title: t("backupImportFailed"), description: description + t("backupImportDataUnchanged") };
 }

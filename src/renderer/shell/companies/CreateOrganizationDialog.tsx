@@ -8,6 +8,7 @@ import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
 import { getErrorMessageText } from "../getErrorMessageText.ts";
 import { HttpError, NetworkError } from "../http/apiErrors.ts";
 import { serviceReasonOf } from "../http/serviceReasonOf.ts";
+import { useLastingState } from "../state/lastingState.tsx";
 import { useCreateOrganization } from "./companyList.ts";
 
 interface DialogState {
@@ -36,7 +37,7 @@ export function CreateOrganizationDialog({
 }: DialogState & { onCreate(name: string): Promise<void> }) {
   const { t } = useTranslation("common");
   const field = useRef<HTMLInputElement>(null);
-  const [name, setName] = useState("");
+  const [name, setName] = useLastingState("organization-name", "");
   const [failure, setFailure] = useState("");
   const [isCreating, setCreating] = useState(false);
   const canCreate = name.trim() !== "" && !isCreating;

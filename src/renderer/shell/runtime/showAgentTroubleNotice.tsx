@@ -8,16 +8,44 @@ import { toast } from "../../ui-kit/feedback/toast.ts";
 
 const TEXTS = { en, "zh-CN": zhCN };
 
-/** Stays until the returned function is called. It follows the language, which may be set only after it is shown. */
+/** In the window's title row, where it lies over nothing that one would press. */
+const FOLDED = "fixed top-1 left-1/2 -translate-x-1/2 gap-1.5 px-2 py-1 text-xs [&_svg]:size-4 [app-region:no-drag]";
+
+/**
+ * Stays until the returned function is called. The user can fold it out of the way and open it again, for Retry. It
+ * follows the language, which may be set only after it is shown.
+ */
 export function showAgentTroubleNotice(trouble: AgentTrouble, retry: () => Promise<void>): () => void {
-  return toast.error({ title: <Title />, description: <Reason trouble={trouble} retry={retry} />, duration: 0 });
+  let dismiss = () => {};
+  function open(): void {
+    dismiss();
+    const description = <Reason trouble={trouble} retry={retry} onClose={fold} />;
+    dismiss = toast.error({ title: <Title />, description, duration: 0 });
+  }
+  function fold(): void {
+    dismiss();
+    const title = (
+      <button type="button" aria-expanded={false} className="focus-ring rounded-sm" onClick={open}>
+        <Title />
+      </button>
+    );
+    dismiss = toast.error({ title, className: FOLDED, duration: 0 });
+  }
+  open();
+  return () => dismiss();
 }
 
 function Title() {
   return useTexts(TEXTS)("title");
 }
 
-function Reason({ trouble: { kind, detail }, retry }: { trouble: AgentTrouble; retry: () => Promise<void> }) {
+interface ReasonProps {
+  trouble: AgentTrouble;
+  retry: () => Promise<void>;
+  onClose: () => void;
+}
+
+function Reason({ trouble: { kind, detail }, retry, onClose }: ReasonProps) {
   const reasonOf = useTexts(TEXTS);
   const { t } = useTranslation("common");
   const [isRetrying, startRetry] = useTransition();
@@ -27,9 +55,14 @@ function Reason({ trouble: { kind, detail }, retry }: { trouble: AgentTrouble; r
     <>
       <p>{kind === "degraded" ? t("agentFailedRepeatedlyRestartApp") : reasonOf(kind)}</p>
       {detail && <p className="mt-1 select-text font-mono text-xs">{detail}</p>}
-      <Button variant="outline" size="sm" className="mt-2" loading={isRetrying} onClick={onRetry}>
-        {t("retry")}
-      </Button>
+      <div className="mt-2 flex gap-2">
+        <Button variant="outline" size="sm" loading={isRetrying} onClick={onRetry}>
+          {t("retry")}
+        </Button>
+        <Button variant="ghost" size="sm" onClick={onClose}>
+          {t("close")}
+        </Button>
+      </div>
     </>
   );
 }

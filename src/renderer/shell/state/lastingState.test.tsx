@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { LastingStateProvider, useLastingState } from "./lastingState.tsx";
+import { LastingPlace, LastingStateProvider, useLastingState } from "./lastingState.tsx";
 
 function Field({ onEnd }: { onEnd(last: string): void }) {
   const [text, setText] = useLastingState<string>("field", "", onEnd);
@@ -37,4 +37,27 @@ test("what was typed is there when the pages are mounted anew, and ends with its
   show("c2", 4);
   expect(field()).toHaveValue("");
   expect(onEnd).toHaveBeenLastCalledWith("hoses");
+});
+
+test("what was typed in a place that gives way to another is there when it comes back, until its form is closed", () => {
+  const onEnd = vi.fn();
+  const pages = (isHere: boolean, isOpen = true) => (
+    <LastingStateProvider scopeKey="c1" mounting={1}>
+      {isHere && <LastingPlace>{isOpen && <Field onEnd={onEnd} />}</LastingPlace>}
+    </LastingStateProvider>
+  );
+  const { rerender } = render(pages(true));
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "lamps" } });
+  rerender(pages(false));
+  rerender(pages(true));
+  expect([screen.getByRole("textbox"), onEnd.mock.calls]).toEqual([
+    expect.toSatisfy(({ value }) => value === "lamps"),
+    [],
+  ]);
+  rerender(pages(true, false));
+  rerender(pages(true));
+  expect([screen.getByRole("textbox"), onEnd.mock.calls]).toEqual([
+    expect.toSatisfy(({ value }) => value === ""),
+    [["lamps"]],
+  ]);
 });

@@ -27,9 +27,22 @@ export function LastingStateProvider({ scopeKey, mounting, children }: LastingSt
   return <KeptValuesContext value={kept}>{children}</KeptValuesContext>;
 }
 
+/** What is kept in a place outlives the place, too: a page that gives way to another one shows it again when it comes back. */
+export function LastingPlace({ children }: { children: ReactNode }) {
+  const { byName } = use(KeptValuesContext);
+  const place = useMemo<KeptValues>(() => ({ byName, mounting: 0 }), [byName]);
+  useLayoutEffect(
+    () => () => {
+      place.mounting++;
+    },
+    [place],
+  );
+  return <KeptValuesContext value={place}>{children}</KeptValuesContext>;
+}
+
 /**
  * `useState` for what a user types: an agent restart mounts the pages anew, and then this is still there. Whoever closes
- * the form or leaves its page ends it, which `onEnd` is told. No two on screen have the same name.
+ * the form or leaves its page ends it (but see `LastingPlace`), which `onEnd` is told. No two on screen have the same name.
  */
 export function useLastingState<Value>(name: string, initial: Value | (() => Value), onEnd?: (last: Value) => void) {
   const [kept] = useState(use(KeptValuesContext));

@@ -1,6 +1,9 @@
-import { type ReactNode, type Ref, useState } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { errorMessage } from "#shared/errorMessage.ts";
+import { useLatest } from "../../ui-kit/useLatest.ts";
 import { FailedState } from "../states/FailedState.tsx";
 import { LoadingState } from "../states/LoadingState.tsx";
+import { placeConsoleFrame } from "./consoleFrames.ts";
 import type { HandoffFrame } from "./useWebAdminHandoffFrame.ts";
 
 interface WebAdminFrameProps {
@@ -8,43 +11,61 @@ interface WebAdminFrameProps {
   /** The page's name for a screen reader. */
   title: string;
   loadingText?: string;
-  /** What to say when the page couldn't be reached. It can be tried again. */
-  failedText: string;
-  /** Stands in for a page that was refused, or doesn't exist. */
+  /** Told with the reason and Retry when the console can't be reached. */
+  failureTitle: string;
+  /** Stands in for a page that there isn't, or that the console refuses. */
   children: ReactNode;
-  ref?: Ref<HTMLIFrameElement>;
+  /** Told of the frame, and of null when it goes. */
+  onFrame?(frame: HTMLIFrameElement | null): void;
   /** Also for what the page itself loads later. */
   onLoad?(): void;
 }
 
-/**
- * A page of the web console, signed in. It fills its parent. Its address works once, so the frame must never move in the
- * document: that would load it again.
- */
-export function WebAdminFrame(props: WebAdminFrameProps) {
-  const { handoff, title, loadingText, failedText, children, ref, onLoad } = props;
-  const { loading, iframeUrl } = handoff;
+/** A page of the web console, signed in. It fills its parent. */
+export function WebAdminFrame({
+  handoff,
+  title,
+  loadingText,
+  failureTitle,
+  children,
+  onFrame,
+  onLoad,
+}: WebAdminFrameProps) {
+  const { loading, iframeUrl, forbidden, error, retry } = handoff;
+  const place = useRef<HTMLDivElement>(null);
+  const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const [loadedUrl, setLoadedUrl] = useState<string>();
   const isLoaded = iframeUrl !== null && iframeUrl === loadedUrl;
-  if (handoff.failed) return <FailedState className="h-full" title={failedText} onRetry={handoff.retry} />;
-  if (!loading && !iframeUrl) return children;
+  const latest = useLatest({ onFrame, onLoad });
+
+  useLayoutEffect(() => {
+    if (!iframeUrl || !place.current) return;
+    const placed = placeConsoleFrame(iframeUrl, place.current);
+    const onLoaded = () => {
+      setLoadedUrl(iframeUrl);
+      latest.current.onLoad?.();
+    };
+    if (placed.frame.dataset.loaded !== undefined) setLoadedUrl(iframeUrl);
+    placed.frame.addEventListener("load", onLoaded);
+    setFrame(placed.frame);
+    latest.current.onFrame?.(placed.frame);
+    return () => {
+      placed.frame.removeEventListener("load", onLoaded);
+      placed.putAside();
+      latest.current.onFrame?.(null);
+    };
+  }, [iframeUrl, latest]);
+  useLayoutEffect(() => {
+    if (frame) frame.title = title;
+  }, [frame, title]);
+
+  if (!loading && !iframeUrl) {
+    if (!error || forbidden) return children;
+    return <FailedState className="h-full" title={failureTitle} description={errorMessage(error)} onRetry={retry} />;
+  }
   return (
     <div className="relative size-full">
-      {iframeUrl && (
-        <iframe
-          key={iframeUrl}
-          ref={ref}
-          src={iframeUrl}
-          title={title}
-          allow="fullscreen; clipboard-write"
-          className="block size-full border-0"
-          data-loaded={isLoaded || undefined}
-          onLoad={() => {
-            setLoadedUrl(iframeUrl);
-            onLoad?.();
-          }}
-        />
-      )}
+      <div ref={place} className="size-full" />
       {!isLoaded && <LoadingState className="absolute inset-0" text={loadingText} />}
     </div>
   );

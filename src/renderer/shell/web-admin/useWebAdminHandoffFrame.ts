@@ -1,44 +1,60 @@
 import { useEffect, useState } from "react";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
 import { HttpError } from "../http/apiErrors.ts";
+import { useLastingState } from "../state/lastingState.tsx";
 import { useAppState } from "../state/useAppStateStore.ts";
+import { hasConsoleFrame } from "./consoleFrames.ts";
 import { buildWebAdminPath, createHandoffUrl } from "./webAdminHandoff.ts";
 
-/** Neither loading nor with an address: it was refused, has failed, or there is no path. */
-interface FrameState {
+/** Neither loading nor with an address: the handoff has failed, or there is no path. */
+export interface HandoffFrame {
   loading: boolean;
   forbidden: boolean;
-  /** For any other reason than a refusal. Another attempt may succeed. */
-  failed: boolean;
   iframeUrl: string | null;
   /** On the clock of `performance.now()`. */
   handoffStartedAt: number | null;
   error: unknown;
-}
-
-export interface HandoffFrame extends FrameState {
   retry(): void;
 }
 
-const NO_FRAME: FrameState = {
+type HandoffOutcome = Omit<HandoffFrame, "retry">;
+
+const NO_FRAME: HandoffOutcome = {
   loading: false,
   forbidden: false,
-  failed: false,
   iframeUrl: null,
   handoffStartedAt: null,
   error: null,
 };
-const LOADING_FRAME: FrameState = { ...NO_FRAME, loading: true };
+const LOADING_FRAME: HandoffOutcome = { ...NO_FRAME, loading: true };
 
-/** The address for a frame that shows a page of the console, signed in. It is made anew for another company. */
-export function useWebAdminHandoffFrame(path: string | null, testTag?: string | null): HandoffFrame {
+/**
+ * The address for a frame that shows a page of the console, signed in. It is made anew for another company, but not
+ * when an agent restart mounts the pages anew: by `name` the page finds its frame again. What has failed is tried again
+ * by `retry`, and whenever `openedAt` tells that the user has opened the page once more.
+ */
+export function useWebAdminHandoffFrame(
+  name: string,
+  path: string | null,
+  { testTag, openedAt }: { testTag?: string | null; openedAt?: number } = {},
+): HandoffFrame {
   const companyId = useAppState(({ session }) => session.companyId);
-  const [frame, setFrame] = useState(path ? LOADING_FRAME : NO_FRAME);
-  const [attempt, setAttempt] = useState(0);
+  const request = path && companyId ? JSON.stringify([path, testTag, companyId]) : null;
+  const [made, setMade] = useLastingState<{ request: string | null; frame: HandoffOutcome }>(`console-page:${name}`, {
+    request: null,
+    frame: path ? LOADING_FRAME : NO_FRAME,
+  });
+  const [lostUrl] = useState(() => (hasConsoleFrame(made.frame.iframeUrl ?? "") ? null : made.frame.iframeUrl));
+  const frame = lostUrl && made.frame.iframeUrl === lostUrl ? LOADING_FRAME : made.frame;
+  const [attempt, setAttempt] = useState({ count: 0, openedAt });
+  const retry = () => setAttempt({ count: attempt.count + 1, openedAt });
+  if (openedAt !== attempt.openedAt) setAttempt({ count: attempt.count + (frame.error ? 1 : 0), openedAt });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt makes the address anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another request or attempt is the reason
   useEffect(() => {
-    if (!path || !companyId) return setFrame(NO_FRAME);
+    const setFrame = (next: HandoffOutcome) => setMade({ request, frame: next });
+    if (!path || !request) return setFrame(NO_FRAME);
+    if (frame.iframeUrl && made.request === request) return;
     let isSuperseded = false;
     const startedAt = performance.now();
     setFrame(LOADING_FRAME);
@@ -53,22 +69,21 @@ export function useWebAdminHandoffFrame(path: string | null, testTag?: string | 
     return () => {
       isSuperseded = true;
     };
-  }, [path, testTag, companyId, attempt]);
+  }, [request, attempt.count]);
 
-  return { ...frame, retry: () => setAttempt(attempt + 1) };
+  return { ...frame, retry };
 }
 
-async function handOff(path: string, testTag: string | null | undefined, startedAt: number): Promise<FrameState> {
+async function handOff(path: string, testTag: string | null | undefined, startedAt: number): Promise<HandoffOutcome> {
   try {
     const iframeUrl = await createHandoffUrl(buildWebAdminPath(path, testTag));
     return { ...NO_FRAME, iframeUrl, handoffStartedAt: startedAt };
   } catch (error) {
-    const forbidden = error instanceof HttpError && error.status === 403;
-    return { ...NO_FRAME, forbidden, failed: !forbidden, error };
+    return { ...NO_FRAME, forbidden: error instanceof HttpError && error.status === 403, error };
   }
 }
 
-function resultOf({ iframeUrl, forbidden }: FrameState) {
+function resultOf({ iframeUrl, forbidden }: HandoffOutcome) {
   if (iframeUrl) return "success";
   return forbidden ? "forbidden" : "error";
 }

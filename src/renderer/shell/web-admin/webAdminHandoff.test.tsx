@@ -45,7 +45,7 @@ test("a frame drops the last company's late address, and knows a refusal from a 
   const page = signIn();
   const late = Promise.withResolvers<Response>();
   page.fetch.mockReturnValueOnce(late.promise).mockResolvedValue(new Response("", { status: 403 }));
-  const { result } = renderHook(() => useWebAdminHandoffFrame("/erp/a/b"));
+  const { result } = renderHook(() => useWebAdminHandoffFrame("t", "/erp/a/b"));
   act(() => beSignedIn(BETA));
   await waitFor(() => expect(result.current.forbidden).toBe(true));
   await act(async () => {

@@ -98,6 +98,13 @@ test("a new step joins its list, and a removed block leaves the others as they w
   expect(written()).toBe("***\n* a_1\n  1) b!\n  2) \\- new\n* c\n\n\nEnd");
 });
 
+test("a long list keeps its form, too", () => {
+  const steps = Array.from({ length: 600 }, (_, index) => `* step_${index} **now**\n    * see a_b\n`);
+  const { typeBehind, written } = open(steps.join(""));
+  typeBehind("step_300", "X");
+  expect(written()).toBe(steps.join("").replace("step_300", "step_300X"));
+});
+
 test("a block may be emptied", () => {
   const { editor, written } = open("# Sale\n\nEnd");
   editor.commands.deleteRange({ from: 1, to: 5 });

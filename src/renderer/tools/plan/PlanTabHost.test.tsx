@@ -12,7 +12,7 @@ const ON_DISK = "Step \\# one\n\n* [x] done\n";
 const review = makePlanReview();
 const approved = makePlanReview({ state: "approved" });
 
-function openTab({ editable = true, isReadable = true } = {}) {
+function openTab({ editable = true, isReadable = true, proposed = "" } = {}) {
   for (const level of ["info", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const sessionId = crypto.randomUUID();
   const read = vi.fn(async () => ({ markdown: ON_DISK }));
@@ -31,7 +31,7 @@ function openTab({ editable = true, isReadable = true } = {}) {
       return () => {};
     },
   };
-  const plan = { sessionId, sourceMessageId: review.sourceMessageId, title: "Sale", markdown: "", editable };
+  const plan = { sessionId, sourceMessageId: review.sourceMessageId, title: "Sale", markdown: proposed, editable };
   const page = (revision: number) => (
     <ChatProvider transport={transport as unknown as ChatTransport} revealLocalFile={() => {}}>
       <PlanTabHost {...plan} readSessionPlanDocument documentReadRevision={revision} />
@@ -107,16 +107,38 @@ test("the subscription lasts as long as the plan may be edited", async () => {
 
 test("another message's review makes it read-only, and its own editable again", async () => {
   const tab = openTab();
-  await tab.answerSnapshot({ ...review, sourceMessageId: "other" });
+  await field();
+  tab.announce({ ...review, sourceMessageId: "other" });
   expect(screen.queryByRole("textbox")).toBeNull();
+  expect(screen.getByRole("article")).toHaveTextContent("Step # one");
   tab.announce(review);
   expect(await field()).toHaveTextContent("Step # one");
 });
 
-test("a tab that was opened read-only asks the agent nothing", async () => {
+test.each([true, false])(
+  "the tab of an earlier plan keeps its own text after a restart: editable %s",
+  async (editable) => {
+    const tab = openTab({ editable, proposed: "Earlier step" });
+    await tab.answerSnapshot({ ...review, sourceMessageId: "newer" });
+    expect(screen.getByRole("article")).toHaveTextContent("Earlier step");
+    await tab.reopen();
+    expect(screen.getByRole("article")).toHaveTextContent("Earlier step");
+    await tab.close();
+    expect(tab.written()).toEqual([]);
+  },
+);
+
+test("the tab of an earlier plan whose text is gone says that it has been replaced", async () => {
   const tab = openTab({ editable: false });
+  await tab.answerSnapshot({ ...review, sourceMessageId: "newer" });
+  expect(screen.getByText("This plan has been replaced by a newer one.")).toBeVisible();
+});
+
+test("a tab that was opened read-only doesn't follow the session", async () => {
+  const tab = openTab({ editable: false });
+  await tab.answerSnapshot(review);
   await screen.findByText("Step # one");
-  expect(tab.transport.getSnapshot).not.toHaveBeenCalled();
+  expect([screen.queryByRole("textbox"), tab.transport.sendSubscribe.mock.calls]).toEqual([null, []]);
 });
 
 test("a first read that fails offers Retry and no editor, and a new opening reads again", async () => {

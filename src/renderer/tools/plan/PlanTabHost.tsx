@@ -14,10 +14,11 @@ import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { Badge } from "../../ui-kit/display/Badge.tsx";
 import { StatusIcon } from "../../ui-kit/feedback/StatusIcon.tsx";
+import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import type { WorkspacePageProps } from "../../workbench/registry/workspacePageProps.ts";
 import { createPlanDraft } from "./createPlanDraft.ts";
 import { PlanMarkdownEditor } from "./PlanMarkdownEditor.tsx";
-import { watchPlanEditability } from "./watchPlanEditability.ts";
+import { findNewerPlan, watchPlanEditability } from "./watchPlanEditability.ts";
 
 const planTabTexts = { en, "zh-CN": zhCN };
 
@@ -39,6 +40,8 @@ export function PlanTabHost(payload: WorkspacePageProps<"plan">) {
     if (readSessionPlanDocument && document === "unread") return <LoadingState className="flex-1" />;
     if (readSessionPlanDocument && document === "unreadable")
       return <FailedState className="flex-1" title={planText("loadFailed")} onRetry={draft.read} />;
+    if (document === "replaced" && !text)
+      return <StatusPanel className="flex-1" icon={<ListChecksIcon />} title={planText("replaced")} />;
     if (!isEditable) {
       return (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and keys must be able to scroll it
@@ -87,9 +90,10 @@ function usePlanDraft(payload: WorkspacePageProps<"plan">) {
   const [draft] = useState(() => createPlanDraft(planDocumentClient, plan, { text: markdown, isEditable: editable }));
 
   useEffect(() => {
-    if (editable) return watchPlanEditability(transport, plan, draft.setEditable);
+    if (editable) return watchPlanEditability(transport, plan, draft);
     draft.setEditable(false);
-  }, [draft, editable, transport, plan]);
+    return readSessionPlanDocument ? findNewerPlan(transport, plan, draft.showReplaced) : undefined;
+  }, [draft, editable, readSessionPlanDocument, transport, plan]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each opening has a new revision, and reads again
   useEffect(() => {

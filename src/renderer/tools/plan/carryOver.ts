@@ -8,7 +8,7 @@ const MOST_DIFFERENCES = 4000;
 export function carryOver(original: string, { before, after }: { before: string; after: string }) {
   // The end counts as a letter that all of them share.
   const inAfter = [...matchLetters(before, after), after.length];
-  const inOriginal = [...matchLetters(before, original), original.length];
+  const inOriginal = [...matchLines(before, original), original.length];
 
   return (rewrite: (added: string) => string): string => {
     let carried = "";
@@ -33,6 +33,20 @@ export function carryOver(original: string, { before, after }: { before: string;
     }
     return carried;
   };
+}
+
+/** As `matchLetters`, but quick for a long list in which the two texts differ at each line. */
+function matchLines(one: string, other: string): Int32Array {
+  const linesOf = (text: string) => [...text.matchAll(/(?:^|\n)[^\n]*\S[^\n]*/g)];
+  const [lines, otherLines] = [linesOf(one), linesOf(other)];
+  if (lines.length !== otherLines.length) return matchLetters(one, other);
+  const places = new Int32Array(one.length).fill(-1);
+  for (const [number, { 0: line, index }] of lines.entries()) {
+    const { 0: otherLine = "", index: otherIndex = 0 } = otherLines[number] ?? {};
+    for (const [letter, place] of matchLetters(line, otherLine).entries())
+      if (place >= 0) places[index + letter] = otherIndex + place;
+  }
+  return places;
 }
 
 /** For each letter of one text its place in the other, or -1, by the shortest way from one to the other. */

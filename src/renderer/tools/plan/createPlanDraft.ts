@@ -5,7 +5,7 @@ export interface PlanDraftState {
   text: string;
   isEditable: boolean;
   /** Once the document has been read, a later read that fails changes nothing. */
-  document: "unread" | "unreadable" | "read";
+  document: "unread" | "unreadable" | "read" | "replaced";
   hasSaveFailed: boolean;
 }
 
@@ -27,6 +27,7 @@ export function createPlanDraft(
     edit: (text: string) => setState({ text }),
 
     async read(): Promise<void> {
+      if (getState().document === "replaced") return;
       const thisRead = ++latestRead;
       const textBefore = getState().text;
       if (getState().document === "unreadable") setState({ document: "unread" });
@@ -41,6 +42,12 @@ export function createPlanDraft(
         console.error("[PlanTabHost] plan.md read failed", { sessionId, error });
         if (thisRead === latestRead && getState().document === "unread") setState({ document: "unreadable" });
       }
+    },
+
+    /** What the document holds belongs to a newer plan. This one is left as its message has it. */
+    showReplaced(): void {
+      latestRead++;
+      setState({ text: opened.text, isEditable: false, document: "replaced", hasSaveFailed: false });
     },
 
     async save(): Promise<void> {

@@ -5,12 +5,19 @@ import { acquireSessionSubscription } from "../../chat/runtime/transport/session
 
 export type PlanTransport = Pick<ChatTransport, "onChatEvent" | "getSnapshot" | "sendSubscribe" | "sendUnsubscribe">;
 
+export interface PlanWatcher {
+  setEditable(isEditable: boolean): void;
+  /** The session's document holds a newer plan by now. */
+  showReplaced(): void;
+}
+
 /** Tells whether the plan may be edited, as its review stands now and at each change. Returns the way to stop. */
 export function watchPlanEditability(
   transport: PlanTransport,
-  { sessionId, sourceMessageId }: PlanReference,
-  onChange: (isEditable: boolean) => void,
+  plan: PlanReference,
+  { setEditable, showReplaced }: PlanWatcher,
 ): () => void {
+  const { sessionId, sourceMessageId } = plan;
   let isSnapshotWanted = true;
   let isSubscriptionWanted = true;
   let release: (() => void) | undefined;
@@ -27,7 +34,7 @@ export function watchPlanEditability(
   function follow(review: PlanReview | null | undefined) {
     const isEditable = isEditablePlanReview(review, sourceMessageId);
     if (!isEditable) unsubscribe();
-    onChange(isEditable);
+    setEditable(isEditable);
   }
 
   const stopListening = transport.onChatEvent((envelope) => {
@@ -42,6 +49,7 @@ export function watchPlanEditability(
   transport.getSnapshot?.(sessionId, { turnLimit: 1 }).then(
     ({ detail, streamEpoch, atSeq }) => {
       if (isSnapshotWanted) follow(detail.planReview);
+      if (isSnapshotWanted && isReplaced(plan, detail.planReview)) showReplaced();
       subscribe({ streamEpoch, afterSeq: atSeq });
     },
     (error) => {
@@ -55,6 +63,22 @@ export function watchPlanEditability(
     stopListening();
     unsubscribe();
   };
+}
+
+/** For a plan that can't be edited any more, and so can only have been replaced. Returns the way to stop. */
+export function findNewerPlan(transport: PlanTransport, plan: PlanReference, showReplaced: () => void): () => void {
+  let isWanted = true;
+  transport.getSnapshot?.(plan.sessionId, { turnLimit: 1 }).then(
+    ({ detail }) => isWanted && isReplaced(plan, detail.planReview) && showReplaced(),
+    (error) => console.error("[PlanTabHost] failed to read the plan review", { sessionId: plan.sessionId, error }),
+  );
+  return () => {
+    isWanted = false;
+  };
+}
+
+function isReplaced({ sourceMessageId }: PlanReference, review: PlanReview | null | undefined): boolean {
+  return Boolean(review && review.sourceMessageId !== sourceMessageId);
 }
 
 function isEditablePlanReview(review: PlanReview | null | undefined, sourceMessageId: string): boolean {

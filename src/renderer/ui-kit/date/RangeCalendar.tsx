@@ -3,7 +3,7 @@ import { fillPlaceholders } from "#shared/i18n/textLookup.ts";
 import { cn } from "../cn.ts";
 import { useKitTexts } from "../KitTextsProvider.tsx";
 import { useControllableState } from "../useControllableState.ts";
-import { type DayLimits, monthName, monthOf } from "./calendarDays.ts";
+import { type DayLimits, isSameDay, monthGrid, monthName, monthOf } from "./calendarDays.ts";
 import { type DateRange, EMPTY_RANGE, orderedRange, rangeWithDay } from "./DateRange.ts";
 import { DayGrid } from "./DayGrid.tsx";
 import { MonthStepButton } from "./MonthStepButton.tsx";
@@ -27,7 +27,7 @@ export function RangeCalendar({
 }: RangeCalendarProps) {
   const texts = useKitTexts();
   const [range, setRange] = useControllableState(value, defaultValue, onChange);
-  const [view, setView] = useViewMonth((value ?? defaultValue).start);
+  const [view, setView] = useViewMonth((value ?? defaultValue).start, isShownFrom);
   const [hovered, setHovered] = useState<Date>();
   const shownEnd = range.end ?? hovered;
   const marked = range.start && shownEnd ? orderedRange(range.start, shownEnd) : undefined;
@@ -60,4 +60,9 @@ export function RangeCalendar({
       {panel(monthOf(view, 1), 1)}
     </div>
   );
+}
+
+/** Also as a day of a neighbouring month. */
+function isShownFrom(view: Date, day: Date): boolean {
+  return [view, monthOf(view, 1)].some((month) => monthGrid(month).some(({ date }) => isSameDay(date, day)));
 }

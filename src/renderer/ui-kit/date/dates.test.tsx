@@ -76,15 +76,15 @@ test("two clicks make a range in either order, a third begins anew, and the poin
   ]);
 });
 
-test("a range picker follows its start, closes when complete, and reports only being left", async () => {
+test("a range picker's months stand still between its clicks; it closes when complete, and reports only being left", async () => {
   const onBlur = vi.fn();
   render(<DateRangePicker allowClear defaultValue={{ start: march(1), end: march(2) }} onBlur={onBlur} />);
   await userEvent.click(screen.getByRole("combobox"));
+  await userEvent.click(dayButton(8, 1));
+  expect(screen.getByRole("combobox", { expanded: true })).toHaveTextContent("2025-04-08 - End date");
+  expect(screen.getByRole("dialog")).toHaveTextContent(/March 2025.*April 2025/);
   await userEvent.click(dayButton(10, 1));
-  expect(screen.getByRole("combobox", { expanded: true })).toHaveTextContent("2025-04-10 - End date");
-  expect(screen.getByRole("dialog")).toHaveTextContent(/April 2025.*May 2025/);
-  await userEvent.click(dayButton(2, 1));
-  expect(screen.getByRole("combobox", { expanded: false })).toHaveTextContent("2025-04-10 - 2025-05-02");
+  expect(screen.getByRole("combobox", { expanded: false })).toHaveTextContent("2025-04-08 - 2025-04-10");
   await userEvent.click(button("Clear date range"));
   expect(screen.getByRole("combobox")).toHaveTextContent(/^Start date$/);
   expect(onBlur).not.toHaveBeenCalled();

@@ -93,11 +93,15 @@ test("the keyboard walks enabled rows, folds parents, chooses, and comes back to
   expect(onBlur).toHaveBeenCalledOnce();
 });
 
-test("the chosen node's ancestors open with the popup and stay open, and a search locks the folding", async () => {
+test("the chosen node's ancestors open with the popup, can be folded, and a search locks the folding", async () => {
   render(<TreeSelect showSearch options={options} defaultValue="A2" />);
   await userEvent.click(trigger());
-  await userEvent.click(screen.getByRole("button", { name: "Collapse" }));
   expect(row("A2")).toHaveAttribute("aria-selected", "true");
+  await userEvent.click(screen.getByRole("button", { name: "Collapse" }));
+  expect(screen.queryByRole("treeitem", { name: "A2" })).toBeNull();
+  await userEvent.keyboard("{Escape}");
+  await userEvent.click(trigger());
+  expect(row("A2")).toBeInTheDocument();
   await userEvent.type(screen.getByPlaceholderText("Search..."), "h1");
   expect(screen.getByRole("button", { name: "Collapse" })).toBeDisabled();
 });

@@ -1,3 +1,4 @@
+import { difference, isEqual } from "es-toolkit";
 import { useMemo, useState } from "react";
 import type { TreeSelectIndex, TreeValue } from "./TreeSelectIndex.ts";
 
@@ -9,7 +10,10 @@ export interface ExpansionProps {
   onExpandedKeysChange?: (values: TreeValue[]) => void;
 }
 
-/** The expanded parents of a tree. Unless its owner controls them, the ancestors of `revealed` are kept among them. */
+/**
+ * The expanded parents of a tree. Unless its owner controls them, the ancestors of each value that comes into `revealed`
+ * join them, once: the user can fold them again.
+ */
 export function useTreeExpansion(
   index: TreeSelectIndex,
   revealed: readonly TreeValue[],
@@ -17,18 +21,19 @@ export function useTreeExpansion(
 ) {
   // Options may be still to come.
   const keptOf = (values: readonly TreeValue[]) => (index.rootValues.length > 0 ? index.sort(values) : values);
-  const startingFrom = (values: readonly TreeValue[]) => ({
+  const startingFrom = (values: readonly TreeValue[], revealed: readonly TreeValue[] = []) => ({
     index,
     expandAll,
+    revealed,
     values: expandAll ? index.parentValues() : keptOf(values),
   });
   const [stored, setStored] = useState(() => startingFrom(defaultExpandedKeys));
 
   if (stored.index !== index || stored.expandAll !== expandAll) {
-    setStored(startingFrom(stored.values));
-  } else if (!expandedKeys && revealed.length > 0) {
-    const values = index.sort([...stored.values, ...index.metasOf(revealed).flatMap((meta) => meta.ancestorValues)]);
-    if (values.length > stored.values.length) setStored({ ...stored, values });
+    setStored(startingFrom(stored.values, stored.revealed));
+  } else if (!expandedKeys && !isEqual(revealed, stored.revealed)) {
+    const ancestors = index.metasOf(difference(revealed, stored.revealed)).flatMap((meta) => meta.ancestorValues);
+    setStored({ ...stored, revealed, values: index.sort([...stored.values, ...ancestors]) });
   }
 
   const expansion = useMemo(

@@ -1,7 +1,7 @@
-import { useState } from "react";
 import { CreateOrganizationDialogContainer } from "../../shell/companies/CreateOrganizationDialog.tsx";
 import { requestCompanySwitch } from "../../shell/companies/companySwitch.ts";
 import { useLogout } from "../../shell/sign-in/useLogout.ts";
+import { useLastingState } from "../../shell/state/lastingState.tsx";
 import { cn } from "../../ui-kit/cn.ts";
 import { DropdownMenu } from "../../ui-kit/overlays/DropdownMenu.tsx";
 import { NotificationButton } from "../notifications/NotificationButton.tsx";
@@ -12,7 +12,7 @@ import { LogoutDialog } from "./LogoutDialog.tsx";
 
 /** The foot of the navigation: the account with its menu and dialogs, and the bell. */
 export function SidebarAccountArea({ collapsed }: { collapsed: boolean }) {
-  const [dialog, setDialog] = useState<AccountDialog | null>(null);
+  const [dialog, setDialog] = useLastingState<AccountDialog | null>("account-dialog", null);
   const { logOut, isLoggingOut } = useLogout();
   const close = () => setDialog(null);
   function openDialog(wanted: AccountDialog): void {

@@ -58,8 +58,7 @@ async function showWorkbench({ width = 1920, platform = "linux" } = {}) {
 
 test("in a narrow window the buttons act on what is on screen", async () => {
   const { chat, rebuild } = await showWorkbench({ width: 1280 });
-  click("Expand navigation");
-  expect([button("Collapse navigation"), chat().visible]).toEqual([null, true]);
+  expect([button("Expand navigation"), button("Collapse navigation"), chat().visible]).toEqual([null, null, true]);
 
   act(chat().actions.toggleAssistantHistory);
   expect(chat()).toMatchObject({ visible: true, historyOpen: true });

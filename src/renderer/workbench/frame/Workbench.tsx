@@ -1,5 +1,6 @@
 import { isSameContext } from "@korvane/protocol";
 import { memo, useCallback, useEffect, useRef, useState } from "react";
+import { LinkedFileOpener } from "../../markdown/linkedFileContexts.ts";
 import { useReadyScope, useSessionScope } from "../../shell/state/sessionScope.ts";
 import { stopAll } from "../../shell/stopAll.ts";
 import { useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
@@ -30,15 +31,22 @@ export function Workbench() {
   useEffect(followOpenRequests, []);
 
   return (
-    <WorkbenchLayoutGrid
-      renderers={{
-        navigation: (region) => <Navigation {...region} />,
-        workspace: () => <Workspace />,
-        assistant: (region) => <Assistant {...region} sessionTitles={sessionTitles} />,
-        history: (region) => <History key={scopeKey} {...region} onRenameSession={renameSession} />,
-      }}
-    />
+    <LinkedFileOpener value={openLinkedFile}>
+      <WorkbenchLayoutGrid
+        renderers={{
+          navigation: (region) => <Navigation {...region} />,
+          workspace: () => <Workspace />,
+          assistant: (region) => <Assistant {...region} sessionTitles={sessionTitles} />,
+          history: (region) => <History key={scopeKey} {...region} onRenameSession={renameSession} />,
+        }}
+      />
+    </LinkedFileOpener>
   );
+}
+
+/** Named as the origin, the chat's link can show a program in its folder, but not start it. */
+function openLinkedFile(path: string): void {
+  openFilePreview({ path, workspaceOrigin: { type: "file", openedBy: "chat" } }).catch(showFileOpenFailure);
 }
 
 /** No chat of one company shows in the next. A context that is merely lost for a while changes nothing here. */

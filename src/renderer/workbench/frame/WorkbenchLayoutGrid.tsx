@@ -111,12 +111,12 @@ function Columns({ preset, renderers }: WorkbenchLayoutGridProps) {
 function useActionsOnScreen({ state, navigation, assistant, history }: WorkbenchLayout) {
   const { setNavigationMode, setAssistantVisible, setAssistantHistoryVisible } = useWorkbenchLayoutActions();
   const preferredMode = state.navigation.mode;
+  const isTooNarrow = preferredMode === "expanded" && navigation.mode === "collapsed";
   return useMemo(
     () => ({
-      toggleNavigation() {
-        if (navigation.mode === "expanded") setNavigationMode("collapsed");
-        else if (preferredMode === "collapsed") setNavigationMode("expanded");
-      },
+      toggleNavigation: isTooNarrow
+        ? undefined
+        : () => setNavigationMode(preferredMode === "expanded" ? "collapsed" : "expanded"),
       openAssistant: () => setAssistantVisible(true),
       chatActions: {
         toggleAssistant: () => setAssistantVisible(!assistant.visible),
@@ -124,7 +124,7 @@ function useActionsOnScreen({ state, navigation, assistant, history }: Workbench
       },
     }),
     [
-      navigation.mode,
+      isTooNarrow,
       preferredMode,
       assistant.visible,
       history.visible,

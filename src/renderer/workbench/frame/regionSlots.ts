@@ -1,7 +1,7 @@
 import type { ComponentType } from "react";
 import { create } from "zustand";
 import type { ProjectFolderEntry } from "#shared/localData/storedEntries.ts";
-import type { NavigationMode } from "../layout/WorkbenchLayoutState.ts";
+import type { NavigationToggleProps } from "./chrome/NavigationToggle.tsx";
 
 /** What the frame shows in its regions. Each may be lazy: it gets a `Suspense` and an error boundary of its own. */
 export interface RegionSlots {
@@ -14,9 +14,7 @@ export interface RegionSlots {
   SessionHistoryPanel: ComponentType<SessionHistoryPanelProps>;
 }
 
-export interface NavigationSidebarProps {
-  mode: NavigationMode;
-  onToggleMode(): void;
+export interface NavigationSidebarProps extends NavigationToggleProps {
   /** The rail shows its own button to expand, because the window's buttons take that place. */
   showCollapsedToggle: boolean;
   isMac: boolean;

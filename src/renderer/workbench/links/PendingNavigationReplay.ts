@@ -9,11 +9,12 @@ export function PendingNavigationReplay() {
   const { appState, canReplayPendingNavigation } = useWorkbenchState();
   const areTabsRestored = useWorkspaceTabsStore((store) => store.hydrated);
   const layoutKey = useWorkbenchLayoutBoundStore((store) => store.persistenceScopeKey);
-  const canReplay = canReplayPendingNavigation && appState.contextReady && areTabsRestored;
+  const isAgentDecided = appState.contextReady || appState.agentTrouble !== null;
+  const canReplay = canReplayPendingNavigation && isAgentDecided && areTabsRestored;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the navigator reads layout and access by itself
   useEffect(() => {
     if (canReplay) void shellNavigator.replayPendingRoutes();
-  }, [canReplay, layoutKey, appState.access.context]);
+  }, [canReplay, appState.contextReady, layoutKey, appState.access.context]);
   return null;
 }

@@ -42,7 +42,11 @@ export function createShellNavigator({
 }: ShellNavigatorDependencies): ShellNavigator {
   const isReady = () => deriveWorkbenchStatus(getAppState()).kind === "ready";
   /** The workbench can be ready seconds earlier. The agent's context then resets the chat, and what was stored comes back. */
-  const isSettled = () => isReady() && getAppState().contextReady && isRestored();
+  function isSettledFor({ channel }: ShellRoute): boolean {
+    const { contextReady, agentTrouble } = getAppState();
+    // An agent in trouble may come back in an hour, and no page should open over what the user is doing by then.
+    return isReady() && isRestored() && (contextReady || (channel === "workspace" && agentTrouble !== null));
+  }
 
   async function openEntry(entry: NavigationEntry): Promise<OpenRouteResult> {
     const route = resolveNavigationEntry(entry);
@@ -51,7 +55,7 @@ export function createShellNavigator({
     }
     // Whoever clicks in the window must reach the settings also while the agent is down.
     const isClickOnPage = route.channel === "workspace" && ["navigation", "internal-link"].includes(entry.source);
-    if (isClickOnPage ? isReady() : isSettled()) return openRoute(route);
+    if (isClickOnPage ? isReady() : isSettledFor(route)) return openRoute(route);
     stashPendingRoute(route);
     return NOT_READY;
   }
@@ -72,7 +76,7 @@ export function createShellNavigator({
       const held = () => getAppState().pendingNavigation[channel];
       const route = held();
       if (!route) continue;
-      const result = isSettled() ? await openRoute(route) : NOT_READY;
+      const result = isSettledFor(route) ? await openRoute(route) : NOT_READY;
       if (result.ok && held() === route) consumePendingRoute(channel);
       results.push(result.ok ? { ...result, reused: true } : result);
     }

@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test } from "vitest";
+import type { AgentTrouble } from "#shared/agent/agentStates.ts";
 import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { getAppState, useAppStateStore } from "../../shell/state/useAppStateStore.ts";
 import { useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
@@ -46,6 +47,21 @@ test.each([
   expect(useAssistantPanelStore.getState()).toMatchObject({ selectedSessionId: "s", newSessionKey: 1 });
   expect(useWorkbenchLayoutBoundStore.getState().pinnedZone).toBe("assistant");
   expect(getAppState().pendingNavigation).toEqual({ workspace: null, assistant: null });
+});
+
+test("once the agent is in trouble, pages open from outside and chats wait for it", async () => {
+  const setTrouble = (trouble: AgentTrouble | null) => useAppStateStore.getState().setAgentTrouble(trouble);
+  await reach("signIn", "tabs", "layout");
+  await follow("korvane://settings");
+  expect(openKinds()).toEqual([]);
+  await act(async () => setTrouble({ kind: "exited", detail: "" }));
+  expect(openKinds()).toEqual(["settings"]);
+  await follow("korvane://appstore");
+  await follow("korvane://conversation?sessionId=s");
+  expect([openKinds(), useAssistantPanelStore.getState().selectedSessionId]).toEqual([["settings", "appstore"], null]);
+  await reach("agent");
+  expect(useAssistantPanelStore.getState().selectedSessionId).toBe("s");
+  act(() => setTrouble(null));
 });
 
 test("a link that opens nothing stays held; one that can't be read or isn't allowed opens an error page", async () => {

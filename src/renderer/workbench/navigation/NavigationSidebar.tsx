@@ -23,7 +23,7 @@ export function NavigationSidebar({ isMac, isMacFullScreen, showCollapsedToggle,
       <div data-slot="navigation-rail" className="flex shrink-0 flex-col" style={{ width }}>
         {isMac && <MacNavigationTitleBar isMacFullScreen={isMacFullScreen} {...toggle} />}
         <div className="flex shrink-0 flex-col gap-1 pt-[3px] pb-1">
-          {collapsed && showCollapsedToggle && (
+          {collapsed && showCollapsedToggle && toggle.onToggleMode && (
             <div className="grid size-9 place-items-center self-center">
               <NavigationToggle {...toggle} />
             </div>

@@ -16,11 +16,11 @@ export async function markNotificationRead(id: string): Promise<void> {
   }
 }
 
-/** What has arrived since the last poll stays unread. */
+/** Marks what is listed, also while no events can be read. What has arrived since, and isn't listed yet, stays unread. */
 export async function markAllNotificationsRead(): Promise<void> {
   const { unreadCount, lastSeq, deviceId } = notificationCenter();
-  if (unreadCount === 0) return;
-  const untilSeq = lastSeq || Math.max(0, ...loadedNotifications().map(({ seq }) => seq));
+  if (unreadCount === 0 && unreadIds(() => true).length === 0) return;
+  const untilSeq = Math.max(lastSeq, ...loadedNotifications().map(({ seq }) => seq));
   const undo = markAtOnce(
     unreadIds(({ seq }) => seq <= untilSeq),
     unreadCount,

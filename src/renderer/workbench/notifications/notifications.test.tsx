@@ -30,10 +30,12 @@ async function click(name: string | RegExp): Promise<void> {
 }
 
 /** A service with these messages, oldest first. `answers` replaces the answer to a path's end. */
-async function showBell(messages: ReturnType<typeof message>[]) {
+async function showBell(
+  messages: ReturnType<typeof message>[],
+  answers: Record<string, () => Response | Promise<Response>> = {},
+) {
   const page = scriptPage();
   vi.useFakeTimers();
-  const answers: Record<string, () => Response | Promise<Response>> = {};
   page.fetch.mockImplementation(async (address) => {
     const { pathname, searchParams } = new URL(address);
     const path = pathname.replace("/notification/api/notifications/", "");
@@ -114,6 +116,14 @@ test("a refused mark takes back only itself, and nothing in another company", as
   all.resolve(refuse());
   await pass(100);
   expect(badge()).toBeUndefined();
+});
+
+test("while no events can be read, all that is listed can still be marked as read", async () => {
+  const { callsTo } = await showBell([message(1), message(2)], { events: refuse });
+  await click(/Open notifications/);
+  await click("Mark all as read");
+  expect(titles()).toEqual([]);
+  expect(JSON.parse(String(callsTo("/read-all")[0]?.[1].body))).toMatchObject({ until_seq: 2 });
 });
 
 test("a list that can't be loaded says so and offers Retry, and so does a link that leads nowhere", async () => {

@@ -70,13 +70,21 @@ export const workspacePageProps = {
     readSessionPlanDocument: payload.readSessionPlanDocument === true,
   }),
   schedule: none,
-  "analysis-board": ({ payload: { nodeId, url, name } }, isActive) => ({
+  "analysis-board": ({ id, refreshKey, payload: { nodeId, url, name }, lastActivatedAt }, isActive) => ({
     nodeId,
     url,
     name: name || DEFAULT_BOARD_NAME,
+    frameName: `${id}:${refreshKey}`,
     isActive,
+    openedAt: lastActivatedAt,
   }),
-  erp: ({ payload }, isActive) => ({ ...payload, name: payload.name || "ERP", isActive }),
+  erp: ({ id, refreshKey, payload, lastActivatedAt }, isActive) => ({
+    ...payload,
+    name: payload.name || "ERP",
+    frameName: `${id}:${refreshKey}`,
+    isActive,
+    openedAt: lastActivatedAt,
+  }),
 } satisfies { [Kind in WorkspacePageKind]: (tab: TabOf<Kind>, isActive: boolean) => object | undefined };
 
 function ifValid<Value>(record: Check<Value>, payload: unknown): Value | undefined {

@@ -61,20 +61,25 @@ test("a plan's page keeps its state through a new title, but not into the next p
   expect(screen.getByRole("textbox")).toHaveValue("");
 });
 
-test("Ctrl+W and Command+W close the active tab, and are left alone without one", async () => {
+test("Ctrl+W and Command+W close the active tab, and are left alone without one; no key reloads the window", async () => {
   showRegion();
   for (const id of ["a", "b"]) await open(id, { kind: "schedule" });
   const keys = [{ key: "W", ctrlKey: true }, { ctrlKey: true }, { metaKey: true }, { ctrlKey: true }];
   const leftAlone = keys.map((key) => fireEvent.keyDown(document.body, { key: "w", ...key }));
   expect([leftAlone, workspaceTabs().tabs]).toEqual([[true, false, false, true], []]);
+
+  const reloads = [{ key: "F5" }, { key: "R", ctrlKey: true }, { key: "r", metaKey: true }, { key: "r" }];
+  expect(reloads.map((key) => fireEvent.keyDown(document.body, key))).toEqual([false, false, false, true]);
 });
 
-test("behind the home page the tabs are reached by keyboard, in the language of the moment", async () => {
-  showRegion();
+test("behind the home page the tabs keep what was typed, and are reached by keyboard, in the language of the moment", async () => {
+  showRegion({ settings: async () => () => <input /> });
   await act(() => openTab({ kind: "settings" }));
+  fireEvent.change(await screen.findByRole("textbox"), { target: { value: "half" } });
   act(() => workspaceTabs().showHomeFallback());
   await showLanguage("zh-CN");
-  expect(screen.queryByRole("tabpanel", { hidden: true })).toBeNull();
+  expect(screen.queryByRole("tabpanel")).toBeNull();
   await userEvent.keyboard("{Tab}{Tab}{Enter}");
   expect(screen.getByRole("tabpanel", { name: "设置" })).toBeVisible();
+  expect(screen.getByRole("textbox")).toHaveValue("half");
 });

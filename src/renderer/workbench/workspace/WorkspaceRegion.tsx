@@ -1,6 +1,8 @@
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { memo, Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
+import { useLastingState } from "../../shell/state/lastingState.tsx";
+import { stopAll } from "../../shell/stopAll.ts";
 import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
 import { WorkspaceTabBar } from "../tab-bar/WorkspaceTabBar.tsx";
 import { useActiveTabId, useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
@@ -13,7 +15,10 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
   const showsHome = useWorkspaceTabsStore((tabs) => tabs.homeFallbackVisible || tabs.activeTabId === null);
   const hasTabs = useWorkspaceTabsStore(({ tabs }) => tabs.length > 0);
   const isOnline = useOnlineStatus();
-  useEffect(closeTabsByKey, []);
+  // At a start on the home page nothing waits for tabs that nobody has asked for.
+  const [hasShownTabs, setHasShownTabs] = useLastingState("has-shown-tabs", !showsHome);
+  if (!showsHome && !hasShownTabs) setHasShownTabs(true);
+  useEffect(() => stopAll(closeTabsByKey(), refuseReloadKeys()), []);
 
   // In a narrow window a wide page is scrolled sideways. The next one begins at its start.
   const scroller = useRef<HTMLDivElement>(null);
@@ -42,13 +47,13 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
         data-slot="workspace-sheet"
         className="surface-sheet min-h-0 flex-1 overflow-x-auto overflow-y-hidden"
       >
-        {showsHome ? (
+        {showsHome && (
           <Suspense>
             <RegisteredPage kind="home" />
           </Suspense>
-        ) : (
-          <WorkspaceTabPanels />
         )}
+        {/* What is half done in a tab stays there while the home page shows. */}
+        {hasShownTabs && <WorkspaceTabPanels hidden={showsHome} />}
       </div>
     </div>
   );
@@ -63,6 +68,16 @@ function closeTabsByKey(): () => void {
     closeTab(activeTabId);
   };
   // On the way down, so that no editor or dialog can keep the key to itself.
+  addEventListener("keydown", onKeyDown, true);
+  return () => removeEventListener("keydown", onKeyDown, true);
+}
+
+/** The whole window would load again, with all that is half typed in it. A screen without tabs can still be reloaded. */
+function refuseReloadKeys(): () => void {
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isCommandR = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === "r";
+    if (event.key === "F5" || isCommandR) event.preventDefault();
+  };
   addEventListener("keydown", onKeyDown, true);
   return () => removeEventListener("keydown", onKeyDown, true);
 }

@@ -19,7 +19,7 @@ interface PanelProps {
 }
 
 /** The pages of the mounted tabs, one on top of the other. */
-export function WorkspaceTabPanels() {
+export function WorkspaceTabPanels({ hidden }: { hidden: boolean }) {
   const tabsById = useWorkspaceTabsStore((tabs) => tabs.tabsById);
   const activeTabId = useActiveTabId();
   const activeKind = useActiveTabKind();
@@ -29,7 +29,7 @@ export function WorkspaceTabPanels() {
     .sort((a, b) => a.createdAt - b.createdAt);
   const minWidth = isPageKind(activeKind) ? workspacePageRegistry[activeKind].minWidth : undefined;
   return (
-    <div className="relative h-full" style={{ minWidth }}>
+    <div hidden={hidden} className="relative h-full" style={{ minWidth }}>
       {tabs.map((tab) => (
         <TabPanel key={`${tab.id}:${tab.refreshKey}`} tab={tab} isActive={tab.id === activeTabId} />
       ))}

@@ -94,12 +94,12 @@ test("a session that was migrated with next to nothing but its ids opens and goe
   expect((await window.snapshot("../old")).turns).toMatchObject([{ turnId: "t" }, { turnId }]);
 });
 
-test("a session that is archived while it works ends with events that allow the next message", async () => {
+test("a session that is archived while it asks ends with events that allow the next message", async () => {
   const { window } = await signedInAgent();
-  const { requestId, sessionId } = await window.run("ask");
+  const { sessionId } = await window.run("ask");
+  const ended = window.until("TURN_FINALIZED");
   await window.query({ type: "chat-session-archive", sessionId }, "chat-session-archive-result");
-  window.port.postMessage({ type: "chat-cancel", requestId, sessionId });
-  expect(await window.until("TURN_FINALIZED")).toMatchObject({ canSend: true, submitKind: "user_message" });
+  expect(await ended).toMatchObject({ canSend: true, submitKind: "user_message" });
 });
 
 test("a turn that failed without a word can be reported", async () => {

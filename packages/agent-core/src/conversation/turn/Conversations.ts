@@ -85,7 +85,9 @@ export class Conversations {
     this.#endListeners.push(listener);
   }
 
+  /** Ends what waits for an answer there: nobody could give it any more. */
   archive(sessionId: string, updatedAt: string): void {
+    if (this.services.store.turns.latestOf(sessionId)?.status === "waiting") this.stop(sessionId, "session_archived");
     this.services.store.sessions.update(sessionId, { archived: true, updatedAt });
     for (const listener of this.#archiveListeners) listener();
   }

@@ -42,3 +42,11 @@ test("putting off and clearing stop nothing, and a deleted session's message sta
   await window.query({ type: "chat-session-delete", sessionId: approving }, "chat-session-delete-result");
   expect(await statuses()).toEqual(["processed", "pending", "processed"]);
 });
+
+test("an archived session waits for nothing, so its message asks for nothing either", async () => {
+  const { window, sessionIds, list } = await inboxOfThree();
+  const [, , approving = ""] = sessionIds;
+  await window.query({ type: "chat-session-archive", sessionId: approving }, "chat-session-archive-result");
+  expect((await list({ scope: "needs_attention" })).map(({ sessionId }) => sessionId)).not.toContain(approving);
+  expect((await window.snapshot(approving)).detail).toMatchObject({ archived: true, status: "interrupted" });
+});

@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import type { CheckedControlParams, ControlPage, CronTask, CronTaskExecution } from "@korvane/protocol";
 import { omitBy } from "es-toolkit";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
@@ -12,6 +13,7 @@ import { Scheduler } from "./Scheduler.ts";
 import { TaskRunner } from "./TaskRunner.ts";
 import { type Task, TaskTable } from "./TaskTable.ts";
 import type { TimeZone } from "./TimeZone.ts";
+import { keepPastedPictures } from "./taskFiles.ts";
 
 export type TaskChanges = CheckedControlParams<"cronTask", "update">;
 
@@ -68,6 +70,10 @@ export class ScheduledTasks {
       this.#executions.removeOf(id);
       this.#tasks.remove(id);
     });
+    const { store, log } = this.services;
+    rm(store.folder.ofTask(id), { recursive: true, force: true, maxRetries: 3 }).catch((error) =>
+      log.failure("a deleted task's folder was left behind", error),
+    );
   }
 
   get(id: string): CronTask {
@@ -125,7 +131,9 @@ export class ScheduledTasks {
     if (isNew("modelRef")) this.#checkModel(task);
     if (isNew("agentId")) this.#checkAgent(task.agentId);
     if (isNew("boundSessionId") && task.boundSessionId) this.#checkSession(task.boundSessionId);
-    const saved = this.#tasks.save(isNew("cron") || isNew("status") ? this.#scheduler.planned(task) : task);
+    const requestTemplate = keepPastedPictures(task.requestTemplate, this.services.store.folder.ofTask(task.id));
+    const planned = isNew("cron") || isNew("status") ? this.#scheduler.planned(task) : task;
+    const saved = this.#tasks.save({ ...planned, requestTemplate });
     this.#scheduler.lookSoon();
     return this.#describe(saved);
   }

@@ -9,6 +9,7 @@ import type { Turn } from "../../ground/store/Turn.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import type { Execution, ExecutionTable } from "./ExecutionTable.ts";
 import type { Task, TaskTable } from "./TaskTable.ts";
+import { missingFilesOf } from "./taskFiles.ts";
 
 const SUMMARY_LENGTH = 200;
 const STOPS_BY_THE_APPLICATION = ["shutdown", "context_switch", "context_unload"];
@@ -87,6 +88,8 @@ export class TaskRunner {
       if (!execution.sessionId) this.executions.save({ ...execution, sessionId: usable.id });
       return;
     }
+    const missing = missingFilesOf(task.requestTemplate);
+    if (missing.length > 0) return void this.#failToStart(task, execution, this.#lossOf(missing.join(", ")));
     try {
       this.conversations.startUnasked(() => {
         const sessionId = (usable ?? this.#openSession(task)).id;
@@ -137,6 +140,13 @@ export class TaskRunner {
     return this.#say(
       `The model ${model} is not available. Choose another one for this task.`,
       `模型 ${model} 不可用，请为此任务选择其他模型。`,
+    );
+  }
+
+  #lossOf(names: string): string {
+    return this.#say(
+      `A file of this task is no longer there: ${names}. Add it again, or remove it from the task.`,
+      `此任务的文件已不存在：${names}。请重新添加，或将其从任务中移除。`,
     );
   }
 

@@ -1,5 +1,7 @@
-import { join } from "node:path";
+import { access, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { closeDatabase, createDatabase } from "@korvane/db";
+import { PASTED_PICTURES } from "@korvane/files";
 import { type ControlParams, type CronTaskExecution, checked, cronTaskOperations } from "@korvane/protocol";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { answer } from "../../scripted/Scene.ts";
@@ -252,6 +254,28 @@ test("a time span is answered whole, and a template that an earlier version stor
   expect(checked(cronTaskOperations.list.answer, tasks).items).toHaveLength(1);
 });
 
+test("a pasted picture outlasts the temporary folder, and a run without one of its files says so", async () => {
+  const { window, home, create, runNow, expectRuns, get } = await agentWithTasks();
+  const pasted = join(home, PASTED_PICTURES, "clip-1.png");
+  const plain = join(home, "prices.csv");
+  for (const path of [pasted, plain]) {
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, basename(path));
+  }
+  const files = [pasted, plain].map((path) => ({ name: basename(path), path }));
+  const { id } = await create("", { cron: null, requestTemplate: { input: "hello", data: { context: { files } } } });
+  await rm(dirname(pasted), { recursive: true });
+  const [picture, table] = (await get(id)).requestTemplate.data?.context?.files ?? [];
+  expect([await readFile(picture?.path ?? "", "utf8"), table?.path]).toEqual(["clip-1.png", plain]);
+  await runNow(id);
+  await expectRuns(id, { status: "success" });
+
+  await rm(plain);
+  expect(await runNow(id)).toMatchObject({ status: "startup_failed", error: expect.stringContaining("prices.csv") });
+  await window.control("cronTask", "delete", { id });
+  await eventually(() => expect(access(picture?.path ?? "")).rejects.toThrow());
+});
+
 test("a model that is gone fails the start, tells the inbox once and leaves no session", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { modelRef: "korvane-deep", modelDisplayName: "Deep" });
@@ -310,10 +334,12 @@ test("the lists filter and page, and deleting a task removes its runs", async ()
 test("a task made in a chat is reported, and its runs have the request's skills, files and project", async () => {
   const { agent, window, runNow, get } = await agentWithTasks();
   const project = { projectId: "p", projectName: "Shop", projectPath: freshHome(), bindingMode: "explicit" as const };
+  const files = [{ name: "prices.csv", path: join(project.projectPath, "prices.csv") }];
+  await writeFile(join(project.projectPath, "prices.csv"), "");
   const tracked = agent.tracked("scheduled_task_created_from_chat");
   const asked = await window.run("cron */15 * * * * Watch the prices", {
     requestedSkills: ["create-cron", "prices"].map((skillId, index) => ({ id: skillId, skillId, order: index + 1 })),
-    data: { project, context: { files: [{ name: "prices.csv", path: "/tmp/prices.csv" }] } },
+    data: { project, context: { files } },
   });
   // A file's name may give orders, too.
   const { sessionId } = await window.answer(asked);
@@ -329,9 +355,7 @@ test("a task made in a chat is reported, and its runs have the request's skills,
     { skillId: "prices" },
   ]);
   // The editor shows and saves these, but no references.
-  expect((await get(id)).requestTemplate.data?.context).toEqual({
-    files: [{ name: "prices.csv", path: "/tmp/prices.csv" }],
-  });
+  expect((await get(id)).requestTemplate.data?.context).toEqual({ files });
   const prompt = "Watch the prices";
   expect(await window.control("cronTask", "assistRequestTemplateFromSession", { sessionId, prompt })).toMatchObject({
     data: { requestTemplate: (await get(id)).requestTemplate },

@@ -19,9 +19,11 @@ export class CompanyFolder {
   }
 
   ofSession(sessionId: string): string {
-    // Our own ids are fit for it; a migrated one may not be.
-    const name = isFolderId(sessionId) ? sessionId : createHash("sha256").update(sessionId).digest("hex");
-    return join(this.path, "sessions", name);
+    return join(this.path, "sessions", folderNameOf(sessionId));
+  }
+
+  ofTask(taskId: string): string {
+    return join(this.path, "tasks", folderNameOf(taskId));
   }
 
   planOf(sessionId: string): string {
@@ -37,3 +39,6 @@ export class CompanyFolder {
     return JSON.parse(json.replaceAll(RELATIVE_MARK, () => this.#pathInJson));
   }
 }
+
+/** Our own ids are fit for it; a migrated one may not be. */
+const folderNameOf = (id: string) => (isFolderId(id) ? id : createHash("sha256").update(id).digest("hex"));

@@ -129,7 +129,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     await expect.poll(app.events).toEqual(events.map((event) => `${app.windowId} ${event}`));
   });
 
-  test("Ctrl+W in a frame, however deep, is the page's to use, and else closes the window", async () => {
+  test("Ctrl+W in a frame, however deep, is the page's to use, and else closes the window; F5 reloads the frame", async () => {
     const foreign = await serve(({ url, headers }, response) => {
       const otherSite = `http://${headers.host?.replace("127.0.0.1", "localhost")}/inner`;
       const forgery = `dispatchEvent(new KeyboardEvent("keydown", { key: "w", ctrlKey: true }))`;
@@ -160,6 +160,12 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     await page.click("#near");
     await page.press("Control+w");
     await expect.poll(noted).toMatch(/^(clicked;)+far;near;$/);
+    await page.evaluate(() => {
+      const near = document.querySelector<HTMLIFrameElement>("#near");
+      near?.addEventListener("load", () => document.querySelector("output")?.append("reloaded;"));
+    });
+    await page.press("F5");
+    await expect.poll(noted).toMatch(/near;reloaded;$/);
     expect(await app.events()).not.toContain(`${app.windowId} close`);
 
     await page.evaluate(() => document.querySelector("output")?.remove());

@@ -9,8 +9,8 @@ import { addressOf, destroyedWindowError } from "../../windowTerms.ts";
 import type { CloseKey } from "../bridge/bridgeWorldTerms.ts";
 import { PageBridge } from "../bridge/PageBridge.ts";
 import type { PageTarget, Tenant } from "../ChromiumBrowser.ts";
+import { guardKeysInFrames } from "./guardKeysInFrames.ts";
 import { HangWatch } from "./HangWatch.ts";
-import { hearCloseKeyInFrames } from "./hearCloseKeyInFrames.ts";
 import type { NativeWindow } from "./NativeWindow.ts";
 import { PageLoading } from "./PageLoading.ts";
 import { WindowFrame } from "./WindowFrame.ts";
@@ -209,7 +209,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
     page.post("Debugger.enable", { maxScriptsCacheSize: 0 });
     if (target.isHeadless) page.post("Emulation.setFocusEmulationEnabled", { enabled: true });
     this.bridge.install(page, id, this.bridgeScript, { platform: this.host.platform, title: this.options.title });
-    hearCloseKeyInFrames(target.pipe, page, (key) => void this.#onCloseKeyInFrame(key));
+    guardKeysInFrames(target.pipe, page, (key) => void this.#onCloseKeyInFrame(key));
   }
 
   async moveIn(window: NativeWindow): Promise<void> {

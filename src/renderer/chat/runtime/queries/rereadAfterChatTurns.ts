@@ -2,15 +2,15 @@ import { queryClient, rereadQueries } from "../../../shell/operations/queryClien
 import { isRunEnd } from "../state/EventEnvelope.ts";
 
 /**
- * Reads all queries whose key begins with this name again when a chat turn ends or waits for an answer, because the agent
+ * Reads all queries whose key begins with these names again when a chat turn ends or waits for an answer, because the agent
  * announces nothing that a chat has written. Chat events are many, so listening waits for the first such query.
  */
-export function rereadAfterChatTurns(family: string): () => void {
+export function rereadAfterChatTurns(...family: string[]): () => void {
   let stopListening: (() => void) | undefined;
   const stopWaiting = queryClient.getQueryCache().subscribe(({ query }) => {
-    if (query.queryKey[0] !== family) return;
+    if (family.some((name, index) => query.queryKey[index] !== name)) return;
     stopListening ??= window.agentAPI.chat.onEvent(({ event }) => {
-      if (isRunEnd(event) || event.type === "WAITING_REQUESTED") void rereadQueries([family]);
+      if (isRunEnd(event) || event.type === "WAITING_REQUESTED") void rereadQueries(family);
     });
   });
   return () => {

@@ -222,8 +222,8 @@ export class ChatRuntime {
     return handler !== null;
   }
 
-  private applyDetail(detail: SessionStanding, source?: SessionDetailSource, position?: SnapshotPosition): void {
-    const isCurrent = position && this.isCurrent(position);
+  private applyDetail(detail: SessionStanding, source: SessionDetailSource, position: SnapshotPosition): void {
+    const isCurrent = this.isCurrent(position);
     if (isCurrent && isTerminalSessionStatus(detail.status)) this.activate(null);
     this.dispatch({ type: "APPLY_SESSION_DETAIL", detail, source, isCurrent });
   }

@@ -30,7 +30,7 @@ export type ChatRuntimeHandle = Readonly<{
   getSnapshot(): ChatRuntimeSnapshot;
   subscribe: Listen<ChatRuntimeSnapshot>;
   /** Give the snapshot's position with its detail: one that is as new as the last event holds over the events. */
-  applySessionDetail(detail: SessionStanding, source?: SessionDetailSource, position?: SnapshotPosition): void;
+  applySessionDetail(detail: SessionStanding, source: SessionDetailSource, position: SnapshotPosition): void;
   /** For a snapshot that shows the end of a run whose last events were missed. */
   recoverTerminalSnapshot(
     detail: SessionStanding,

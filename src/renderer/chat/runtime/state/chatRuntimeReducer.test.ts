@@ -222,7 +222,8 @@ describe("late and odd events", () => {
     expect(hear(shown, patch("nonsense")).todoCard).toBe(todoCard);
 
     const done = hear(shown, { ...finalized, artifacts: [] });
-    expect(act(done, { type: "APPLY_SESSION_DETAIL", detail: makeSessionDetail({ todoCard }) }).todoCard).toBeNull();
+    const reading = { detail: makeSessionDetail({ todoCard }), source: "live-revalidation", isCurrent: true } as const;
+    expect(act(done, { type: "APPLY_SESSION_DETAIL", ...reading }).todoCard).toBeNull();
   });
 
   test("a file announced again keeps its place", () => {
@@ -307,8 +308,9 @@ describe("session details", () => {
   const activeTurn = { turnId: TURN_ID, startedAt: START_TIME, ...noError };
   const busy = { status: "in_progress", canSend: false, canStop: true, submitKind: "none", activeTurn } as const;
   const waiting = { ...busy, status: "waiting", waiting: makeWaitingRequest() } as const;
-  const load = (state: ChatRuntimeState, fields: Partial<SessionStanding>, rest?: Omit<LoadedDetail, "detail">) =>
-    act(state, { type: "APPLY_SESSION_DETAIL", detail: { ...makeSessionDetail(), ...fields }, ...rest }, 9000);
+  const usual = { type: "APPLY_SESSION_DETAIL", source: "live-revalidation", isCurrent: false } as const;
+  const load = (state: ChatRuntimeState, fields: Partial<SessionStanding>, rest?: Partial<LoadedDetail>) =>
+    act(state, { ...usual, detail: { ...makeSessionDetail(), ...fields }, ...rest }, 9000);
 
   test("are the truth before any event, and only fill gaps after one", () => {
     expect(load(act(initial, { type: "REQUEST_CLAIMED" }), {})).toMatchObject({

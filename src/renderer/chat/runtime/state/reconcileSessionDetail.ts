@@ -34,9 +34,9 @@ export type SessionDetailSource = "live-revalidation" | "session-reentry";
 
 export interface LoadedDetail {
   detail: SessionStanding;
-  source?: SessionDetailSource;
-  /** Whether its snapshot is as new as the last event. Absent for a detail that came without one. */
-  isCurrent?: boolean;
+  source: SessionDetailSource;
+  /** Whether its snapshot is as new as the last event. */
+  isCurrent: boolean;
 }
 
 export interface EndedSnapshot {
@@ -74,7 +74,7 @@ export function reconcileSessionDetail(
     control,
     modelRetry: isTerminalSessionStatus(status) ? null : state.modelRetry,
     activeTurnId: isActiveSessionStatus(control.sessionStatus) ? (liveTurnId ?? detailTurnId) : null,
-    planReview: detail.planReview === undefined || isCurrent === false ? state.planReview : detail.planReview,
+    planReview: isCurrent && detail.planReview !== undefined ? detail.planReview : state.planReview,
   };
 
   if (status === "waiting" && !eventsHold) {

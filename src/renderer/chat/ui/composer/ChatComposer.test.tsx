@@ -170,12 +170,12 @@ test("a chip goes with the second Backspace, comes back with Undo, and can be co
   await press("a", { ctrlKey: true });
   const { view } = field().editor;
   const { dom, text } = view.serializeForClipboard(view.state.doc.slice(0));
-  act(() => handle().fillText(""));
+  act(() => void handle().applyContent([]));
   await paste({ html: dom.innerHTML, text });
   expect([payload(), text]).toEqual([written, "[Sales] /restock"]);
 
   // A metric can't be sent without the figures that stay off the clipboard.
-  act(() => handle().fillText(""));
+  act(() => void handle().applyContent([]));
   await paste({ html: dom.innerHTML.replace("nodeId", "metricId"), text });
   expect([payload().text, payload().biDashboard]).toEqual(["[Sales] /restock", undefined]);
 });

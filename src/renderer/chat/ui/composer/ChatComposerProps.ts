@@ -2,7 +2,7 @@ import type { AuthorizationPreference, ChatRequestData, ChatSessionMode, ChatTur
 import type { ReactNode, Ref, RefObject } from "react";
 import type { ChatContentItem } from "../../../shell/slots/ChatSlots.ts";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
-import type { AttachmentOptions, ComposerAttachment } from "./attachments/AttachmentList.ts";
+import type { AttachmentOptions } from "./attachments/AttachmentList.ts";
 import type { ChatEditorOptions, HandedInContent, SendOptions } from "./editor/ChatEditor.ts";
 import type { FileReferenceItem } from "./pickers/fileReferences.ts";
 import type { SkillSource } from "./pickers/SkillChoice.ts";
@@ -70,8 +70,6 @@ export interface RightActionsContext {
 }
 
 export interface ChatComposerHandle {
-  /** Replaces the text; the attachments stay. */
-  fillText(text: string): void;
   /** Replaces the text or is added to it. The session mode goes with the next message only. False when nothing was changed. */
   applyContent(
     items: readonly ChatContentItem[],
@@ -80,7 +78,6 @@ export interface ChatComposerHandle {
   /** Replaces text and attachments with a message's, and reports that as the draft. */
   restorePayload(payload: ChatSendPayload): void;
   pickFile(): Promise<void>;
-  addAttachment(attachment: ComposerAttachment): void;
   addDroppedFiles(files: readonly File[]): void;
   /** False when the message was held back, and stays. */
   submit(options?: SendOptions): boolean;

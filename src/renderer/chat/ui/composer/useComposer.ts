@@ -68,26 +68,24 @@ export function useComposer(props: ChatComposerProps) {
     if (picked) editor.attachments.addPaths([picked].flat());
   }
 
-  useImperativeHandle(props.ref, (): ChatComposerHandle => {
-    const applyContent: ChatComposerHandle["applyContent"] = (items, options) => {
-      sessionMode.current = options?.sessionMode ?? (options?.keepsText ? sessionMode.current : undefined);
-      return editor.applyContent(items, options);
-    };
-    return {
-      applyContent,
-      fillText: (value) => void applyContent([{ type: "text", value }]),
+  useImperativeHandle(
+    props.ref,
+    (): ChatComposerHandle => ({
+      applyContent(items, options) {
+        sessionMode.current = options?.sessionMode ?? (options?.keepsText ? sessionMode.current : undefined);
+        return editor.applyContent(items, options);
+      },
       restorePayload(payload) {
         show(payload);
         editor.reportDraft();
       },
       pickFile,
-      addAttachment: (attachment) => editor.attachments.add([attachment]),
       addDroppedFiles: (files) => void (editable && editor.attachments.addFiles(files)),
       submit: editor.submit,
       getPayload: () => withModes(editor.getPayload()),
       focus: () => editor.focus(),
-    };
-  });
+    }),
+  );
 
   function changeMode(mode: "plan" | undefined): void {
     setRequestedMode(mode);

@@ -245,6 +245,9 @@ test("a plan is a line while it is written, then a card that is editable only wh
   await userEvent.click(button("Repeat this"));
   expect([onRecommendationSelect.mock.calls, hasButton("Repeat this")]).toEqual([[["Repeat this"]], false]);
 
+  await userEvent.setup().click(screen.getAllByRole("button", { name: "Copy" }).at(-1) as Element);
+  expect(await navigator.clipboard.readText()).toBe("# Sale");
+
   change({ ...running, planReview: null, messages: [asked("t1"), said("t1:final", text("Here.<proposed_plan># Sa"))] });
   expect(shownText()).toBe("Wish t1Generating plan…");
 });

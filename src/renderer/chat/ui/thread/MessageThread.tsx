@@ -1,9 +1,11 @@
 import type { RecommendationItem } from "@korvane/protocol";
-import { isEqual } from "es-toolkit";
-import { memo, type ReactNode, useEffect, useRef } from "react";
+import { compact, isEqual } from "es-toolkit";
+import { memo, type ReactNode, useEffect, useMemo, useRef } from "react";
+import { NamedFiles } from "../../../markdown/linkedFileContexts.ts";
 import type { UiMessage } from "../../runtime/messages/UiMessage.ts";
 import type { ModelRetryStatus, StreamConnectionStatus } from "../../runtime/state/ChatRuntimeState.ts";
 import { ProcessToolLine } from "../tool-lines/lines/ProcessToolLine.tsx";
+import { pathOf } from "./artifacts/artifactOrder.ts";
 import { ErrorCard } from "./ErrorCard.tsx";
 import { FeedbackDialog } from "./feedback/FeedbackDialog.tsx";
 import { type SendFeedback, TurnRatingsContext, useTurnFeedback } from "./feedback/useTurnFeedback.ts";
@@ -40,6 +42,8 @@ export function MessageThread(props: MessageThreadProps) {
   const surroundings = useThreadSurroundings(messages, props);
   const { ratings, dialog } = useTurnFeedback(props.onFeedback);
   const onRetry = useSteadyCallback(readOnly ? undefined : props.onRetry);
+  const { artifactsMap } = props;
+  const filePaths = useMemo(() => compact([...(artifactsMap?.values() ?? [])].flat().map(pathOf)), [artifactsMap]);
   const isActive = isSessionActive(props.sessionStatus);
   useDuplicateIdWarning(messages);
 
@@ -57,15 +61,17 @@ export function MessageThread(props: MessageThreadProps) {
           {isActive && props.stream?.status === "disconnected" && <ReconnectingLine />}
           {/* A screen reader is not to read out every piece of text. */}
           <div ref={rowsRef} role="log" aria-live="off" className="space-y-4">
-            {rows.map(({ key, body, resultsOfTurnId, offersRecommendations }) => (
-              <div key={key} className="flex flex-col gap-2 empty:m-0">
-                <RowBody body={body} onRetry={onRetry} />
-                {resultsOfTurnId && props.renderTurnActions?.(resultsOfTurnId)}
-                {offersRecommendations && recommendations && onRecommendationSelect && (
-                  <RecommendedQueries recommendations={recommendations} onSelect={onRecommendationSelect} />
-                )}
-              </div>
-            ))}
+            <NamedFiles value={filePaths}>
+              {rows.map(({ key, body, resultsOfTurnId, offersRecommendations }) => (
+                <div key={key} className="flex flex-col gap-2 empty:m-0">
+                  <RowBody body={body} onRetry={onRetry} />
+                  {resultsOfTurnId && props.renderTurnActions?.(resultsOfTurnId)}
+                  {offersRecommendations && recommendations && onRecommendationSelect && (
+                    <RecommendedQueries recommendations={recommendations} onSelect={onRecommendationSelect} />
+                  )}
+                </div>
+              ))}
+            </NamedFiles>
           </div>
           <div className="mt-3 flex flex-col gap-2 empty:hidden">
             {isPlanGenerating && <ProcessToolLine part={PLAN_BEING_WRITTEN} />}

@@ -95,12 +95,10 @@ test("a label is split around its subject, and other summaries follow it", () =>
     labelParameter: "report.csv",
     labelParameterHasLeadingSpace: true,
     labelSuffix: "失败",
-    labelKey: "tool.result.read.failed",
     summary: "",
-    groupCountKey: "C:/data/report.csv",
   });
   expect(itemOf("read", {})).toMatchObject({ labelPrefix: "正在读取文件", labelParameterHasLeadingSpace: false });
-  expect(itemOf("bm_switch_tab", { index: 2, tabId: "t" })).toMatchObject({ summary: "2", groupCountKey: "t" });
+  expect(itemOf("bm_switch_tab", { index: 2, tabId: "t" })).toMatchObject({ summary: "2" });
   expect(itemOf("foo_bar", { name: "x" })).toMatchObject({ icon: GenericToolIcon, summary: "" });
 });
 

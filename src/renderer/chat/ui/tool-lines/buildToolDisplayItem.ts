@@ -28,11 +28,8 @@ export interface ToolDisplayItem extends Partial<SplitLabel> {
   icon: Icon;
   status: ToolStatus;
   label: string;
-  labelKey: string;
   /** Shown after the label. */
   summary: string;
-  /** Names what the call acts on. */
-  groupCountKey: string;
   waitingQuestions?: AskedQuestion[];
 }
 
@@ -55,10 +52,8 @@ export function buildToolDisplayItem(tool: NormalizedToolCall, snapshot: ToolPre
     icon: presented?.icon ?? entry.icon,
     status,
     label: split ? split.labelPrefix + subject + split.labelSuffix : presented?.label || template,
-    labelKey: `tool.result.${name}.${status}`,
     summary: name === "tool_action" ? summarizeToolArguments(args.arguments) : trailingSummary,
     ...split,
-    groupCountKey: entry.countKey?.(args, subject) ?? subject,
     ...(name === WAITING_TOOL && { waitingQuestions: buildAskedQuestions(args, result) }),
   };
 }

@@ -13,7 +13,6 @@ export interface ToolDisplayGroup {
   groupId: ToolGroupId;
   icon: Icon;
   label: string;
-  labelKey: string;
   count: number;
   tools: ToolDisplayItem[];
 }
@@ -91,7 +90,6 @@ function toGroup(groupId: ToolGroupId, tools: ToolDisplayItem[]): ToolDisplayGro
     groupId,
     icon: group.icon,
     label: `${group[status]} ${tools.length} 个`,
-    labelKey: `tool.group.${groupId}.${status}`,
     count: tools.length,
     tools,
   };

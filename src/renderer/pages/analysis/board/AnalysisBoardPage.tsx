@@ -1,17 +1,18 @@
 import { ChatCircleTextIcon } from "@phosphor-icons/react/ChatCircleText";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
-import { showOpenFailure } from "../../../shell/web-admin/openWebAdminPage.ts";
 import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHandoffFrame.ts";
 import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import type { WorkspacePageProps } from "../../../workbench/registry/workspacePageProps.ts";
+import { AccessForbiddenPage } from "../../../workbench/workspace/errorPages.tsx";
 import { OnceShown } from "../../../workbench/workspace/OnceShown.tsx";
 import { useDashboardTree } from "../service/analysisQueries.ts";
 import { findTreeNode } from "../service/boardTree.ts";
@@ -24,13 +25,13 @@ import { useShownBoard } from "./useShownBoard.ts";
 /** One board as the web console publishes it, or the place where one can be made. */
 export function AnalysisBoardPage({ isActive, ...board }: WorkspacePageProps<"analysis-board">) {
   return (
-    <OnceShown isActive={isActive}>
+    <OnceShown name={board.frameName} isActive={isActive}>
       <BoardPage {...board} />
     </OnceShown>
   );
 }
 
-function BoardPage(props: { nodeId: string; url: string; name: string }) {
+function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">) {
   const { nodeId } = props;
   const { t } = useTranslation("analysis");
   const tree = useDashboardTree();
@@ -38,32 +39,22 @@ function BoardPage(props: { nodeId: string; url: string; name: string }) {
   const name = node?.name ?? props.name;
   // A node that becomes a board while its tab is open doesn't tell the tab.
   const link = props.url || node?.url || "";
-  const { mutate: rename } = useRenameBoardTreeNode();
-
   // Without a link only the tree can say that there is no board.
   const isUnknown = !link && !tree.data;
+  const { mutate: rename } = useRenameBoardTreeNode();
 
-  const handoff = useWebAdminHandoffFrame(link || null);
-  const hasNoBoard = !isUnknown && !handoff.loading && !handoff.failed && !handoff.iframeUrl;
+  const handoff = useWebAdminHandoffFrame(props.frameName, link || null, { openedAt: props.openedAt });
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
-  const [loadedUrl, setLoadedUrl] = useState<string | null>(null);
+  const [loadedUrl, setLoadedUrl] = useLastingState<string | null>(`loaded-board:${props.frameName}`, null);
   const reportLoad = useLoadReport(nodeId, handoff.handoffStartedAt);
-  useEffect(() => {
-    if (handoff.forbidden) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
-  }, [handoff.forbidden, handoff.error, t]);
 
   return (
     <div data-slot="board-page" className="flex h-full flex-col">
       <header className="page-x flex h-15 shrink-0 items-center gap-2 border-b">
         <BoardTitle name={name} onRename={(newName) => rename({ nodeId, name: newName })} />
         <div className="ml-auto flex shrink-0 items-center gap-1">
-          {hasNoBoard ? (
-            <Button size="sm" onClick={() => askForBoard({ nodeId, name })}>
-              <PlusIcon size={16} />
-              {t("createAsset")}
-            </Button>
-          ) : (
+          {link || isUnknown ? (
             <AddToChatButton
               key={handoff.iframeUrl}
               nodeId={nodeId}
@@ -72,17 +63,22 @@ function BoardPage(props: { nodeId: string; url: string; name: string }) {
               // A board that has yet to load hears no question, and would pass for one that can't answer.
               disabled={!handoff.iframeUrl || loadedUrl !== handoff.iframeUrl}
             />
+          ) : (
+            <Button size="sm" onClick={() => askForBoard({ nodeId, name })}>
+              <PlusIcon size={16} />
+              {t("createAsset")}
+            </Button>
           )}
           <BoardMenu nodeId={nodeId} name={name} link={link} canShare={handoff.iframeUrl !== null} />
         </div>
       </header>
       <div className="min-h-0 flex-1">
         <WebAdminFrame
-          ref={setFrame}
+          onFrame={setFrame}
           handoff={handoff}
           title={name}
           loadingText={t("loadingPreview")}
-          failedText={t("failedToLoadTemplate")}
+          failureTitle={t("failedToLoadTemplate")}
           onLoad={() => {
             setLoadedUrl(handoff.iframeUrl);
             reportLoad();
@@ -90,6 +86,8 @@ function BoardPage(props: { nodeId: string; url: string; name: string }) {
         >
           {isUnknown ? (
             <UnknownBoard tree={tree} />
+          ) : handoff.forbidden ? (
+            <AccessForbiddenPage />
           ) : (
             <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noBoard")} />
           )}

@@ -2,6 +2,7 @@ import type { BoardTemplate } from "@korvane/protocol";
 import { useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { rereadQueries } from "../../../shell/operations/queryClient.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui-kit/navigation/Tabs.tsx";
@@ -43,7 +44,7 @@ export function AnalysisPage() {
   const { job, isStarting } = useTemplateInstalls();
   const nodes = useDashboardTree().data?.tree.nodes ?? [];
   const [tab, setTab] = useState("overview");
-  const [step, setStep] = useState<Step>();
+  const [step, setStep] = useLastingState<Step | undefined>("analysis-step", undefined);
   const [isImporting, setImporting] = useState(false);
   const close = () => setStep(undefined);
   /** For work that may end when the user has gone on to something else. */

@@ -1,5 +1,6 @@
 import { useEffect, useId, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
@@ -19,7 +20,7 @@ export function LinkImportDialog({ onFound, onClose }: LinkImportDialogProps) {
   const errorId = useId();
   const field = useRef<HTMLInputElement>(null);
   const isClosed = useRef(false);
-  const [link, setLink] = useState("");
+  const [link, setLink] = useLastingState("board-link", "");
   const [state, setState] = useState<State>({ is: "idle" });
   const isBusy = state.is === "busy";
   useEffect(() => {

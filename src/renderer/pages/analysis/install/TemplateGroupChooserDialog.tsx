@@ -1,6 +1,7 @@
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { useId, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Field, FieldLabel } from "../../../ui-kit/controls/Field.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
@@ -24,7 +25,7 @@ export function TemplateGroupChooserDialog(props: TemplateGroupChooserDialogProp
   const { t } = useTranslation("analysis");
   const nodes = useDashboardTree().data?.tree.nodes ?? [];
   const nameId = useId();
-  const [name, setName] = useState(defaultName);
+  const [name, setName] = useLastingState("new-board-name", defaultName);
   const [chosenId, setChosenId] = useState<string | null>();
   const targetId = chosenId === undefined ? (nodes[0]?.nodeId ?? null) : chosenId;
   const { editing, dialog } = useBoardTreeEditing(nodes, {

@@ -1,13 +1,12 @@
 import type { BoardTemplate } from "@korvane/protocol";
 import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
-import { useEffect } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
-import { showOpenFailure } from "../../../shell/web-admin/openWebAdminPage.ts";
 import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHandoffFrame.ts";
 import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
+import { AccessForbiddenPage } from "../../../workbench/workspace/errorPages.tsx";
 
 interface DashboardTemplatePreviewDialogProps {
   template: BoardTemplate;
@@ -20,10 +19,7 @@ export function DashboardTemplatePreviewDialog(props: DashboardTemplatePreviewDi
   const { template, onClose, onInstall } = props;
   const { templateName, previewUrl } = template;
   const { t } = useTranslation("analysis");
-  const handoff = useWebAdminHandoffFrame(previewUrl);
-  useEffect(() => {
-    if (handoff.forbidden) showOpenFailure(handoff.error, t("failedToLoadTemplate"));
-  }, [handoff.forbidden, handoff.error, t]);
+  const handoff = useWebAdminHandoffFrame("template-preview", previewUrl);
   return (
     <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Backdrop />
@@ -35,9 +31,13 @@ export function DashboardTemplatePreviewDialog(props: DashboardTemplatePreviewDi
             handoff={handoff}
             title={templateName}
             loadingText={t("loadingPreview")}
-            failedText={t("failedToLoadTemplate")}
+            failureTitle={t("failedToLoadTemplate")}
           >
-            <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noPreview")} />
+            {handoff.forbidden ? (
+              <AccessForbiddenPage />
+            ) : (
+              <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noPreview")} />
+            )}
           </WebAdminFrame>
         </div>
         <Dialog.Footer className="mt-0 shrink-0 border-t px-6 py-4">

@@ -10,23 +10,25 @@ import { AccessForbiddenPage } from "../../../workbench/workspace/errorPages.tsx
 import { OnceShown } from "../../../workbench/workspace/OnceShown.tsx";
 
 /** A page of the web console in a tab, if the member may see it. */
-export function ErpPage({ businessAccess, name, url, isActive }: WorkspacePageProps<"erp">) {
+export function ErpPage({ businessAccess, name, url, frameName, isActive, openedAt }: WorkspacePageProps<"erp">) {
   const access = useAppState((state) => state.access.context);
   // What the console itself refuses is shown in the same way.
   const isRefused = businessAccess && access && !hasBusinessAccess(access.businessApps ?? [], businessAccess);
   if (isRefused) return <AccessForbiddenPage />;
   return (
-    <OnceShown isActive={isActive}>
-      <ErpFrame name={name} url={url} />
+    <OnceShown name={frameName} isActive={isActive}>
+      <ErpFrame {...{ name, url, frameName, openedAt }} />
     </OnceShown>
   );
 }
 
-function ErpFrame({ name, url }: { name: string; url: string }) {
+type ErpFrameProps = Pick<WorkspacePageProps<"erp">, "name" | "url" | "frameName" | "openedAt">;
+
+function ErpFrame({ name, url, frameName, openedAt }: ErpFrameProps) {
   const { t } = useTranslation("common");
-  const handoff = useWebAdminHandoffFrame(url || null, getCurrentTestTag());
+  const handoff = useWebAdminHandoffFrame(frameName, url || null, { testTag: getCurrentTestTag(), openedAt });
   return (
-    <WebAdminFrame handoff={handoff} title={name} failedText={t("unableToLoadErpPage")}>
+    <WebAdminFrame handoff={handoff} title={name} failureTitle={t("unableToLoadErpPage")}>
       {handoff.forbidden ? (
         <AccessForbiddenPage />
       ) : (

@@ -9,7 +9,7 @@ import { Avatar } from "../../../ui-kit/display/Avatar.tsx";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
 import { StatusIcon } from "../../../ui-kit/feedback/StatusIcon.tsx";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
-import { openPluginAuthorizationSession, reauthorizePlugin } from "../flows/pluginActions.ts";
+import { openPluginAuthorizationSession, reauthorizePlugin, resumeAuthorization } from "../flows/pluginActions.ts";
 import { usePluginUserProfile } from "../service/pluginQueries.ts";
 import { isPluginInstalledLike, type PluginDisplayStatus } from "../service/pluginStatus.ts";
 import { syncPluginUserProfile } from "../service/syncPluginUserProfile.ts";
@@ -42,7 +42,7 @@ export function PluginAuthorization({ plugin, status, flow }: PluginAuthorizatio
           <ActionButton
             size="sm"
             disabled={flow?.sessionId === null}
-            act={async () => (isChatOpen ? openPluginAuthorizationSession(name) : reauthorizePlugin(name, state))}
+            act={async () => (isChatOpen ? openPluginAuthorizationSession(name) : resumeAuthorization(name, state))}
           >
             {t("gotoAuthButton")}
           </ActionButton>

@@ -11,6 +11,7 @@ import {
   installPlugin,
   openPluginAuthorizationSession,
   reauthorizePlugin,
+  resumeAuthorization,
   uninstallPlugin,
   updatePlugin,
 } from "./pluginActions.ts";
@@ -142,6 +143,22 @@ test("two plugins are set up at once, and each leads back to its own chat", asyn
   await settled(() => expect([states.dingtalk, flows().dingtalk]).toEqual(["not_installed", undefined]));
   openPluginAuthorizationSession("lark");
   expect([states.lark, panel().selectedSessionId]).toEqual(["installing", "s1"]);
+});
+
+test.each([
+  ["waiting", "s1", ["pending_auth"]],
+  ["interrupted", null, ["pending_auth", "pending_auth"]],
+])("after a restart, an authorization whose chat is %s goes on in %s", async (status, sessionId, statesSet) => {
+  const { answers, takeMessage, tell, bridge } = pageWith({ lark: "installed" });
+  const set: string[] = [];
+  answers["plugin.state"] = ({ state }) => void set.push(state);
+  await reauthorizePlugin("lark", "installed");
+  await tell("s1", "waiting", takeMessage().requestId);
+  usePluginInstallFlowStore.getState().reset();
+  panel().selectSession("other");
+  bridge("getSessionDetail").mockResolvedValue({ sessionId: "s1", status, archived: false });
+  await resumeAuthorization("lark", "pending_auth");
+  expect([panel().selectedSessionId, set]).toEqual([sessionId, statesSet]);
 });
 
 test("a second click on Install opens no second chat", async () => {

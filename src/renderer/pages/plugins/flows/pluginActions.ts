@@ -14,6 +14,7 @@ import { usePluginInstallFlowStore } from "../service/usePluginInstallFlowStore.
 import { usePluginSyncStatusStore } from "../service/usePluginSyncStatusStore.ts";
 import { PluginTask } from "./PluginTask.ts";
 import { setUpInChat } from "./setUpInChat.ts";
+import { findWaitingSetupChat } from "./setupChats.ts";
 
 // What a person can do with a plugin. None of these rejects: a failure is told in a toast. `state` is the plugin's own,
 // as the agent lists it.
@@ -63,6 +64,16 @@ export function openPluginAuthorizationSession(pluginName: string): void {
   const sessionId = usePluginInstallFlowStore.getState().flows[pluginName]?.sessionId;
   if (contextLease && sessionId) openChat({ sessionId, contextLease });
   else toast.warning(translate("plugins:pendingAuthSessionNotFound"));
+}
+
+/** Goes on where the agent has waited since before a restart or a change of company. Else it begins anew. */
+export async function resumeAuthorization(pluginName: string, state: string): Promise<void> {
+  const contextLease = acquireContextLease();
+  if (!contextLease) return;
+  const sessionId = await findWaitingSetupChat(contextLease, pluginName).catch(() => null);
+  if (!contextLease.isCurrent()) return;
+  if (sessionId) openChat({ sessionId, contextLease });
+  else await reauthorizePlugin(pluginName, state);
 }
 
 async function remove(task: PluginTask, { disableFirst = false } = {}): Promise<void> {

@@ -9,6 +9,7 @@ import { type PluginFlowKind, usePluginInstallFlowStore } from "../service/usePl
 import { usePluginSyncStatusStore } from "../service/usePluginSyncStatusStore.ts";
 import type { PluginTask } from "./PluginTask.ts";
 import { pluginSetupMessage } from "./pluginSetupMessage.ts";
+import { rememberSetupChat } from "./setupChats.ts";
 import { type ChatFlowNews, startChatFlow } from "./startChatFlow.ts";
 
 /** The state that the agent is told at the start, and the one to go back to from a state that nobody knows. */
@@ -49,7 +50,10 @@ export async function setUpInChat(task: PluginTask, kind: PluginFlowKind, stateB
   }
 
   function follow({ sessionId, sessionStatus }: ChatFlowNews): void {
-    if (sessionId) flows().bindSession(pluginName, sessionId);
+    if (sessionId && !flows().flows[pluginName]?.sessionId) {
+      flows().bindSession(pluginName, sessionId);
+      rememberSetupChat(lease, pluginName, sessionId);
+    }
     flows().syncSessionStatus(pluginName, sessionStatus);
     // After a chat that has completed, the agent's list or an event of its tells the outcome.
     if (sessionStatus === "failed" || sessionStatus === "interrupted") void rollBack();

@@ -1,11 +1,12 @@
 import { CalendarDotsIcon } from "@phosphor-icons/react/CalendarDots";
 import { ListBulletsIcon } from "@phosphor-icons/react/ListBullets";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { monthOf, startOfDay } from "../../../ui-kit/date/calendarDays.ts";
 import { MonthStepButton } from "../../../ui-kit/date/MonthStepButton.tsx";
+import { useCurrentMinute } from "../../../ui-kit/date/useCurrentMinute.ts";
 import type { ScheduleTimelineEntry } from "../model/occurrences.ts";
 import { monthTitle } from "../model/scheduleDates.ts";
 import type { ScheduledTaskItem } from "../service/ScheduledTask.ts";
@@ -25,7 +26,6 @@ interface ScheduleCalendarViewProps {
 }
 
 const DAYS_BACK = 90;
-const MINUTE_MS = 60_000;
 
 /** What has run in the last 90 days, and what will run. */
 export function ScheduleCalendarView({ tasks, mode, onModeChange, onChoose, onCreate }: ScheduleCalendarViewProps) {
@@ -101,14 +101,4 @@ function ModeSwitch({ mode, onChange }: { mode: CalendarMode; onChange(mode: Cal
       ))}
     </div>
   );
-}
-
-/** A new date each minute: planned times pass, and days end. */
-function useCurrentMinute(): Date {
-  const [now, setNow] = useState(() => new Date());
-  useEffect(() => {
-    const timer = setTimeout(() => setNow(new Date()), MINUTE_MS - (Date.now() % MINUTE_MS));
-    return () => clearTimeout(timer);
-  });
-  return now;
 }

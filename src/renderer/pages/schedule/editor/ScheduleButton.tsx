@@ -6,13 +6,16 @@ import { scheduleTexts } from "../scheduleTexts.ts";
 import { SchedulePicker, type SchedulePickerProps } from "./SchedulePicker.tsx";
 import { ToolbarButton } from "./ToolbarButton.tsx";
 
-export function ScheduleButton(props: SchedulePickerProps) {
+export function ScheduleButton({
+  onOpenChange,
+  ...props
+}: SchedulePickerProps & { onOpenChange(open: boolean): void }) {
   const { cron, schedule } = props;
   const { t } = useTranslation("schedule");
   const texts = useTexts(scheduleTexts);
   const words = schedule ? describeSchedule(schedule, t) : describeCron(cron, t);
   return (
-    <Popover>
+    <Popover onOpenChange={onOpenChange}>
       <PopoverTrigger render={<ToolbarButton aria-label={texts("scheduleOf", { schedule: words })} />}>
         <ClockIcon aria-hidden size={16} />
         <span className="truncate">{words}</span>

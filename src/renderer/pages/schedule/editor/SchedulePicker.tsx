@@ -16,6 +16,9 @@ export interface SchedulePickerProps {
   /** Null while the cron says more than a schedule can. */
   schedule: TaskSchedule | null;
   onChange(schedule: TaskSchedule): void;
+  /** What was typed as the time of day and can't be read. */
+  unreadableTime: string | undefined;
+  onUnreadableTime(text: string | undefined): void;
 }
 
 const TYPES = {
@@ -34,7 +37,7 @@ const FIRST_CHOICES: TaskSchedule[] = [
   { type: "manual" },
 ];
 
-export function SchedulePicker({ cron, schedule, onChange }: SchedulePickerProps) {
+export function SchedulePicker({ cron, schedule, onChange, ...time }: SchedulePickerProps) {
   const { t } = useTranslation("schedule");
   return (
     <div className="flex flex-col gap-3 text-sm">
@@ -59,12 +62,13 @@ export function SchedulePicker({ cron, schedule, onChange }: SchedulePickerProps
           ))}
         </Dropdown.Popup>
       </Dropdown.Root>
-      {schedule && <ScheduleFields schedule={schedule} onChange={onChange} />}
+      {schedule && <ScheduleFields schedule={schedule} onChange={onChange} {...time} />}
     </div>
   );
 }
 
-function ScheduleFields({ schedule, onChange }: { schedule: TaskSchedule; onChange(schedule: TaskSchedule): void }) {
+function ScheduleFields(props: Omit<SchedulePickerProps, "cron"> & { schedule: TaskSchedule }) {
+  const { schedule, onChange, unreadableTime, onUnreadableTime } = props;
   const { t } = useTranslation("schedule");
   if (schedule.type === "manual")
     return <p className="max-w-70 text-muted-foreground">{t("manualScheduleDescription")}</p>;
@@ -87,7 +91,12 @@ function ScheduleFields({ schedule, onChange }: { schedule: TaskSchedule; onChan
           onChange={(monthDays) => onChange({ ...schedule, monthDays })}
         />
       )}
-      <TimeOfDayPicker value={schedule.time} onChange={(time) => onChange({ ...schedule, time })} />
+      <TimeOfDayPicker
+        value={schedule.time}
+        onChange={(time) => onChange({ ...schedule, time })}
+        unreadable={unreadableTime}
+        onUnreadable={onUnreadableTime}
+      />
     </>
   );
 }

@@ -6,7 +6,7 @@ import { ChatComposer } from "../../../chat/ui/composer/ChatComposer.tsx";
 import type { ChatComposerHandle, RightActionsContext } from "../../../chat/ui/composer/ChatComposerProps.ts";
 import { desktopComposerFiles } from "../../../chat/ui/composer/desktopComposerFiles.ts";
 import { ModelPicker } from "../../../chat/ui/composer/models/ModelPicker.tsx";
-import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
@@ -21,6 +21,7 @@ import {
   toTaskRequest,
 } from "../model/TaskRequest.ts";
 import { cronToSchedule, scheduleToCron, type TaskSchedule } from "../model/TaskSchedule.ts";
+import { scheduleTexts } from "../scheduleTexts.ts";
 import type { ScheduledTaskDetail, ScheduledTaskForm } from "../service/ScheduledTask.ts";
 import type { TaskTemplate } from "../service/scheduleService.ts";
 import { ScheduleButton } from "./ScheduleButton.tsx";
@@ -44,6 +45,8 @@ interface Draft {
   /** What is saved. It may say more than a schedule can. */
   cron: string | null;
   schedule: TaskSchedule | null;
+  /** Typed as the time of day, and no time. Nothing is saved before that is put right. */
+  unreadableTime?: string;
   sessionPolicy: CronSessionPolicy;
   /** What the composer began with. */
   request: TaskRequest;
@@ -67,6 +70,7 @@ const NEW_DRAFT: Draft = {
 export function TaskForm(props: TaskFormProps) {
   const { task, view, isSubmitting, onViewChange, onFirstEdit, onClose, onSave } = props;
   const { t } = useTranslation("schedule");
+  const texts = useTexts(scheduleTexts);
   const transport = useChatTransport();
   const nameField = useRef<HTMLInputElement>(null);
   const composer = useRef<ChatComposerHandle>(null);
@@ -74,13 +78,15 @@ export function TaskForm(props: TaskFormProps) {
   const draftName = `task-draft:${task?.id}:${task?.updatedAt}`;
   const [draft, setDraft] = useLastingState(draftName, () => (task ? draftOf(task) : NEW_DRAFT));
   const latestDraft = useLatest(draft);
+  const [isPlanning, setPlanning] = useState(false);
   const [restored] = useState(() => draft.written ?? toComposerPayload(draft.request));
   const model = useTaskModel(
     `${draftName}:model`,
     task?.modelRef ? { modelRef: task.modelRef, displayName: task.modelDisplayName ?? undefined } : null,
   );
   const { project } = (draft.written ?? draft.request).data;
-  const isReady = draft.name.trim() !== "" && draft.hasContent && model.selected !== null;
+  const { unreadableTime } = draft;
+  const isReady = draft.name.trim() !== "" && draft.hasContent && model.selected !== null && !unreadableTime;
   const canSave = isReady && model.check === "passed" && !isSubmitting;
 
   // Whoever was at the text when the agent restarted goes on there.
@@ -165,7 +171,10 @@ export function TaskForm(props: TaskFormProps) {
                 <ScheduleButton
                   cron={draft.cron}
                   schedule={draft.schedule}
-                  onChange={(schedule) => edit({ schedule, cron: scheduleToCron(schedule) })}
+                  onChange={(schedule) => edit({ schedule, cron: scheduleToCron(schedule), unreadableTime: undefined })}
+                  onOpenChange={setPlanning}
+                  unreadableTime={unreadableTime}
+                  onUnreadableTime={(text) => edit({ unreadableTime: text })}
                 />
                 <SessionModeButton policy={draft.sessionPolicy} onChange={(sessionPolicy) => edit({ sessionPolicy })} />
               </>
@@ -173,6 +182,11 @@ export function TaskForm(props: TaskFormProps) {
             rightActions={drawModelPicker}
           />
           {model.models?.length === 0 && <p className="text-muted-foreground text-sm">{t("noModelsAvailable")}</p>}
+          {unreadableTime && !isPlanning && (
+            <p role="alert" className="text-destructive text-sm">
+              {texts("unreadableTime", { text: unreadableTime })}
+            </p>
+          )}
           {model.check === "failed" && (
             <p role="alert" className="text-destructive text-sm">
               {t("modelUnavailable")}

@@ -14,6 +14,9 @@ interface TimeOfDayPickerProps {
   /** Like "08:05". */
   value: string;
   onChange(value: string): void;
+  /** What was typed and can't be read as a time. */
+  unreadable: string | undefined;
+  onUnreadable(text: string | undefined): void;
 }
 
 const HOURS = range(24);
@@ -22,18 +25,19 @@ const MINUTES = range(0, 60, 5);
 const toTime = (hour: number, minute: number) => `${twoDigits(hour)}:${twoDigits(minute)}`;
 
 /** A field for any minute, and a list for the usual ones. */
-export function TimeOfDayPicker({ value, onChange }: TimeOfDayPickerProps) {
+export function TimeOfDayPicker({ value, onChange, unreadable, onUnreadable }: TimeOfDayPickerProps) {
   const texts = useTexts(scheduleTexts);
   const box = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
-  /** While it is being typed, or was left out of range; otherwise the value shows. */
-  const [typed, setTyped] = useState<string>();
+  /** While it is being typed, or was left unreadable; otherwise the value shows. */
+  const [typed, setTyped] = useState(unreadable);
   const [hour = 8, minute = 0] = value.split(":").map(Number);
 
   function type(text: string) {
     setTyped(text);
     const time = timeIn(text);
     if (time) onChange(time);
+    else onUnreadable(text.trim() || undefined);
   }
 
   function pick(time: string) {
@@ -41,9 +45,13 @@ export function TimeOfDayPicker({ value, onChange }: TimeOfDayPickerProps) {
     onChange(time);
   }
 
+  function showValue() {
+    if (timeIn(typed) || !typed?.trim()) setTyped(undefined);
+  }
+
   function dismiss() {
     setOpen(false);
-    setTyped(undefined);
+    showValue();
   }
 
   function closeByKey(event: KeyboardEvent) {
@@ -68,7 +76,7 @@ export function TimeOfDayPicker({ value, onChange }: TimeOfDayPickerProps) {
         error={Boolean(typed) && !timeIn(typed)}
         onFocus={() => setOpen(true)}
         onChange={({ target }) => type(target.value)}
-        onBlur={() => (timeIn(typed) || !/^\d+:\d{2}$/.test(typed ?? "")) && setTyped(undefined)}
+        onBlur={showValue}
         suffix={
           <Button
             variant="ghost"
@@ -128,8 +136,8 @@ function TimeLists({ box, onDismiss, children }: TimeListsProps) {
   );
 }
 
-/** The time that a text such as "7:05" stands for. */
+/** The time that a text such as "7:05" stands for, also with the colon and digits of a Chinese input method. */
 function timeIn(text = ""): string | null {
-  const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(text) ?? [];
+  const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(text.normalize("NFKC").trim()) ?? [];
   return hour && minute && Number(hour) < 24 && Number(minute) < 60 ? toTime(Number(hour), Number(minute)) : null;
 }

@@ -45,7 +45,11 @@ test("an export takes along the page's own settings, but no stray entry that wou
     "korvane.notifications.api-origin": "http://127.0.0.1",
   }))
     localStorage.setItem(key, value);
-  bridge("exportData").mockResolvedValueOnce({ skippedFileCount: 3 }).mockResolvedValueOnce({ skippedFileCount: 0 });
+  const whole = { skippedFileCount: 0, skippedLinkTargets: [] };
+  bridge("exportData")
+    .mockResolvedValueOnce({ ...whole, skippedFileCount: 3 })
+    .mockResolvedValueOnce({ ...whole, skippedLinkTargets: ["/mnt/data"] })
+    .mockResolvedValueOnce(whole);
   await press("Export local data");
   expect(bridge("exportData").mock.calls).toEqual([
     [
@@ -60,11 +64,13 @@ test("an export takes along the page's own settings, but no stray entry that wou
     ],
   ]);
   await press("Export local data");
+  await press("Export local data");
   bridge("exportData").mockRejectedValueOnce(new Error("EBUSY"));
   await press("Export local data");
   bridge("pickExportPath").mockResolvedValue(null);
   await press("Export local data");
-  expect(toasts).toEqual(["Export completed with skipped files", "Local data exported.", "Export not completed"]);
+  const partial = "Export completed with skipped files";
+  expect(toasts).toEqual([partial, partial, "Local data exported.", "Export not completed"]);
   expect(button("Export local data")).not.toHaveAttribute("aria-busy");
 });
 
@@ -78,7 +84,7 @@ test("a running export is still shown as such when the agent's restart has built
   expect(button("Export local data")).toHaveAttribute("aria-busy");
   expect(screen.getByRole("switch", { name: "Include downloaded files" })).not.toBeChecked();
   await press("Export local data");
-  exporting.resolve({ skippedFileCount: 0 });
+  exporting.resolve({ skippedFileCount: 0, skippedLinkTargets: [] });
   await settle();
   expect(button("Export local data")).not.toHaveAttribute("aria-busy");
   expect([toasts, bridge("exportData").mock.calls.length]).toEqual([["Local data exported."], 1]);

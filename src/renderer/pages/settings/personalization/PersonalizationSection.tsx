@@ -1,9 +1,11 @@
 import type { PersonalizationLanguage, PersonalizationStyle } from "@korvane/protocol";
-import { type ChangeEvent, useId } from "react";
+import { type ChangeEvent, useId, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
-import { useReadyScope } from "../../../shell/state/sessionScope.ts";
+import { getErrorMessageText } from "../../../shell/getErrorMessageText.ts";
+import { useReadyScope, useSessionScope } from "../../../shell/state/sessionScope.ts";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
-import { Field, FieldLabel } from "../../../ui-kit/controls/Field.tsx";
+import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { Field, FieldError, FieldLabel } from "../../../ui-kit/controls/Field.tsx";
 import { Textarea } from "../../../ui-kit/controls/Textarea.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { ChoiceField, type ChoiceFieldProps } from "../ChoiceField.tsx";
@@ -20,6 +22,9 @@ import {
 } from "./agentSettings.ts";
 
 const LONGEST_INSTRUCTIONS = 5000;
+
+/** What the agent has refused to save, by account and company. It is longer than one would type twice. */
+const refusedInstructions = new Map<string, { text: string; reason: string }>();
 
 /** Each control can be used once the agent has told what it holds, so that nothing unread is overwritten. */
 export function PersonalizationSection() {
@@ -73,19 +78,28 @@ export function PersonalizationSection() {
 function CustomInstructions({ reading: { value, update } }: { reading: Reading<string> }) {
   const { t } = useTranslation("settings");
   const id = useId();
-  const saved = value ?? "";
-  const { text, type, commit } = useSavedText(saved, async (written) => {
+  const scopeKey = JSON.stringify(useSessionScope());
+  const [refused, setRefused] = useState(refusedInstructions.get(scopeKey));
+  const { text, type, commit } = useSavedText(value ?? "", save, refused?.text);
+
+  async function save(written: string): Promise<string> {
     try {
       await saveInstructions(written);
+      refusedInstructions.delete(scopeKey);
+      setRefused(undefined);
       update(written);
-      return written;
-    } catch {
+    } catch (error) {
+      const refusal = { text: written, reason: getErrorMessageText(error) };
+      refusedInstructions.set(scopeKey, refusal);
+      setRefused(refusal);
       toast.error(t("failedToSaveCustomInstructions"));
-      return saved;
     }
-  });
+    return written;
+  }
 
   function onChange({ target }: ChangeEvent<HTMLTextAreaElement>): void {
+    refusedInstructions.delete(scopeKey);
+    setRefused(undefined);
     type(target.value);
     if (target.value.length === LONGEST_INSTRUCTIONS) toast.error(t("characterLimitReached50005000"));
   }
@@ -104,6 +118,16 @@ function CustomInstructions({ reading: { value, update } }: { reading: Reading<s
         onChange={onChange}
         onBlur={commit}
       />
+      {refused && (
+        <FieldError className="flex items-center justify-between gap-2">
+          <span className="min-w-0 break-words">
+            {t("failedToSaveCustomInstructions")} {refused.reason}
+          </span>
+          <Button size="sm" variant="outline" className="shrink-0" onClick={commit}>
+            {t("retry")}
+          </Button>
+        </FieldError>
+      )}
     </Field>
   );
 }

@@ -69,8 +69,8 @@ test("nothing is asked of an agent that isn't ready, and everything once it is",
   expect(agent.asked).toHaveLength(4);
 });
 
-test("each change is kept once the agent has confirmed it, and taken back when it refuses", async () => {
-  const { agent, refuses, toasts, events } = await showPersonalization();
+test("each change is kept once the agent has confirmed it, and a choice is taken back when it refuses", async () => {
+  const { agent, refuses, toasts, events, buildAnew } = await showPersonalization();
   await write("I sell tea.");
   await write("I sell coffee.");
   await choose("Response Language", "Simplified Chinese");
@@ -82,7 +82,7 @@ test("each change is kept once the agent has confirmed it, and taken back when i
   await write("x".repeat(5000));
   await choose("Response Language", "English");
   await choose("Response Style", "Concise (reduce explanations)");
-  expect(instructions()).toHaveValue("I sell coffee.");
+  expect(instructions()).toHaveValue("x".repeat(5000));
   expect(screen.getAllByRole("combobox").map(({ textContent }) => textContent)).toEqual([
     "Simplified Chinese",
     "Balance",
@@ -98,6 +98,16 @@ test("each change is kept once the agent has confirmed it, and taken back when i
     "settings_response_language_saved zh",
     "settings_response_style_saved balance",
   ]);
+
+  await buildAnew();
+  expect([instructions(), screen.getByRole("alert")]).toEqual([
+    expect.toSatisfy((field) => field.value === "x".repeat(5000)),
+    expect.toSatisfy((alert) => alert.textContent.includes("Not now")),
+  ]);
+  refuses.clear();
+  await userEvent.click(button("Retry"));
+  await settle();
+  expect([agent.fields.instructions, screen.queryByRole("alert")]).toEqual(["x".repeat(5000), null]);
 });
 
 test("what is typed while the text before it is being saved stays", async () => {

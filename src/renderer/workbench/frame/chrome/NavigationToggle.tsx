@@ -5,11 +5,13 @@ import type { NavigationMode } from "../../layout/WorkbenchLayoutState.ts";
 
 export interface NavigationToggleProps {
   mode: NavigationMode;
-  onToggleMode(): void;
+  /** Absent where the window has no room for another mode. */
+  onToggleMode?(): void;
 }
 
 export function NavigationToggle({ mode, onToggleMode }: NavigationToggleProps) {
   const { t } = useTranslation("common");
+  if (!onToggleMode) return null;
   return (
     <IconButton
       label={t(mode === "expanded" ? "collapseNavigation" : "expandNavigation")}

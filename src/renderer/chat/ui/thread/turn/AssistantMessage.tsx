@@ -35,10 +35,11 @@ export function AssistantMessage({
 }: AssistantMessageProps) {
   const { onToolCallClick, onOpenFile, onOpenSubAgent } = use(ThreadContext);
 
+  const planIn = (block: MessageBlock) =>
+    plan && block.kind === "text" ? parseProposedPlan(block.content, plan.runFinished).plan : null;
   // The agent, too, takes the last one for its plan.
-  const shownPlan =
-    plan &&
-    blocks.findLast((block) => block.kind === "text" && parseProposedPlan(block.content, plan.runFinished).plan);
+  const shownPlan = blocks.findLast(planIn);
+  const copied = (shownPlan && planIn(shownPlan)?.markdown) ?? textsOf(message).join("\n\n");
 
   function draw(block: MessageBlock) {
     const { key } = block;
@@ -86,7 +87,7 @@ export function AssistantMessage({
       {blocks.map(draw)}
       <ArtifactList artifacts={artifacts} onOpenFile={onOpenFile} />
       {offersActions && turnId && (
-        <AnswerActions turnId={turnId} storedRating={message.feedback?.value} text={textsOf(message).join("\n\n")} />
+        <AnswerActions turnId={turnId} storedRating={message.feedback?.value} text={copied} />
       )}
     </>
   );

@@ -72,9 +72,6 @@ export const summarizeSql: Summarizer = (args) => {
 export const pathBasename: Summarizer = ({ path }) => basenameOf(path);
 export const summarizeUrl: Summarizer = (args) => hostAndPathOf(firstText("url", "targetUrl")(args));
 
-export const normalizedPath: Summarizer = ({ path }) =>
-  typeof path === "string" ? path.replaceAll("\\", "/").replace(/\/+$/, "") : "";
-
 export function basenameOf(path: unknown): string {
   return typeof path === "string" ? (path.split(/[/\\]/).findLast(Boolean) ?? "") : "";
 }

@@ -11,8 +11,6 @@ export interface ToolLineEntry {
   groupId?: ToolGroupId;
   joinsGroup?: boolean;
   summary?: Summarizer;
-  /** Names what a call acts on, where its summary doesn't. */
-  countKey?: (args: ToolArguments, summary: string) => string;
   /** The summary stands at the sentence's placeholder instead of after the sentence. */
   inlineSummary?: boolean;
   displayName?: string;
@@ -26,8 +24,7 @@ export function toolLine(icon: Icon, copy: ToolCopy, summary?: Summarizer): Tool
   return { icon, copy, summary, inlineSummary: splitAtPlaceholder(copy.running) !== undefined };
 }
 
-/** Makes the lines of one group. A call's count key is what `target` finds, or else its summary. */
-export function linesOfGroup(groupId: ToolGroupId, target?: Summarizer): typeof toolLine {
-  const countKey: ToolLineEntry["countKey"] = target && ((args, summary) => target(args) || summary);
-  return (...line) => ({ ...toolLine(...line), groupId, joinsGroup: true, countKey });
+/** Makes the lines of one group. */
+export function linesOfGroup(groupId: ToolGroupId): typeof toolLine {
+  return (...line) => ({ ...toolLine(...line), groupId, joinsGroup: true });
 }

@@ -2,7 +2,6 @@ import { normalizeToolName, WAITING_TOOL } from "../../../runtime/tools/toolName
 import {
   firstSummary,
   firstText,
-  normalizedPath,
   pathBasename,
   summarizeAsinScope,
   summarizeCoordinates,
@@ -18,11 +17,11 @@ import { linesOfGroup, type ToolLineEntry, toolLine } from "./ToolLineEntry.ts";
 import { actionCopy, subjectLastCopy, toolCopy, withSubject } from "./toolCopy.ts";
 import { toolPresentationIcons as icons } from "./toolPresentationIcons.ts";
 
-const fileLine = linesOfGroup("file", normalizedPath);
+const fileLine = linesOfGroup("file");
 const webLine = linesOfGroup("web");
-const browserLine = linesOfGroup("browser", firstSummary(summarizeUrl, firstText("tabId", "pageId")));
-const dataLine = linesOfGroup("data", firstText("domain", "table", "table_id", "metric", "name"));
-const boardLine = linesOfGroup("board", firstText("id", "boardId", "name"));
+const browserLine = linesOfGroup("browser");
+const dataLine = linesOfGroup("data");
+const boardLine = linesOfGroup("board");
 
 const page = firstSummary(firstText("title"), summarizeUrl);
 const tab = firstText("title", "tabTitle", "index", "tabId");

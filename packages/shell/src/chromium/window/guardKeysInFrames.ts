@@ -1,21 +1,21 @@
 import type { CloseKey } from "../bridge/bridgeWorldTerms.ts";
 import type { DevToolsPipe, DevToolsSession } from "../devtools/DevToolsPipe.ts";
-import catchCloseKey from "./catchCloseKey.page.ts?script";
+import catchWindowKeys from "./catchWindowKeys.page.ts?script";
 
 const WORLD = "frame keys";
 const BINDING = "shellCloseKey";
 
 /**
  * A key that is pressed in an embedded page never reaches the page around it, and Chromium would close the whole window
- * for Ctrl+W. `host` is a page or a frame that has not begun to run, with its Page and Runtime domains enabled.
+ * for Ctrl+W, and reload it for F5. The frame reloads itself; `tell` is for the close key. `host` is a page or a frame that has not begun to run, with its Page and Runtime domains enabled.
  */
-export function hearCloseKeyInFrames(pipe: DevToolsPipe, host: DevToolsSession, tell: (key: CloseKey) => void): void {
+export function guardKeysInFrames(pipe: DevToolsPipe, host: DevToolsSession, tell: (key: CloseKey) => void): void {
   host.on("Runtime.bindingCalled", ({ name, payload }) => {
     if (name === BINDING) tell({ ctrlKey: payload === "ctrl", metaKey: payload === "meta" });
   });
   host.post("Runtime.addBinding", { name: BINDING, executionContextName: WORLD });
   host.post("Page.addScriptToEvaluateOnNewDocument", {
-    source: `if (window !== top) ${catchCloseKey}((modifier) => ${BINDING}(modifier));`,
+    source: `if (window !== top) ${catchWindowKeys}((modifier) => ${BINDING}(modifier));`,
     worldName: WORLD,
   });
 
@@ -23,7 +23,7 @@ export function hearCloseKeyInFrames(pipe: DevToolsPipe, host: DevToolsSession, 
   pipe.onChildAttached(host, (child, { type }) => {
     if (type === "iframe") {
       for (const domain of ["Runtime", "Page"]) child.post(`${domain}.enable`);
-      hearCloseKeyInFrames(pipe, child, tell);
+      guardKeysInFrames(pipe, child, tell);
     }
     child.post("Runtime.runIfWaitingForDebugger");
   });
