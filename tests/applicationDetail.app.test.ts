@@ -2,6 +2,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { MESSAGE_FIELD } from "./composerInWindow.ts";
+import { hiddenStops } from "./hiddenStops.ts";
 import { logOut, openPage } from "./navigationInWindow.ts";
 import { clickOn } from "./onScreen.ts";
 import { launchWithPanel, sendInNewSession, THREAD, textOf, untilReads } from "./panelInWindow.ts";
@@ -42,6 +43,7 @@ test("an application's new skills are fetched, and then work; its accounts and d
   await untilReads(page, ads, "expired");
   await page.waitFor(`${ads} td svg`);
   expect(await accessibilityFaults(page, ads)).toEqual([]);
+  expect(await hiddenStops(page, ads, 40)).toEqual([]);
   for (const account of ["Acme Ads 11", "Acme Ads 23"]) {
     await page.click(`${ads} button[aria-label="Go to next page"]`);
     await untilReads(page, ads, account);

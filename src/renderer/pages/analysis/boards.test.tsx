@@ -3,6 +3,7 @@ import { fireEvent, render, screen, waitFor, within } from "@testing-library/rea
 import { userEvent } from "@testing-library/user-event";
 import type { ReactNode } from "react";
 import { expect, test, vi } from "vitest";
+import { HttpError } from "../../shell/http/apiErrors.ts";
 import { queryClient } from "../../shell/operations/queryClient.ts";
 import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
@@ -132,6 +133,24 @@ test("a board that nobody has seen asks for no session, and one that can't be op
   await screen.findByTitle("A");
   rerender(board(true, 3));
   expect(fetch).toHaveBeenCalledTimes(3);
+});
+
+test("while the boards can't be read, one without a link doesn't pass for one that has yet to be made", async () => {
+  const { fetch, bridge } = show(null, "A");
+  bridge("getRefreshToken").mockResolvedValue("r");
+  bridge("getSnapshot")
+    .mockRejectedValueOnce(new HttpError({ status: 400 }))
+    .mockResolvedValue(treeOf("A"));
+  fetch.mockResolvedValue(Response.json({ sessionId: "h1" }));
+  render(
+    <QueryClientProvider client={queryClient}>
+      <AnalysisBoardPage nodeId="A" name="A" url="" frameName="u" isActive openedAt={1} />
+    </QueryClientProvider>,
+  );
+  const retry = await screen.findByRole("button", { name: "Retry" });
+  expect(screen.queryByText("Create asset")).toBeNull();
+  await userEvent.click(retry);
+  await screen.findByTitle("A");
 });
 
 test("a new board goes to the group that was just made; Escape gives up only the group's name", async () => {

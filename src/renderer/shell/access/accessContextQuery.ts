@@ -3,7 +3,7 @@ import { useQuery } from "@tanstack/react-query";
 import type { ApiClient } from "../http/ApiClient.ts";
 import { HttpError, NetworkError } from "../http/apiErrors.ts";
 import { getApiClient } from "../http/getApiClient.ts";
-import { isFinalRefusal } from "../http/isFinalRefusal.ts";
+import { isWorthRetrying } from "../http/isWorthRetrying.ts";
 import { useSessionScope } from "../state/sessionScope.ts";
 import { isOnline } from "../useOnlineStatus.ts";
 import { type AccessContext, AccessContextResponse, toAccessContext } from "./AccessContext.ts";
@@ -35,5 +35,5 @@ export async function fetchAccessContext(client: ApiClient): Promise<AccessConte
 
 /** The user waits on the starting screen, so only what a second try can cure gets one. */
 function mayPass(error: unknown): boolean {
-  return error instanceof HttpError ? !isFinalRefusal(error) : error instanceof NetworkError && isOnline();
+  return isWorthRetrying(error) && (error instanceof HttpError || (error instanceof NetworkError && isOnline()));
 }

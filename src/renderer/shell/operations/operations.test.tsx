@@ -1,8 +1,9 @@
 import { CheckError } from "@korvane/protocol";
 import { MutationObserver } from "@tanstack/react-query";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import * as z from "zod";
 import { AuthRefreshError, CancelledError, HttpError, NetworkError } from "../http/apiErrors.ts";
+import { getApiClient } from "../http/getApiClient.ts";
 import { ACME, BETA, beSignedIn, scriptPage } from "../scriptedPage.fixture.tsx";
 import { callAgentControl } from "./callAgentControl.ts";
 import { classifyOperationError } from "./classifyOperationError.ts";
@@ -48,6 +49,21 @@ test("a query that fails at every try is reported once, as a broken contract of 
       context: { schema: "UnreadCount", issueCount: 1, sourceContext: ACME },
     },
   ]);
+});
+
+test.each([0, 3])("who asks a service that is silent after %i failures learns of it within 15 s", async (failures) => {
+  const { fetch } = scriptPage();
+  vi.useFakeTimers();
+  const silence = async (_url: string, { signal }: RequestInit) => {
+    if (fetch.mock.calls.length <= failures) return new Response("", { status: 503 });
+    return new Promise<never>((_, reject) => signal?.addEventListener("abort", () => reject(signal.reason)));
+  };
+  fetch.mockImplementation(silence);
+  const onFailure = vi.fn();
+  void queryClient.fetchQuery({ queryKey: ["stalls"], queryFn: () => getApiClient().get("/stalls") }).catch(onFailure);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(onFailure.mock.calls).toMatchObject([[{ code: "TIMEOUT" }]]);
+  expect(fetch).toHaveBeenCalledTimes(failures + 1);
 });
 
 test("a failure that passes two observers, a wrapper and the cache is reported by the first alone", async () => {

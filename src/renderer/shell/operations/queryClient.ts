@@ -9,10 +9,12 @@ import {
 } from "@tanstack/react-query";
 import * as z from "zod";
 import type { FailureReport } from "#shared/failures/FailureReporter.ts";
-import { isFinalRefusal } from "../http/isFinalRefusal.ts";
+import { isWorthRetrying } from "../http/isWorthRetrying.ts";
 import { createOperationReport, reportOperationFailure, type SourceContext } from "./reportOperationFailure.ts";
 
 const MAX_RETRIES = 3;
+/** Even when the last of them runs into its time limit of 10 s, the user learns of it within 15. */
+const RETRY_DELAY_MS = 1_500;
 
 const QueryObservabilityMeta = openRecord({
   feature: z.string(),
@@ -92,7 +94,8 @@ function createQueryClient(): QueryClient {
     queries: {
       networkMode: "always",
       refetchOnReconnect: true,
-      retry: (failures: number, error: Error) => failures < MAX_RETRIES && !isFinalRefusal(error),
+      retry: (failures: number, error: Error) => failures < MAX_RETRIES && isWorthRetrying(error),
+      retryDelay: RETRY_DELAY_MS,
     },
     mutations: { networkMode: "always" },
   } as const;

@@ -51,6 +51,13 @@ export class McpFailure extends Error implements McpProblem {
   }
 }
 
+/** The server no longer knows our session: it hasn't carried out the call, and may take it in a new one. */
+export class SessionEnded extends McpFailure {
+  constructor(detail: string) {
+    super("MCP_CONNECTION_UNAVAILABLE", detail);
+  }
+}
+
 /** The same request may work later, with nothing changed. */
 export const isPassing = (code: McpErrorCode) =>
   code === "MCP_CONNECTION_UNAVAILABLE" || code === "MCP_CATALOG_UNAVAILABLE";

@@ -38,6 +38,17 @@ export async function remoteServer({ isProtected = false } = {}) {
     missingScope: undefined as string | undefined,
     resource: `${origin}/mcp`,
     metadata: {} as Record<string, unknown>,
+    /** What a request of a session that it doesn't know gets: some servers say 400. */
+    unknownSessionStatus: 404,
+    /** It forgets its sessions and drops every connection. */
+    async restart() {
+      const { port } = http.address() as AddressInfo;
+      const closed = once(http, "close");
+      http.close().closeAllConnections();
+      await closed;
+      remote.sessions.clear();
+      await once(http.listen(port, "127.0.0.1"), "listening");
+    },
     /** What the authorization page does for a user who allows. */
     allow(page: string): string {
       const { redirect_uri, state, code_challenge = "" } = Object.fromEntries(new URL(page).searchParams);
@@ -65,7 +76,8 @@ export async function remoteServer({ isProtected = false } = {}) {
     const session = remote.sessions.get(sessionId);
     if (session instanceof SSEServerTransport) return session.handlePostMessage(request, response);
     if (session) return session.handleRequest(request, response);
-    if (sessionId || (pathname === "/events" && request.method === "POST")) return json({}, 404);
+    if (sessionId) return json({}, remote.unknownSessionStatus);
+    if (pathname === "/events" && request.method === "POST") return json({}, 404);
     const id = randomUUID();
     const begun =
       pathname === "/events"

@@ -152,6 +152,20 @@ test("a call survives the end of the server's session, but not a change of its t
   });
 });
 
+test.each([
+  ["/mcp", 404],
+  ["/mcp", 400],
+  ["/events", 404],
+])("the first call after a restart of %s works, when old sessions get %i", async (path, status) => {
+  const remote = await remoteServer();
+  const { setUp, act } = await mcpAgent();
+  const kind = path === "/mcp" ? "streamable-http" : "sse";
+  await setUp("create", { ...at(remote.url), transport: { kind, url: remote.origin + path } });
+  remote.unknownSessionStatus = status;
+  await remote.restart();
+  expect(await act(ECHO, saying("Again"))).toMatchObject({ data: { text: "Again" } });
+});
+
 test("long texts are cut, and pictures become files", async () => {
   const { setUp, act } = await mcpAgent();
   await setUp("create", at((await remoteServer()).url));

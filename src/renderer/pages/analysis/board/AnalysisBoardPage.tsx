@@ -4,6 +4,8 @@ import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
 import { useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { useLastingState } from "../../../shell/state/lastingState.tsx";
+import { FailedState } from "../../../shell/states/FailedState.tsx";
+import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHandoffFrame.ts";
 import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
@@ -32,10 +34,13 @@ export function AnalysisBoardPage({ isActive, ...board }: WorkspacePageProps<"an
 function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">) {
   const { nodeId } = props;
   const { t } = useTranslation("analysis");
-  const node = findTreeNode(useDashboardTree().data?.tree.nodes ?? [], nodeId)?.node;
+  const tree = useDashboardTree();
+  const node = findTreeNode(tree.data?.tree.nodes ?? [], nodeId)?.node;
   const name = node?.name ?? props.name;
   // A node that becomes a board while its tab is open doesn't tell the tab.
   const link = props.url || node?.url || "";
+  // Without a link only the tree can say that there is no board.
+  const isUnknown = !link && !tree.data;
   const { mutate: rename } = useRenameBoardTreeNode();
 
   const handoff = useWebAdminHandoffFrame(props.frameName, link || null, { openedAt: props.openedAt });
@@ -49,7 +54,7 @@ function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">
       <header className="page-x flex h-15 shrink-0 items-center gap-2 border-b">
         <BoardTitle name={name} onRename={(newName) => rename({ nodeId, name: newName })} />
         <div className="ml-auto flex shrink-0 items-center gap-1">
-          {link ? (
+          {link || isUnknown ? (
             <AddToChatButton
               key={handoff.iframeUrl}
               nodeId={nodeId}
@@ -79,7 +84,9 @@ function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">
             reportLoad();
           }}
         >
-          {handoff.forbidden ? (
+          {isUnknown ? (
+            <UnknownBoard tree={tree} />
+          ) : handoff.forbidden ? (
             <AccessForbiddenPage />
           ) : (
             <StatusPanel className="h-full" icon={<PresentationChartIcon />} title={t("noBoard")} />
@@ -88,6 +95,13 @@ function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">
       </div>
     </div>
   );
+}
+
+function UnknownBoard({ tree }: { tree: ReturnType<typeof useDashboardTree> }) {
+  const { t } = useTranslation("analysis");
+  if (!tree.isError) return <LoadingState className="h-full" text={t("loadingPreview")} />;
+  const title = t("failedToLoadTemplate");
+  return <FailedState className="h-full" title={title} isRetrying={tree.isFetching} onRetry={tree.refetch} />;
 }
 
 interface AddToChatButtonProps {

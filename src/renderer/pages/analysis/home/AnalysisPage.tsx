@@ -148,7 +148,7 @@ export function AnalysisPage() {
             onInstall={installFrom("overview")}
           />
         </TabsContent>
-        <TabsContent value="templates" className="page-x min-h-0 flex-1 overflow-y-auto pb-6">
+        <TabsContent value="templates" className="page-x min-h-0 flex-1 scroll-pb-18 overflow-y-auto pb-6">
           <TemplateCenterGallery
             onPreview={preview}
             onInstall={installFrom("template_center")}

@@ -28,7 +28,7 @@ export function BoardTreePanel({ nodes, selectedNodeId, onNodeOpen }: BoardTreeP
   });
   const view = { selectedNodeId, onNodeOpen, editing, drag };
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-2" {...area}>
+    <div className="min-h-0 flex-1 scroll-pt-9 overflow-y-auto px-2 pb-2" {...area}>
       <Button
         variant="ghost"
         size="sm"

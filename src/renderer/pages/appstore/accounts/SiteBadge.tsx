@@ -1,6 +1,8 @@
 import * as Flags from "country-flag-icons/react/1x1";
 import { COUNTRY_NAME_CODES } from "./countryNames.ts";
 
+const FLAGS = new Map(Object.entries(Flags));
+
 interface SiteBadgeProps {
   countryCode: string;
   /** Shown in place of the code. */
@@ -29,8 +31,6 @@ export function resolveSiteCountry(countryCode: string, label?: string | null): 
 }
 
 /** A part of a country has its flag under a name like "GB_ENG". */
-function flagOf(country: string) {
-  return new Map(Object.entries(Flags)).get(country.replace("-", "_"));
-}
+const flagOf = (country: string) => FLAGS.get(country.replace("-", "_"));
 
 const normalizeCode = (code: string) => code.trim().toUpperCase();

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "../../../ui-kit/display/Table.tsx";
 import { StateMark, type StateTone } from "../StateMark.tsx";
@@ -16,8 +17,8 @@ const STATES = new Map<string, { label: string; tone: StateTone }>([
 /** The loads that have added rows to a dataset. */
 export function IncrementRecordsPanel({ datasetUrn }: { datasetUrn: string }) {
   const [{ pageNo, pageSize }, setPage] = useState({ pageNo: 1, pageSize: 5 });
-  const { data, isError } = useIncrementRecords(datasetUrn, pageNo, pageSize);
-  if (isError) return <p className="text-destructive">增量记录加载失败</p>;
+  const { data, isLoadingError, isFetching, refetch } = useIncrementRecords(datasetUrn, pageNo, pageSize);
+  if (isLoadingError) return <FailedState title="增量记录加载失败" isRetrying={isFetching} onRetry={refetch} />;
   if (!data) return <LoadingState text="增量记录加载中…" />;
   return (
     <div className="space-y-3">

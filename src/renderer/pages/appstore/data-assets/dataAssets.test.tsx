@@ -1,5 +1,6 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { HttpError } from "../../../shell/http/apiErrors.ts";
 import { workspaceTabs } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { renderPage } from "../appStorePage.fixture.tsx";
 import { DataAssetsTab } from "./DataAssetsTab.tsx";
@@ -22,11 +23,11 @@ const DATASET = {
   updatedAt: "2025-06-02T08:00:00Z",
 };
 
-function showDatasets(overview: () => unknown = () => ({ ...OVERVIEW, incrementChangeRate: -3 })) {
+function showDatasets() {
   const datasets = vi.fn((_query: Record<string, unknown>) => ({ data: [DATASET], totalNum: 60, currentPage: 1 }));
   const loads = { data: [{ statAt: "x", incrementRowCount: 1, cumulativeRowCount: 2, status: "ODD" }], totalNum: 1 };
   const services = {
-    "/overview/query": overview,
+    "/overview/query": () => ({ ...OVERVIEW, incrementChangeRate: -3 }),
     "/categories": () => [{ code: "sales", name: "销售" }],
     "/datasets/query": datasets,
     "/increment-records/query": () => ({ ...loads, currentPage: 1 }),
@@ -71,8 +72,23 @@ test("a dataset shows its loads, and opens in the console under an address that 
   });
 });
 
-test("one failure takes the whole tab", async () => {
-  showDatasets(() => new Response("", { status: 403 }));
-  await screen.findByText("数据资产加载失败");
-  expect(screen.queryByText("Orders")).toBeNull();
+test("a page that fails can be tried again or left, and takes nothing else away", async () => {
+  const datasets = showDatasets();
+  await screen.findByText("Orders");
+  datasets.mockImplementation(({ pageNo }) => {
+    if (pageNo === 2) throw new HttpError({ status: 403 });
+    return { data: [DATASET], totalNum: 60, currentPage: 1 };
+  });
+  fireEvent.click(screen.getByRole("button", { name: "Go to next page" }));
+  await screen.findByText("Unable to load assets");
+  screen.getByText("较上 14 天 -3%");
+  screen.getByLabelText("搜索数据集");
+  fireEvent.click(screen.getByRole("button", { name: "Go to previous page" }));
+  await screen.findByText("Orders");
+
+  fireEvent.click(screen.getByRole("button", { name: "Go to next page" }));
+  const retry = await screen.findByRole("button", { name: "Retry" });
+  datasets.mockReturnValue({ data: [{ ...DATASET, datasetName: "Refunds" }], totalNum: 60, currentPage: 2 });
+  fireEvent.click(retry);
+  await screen.findByText("Refunds");
 });

@@ -38,7 +38,7 @@ export function ApplicationDetailView({ detail, swatch }: { detail: ApplicationD
     <div
       data-application={detail.appCode}
       onScroll={({ currentTarget }) => setScrolled(currentTarget.scrollTop > 0)}
-      className="@container h-full overflow-y-auto text-sm"
+      className="@container h-full scroll-pt-40 overflow-y-auto text-sm"
     >
       <header
         className={cn(

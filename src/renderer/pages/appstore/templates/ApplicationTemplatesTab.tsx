@@ -47,7 +47,7 @@ export function ApplicationTemplatesTab({ detail }: { detail: ApplicationDetail 
 
   return (
     <div className="flex items-start gap-6">
-      <nav aria-label={t("category")} className="sticky top-6 flex w-40 shrink-0 flex-col gap-0.5">
+      <nav aria-label={t("category")} className="sticky top-32 flex w-40 shrink-0 flex-col gap-0.5">
         {[undefined, ...categories].map((label) => (
           <button
             key={label ?? ""}

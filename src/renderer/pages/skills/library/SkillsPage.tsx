@@ -100,7 +100,7 @@ export function SkillsPage({ title }: { title?: string }) {
       <p role="status" className="page-x wrap-anywhere not-empty:pb-3 text-muted-foreground text-sm">
         {search && t("searchResults", { count: foundItems.length, query: search })}
       </p>
-      <div className="min-h-0 flex-1 overflow-y-auto">{body()}</div>
+      <div className="min-h-0 flex-1 scroll-pt-12 overflow-y-auto">{body()}</div>
     </div>
   );
 }

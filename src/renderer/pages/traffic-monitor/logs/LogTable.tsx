@@ -33,7 +33,7 @@ export function LogTable<Entry extends { id: string }>(props: LogTableProps<Entr
   const inView = rows.getVirtualItems();
   const first = inView[0]?.index ?? 0;
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-auto [overflow-anchor:none]">
+    <div ref={scroller} className="min-h-0 flex-1 scroll-pt-11 overflow-auto [overflow-anchor:none]">
       <table className="w-full min-w-190 table-fixed">
         <thead className="sticky top-0 bg-background shadow-[0_1px_var(--color-border)]">
           <tr>

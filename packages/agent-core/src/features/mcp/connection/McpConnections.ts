@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import { isEqual } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
-import { McpFailure } from "../McpFailure.ts";
+import { McpFailure, SessionEnded } from "../McpFailure.ts";
 import type { McpServerTable, McpTool } from "../McpServerTable.ts";
 import type { Grants } from "../oauth/Grants.ts";
 import { requireAuthentication } from "../sealedAuthentication.ts";
@@ -50,26 +50,21 @@ export class McpConnections {
 
   /** `tool` is what the model knew when it chose the arguments. */
   async call(serverId: string, tool: McpTool, args: Record<string, unknown>, signal: AbortSignal) {
-    const send = async (): Promise<CallToolResult | "session_expired"> => {
+    const send = async (): Promise<CallToolResult> => {
       const { ready, ending } = this.#lineTo(serverId);
       const connection = await ready;
       const current = this.table.require(serverId).catalog?.tools.find(({ name }) => name === tool.name);
       if (!current) throw new McpFailure("MCP_TOOL_NOT_FOUND");
       if (!isEqual(current.inputSchema, tool.inputSchema)) throw new McpFailure("MCP_TOOL_SCHEMA_CHANGED");
       try {
-        const result = await connection.callTool(tool.name, args, signal);
-        if (result === "session_expired") this.#lose(serverId, ending, new McpFailure("MCP_CONNECTION_UNAVAILABLE"));
-        return result;
+        return await connection.callTool(tool.name, args, signal);
       } catch (error) {
         if (error instanceof McpFailure) this.#lose(serverId, ending, error);
         throw error;
       }
     };
     // Only a call that the server has surely not carried out is sent again.
-    const first = await send();
-    const result = first === "session_expired" ? await send() : first;
-    if (result === "session_expired") throw new McpFailure("MCP_CONNECTION_UNAVAILABLE");
-    return result;
+    return send().catch((error) => (error instanceof SessionEnded ? send() : Promise.reject(error)));
   }
 
   close(serverId: string): void {

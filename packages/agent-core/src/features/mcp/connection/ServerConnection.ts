@@ -15,7 +15,7 @@ import {
 } from "@modelcontextprotocol/sdk/types.js";
 import { throttle, uniqBy, withTimeout } from "es-toolkit";
 import { fitsIn } from "../fitsIn.ts";
-import { McpFailure, type McpFailureCode } from "../McpFailure.ts";
+import { McpFailure, type McpFailureCode, SessionEnded } from "../McpFailure.ts";
 import type { McpTool } from "../McpServerTable.ts";
 import { type Credentials, ServerRequests } from "./ServerRequests.ts";
 import { WatchedProcessTransport } from "./WatchedProcessTransport.ts";
@@ -28,6 +28,8 @@ const MOST_PAGES = 100;
 const CATALOG_CHARACTERS = 5_000_000;
 const NOTICE_INTERVAL_MS = 1_000;
 const DETAIL_LENGTH = 500;
+/** Servers that forget their sessions in a restart answer one or the other. */
+const SESSION_UNKNOWN: unknown[] = [400, 404];
 const RESULT_TOO_LONG = "The tool ran, but its result is too long to be read (over 10 MB). Ask for less at a time.";
 
 export interface ServerConnectionOptions extends Credentials {
@@ -90,7 +92,7 @@ export class ServerConnection {
   }
 
   /** An `McpFailure` says that the connection is of no more use; any other error concerns only this call. */
-  async callTool(name: string, args: object, signal: AbortSignal): Promise<CallToolResult | "session_expired"> {
+  async callTool(name: string, args: object, signal: AbortSignal): Promise<CallToolResult> {
     // The library never stops listening to a signal, and would cancel each finished call when its run ends.
     const calling = new AbortController();
     const cancel = () => calling.abort();
@@ -106,7 +108,9 @@ export class ServerConnection {
       signal.throwIfAborted();
       if (this.#process?.hasOverflowed) throw new Error(RESULT_TOO_LONG);
       this.options.signal.throwIfAborted();
-      if (error instanceof StreamableHTTPError && error.code === 404) return "session_expired";
+      if (error instanceof StreamableHTTPError && SESSION_UNKNOWN.includes(error.code)) {
+        throw new SessionEnded(this.#detailOf(error.message));
+      }
       if (error instanceof McpError) throw new Error(this.#detailOf(error.message));
       throw this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
     } finally {
