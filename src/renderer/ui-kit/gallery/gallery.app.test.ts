@@ -108,22 +108,6 @@ test("the kit's own texts follow the language, also on a root of their own", asy
   await page.getByRole("dialog").getByRole("button", { name: "取消" }).waitFor();
 });
 
-test("a dialog takes the focus, keeps Tab within, and hands the focus back", async () => {
-  await show("en", "Overlays");
-  const opener = sample("confirm").getByRole("button");
-  await opener.focus();
-  await press("Enter");
-  const dialog = page.getByRole("dialog");
-  await expect.poll(() => hasFocus(dialog)).toBe(true);
-  const buttons = await dialog.getByRole("button").all();
-  for (const button of [...buttons, ...buttons.slice(0, 1)]) {
-    await press("Tab");
-    await expect.poll(() => hasFocus(button)).toBe(true);
-  }
-  await press("Escape");
-  await expect.poll(() => hasFocus(opener)).toBe(true);
-});
-
 test("Tab reaches every enabled control in the page's order, and each shows its focus", async () => {
   await show("en");
   const visited: string[] = [];

@@ -6,6 +6,8 @@ import { StatusIcon } from "../feedback/StatusIcon.tsx";
 import { STATUS_COLORS, type Status } from "../feedback/status.ts";
 import { useKitTexts } from "../KitTextsProvider.tsx";
 import type { PropsOf } from "../PropsOf.ts";
+import { keepKeysInDialog } from "./keepKeysInDialog.ts";
+import { useTabBackToOpener } from "./useTabBackToOpener.ts";
 
 export type DialogVariant = "custom" | Status;
 
@@ -24,12 +26,6 @@ export interface DialogPopupProps extends PropsOf<typeof Primitive.Popup> {
 
 /** A dialog that another one covers sinks to the backdrop's layer, so that the newer backdrop dims it too. */
 export const MODAL_SURFACE_LAYER = "z-surface in-data-base-ui-inert:z-backdrop data-base-ui-inert:z-backdrop";
-
-/**
- * The primitive hides from screen readers what a modal popup covers; live regions it only marks. Its guards, hidden too,
- * hand the focus on by themselves.
- */
-const COVERED = "[aria-hidden=true]:not([data-base-ui-focus-guard]), body > [data-base-ui-inert]";
 
 const Variant = createContext<DialogVariant>("custom");
 const InsideHeader = createContext(false);
@@ -69,20 +65,18 @@ export function DialogBackdrop({ className, ...props }: PropsOf<typeof Primitive
   );
 }
 
-/**
- * Takes the focus itself, so that no key that was meant for the page presses a button here; Tab goes on to the first
- * control. A dialog that begins with a field names it as its `initialFocus`. Closing hands the focus back.
- */
 export function DialogPopup({ variant = "custom", className, children, ...props }: DialogPopupProps) {
+  useTabBackToOpener();
   return (
     <div
-      ref={holdFocus}
+      ref={keepKeysInDialog}
       className={cn("pointer-events-none fixed inset-0 flex items-center justify-center p-4", MODAL_SURFACE_LAYER)}
     >
       <Primitive.Popup
         aria-modal
         data-slot="dialog-popup"
-        initialFocus={topmostPopup}
+        initialFocus={false}
+        finalFocus={false}
         className={cn(
           "surface-sheet pointer-events-auto relative max-h-[90vh] w-full overflow-y-auto rounded-lg p-6 text-card-foreground shadow-xl outline-none",
           "transition-opacity duration-200 starting:opacity-0 data-ending-style:pointer-events-none data-ending-style:opacity-0 motion-reduce:transition-none",
@@ -153,27 +147,6 @@ export function DialogClose({ className, ...props }: PropsOf<typeof Primitive.Cl
       <XIcon size={20} />
     </Primitive.Close>
   );
-}
-
-function topmostPopup(): HTMLElement | null {
-  return [...document.querySelectorAll<HTMLElement>("[aria-modal][data-open]")].at(-1) ?? null;
-}
-
-/**
- * A ref for the element around a popup. What the popup covers may still ask for the focus, as the composer does when a
- * turn ends: Enter would then send what nobody sees.
- */
-function holdFocus(viewport: HTMLElement | null): (() => void) | undefined {
-  if (!viewport) return undefined;
-  function takeBack(): void {
-    const popup = topmostPopup();
-    const focused = document.activeElement;
-    if (popup && viewport?.contains(popup) && !popup.contains(focused) && focused?.closest(COVERED)) popup.focus();
-  }
-  // A frame later, since an answer that closes the dialog may place the focus before it does.
-  const onFocusIn = () => void requestAnimationFrame(takeBack);
-  document.addEventListener("focusin", onFocusIn);
-  return () => document.removeEventListener("focusin", onFocusIn);
 }
 
 /** Looks through the children of components, but not into plain elements. */

@@ -1,11 +1,12 @@
 import { XIcon } from "@phosphor-icons/react/X";
-import { useEffect, useId, useState } from "react";
+import { useEffect, useId } from "react";
 import { createPortal } from "react-dom";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { onDidChangeAppState } from "../../shell/state/useAppStateStore.ts";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
 import { isComposingKey } from "../../ui-kit/isComposingKey.ts";
+import { useTabBackToOpener } from "../../ui-kit/overlays/useTabBackToOpener.ts";
 import { FeedbackForm } from "./FeedbackForm.tsx";
 import { keepFocus } from "./keepFocus.ts";
 import { closeFeedback, useFeedbackStore } from "./useFeedbackStore.ts";
@@ -19,9 +20,7 @@ export function FeedbackPanel() {
 function OpenPanel() {
   const { t } = useTranslation("common");
   const headingId = useId();
-  // Read while rendering, before the form's first field takes the focus.
-  const [opener] = useState(() => document.activeElement);
-  useEffect(() => () => handFocusBack(opener), [opener]);
+  useTabBackToOpener();
   useEffect(cancelOnEscape, []);
   return (
     <div
@@ -41,11 +40,6 @@ function OpenPanel() {
       <FeedbackForm onSent={closeFeedback} />
     </div>
   );
-}
-
-/** Somebody who has gone on to another field keeps it. */
-function handFocusBack(opener: Element | null): void {
-  if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus({ preventScroll: true });
 }
 
 /** Listens last of all: a popup that takes an Escape stops it on its way up, or marks it as handled. */
