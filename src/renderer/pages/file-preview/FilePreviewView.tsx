@@ -21,8 +21,7 @@ const statFile = (path: string) => window.filePreviewAPI.stat(path);
 
 export function FilePreviewView({ path, startingStat, positionsIn }: FilePreviewViewProps) {
   const answer = useAnswer(statFile, path);
-  if (answer.state === "failed")
-    return <FilePreviewFailure path={path} message={answer.message ?? "Failed to inspect this file"} />;
+  if (answer.state === "failed") return <FilePreviewFailure path={path} reason="notInspected" />;
   const stat = answer.state === "answered" ? answer.value : startingStat;
   if (!stat) return <OpeningPreview />;
 

@@ -1,5 +1,5 @@
 /** Why a viewer can't show a file. */
-export type UnreadableReason = "empty" | "protected" | "damaged" | "tooLarge" | "unavailable";
+export type UnreadableReason = "empty" | "protected" | "damaged" | "tooLarge" | "unavailable" | "notInspected";
 
 export class UnreadableFileError extends Error {
   constructor(readonly reason: UnreadableReason) {

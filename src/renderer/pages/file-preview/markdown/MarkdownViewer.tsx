@@ -17,7 +17,7 @@ const BLOCKS_PER_SCREEN = 50;
 export function MarkdownViewer({ stat }: ViewerProps) {
   const text = useAnswer(readPreviewText, stat.resolvedPath);
   if (text.state === "waiting") return null;
-  if (text.state === "failed") return <MarkdownFailure message={text.message} />;
+  if (text.state === "failed") return <MarkdownFailure />;
   return (
     <TextFileFrame stat={stat} truncated={text.value.truncated}>
       <DocumentPath value={stat.resolvedPath}>
@@ -31,19 +31,14 @@ export function MarkdownViewer({ stat }: ViewerProps) {
 export function MarkdownDocument({ source }: { source: string }) {
   const parsed = useMarkdownBlocks(source);
   const [leftAt = 0] = useState(usePreviewPositionCache()?.get(BLOCKS_POSITION_KEY)?.index);
-  if (parsed.state === "failed") return <MarkdownFailure message={parsed.message} />;
+  if (parsed.state === "failed") return <MarkdownFailure />;
   const isComplete = parsed.state === "parsed";
   // A reader who comes back is shown nothing until the place is there.
   if (!isComplete && parsed.blocks.length <= (leftAt && leftAt + BLOCKS_PER_SCREEN)) return <OpeningPreview />;
   return <MarkdownBlockList source={source} blocks={parsed.blocks} isComplete={isComplete} />;
 }
 
-function MarkdownFailure({ message }: { message: string | undefined }) {
+function MarkdownFailure() {
   const { t } = useTranslation("common");
-  return (
-    <FilePreviewErrorState
-      title={t("markdownPreviewFailed")}
-      description={message ?? t("unableToReadThisMarkdownFile")}
-    />
-  );
+  return <FilePreviewErrorState title={t("markdownPreviewFailed")} description={t("unableToReadThisMarkdownFile")} />;
 }

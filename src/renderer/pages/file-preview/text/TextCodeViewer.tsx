@@ -20,7 +20,7 @@ export function TextCodeViewer({ stat }: ViewerProps) {
     return (
       <FilePreviewErrorState
         title={t("unableToLoadPreview")}
-        description={text.message ?? t("unableToReadThisFile")}
+        description={t("unableToReadThisFile")}
         primaryAction={{ label: t("openExternally"), onClick: openExternally }}
       />
     );

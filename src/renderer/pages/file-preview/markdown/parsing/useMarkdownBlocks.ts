@@ -2,8 +2,7 @@ import { useEffect, useState } from "react";
 import type { MarkdownNode } from "../markdownTree.ts";
 import type { BlockBatch } from "./parseMarkdownBlocks.ts";
 
-export type ParsedMarkdown =
-  { state: "parsing" | "parsed"; blocks: MarkdownNode[] } | { state: "failed"; message: string | undefined };
+export type ParsedMarkdown = { state: "parsing" | "parsed"; blocks: MarkdownNode[] } | { state: "failed" };
 
 const LONGEST_WAIT_MS = 200;
 
@@ -21,7 +20,10 @@ export function useMarkdownBlocks(source: string): ParsedMarkdown {
       // Asked for only once these are drawn: a flood of later blocks would hold up the first screen.
       else requestIdleCallback(() => worker.postMessage(null), { timeout: LONGEST_WAIT_MS });
     };
-    worker.onerror = ({ message }) => setParsed({ state: "failed", message });
+    worker.onerror = ({ message }) => {
+      console.warn("[file-preview] a Markdown file can't be parsed", message);
+      setParsed({ state: "failed" });
+    };
     worker.postMessage(source);
     return () => worker.terminate();
   }, [source]);
