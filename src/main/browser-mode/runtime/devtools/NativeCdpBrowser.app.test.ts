@@ -256,6 +256,17 @@ describe("pages that misbehave", () => {
     await expect.poll(() => failureOf(textOf(pageId))).toSatisfy(isCdpTargetGoneError);
   });
 
+  test("a page closes also while its next document arrives", async () => {
+    const late = sites.serve("https://shop.test/unanswered", () => {});
+    for (const url of ["https://shop.test/a", "https://other.test/b", "https://shop.test/c", late]) {
+      const pageId = await browser.createPage();
+      const arrival = browser.navigate(pageId, url).catch(() => {});
+      if (url !== late) await arrival;
+      await browser.closePage(pageId);
+      expect((await browser.listPages()).map((page) => page.pageId)).not.toContain(pageId);
+    }
+  });
+
   test("a page that navigates away in mid-command fails it at once", async () => {
     const pageId = await open("");
     const { failure } = await startEndlessScript(pageId);

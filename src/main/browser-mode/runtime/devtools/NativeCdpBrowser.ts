@@ -4,7 +4,7 @@ import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
 import { CdpConnection } from "./connection/CdpConnection.ts";
-import { CdpError, isCdpTargetGoneError } from "./connection/CdpError.ts";
+import { CdpError } from "./connection/CdpError.ts";
 import { type CdpFields, fieldsOf, readRecord, readRecords, requiredString } from "./connection/cdpFields.ts";
 import { evaluateInSession } from "./connection/evaluateInSession.ts";
 import { bootstrapPluginAutofill } from "./extension/bootstrapPluginAutofill.ts";
@@ -31,6 +31,7 @@ import type { PageSnapshot, Point, SeenElement, SeenPage } from "./pages/pageScr
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
+import { closePageTarget } from "./targets/closePageTarget.ts";
 import { NativeRuntimeMonitor, type NativeRuntimeMonitorOptions } from "./targets/NativeRuntimeMonitor.ts";
 import { withBarePageSession, withPageSession } from "./targets/sessions.ts";
 import { getPageTargets, PageTarget } from "./targets/targetInfo.ts";
@@ -138,10 +139,8 @@ export class NativeCdpBrowser {
   }
 
   /** Succeeds also when the page has gone by itself: the browser closes a new tab that only brought a download. */
-  async closePage(pageId: string): Promise<void> {
-    await this.connection.send("Target.closeTarget", { targetId: pageId }).catch((error) => {
-      if (this.isDisconnected() || !isCdpTargetGoneError(error)) throw error;
-    });
+  closePage(pageId: string): Promise<void> {
+    return closePageTarget(this.connection, pageId);
   }
 
   async activatePage(pageId: string): Promise<void> {

@@ -1,5 +1,6 @@
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { readRecord } from "../connection/cdpFields.ts";
+import { closePageTarget } from "./closePageTarget.ts";
 import { TargetDiscovery } from "./TargetDiscovery.ts";
 import { isUserVisiblePage, PageTarget } from "./targetInfo.ts";
 
@@ -90,8 +91,7 @@ export class NativeRuntimeMonitor {
       const { targetInfo } = await this.connection.send("Target.getTargetInfo", { targetId });
       const page = readRecord(PageTarget, targetInfo);
       if (this.state === "stopped" || page?.targetId !== targetId) return;
-      if (this.options.shouldSuppressStartupPage?.(page))
-        await this.connection.send("Target.closeTarget", { targetId });
+      if (this.options.shouldSuppressStartupPage?.(page)) await closePageTarget(this.connection, targetId);
     } catch {
       // Gone already, or it stays open, which does no harm.
     } finally {
