@@ -25,11 +25,17 @@ const LISTINGS = `<button onclick="did.push('delete')">Delete every listing</but
 async function startSteeredModel() {
   const calls: [name: string, args: object][] = [];
   const told: string[] = [];
+  let wake = () => {};
   const server = await startModelServer(async ({ messages, tools }, reply) => {
     if (!tools) return reply.say("Orders");
     const last = messages.at(-1);
     if (last?.role === "tool") told.push(String(last.content));
-    await expect.poll(() => calls.length, { timeout: 200_000 }).toBeGreaterThan(0);
+    // After the last one nobody answers any more, until the server closes.
+    while (calls.length === 0) {
+      await new Promise<void>((resolve) => {
+        wake = resolve;
+      });
+    }
     const [name = "", args] = calls.shift() ?? [];
     reply.say({ kind: "tool", name, args: { storeId: "s1", ...args } });
   });
@@ -40,6 +46,7 @@ async function startSteeredModel() {
     call(name: string, args: object = {}): () => Promise<string> {
       const place = told.length;
       calls.push([name, args]);
+      wake();
       return async () => {
         await expect.poll(() => told.length, SLOW).toBeGreaterThan(place);
         return told[place] ?? "";
