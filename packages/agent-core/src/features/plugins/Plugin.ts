@@ -82,9 +82,6 @@ export class Plugin {
   /** Puts this release's files in place. The manifest goes last: until then the script reports the old version. */
   writeFiles(): void {
     const { offer, say } = this;
-    if (this.services.surroundings.faults.takeForInstall("plugin", offer.name)) {
-      throw new Error(say("The plugin's files could not be written.", "插件文件写入失败。"));
-    }
     this.cli.install();
     const skills = offer.skills.map(({ name, description, instructions }) => ({
       name,
