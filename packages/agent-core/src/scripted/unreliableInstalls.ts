@@ -1,9 +1,9 @@
 import { contentOf } from "../features/boards/templateCatalog.ts";
 import { type PluginSkill, SkillShelf } from "../features/skills/SkillShelf.ts";
 import type { OfferedSkill } from "../features/skills/sync/SkillOffer.ts";
-import { wordingFor } from "../ground/model/wording.ts";
 import type { CompanyStore } from "../ground/store/CompanyStore.ts";
 import type { PlayedFaults } from "../ground/surroundings/PlayedFaults.ts";
+import { inLanguage } from "./inBothLanguages.ts";
 
 /** Refuses a skill, or a plugin's skills, once for each fault that was ordered for it. */
 export class UnreliableSkillShelf extends SkillShelf {
@@ -22,7 +22,7 @@ export class UnreliableSkillShelf extends SkillShelf {
 
   override putPluginSkills(plugin: string, skills: PluginSkill[]): void {
     if (this.faults.takeForInstall("plugin", plugin)) {
-      const say = wordingFor(this.store.preferences.read().uiLocale);
+      const say = inLanguage(this.store.preferences.read().uiLocale);
       throw new Error(say("The plugin's files could not be written.", "插件文件写入失败。"));
     }
     super.putPluginSkills(plugin, skills);

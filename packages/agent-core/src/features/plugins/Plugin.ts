@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
-import { checked, type PluginState, SupervisorPluginEventMessage } from "@korvane/protocol";
+import { type AgentUiLocale, checked, type PluginState, SupervisorPluginEventMessage } from "@korvane/protocol";
 import { isSubset } from "es-toolkit";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
@@ -52,12 +52,16 @@ export class Plugin {
     return (this.standing.authorizedUntil ?? 0) > this.services.surroundings.now();
   }
 
+  get locale(): AgentUiLocale {
+    return this.services.store.preferences.read().uiLocale;
+  }
+
   get say(): Wording {
-    return wordingFor(this.services.store.preferences.read().uiLocale);
+    return wordingFor(this.locale);
   }
 
   get displayName(): string {
-    return worded(this.say, this.offer.displayName);
+    return worded(this.locale, this.offer.displayName);
   }
 
   /** Those on the shelf, switched on or off. */
@@ -89,11 +93,11 @@ export class Plugin {
 
   /** Puts this release's files in place. The manifest goes last: until then the script reports the old version. */
   writeFiles(): void {
-    const { offer, say } = this;
+    const { offer, locale } = this;
     this.cli.install();
     const skills = offer.skills.map(({ name, description, instructions }) => ({
       name,
-      content: skillDocument(name, worded(say, description), instructions.join("\n\n")),
+      content: skillDocument(name, worded(locale, description), instructions.join("\n\n")),
     }));
     this.services.skills.putPluginSkills(offer.name, skills);
     const manifest = { version: offer.version, skills: skills.map(({ name }) => name) };

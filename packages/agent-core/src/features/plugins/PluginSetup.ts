@@ -56,7 +56,7 @@ export class PluginSetup {
   decline(): void {
     this.#requireOpen();
     const { plugin } = this;
-    plugin.happen("setup fails", {}, plugin.say("The authorization was not given.", "未获得授权。"));
+    plugin.happen("setup fails", {}, plugin.say("plugins.notAuthorized"));
   }
 
   /** The turn is over, and may have left its setup open. */
@@ -71,7 +71,7 @@ export class PluginSetup {
       (state === "installing" || state === "updating") &&
       requestedSkills.includes(plugin.offer.setupSkill);
     if (!this.#kind && !isNeverBegun) return;
-    const reason = plugin.say("The chat ended without setting up the plugin.", "对话已结束，但插件未完成设置。");
+    const reason = plugin.say("plugins.chatEnded");
     plugin.happen(hasCompleted ? "chat completes" : "chat is cut short", {}, reason);
   }
 
@@ -94,9 +94,7 @@ export class PluginSetup {
   #requireOpen(): void {
     if (this.#kind) return;
     const { say } = this.plugin;
-    throw new Error(
-      say("This setup was cancelled, or replaced by a later one.", "此次设置已取消，或已被新的设置取代。"),
-    );
+    throw new Error(say("plugins.setupReplaced"));
   }
 }
 

@@ -41,7 +41,7 @@ export function pluginHandlers(
 async function recordOf(plugin: Plugin): Promise<PluginRecord> {
   // A plugin without a working script is still listed; its health says what is wrong.
   const cliVersion = await plugin.cli.version().catch(() => "");
-  const { offer, say, standing, displayName } = plugin;
+  const { offer, say, locale, standing, displayName } = plugin;
   const { name, website, sortOrder } = offer;
   return {
     id: name,
@@ -49,17 +49,17 @@ async function recordOf(plugin: Plugin): Promise<PluginRecord> {
     displayName,
     website,
     sortOrder,
-    description: worded(say, offer.description),
+    description: worded(locale, offer.description),
     icon: "",
     author: "Korvane",
     ability: "",
     pluginType: "communication",
-    pluginTypeName: say("Communication", "沟通协作"),
+    pluginTypeName: say("plugins.communication"),
     isPublish: 1,
     pluginVersion: cliVersion || offer.version,
     skillCount: offer.skills.length,
     cliName: `${displayName} CLI`,
-    cliDescription: worded(say, offer.cliDescription),
+    cliDescription: worded(locale, offer.cliDescription),
     cliVersion,
     cliCheckCmd: "node cli.mjs health",
     updateCheckCmd: "node cli.mjs version",
