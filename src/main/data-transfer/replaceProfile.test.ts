@@ -1,8 +1,8 @@
-import { existsSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
-import { cancelStagedImport, markDataTransferAgentHealthy } from "./replaceProfile.ts";
+import { cancelStagedImport, markDataTransferAgentHealthy, recoverDataTransfer } from "./replaceProfile.ts";
 import { ownerOf, stageImport, startOn, writeProfile } from "./stagedProfile.fixture.ts";
 import {
   dataTransferJournalPath,
@@ -38,6 +38,25 @@ test.each([
   expect([ownerOf(userDataDir), await phase()]).toEqual(["old", "commit-pending"]);
   expect(await cancelStagedImport({ userDataDir })).toBe(true);
   expect([ownerOf(userDataDir), await phase()]).toEqual(["old", undefined]);
+});
+
+test("a damaged database is moved aside as it is, and an undone import brings it back", async () => {
+  const { userDataDir, start, phase } = await stagedImport();
+  const files = ["korvane.db", "korvane.db-wal", "korvane.db-shm"];
+  for (const name of files) writeFileSync(join(userDataDir, name), `damaged ${name}`);
+  const read = () => files.map((name) => readFileSync(join(userDataDir, name), "utf8"));
+  const damaged = read();
+
+  const staged = join(stagedImportJournal(userDataDir, "import-1").incomingDir, "korvane.db");
+  renameSync(staged, `${staged}.sound`);
+  expect(await start()).toEqual({ pendingDataTransferCommitError: expect.any(Error) });
+  expect(read()).toEqual(damaged);
+
+  renameSync(`${staged}.sound`, staged);
+  expect(await start()).toEqual({});
+  expect([ownerOf(userDataDir), await phase()]).toEqual(["new", "restart-pending"]);
+  await recoverDataTransfer({ userDataDir });
+  expect(read()).toEqual(damaged);
 });
 
 test("an import that was undone is told of, whichever launch has undone it", async () => {

@@ -1,6 +1,6 @@
 import { lstat, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { foldLog, removeSideFiles } from "@korvane/db";
+import { removeSideFiles, SIDE_FILE_SUFFIXES } from "@korvane/db";
 import { flushFolder, isMissingFileError, retryTransientFileOp } from "@korvane/files";
 import { assertNever } from "#shared/assertNever.ts";
 import {
@@ -28,6 +28,7 @@ export type DataTransferRecoveryResult =
   | "awaiting-finalization"
   | "committed";
 
+const MAIN_DATABASE: ManagedRoot = "korvane.db";
 /** The page's preferences from a backup. The old profile is kept until the page has taken them. */
 const PENDING_PREFERENCES: ManagedRoot = "pending-renderer-preferences.json";
 
@@ -103,7 +104,9 @@ export async function commitDataTransfer(options: {
   const { userDataDir, verifyNewData } = options;
   const staged = await readDataTransferJournal(userDataDir);
   if (staged?.phase !== "commit-pending") return false;
-  foldLog(join(userDataDir, "korvane.db"));
+  // A log without its database would be played into the new one.
+  const database = join(userDataDir, MAIN_DATABASE);
+  if (!(await pathExists(database))) removeSideFiles(database);
 
   let journal = staged;
   try {
@@ -111,6 +114,7 @@ export async function commitDataTransfer(options: {
       const { current, incoming, old } = placesOf(root, userDataDir, journal);
       if (await pathExists(current)) {
         journal = await enter("old-moved", userDataDir, { ...journal, replaced: [...journal.replaced, root] });
+        if (root === MAIN_DATABASE) await moveSideFiles(current, old);
         await moveRoot(current, old);
       }
       if (await pathExists(incoming)) {
@@ -134,7 +138,7 @@ async function undoDataTransferCommit(userDataDir: string, journal: DataTransfer
   for (const root of journal.introduced.toReversed()) {
     const { current, incoming } = placesOf(root, userDataDir, journal);
     if (!(await pathExists(current))) continue;
-    if (root === "korvane.db") removeSideFiles(current);
+    if (root === MAIN_DATABASE) removeSideFiles(current);
     await moveToFreePlace(current, incoming, "Incoming import data already contains a managed root");
   }
   for (const root of journal.replaced.toReversed()) {
@@ -142,6 +146,7 @@ async function undoDataTransferCommit(userDataDir: string, journal: DataTransfer
     if (await pathExists(old)) {
       await moveToFreePlace(old, current, "Current profile already contains a managed root");
     }
+    if (root === MAIN_DATABASE) await moveSideFiles(old, current);
   }
   await enter("commit-pending", userDataDir, { ...journal, replaced: [], introduced: [] });
 }
@@ -154,12 +159,15 @@ async function rollBackDataTransfer(userDataDir: string, journal: DataTransferJo
     const hasOld = await pathExists(old);
     // Any other root was never replaced, or is back already.
     const isNew = hasOld || (journal.introduced.includes(root) && !journal.replaced.includes(root));
-    if (!isNew) continue;
-    if (root === "korvane.db") removeSideFiles(current);
-    if (await pathExists(current)) {
-      await moveToFreePlace(current, quarantine, "Failed import quarantine already contains a managed root");
+    if (isNew) {
+      if (root === MAIN_DATABASE) removeSideFiles(current);
+      if (await pathExists(current)) {
+        await moveToFreePlace(current, quarantine, "Failed import quarantine already contains a managed root");
+      }
+      if (hasOld) await moveRoot(old, current);
     }
-    if (hasOld) await moveRoot(old, current);
+    // A crash may have come between them and their database.
+    if (root === MAIN_DATABASE) await moveSideFiles(old, current);
   }
   // The old profile is whole. What is left to do no longer depends on how it got there.
   await discardWhatCanBe(userDataDir, await forgetMoves(userDataDir, journal));
@@ -253,6 +261,16 @@ async function moveRoot(from: string, to: string): Promise<void> {
   // Not every file system keeps the order of renames in different folders, and the journal is about to rely on this one.
   await flushFolder(dirname(to));
   await flushFolder(dirname(from));
+}
+
+/**
+ * After a crash, or damage, the database's latest changes are in its log. Both are moved as they are: the database isn't
+ * opened, which a damaged one would refuse.
+ */
+async function moveSideFiles(database: string, newPlace: string): Promise<void> {
+  for (const suffix of SIDE_FILE_SUFFIXES) {
+    if (await pathExists(database + suffix)) await moveRoot(database + suffix, newPlace + suffix);
+  }
 }
 
 async function pathExists(path: string): Promise<boolean> {
