@@ -12,7 +12,7 @@ import type { Boards } from "./Boards.ts";
 import { boardRefusal, codeOf, refuseIfUnloaded } from "./boardRefusal.ts";
 import { type InstallJob, InstallJobs, type JobItem } from "./InstallJobs.ts";
 import { readSharedBoard } from "./readSharedBoard.ts";
-import { type CatalogTemplate, describeTemplate } from "./templateCatalog.ts";
+import { type CatalogTemplate, type contentOf, describeTemplate } from "./templateCatalog.ts";
 
 /** Spreads a batch's uploads, and lets a page follow its progress. */
 const ITEM_PAUSE_MS = 250;
@@ -26,6 +26,7 @@ export class BoardInstaller {
     private readonly services: ContextServices,
     private readonly boards: Boards,
     private readonly templates: CatalogTemplate[],
+    private readonly readContent: typeof contentOf,
   ) {
     this.jobs = new InstallJobs(services.store.sql);
   }
@@ -113,10 +114,9 @@ export class BoardInstaller {
   }
 
   #markdownOf(templateCode: string): string {
-    const { store, surroundings } = this.services;
-    const { markdown } = this.#requireTemplate(templateCode).texts[store.preferences.read().uiLocale];
-    const isSpoiled = surroundings.faults.takeForInstall("template", templateCode);
-    if (markdown.length > 0 && !isSpoiled) return `${markdown.join("\n")}\n`;
+    const { store } = this.services;
+    const lines = this.readContent(this.#requireTemplate(templateCode), store.preferences.read().uiLocale);
+    if (lines.length > 0) return `${lines.join("\n")}\n`;
     throw boardRefusal(store, "NOT_FOUND", "The template's content is missing.", "模板内容缺失。");
   }
 

@@ -23,9 +23,7 @@ export function pluginHandlers(
   return {
     list: () => Promise.all(PLUGIN_CATALOG.map(({ name }) => withPlugin(name, recordOf))),
     state({ name, state }) {
-      // No event: the page knows what it did, and "not_installed" would warn of an authorization gone bad.
-      if (state === "not_installed") pluginNamed(name).remove(state);
-      else pluginNamed(name).change({ state, setup: null });
+      pluginNamed(name).happen("page sets state", { state });
       return withPlugin(name, recordOf);
     },
     setEnabled({ name, enabled }) {
@@ -105,7 +103,7 @@ async function syncProfile(plugin: Plugin) {
   // While a setup is under way, or if anything happened meanwhile, the answer must not move the plugin.
   const isAtRest = plugin.isInstalled && before.state !== "updating" && isEqual(before, plugin.standing);
   if (!authorization) {
-    if (isAtRest) plugin.invalidate();
+    if (isAtRest) plugin.happen("authorization is lost");
     throw new ControlRefusal("INVALID_STATE", invalidity(plugin));
   }
   if (isAtRest) plugin.remember(authorization);

@@ -32,8 +32,6 @@ export function skillsFeature(services: FeatureServices, demoSkill?: OfferedSkil
         cancel: () => ({ cancelled: sync.cancel() }),
       },
     },
-    // Only its first sync fails: a failed source would keep every built-in skill out of the library's reach.
-    seedDemo: () => demoSkill && surroundings.faults.order({ skill: demoSkill.code, fail: true }),
     onFirstToken() {
       hasToken = true;
       sync.startFirst().catch(surroundings.reportDefect);
