@@ -2,8 +2,7 @@ import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { flushFolder, isMissingFileError, makePrivateFolder, replaceFile } from "@korvane/files";
-import { AppContext } from "@korvane/protocol";
-import { z } from "zod";
+import { AppContext, z } from "@korvane/protocol";
 
 /** What an import replaces of the user-data folder, in this order. It never touches anything else there. */
 export const MANAGED_PROFILE_ROOTS = [

@@ -1,5 +1,4 @@
-import { check, nonNegativeInteger, openRecord, repeatedIndexes } from "@korvane/protocol";
-import * as z from "zod";
+import { check, nonNegativeInteger, openRecord, repeatedIndexes, z } from "@korvane/protocol";
 
 /** Never of the form that entries have. */
 export const MANIFEST_NAME = "manifest.json";
