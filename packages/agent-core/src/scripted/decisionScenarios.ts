@@ -1,5 +1,4 @@
-import { check, openRecord, WaitingAnswer, WaitingCard } from "@korvane/protocol";
-import * as z from "zod";
+import { check, openRecord, WaitingAnswer, WaitingCard, z } from "@korvane/protocol";
 import { startOf } from "../ground/model/messageText.ts";
 import type { InBothLanguages } from "./inBothLanguages.ts";
 import { samplePriceChanges, UPDATE_LISTING_PRICES } from "./listingPrices.ts";

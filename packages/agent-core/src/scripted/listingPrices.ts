@@ -1,5 +1,4 @@
-import { nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, openRecord, z } from "@korvane/protocol";
 import { defineTool, previewItems } from "../conversation/tools/Tool.ts";
 import type { TargetOutcome } from "../ground/store/ActionExecution.ts";
 import { type InBothLanguages, inLanguageOf } from "./inBothLanguages.ts";

@@ -1,5 +1,4 @@
-import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord, z } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import type { AskBrowser } from "./BrowserLine.ts";

@@ -11,8 +11,8 @@ import {
   nonNegativeInteger,
   openRecord,
   positiveInteger,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";

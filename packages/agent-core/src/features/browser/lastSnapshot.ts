@@ -1,5 +1,4 @@
-import { check, DIRECT_RUNTIME_KEY, isPlainObject, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { check, DIRECT_RUNTIME_KEY, isPlainObject, openRecord, z } from "@korvane/protocol";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";

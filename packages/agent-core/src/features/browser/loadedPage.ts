@@ -1,5 +1,4 @@
-import { BROWSER_TOOLS, check, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { BROWSER_TOOLS, check, openRecord, z } from "@korvane/protocol";
 import type { Wording } from "../../ground/model/wording.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 

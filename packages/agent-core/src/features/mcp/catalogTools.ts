@@ -1,6 +1,5 @@
-import { anyFields, nonBlankText, openRecord, positiveInteger } from "@korvane/protocol";
+import { anyFields, nonBlankText, openRecord, positiveInteger, z } from "@korvane/protocol";
 import { sumBy } from "es-toolkit";
-import * as z from "zod";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { startOf } from "../../ground/model/messageText.ts";

@@ -1,6 +1,5 @@
-import { openRecord, WaitingAnswer, WaitingCard } from "@korvane/protocol";
+import { openRecord, WaitingAnswer, WaitingCard, z } from "@korvane/protocol";
 import { isEqual, omit } from "es-toolkit";
-import * as z from "zod";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { resultsOf } from "../../conversation/turn/resultsOf.ts";

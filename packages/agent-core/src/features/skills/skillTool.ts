@@ -1,8 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { systemErrorCode } from "@korvane/files";
-import { nonBlankText, openRecord, PERSONAL_SOURCE } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, openRecord, PERSONAL_SOURCE, z } from "@korvane/protocol";
 import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { resultsOf } from "../../conversation/turn/resultsOf.ts";
 import { PersonalSkills } from "./PersonalSkills.ts";

@@ -1,5 +1,4 @@
-import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption, z } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import type { Inbox } from "../inbox/Inbox.ts";

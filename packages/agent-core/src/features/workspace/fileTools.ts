@@ -1,8 +1,7 @@
 import { open, readFile, stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { replaceFile } from "@korvane/files";
-import { nonEmptyText, nonNegativeInteger, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonEmptyText, nonNegativeInteger, openRecord, z } from "@korvane/protocol";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
   defineTool,

@@ -1,5 +1,4 @@
-import { BoardTreeNode, check, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { BoardTreeNode, check, openRecord, z } from "@korvane/protocol";
 import { withDescendants } from "../../features/boards/BoardTree.ts";
 import type { InBothLanguages } from "../inBothLanguages.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";

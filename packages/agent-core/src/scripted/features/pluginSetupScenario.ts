@@ -1,5 +1,4 @@
-import { check, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { check, openRecord, z } from "@korvane/protocol";
 import { PLUGIN_CATALOG } from "../../features/plugins/pluginCatalog.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 

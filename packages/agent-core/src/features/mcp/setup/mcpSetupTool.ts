@@ -1,5 +1,4 @@
-import { checked, McpServerSetupToolInput } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, McpServerSetupToolInput, z } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../../conversation/tools/addressReach.ts";
 import { changeAfterOutsideText, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
