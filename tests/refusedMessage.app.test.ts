@@ -7,7 +7,7 @@ import { composerContent, focusComposer, MESSAGE_FIELD, sendFromComposer } from 
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
-import { chooseInMenu, sessionRow } from "./panelInWindow.ts";
+import { CARD, chooseInMenu, sessionRow } from "./panelInWindow.ts";
 
 const env = { KORVANE_AGENT_SPEED: "0.1", KORVANE_AGENT_FAULTS: "1" };
 const fault = { chat: "chat-request", error: { code: "DISK_FULL", message: "The disk is full" } };
@@ -48,4 +48,17 @@ test("a refused first message waits for the next new session, also when an archi
   await untilShown(app.page, "This session is archived.");
   app = await makeReady(await app.restart());
   await untilWritten(app, "请核对库存", ["库存表.csv"]);
+});
+
+test("a refused message is back in the composer once a plan has been decided on", async () => {
+  const app = await makeReady(await launchKorvane({ signIn: true, env }));
+  const { page } = app;
+  const { sessionId } = await run(app, chatRequest("compact the lamps"));
+  await page.click(sessionRow("compact the lamps"));
+  await untilShown(page, "can go on.");
+  await sendRefused(app, "And the margin?");
+  await run(app, chatRequest("prepare the sale", { sessionId, requestedMode: "plan" }));
+  await page.click(`${CARD} [data-slot=option]:enabled`);
+  await untilShown(page, "Yes, implement this plan");
+  await untilWritten(app, "And the margin?");
 });
