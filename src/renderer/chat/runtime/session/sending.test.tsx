@@ -136,6 +136,12 @@ test("a refused message stays with its reason until it is retried, or is given b
   window.send("retry");
   await untilTexts(window, ["compact", expect.any(String), "retry", "The model was busy, and has answered now."]);
   expect(onWithdrawn.mock.calls).toMatchObject([[{ text: "refuse" }]]);
+
+  await window.until({ canSend: true });
+  window.send("refuse");
+  await window.until({ runError: { errorCode: "PLAYED_REFUSAL" } });
+  await window.show(window.view().resolvedSessionId ?? "");
+  await window.until({ runError: null });
 });
 
 test("a refused message is sent again to the model that is chosen now", async () => {
