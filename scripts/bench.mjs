@@ -19,13 +19,18 @@ const files = filesIn("packages", "src", "tests")
   .filter((file) => filters.length === 0 || filters.some((filter) => file.includes(filter)));
 
 const rows = [["what", "measured", "yardstick", "ratio", "goal"]];
+const leftOut = [];
 for (const file of files) {
   console.log(`Measuring ${file}…`);
   const figures = await measure(file);
-  if (figures) rows.push(...figures.map(toRow));
-  else process.exitCode = 1;
+  if (!figures) process.exitCode = 1;
+  for (const figure of figures ?? []) {
+    if (isMeasured(figure)) rows.push(toRow(figure));
+    else leftOut.push(figure.what);
+  }
 }
 printTable(rows);
+if (leftOut.length > 0) console.log(`\nLeft out, for the reason given above:\n- ${leftOut.join("\n- ")}`);
 
 /**
  * Each file gets a fresh process, so that none inherits another's heap.
@@ -45,6 +50,14 @@ function measure(file) {
     });
     child.on("close", () => resolve(figures));
   });
+}
+
+/**
+ * A file can't always measure what it would like to, and then gives no number.
+ * @param {Figure} figure
+ */
+function isMeasured({ value, yardstick }) {
+  return Number.isFinite(value) && (!yardstick || Number.isFinite(yardstick.value));
 }
 
 /** @param {Figure} figure */

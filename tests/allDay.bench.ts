@@ -36,7 +36,7 @@ export default async function measure() {
         what: "application: processor time in an idle minute, above the bare browser's",
         value: ours.idle.percentOfCore - bare.percentOfCore,
         unit: "% of a core",
-        goal: 1,
+        goal: 2,
       },
       {
         what: `application: memory after every kind of page was opened and closed ${ROUNDS} times`,

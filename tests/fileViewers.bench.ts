@@ -70,7 +70,7 @@ async function measureScans(app: LaunchedApp) {
   const readAsFarAs = async (from: number, to: number) => {
     for (const index of range(from, to)) await app.test.page().evaluate(showPage, PDF_LIST, index * PAGE_HEIGHT);
     await sleep(2000);
-    return megabytesOf(app.processIds().filter(isWindow));
+    return megabytesOf(app.processIds().filter(isWindow), app.processIds());
   };
   const yardstick = { what: "after the tenth", value: await readAsFarAs(0, 10) };
   const value = await readAsFarAs(10, SCANS);

@@ -1,6 +1,5 @@
-import { check, openRecord } from "@korvane/protocol";
+import { check, openRecord, z } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/bridge";
-import * as z from "zod";
 import type { AgentTransportState } from "#shared/agent/agentStates.ts";
 import { RendererPortAllocation } from "#shared/agent/RendererPortAllocation.ts";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";

@@ -4,8 +4,8 @@ import {
   checked,
   nonBlankText,
   type PagePortMessage,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import type { AgentPortClient } from "./AgentPortClient.ts";
 
 export interface Query<Answer extends AgentPortMessageType> {

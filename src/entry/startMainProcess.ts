@@ -1,4 +1,4 @@
-import { dirname } from "node:path";
+import { basename, dirname } from "node:path";
 import { makePrivateFolder } from "@korvane/files";
 import type { Shell } from "@korvane/shell";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
@@ -6,6 +6,7 @@ import { RELEASE_CHANNEL } from "#shared/release.ts";
 import { getAppProfile } from "../main/app/appProfile.ts";
 import { chooseProfile } from "../main/app/bootstrap/recoveryProfile.ts";
 import { showStartupFailedDialog } from "../main/app/bootstrap/startupFailedDialog.ts";
+import { keepCompiledCode } from "../main/app/keepCompiledCode.ts";
 import { createUncaughtExceptionHandler } from "../main/app/lifecycle/uncaughtExceptions.ts";
 import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
 import { createDiagnostics, type Diagnostics } from "../main/telemetry/createDiagnostics.ts";
@@ -30,6 +31,8 @@ export async function startMainProcess(): Promise<void> {
     if (!shell.app.requestSingleInstanceLock()) return shell.app.quit();
     const settings = getSettings();
     const earlyEvents = new EarlyEvents(shell.app);
+    // The build names this file after its content, and so after all that it loads.
+    keepCompiledCode(resolveUserDataPaths(shell.app.path("userData")).compiledCodeDir, basename(import.meta.url));
     const { assembleApplication } = await import("./assembleApplication.ts");
     assembleApplication({ shell, settings, diagnostics, profile, life, earlyEvents });
   } catch (failure) {

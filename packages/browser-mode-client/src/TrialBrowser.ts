@@ -9,8 +9,7 @@ import {
   loadedPage,
   withTimeLimit,
 } from "@korvane/agent-core/browser";
-import { BROWSER_TOOLS, checked, openRecord, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
-import * as z from "zod";
+import { BROWSER_TOOLS, checked, openRecord, type RuntimeTarget, runtimeStoreKey, z } from "@korvane/protocol";
 
 export interface Place {
   name: string;

@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
-import { type BrowserToolName, checked, openRecord, BROWSER_TOOLS as TOOLS } from "@korvane/protocol";
-import * as z from "zod";
+import { type BrowserToolName, checked, openRecord, BROWSER_TOOLS as TOOLS, z } from "@korvane/protocol";
 import { Elements, eventually, named, type TrialBrowser } from "./TrialBrowser.ts";
 import { REPORT } from "./TrialShop.ts";
 

@@ -12,6 +12,7 @@ import {
 } from "@korvane/protocol";
 import type { BaseMessage } from "@langchain/core/messages";
 import { END, interrupt, MessagesValue, START, StateGraph, StateSchema } from "@langchain/langgraph";
+// biome-ignore lint/plugin: the graph library takes these records apart itself.
 import * as z from "zod";
 import { shownMessages } from "./shownMessages.ts";
 import { studio } from "./studio.ts";

@@ -1,5 +1,5 @@
-import type * as z from "zod";
 import { nonBlankText, strictRecord } from "./checkKit.ts";
+import type * as z from "./z.ts";
 
 /** The signed-in account and the company it works in. */
 export const AppContext = strictRecord({ accountId: nonBlankText, companyId: nonBlankText });

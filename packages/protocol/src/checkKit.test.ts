@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import * as z from "zod";
 import { check, checked, dateTime, keepingRecord, nonBlankText, oneOf, openRecord, strictRecord } from "./checkKit.ts";
+import * as z from "./z.ts";
 
 test("the three kinds of record differ in what happens to an unknown key", () => {
   const given = { name: " Acme ", extra: 1 };

@@ -1,7 +1,4 @@
-import * as z from "zod";
-
-// Pages forbid `new Function`, and merely probing for it raises a content-policy violation there.
-if ("document" in globalThis) z.config({ jitless: true });
+import * as z from "./z.ts";
 
 export type Check<Value = unknown> = z.ZodType<Value>;
 

@@ -87,3 +87,4 @@ export * from "./requestTracker.ts";
 export * from "./tool-presentation/presentationEntries.ts";
 export * from "./tool-presentation/presentationFields.ts";
 export * from "./tool-presentation/presentationSnapshots.ts";
+export * as z from "./z.ts";

@@ -1,4 +1,4 @@
-import { build } from "vite";
+import { build, minify, parseAst } from "vite";
 
 const QUERY = "?script";
 
@@ -54,7 +54,7 @@ export async function bundleForNode({ input, outDir, define = {}, external }) {
     configFile: false,
     logLevel: "warn",
     define,
-    plugins: [pageScripts()],
+    plugins: [pageScripts(), withoutWhiteSpace(), statementsOnLines()],
     // Native packages can't be bundled.
     ssr: { noExternal: true, external: ["better-sqlite3", "koffi"] },
     build: {
@@ -66,7 +66,47 @@ export async function bundleForNode({ input, outDir, define = {}, external }) {
       sourcemap: true,
       copyPublicDir: false,
       reportCompressedSize: false,
-      rolldownOptions: { input, external, output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" } },
+      rolldownOptions: {
+        input,
+        external,
+        // Its own step would lay the code out anew.
+        output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js", minify: false },
+      },
     },
   });
+}
+
+/**
+ * Node reads a quarter less at each start. All names stay, for the stacks in logs.
+ * @returns {import("vite").Plugin}
+ */
+function withoutWhiteSpace() {
+  return {
+    name: "without-white-space",
+    enforce: "post",
+    renderChunk: (code, { fileName }) =>
+      minify(fileName, code, {
+        module: true,
+        compress: false,
+        mangle: false,
+        codegen: { removeWhitespace: true },
+        sourcemap: true,
+      }),
+  };
+}
+
+/**
+ * A stack's line then leads to one function, and Node, which prints the line of an error that nobody caught, doesn't
+ * print the whole file.
+ * @returns {import("vite").Plugin}
+ */
+function statementsOnLines() {
+  return {
+    name: "statements-on-lines",
+    enforce: "post",
+    renderChunk(code, _chunk, _options, { magicString }) {
+      for (const { start } of parseAst(code).body.slice(1)) magicString?.appendLeft(start, "\n");
+      return magicString;
+    },
+  };
 }

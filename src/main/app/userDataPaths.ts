@@ -17,6 +17,7 @@ export function resolveUserDataPaths(userDataDir: string) {
     keepAwakePath: join(userDataDir, "keep-awake.json"),
     keyringNoticePath: join(userDataDir, "keyring-notice.json"),
     notificationPreferencesPath: join(userDataDir, "notification-preferences.json"),
+    compiledCodeDir: join(userDataDir, "compiled-code"),
     healthJournalPath: join(userDataDir, "diagnostics", "process-health.jsonl"),
   };
 }

@@ -6,6 +6,7 @@ type Answer = { status: "done"; result: unknown } | { status: "failed"; error: o
 export class JobWorker {
   private readonly worker: Worker;
   private readonly ended: Promise<never>;
+  hasEnded = false;
 
   /** The script finds the data in `workerData`. */
   constructor(scriptPath: string, workerData?: object) {
@@ -14,7 +15,10 @@ export class JobWorker {
     this.worker = worker;
     this.ended = new Promise((_resolve, reject) => {
       worker.on("error", reject);
-      worker.on("exit", (code) => reject(new Error(`A worker ended without an answer (${code})`)));
+      worker.on("exit", (code) => {
+        this.hasEnded = true;
+        reject(new Error(`A worker ended without an answer (${code})`));
+      });
     });
     // Told to whoever gives it a job. Until then it keeps no process alive.
     this.ended.catch(() => {});

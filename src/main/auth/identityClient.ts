@@ -1,5 +1,4 @@
-import { type Check, checked, nonBlankText, openRecord, positiveInteger, strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { type Check, checked, nonBlankText, openRecord, positiveInteger, strictRecord, z } from "@korvane/protocol";
 import type { AuthExpiredReason } from "#shared/auth/sessionRecords.ts";
 
 export const AuthTokenResponse = strictRecord({

@@ -59,14 +59,21 @@ export default async function measure() {
     const previewed = await fastestMs(() => service.preflightImport(backupPath), 1);
     const profiles = join(home, "browsers");
     writeBrowserProfiles(profiles);
-    const estimated = await fastestMs(() => jobs.estimateExport({ userDataDir: profiles, includeDownloads: true }));
+    const estimate = () => jobs.estimateExport({ userDataDir: profiles, includeDownloads: true });
+    await estimate();
+    let estimated = Number.POSITIVE_INFINITY;
+    for (let round = 0; round < ROUNDS; round++) {
+      // Nobody changes the choices sooner.
+      await setTimeout(500);
+      estimated = Math.min(estimated, await fastestMs(estimate, 1));
+    }
     const what = "300 MB in 5,000 files";
     const yardstick = { what: "cp -r", value: copied };
     return [
       { what: `${what}: the agent stands still`, value: pause, unit: "ms", yardstick, goal: 2 },
       { what: `${what}: exported`, value: exported, unit: "ms" },
       { what: `${what}: previewed`, value: previewed, unit: "ms" },
-      { what: "an estimate with 50 browser profiles", value: estimated, unit: "ms", goal: 50 },
+      { what: "an estimate with 50 browser profiles, after the first", value: estimated, unit: "ms", goal: 30 },
     ];
   } finally {
     closeDatabase(database);

@@ -1,3 +1,4 @@
+import type { ExportEstimate } from "#shared/dataTransfer/backupExport.ts";
 import { JobWorker } from "../app/workerJobs.ts";
 import type { transferJobs } from "./transferJobs.ts";
 
@@ -15,14 +16,14 @@ export interface TransferWorker extends TransferJobs {
   stopPacking(): Promise<void>;
 }
 
-/** The same jobs, each in a thread of its own. */
+/** The same jobs, each in a thread of its own. After an estimate one waits for the next, since choices change it. */
 export function inTransferWorker(scriptPath: string): TransferWorker {
   let spare: JobWorker | undefined;
   const packing = new Set<JobWorker>();
   const run =
     <Order, Result>(name: keyof TransferJobs) =>
     async (order: Order) => {
-      const worker = spare ?? new JobWorker(scriptPath);
+      const worker = spare && !spare.hasEnded ? spare : new JobWorker(scriptPath);
       spare = undefined;
       if (name === "archiveSnapshot") packing.add(worker);
       try {
@@ -31,14 +32,20 @@ export function inTransferWorker(scriptPath: string): TransferWorker {
         packing.delete(worker);
       }
     };
+  const warmUp = () => {
+    if (!spare || spare.hasEnded) spare = new JobWorker(scriptPath, { isSpare: true });
+  };
+  const estimate = run<Parameters<TransferJobs["estimateExport"]>[0], ExportEstimate>("estimateExport");
   return {
-    warmUp() {
-      spare ??= new JobWorker(scriptPath, { isSpare: true });
-    },
+    warmUp,
     async stopPacking() {
       await Promise.all([...packing].map((worker) => worker.stop()));
     },
-    estimateExport: run("estimateExport"),
+    async estimateExport(order) {
+      const estimated = await estimate(order);
+      warmUp();
+      return estimated;
+    },
     takeSnapshot: run("takeSnapshot"),
     archiveSnapshot: run("archiveSnapshot"),
     previewBackup: run("previewBackup"),

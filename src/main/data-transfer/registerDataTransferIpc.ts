@@ -1,5 +1,4 @@
-import { anyFields, checked, strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { anyFields, checked, strictRecord, z } from "@korvane/protocol";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { WithDraftSaveProtection } from "../app/lifecycle/draftProtections.ts";

@@ -1,7 +1,6 @@
 import { join } from "node:path";
 import { readJsonFile, replaceFileSync } from "@korvane/files";
-import { check, type ReleaseChannel, strictRecord } from "@korvane/protocol";
-import { z } from "zod";
+import { check, type ReleaseChannel, strictRecord, z } from "@korvane/protocol";
 
 const LegacyMigrationStatus = z.enum([
   "discovered",

@@ -1,7 +1,6 @@
 import { join } from "node:path";
 import { closeDatabase, type Database, hasTable, openDatabaseReadOnly } from "@korvane/db";
-import { check, isPlainObject } from "@korvane/protocol";
-import { z } from "zod";
+import { check, isPlainObject, z } from "@korvane/protocol";
 import { copyLegacyDatabase } from "./copyLegacyDatabase.ts";
 import { withStagingFolder } from "./stagingFolders.ts";
 

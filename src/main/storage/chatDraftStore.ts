@@ -1,7 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { Database } from "@korvane/db";
-import { type AppContext, checked } from "@korvane/protocol";
-import * as z from "zod";
+import { type AppContext, checked, z } from "@korvane/protocol";
 import { ChatComposerDraft, ChatDraftKey } from "#shared/localData/chatComposerDraft.ts";
 import type {
   DraftAssociation,

@@ -1,5 +1,4 @@
-import { checked } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, z } from "@korvane/protocol";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import { registerChatDraftIpc } from "./chatDraftIpc.ts";

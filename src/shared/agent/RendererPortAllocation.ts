@@ -1,5 +1,4 @@
-import { nonNegativeInteger, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonNegativeInteger, openRecord, z } from "@korvane/protocol";
 
 /** Names one port that the main process made for a window. */
 export const RendererPortAllocation = openRecord({

@@ -1,5 +1,4 @@
-import { nonBlankText, nonNegativeInteger, strictRecord, taggedBy } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, nonNegativeInteger, strictRecord, taggedBy, z } from "@korvane/protocol";
 
 const request = {
   requestId: nonBlankText,

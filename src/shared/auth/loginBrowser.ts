@@ -1,5 +1,4 @@
-import { nonEmptyText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonEmptyText, openRecord, z } from "@korvane/protocol";
 
 export const DesktopLoginRequest = openRecord({
   attemptId: nonEmptyText,

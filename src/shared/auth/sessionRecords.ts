@@ -1,5 +1,4 @@
-import { AppContext, type ErrorReportIdentity, nonBlankText, nonEmptyText, strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { AppContext, type ErrorReportIdentity, nonBlankText, nonEmptyText, strictRecord, z } from "@korvane/protocol";
 
 export const AuthExpiredReason = z.enum(["invalid-grant", "revoked", "logout"]);
 export type AuthExpiredReason = z.infer<typeof AuthExpiredReason>;

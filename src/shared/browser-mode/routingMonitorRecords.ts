@@ -1,5 +1,4 @@
-import { strictRecord, TrafficRoute, TrafficRoutingRule } from "@korvane/protocol";
-import * as z from "zod";
+import { strictRecord, TrafficRoute, TrafficRoutingRule, z } from "@korvane/protocol";
 import type { TrafficRoutingScope, TrafficRoutingStatus, TrafficSummary } from "./trafficRecords.ts";
 
 /** As the traffic monitor gets it. Its `sequence` counts the pushes to that window. */

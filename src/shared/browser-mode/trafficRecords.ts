@@ -1,5 +1,4 @@
-import { nonEmptyText, strictRecord, type TrafficRoute } from "@korvane/protocol";
-import * as z from "zod";
+import { nonEmptyText, strictRecord, type TrafficRoute, z } from "@korvane/protocol";
 
 /** The signed-in context that a routing pack belongs to. */
 export const TrafficRoutingScope = strictRecord({

@@ -1,5 +1,4 @@
-import { anyFields, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { anyFields, openRecord, z } from "@korvane/protocol";
 
 /** Followed by a company id. */
 export const LANGUAGE_KEY_PREFIX = "korvane.language.";

@@ -1,6 +1,5 @@
-import { openRecord } from "@korvane/protocol";
+import { openRecord, z } from "@korvane/protocol";
 import { parseRetryAfterHeader } from "@sentry/core";
-import * as z from "zod";
 import { backoffMs } from "../backoffMs.ts";
 import { ListenerSet } from "../ListenerSet.ts";
 import type { Logger } from "../logging/Logger.ts";

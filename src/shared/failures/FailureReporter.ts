@@ -1,5 +1,4 @@
-import { openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, z } from "@korvane/protocol";
 
 export const FailureReport = openRecord({
   component: z.string(),

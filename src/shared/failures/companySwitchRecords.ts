@@ -1,5 +1,4 @@
-import { nonEmptyText, nonNegativeInteger, strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonEmptyText, nonNegativeInteger, strictRecord, z } from "@korvane/protocol";
 import { DebugImage, MAX_DEBUG_IMAGES } from "./DebugImage.ts";
 
 /** The company switch under way, as the pages see it. */

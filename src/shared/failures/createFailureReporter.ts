@@ -1,5 +1,5 @@
+import type { z } from "@korvane/protocol";
 import { checked } from "@korvane/protocol";
-import type * as z from "zod";
 import { FailureReport, type FailureReporter } from "./FailureReporter.ts";
 
 /** A report with its defaults filled in. */

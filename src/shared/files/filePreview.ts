@@ -1,5 +1,4 @@
-import { nonNegativeNumber, openRecord, taggedBy } from "@korvane/protocol";
-import * as z from "zod";
+import { nonNegativeNumber, openRecord, taggedBy, z } from "@korvane/protocol";
 
 const RenderStrategy = z.enum([
   "executable",

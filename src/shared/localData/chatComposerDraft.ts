@@ -1,5 +1,4 @@
-import { BiDashboardReference, ChatReference, check, nonBlankText, strictRecord, taggedBy } from "@korvane/protocol";
-import * as z from "zod";
+import { BiDashboardReference, ChatReference, check, nonBlankText, strictRecord, taggedBy, z } from "@korvane/protocol";
 
 export const CHAT_DRAFT_MAX_BYTES = 256 * 1024;
 

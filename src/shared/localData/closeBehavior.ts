@@ -1,4 +1,4 @@
-import * as z from "zod";
+import { z } from "@korvane/protocol";
 
 /** What closing the main window does. */
 export const CloseBehavior = z.enum(["ask", "hide", "quit"]);

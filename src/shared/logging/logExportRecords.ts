@@ -1,5 +1,4 @@
-import { strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { strictRecord, z } from "@korvane/protocol";
 
 /** Becomes a folder's name. */
 const scopeSegment = z

@@ -1,5 +1,4 @@
-import { nonBlankText, nonEmptyText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, nonEmptyText, openRecord, z } from "@korvane/protocol";
 import type { InboxNotificationContext } from "../auth/sessionRecords.ts";
 
 export const MAX_NOTIFICATION_MESSAGES = 20;

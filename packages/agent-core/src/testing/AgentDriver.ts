@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { z } from "@korvane/protocol";
 import {
   type AppContext,
   BrowserBridgeConnect,
@@ -16,7 +17,6 @@ import {
 } from "@korvane/protocol";
 import { AgentTelemetryMessage } from "@korvane/protocol/telemetry";
 import type { Port } from "@korvane/shell/helper";
-import type * as z from "zod";
 import { Mailbox } from "./Mailbox.ts";
 import { type OrderedFault, orderAgentFault } from "./orderAgentFault.ts";
 import { TestWindow } from "./TestWindow.ts";

@@ -1,4 +1,4 @@
-import type * as z from "zod";
+import type { z } from "@korvane/protocol";
 import type { FaultOrder } from "../ground/surroundings/PlayedFaults.ts";
 
 export type OrderedFault = z.input<typeof FaultOrder>;

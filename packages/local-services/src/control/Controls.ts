@@ -1,5 +1,4 @@
-import { checked, isPlainObject, nonBlankText, oneOf, openRecord, strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, isPlainObject, nonBlankText, oneOf, openRecord, strictRecord, z } from "@korvane/protocol";
 import type { CallFilter, CallRecord, RecordedCall } from "../http/CallRecord.ts";
 import { Fault, type Faults } from "../http/Faults.ts";
 import { createSignInLink, openLogin, type Tokens } from "../logins.ts";

@@ -1,5 +1,4 @@
-import { anyFields, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { anyFields, openRecord, z } from "@korvane/protocol";
 import { type Answer, json, NO_CONTENT, Refusal } from "../http/answers.ts";
 import { Fault } from "../http/Faults.ts";
 import type { ServiceRequest } from "../http/ServiceRequest.ts";

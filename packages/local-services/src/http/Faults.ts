@@ -1,5 +1,4 @@
-import { nonEmptyText, nonNegativeInteger, positiveInteger, strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonEmptyText, nonNegativeInteger, positiveInteger, strictRecord, z } from "@korvane/protocol";
 import type { Identity } from "../state.ts";
 import { matchPattern } from "./routing.ts";
 import type { ServiceRequest } from "./ServiceRequest.ts";

@@ -3,8 +3,8 @@ import { createServer, type Server as SecureServer } from "node:https";
 import type { Server, Socket } from "node:net";
 import { join } from "node:path";
 import { readJsonFile, replaceFileSync } from "@korvane/files";
+import type { z } from "@korvane/protocol";
 import { check, nonEmptyText, openRecord } from "@korvane/protocol";
-import type * as z from "zod";
 import type { PointOfPresence } from "../marketplace/PointOfPresence.ts";
 
 const VALID_MS = 10 * 365 * 24 * 3_600_000;

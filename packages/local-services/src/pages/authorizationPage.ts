@@ -1,6 +1,5 @@
-import { nonEmptyText, openRecord } from "@korvane/protocol";
+import { nonEmptyText, openRecord, z } from "@korvane/protocol";
 import { isLoopbackHost } from "@korvane/settings";
-import * as z from "zod";
 import { type Answer, Refusal } from "../http/answers.ts";
 import type { Call, Service } from "../http/routing.ts";
 import { required } from "../http/ServiceRequest.ts";

@@ -1,8 +1,7 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { readJsonFile } from "@korvane/files";
-import { check, nonEmptyText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { check, nonEmptyText, openRecord, z } from "@korvane/protocol";
 import { type Answer, Refusal } from "../http/answers.ts";
 import type { Call, Handler } from "../http/routing.ts";
 import type { World } from "../World.ts";

@@ -1,5 +1,4 @@
-import { anyFields, nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { anyFields, nonBlankText, openRecord, z } from "@korvane/protocol";
 import { json, NO_CONTENT } from "../http/answers.ts";
 import { type Call, forMember, type MemberCall, type Service } from "../http/routing.ts";
 import { lookUp } from "../World.ts";

@@ -1,5 +1,4 @@
-import { openRecord, positiveInteger } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, positiveInteger, z } from "@korvane/protocol";
 import { json } from "../http/answers.ts";
 import { forMember, type MemberCall, type Service } from "../http/routing.ts";
 import type { CreditAccount } from "../state.ts";

@@ -1,5 +1,4 @@
-import { nonBlankText, positiveInteger, strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, positiveInteger, strictRecord, z } from "@korvane/protocol";
 import { json, Refusal } from "../http/answers.ts";
 import { forMember, type MemberCall, type Service } from "../http/routing.ts";
 import type { Dataset } from "../state.ts";

@@ -1,5 +1,4 @@
-import { nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, openRecord, z } from "@korvane/protocol";
 import { NO_CONTENT } from "../http/answers.ts";
 import { forMember, type MemberCall, type Service } from "../http/routing.ts";
 

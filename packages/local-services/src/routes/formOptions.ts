@@ -1,5 +1,4 @@
-import { nonNegativeInteger, openRecord, positiveInteger } from "@korvane/protocol";
-import * as z from "zod";
+import { nonNegativeInteger, openRecord, positiveInteger, z } from "@korvane/protocol";
 import { json } from "../http/answers.ts";
 import { forMember, type MemberCall, type Service } from "../http/routing.ts";
 import { lookUp } from "../World.ts";

@@ -1,5 +1,4 @@
-import { nonBlankText, openRecord, strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, openRecord, strictRecord, z } from "@korvane/protocol";
 import { json, NO_CONTENT, Refusal } from "../http/answers.ts";
 import { actingAs, type Call, forApplication, forMember, type MemberCall, type Service } from "../http/routing.ts";
 import {

@@ -1,6 +1,5 @@
 import { createHash } from "node:crypto";
-import { anyFields, nonEmptyText, oneOf, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { anyFields, nonEmptyText, oneOf, openRecord, z } from "@korvane/protocol";
 import { type Answer, json, Refusal } from "../http/answers.ts";
 import type { Call, Service } from "../http/routing.ts";
 import { AUTHORIZATION_PATH } from "../pages/authorizationPage.ts";

@@ -1,6 +1,5 @@
-import { anyFields, keepingRecord, nonBlankText, openRecord } from "@korvane/protocol";
+import { anyFields, keepingRecord, nonBlankText, openRecord, z } from "@korvane/protocol";
 import { localServiceVariables } from "@korvane/settings";
-import * as z from "zod";
 import { json, NO_CONTENT, Refusal } from "../http/answers.ts";
 import type { Service } from "../http/routing.ts";
 

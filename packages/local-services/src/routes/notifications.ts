@@ -1,5 +1,4 @@
-import { nonBlankText, nonNegativeInteger, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, nonNegativeInteger, openRecord, z } from "@korvane/protocol";
 import { json, NO_CONTENT, Refusal } from "../http/answers.ts";
 import { forMember, type MemberCall, type Service } from "../http/routing.ts";
 import type { Notification, NotificationFeed } from "../state.ts";

@@ -1,8 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { basename } from "node:path";
-import { nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, openRecord, z } from "@korvane/protocol";
 import { drawCover } from "../drawCover.ts";
 import { bytes, json } from "../http/answers.ts";
 import type { Call, Service } from "../http/routing.ts";

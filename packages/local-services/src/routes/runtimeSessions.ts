@@ -1,5 +1,4 @@
-import { dateTime, nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { dateTime, nonBlankText, openRecord, z } from "@korvane/protocol";
 import { json, NO_CONTENT, Refusal } from "../http/answers.ts";
 import { forMember, type MemberCall, type Service } from "../http/routing.ts";
 import { demoPluginEntry } from "../stores/demoPlugin.ts";

@@ -1,5 +1,4 @@
-import { ManagedPasskey, nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { ManagedPasskey, nonBlankText, openRecord, z } from "@korvane/protocol";
 import { json, Refusal } from "../http/answers.ts";
 import { forMember, type MemberCall, type Service } from "../http/routing.ts";
 import {

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, strictRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { NewBiDashboardReference } from "./boardReference.ts";
 import { BoardUrl } from "./boardSnapshot.ts";
 

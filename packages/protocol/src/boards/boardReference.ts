@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, strictRecord, withRules } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { BiBoardSnapshot } from "./boardSnapshot.ts";
 
 /** A board, some of its modules or one metric, handed to the agent as a card. Without `context` it names a tree node. */

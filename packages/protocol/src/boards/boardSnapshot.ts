@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   dateTime,
   nonBlankText,
@@ -9,6 +8,7 @@ import {
   taggedBy,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 /** The one way to write a board's address, so that two texts name the same board exactly when they are equal. */
 export const BoardUrl = withRules(nonBlankText, (text, report) => {

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { maybeText, nonBlankText, nonNegativeInteger, openRecord, strictRecord, textOrNull } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const BoardTemplate = strictRecord({
   templateCode: nonBlankText,

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonEmptyText, openRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const BoardTreeNode = openRecord({
   nodeId: nonEmptyText,

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, openRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 /** A passkey that the browser-management service keeps for a store, private key included. */
 export const ManagedPasskey = openRecord({

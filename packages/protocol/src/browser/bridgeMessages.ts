@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonEmptyText, openRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { RuntimeTarget } from "./runtimeTarget.ts";
 
 export const BrowserBridgeFailure = openRecord({ code: z.string(), message: z.string() });

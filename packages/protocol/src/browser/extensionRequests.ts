@@ -1,6 +1,7 @@
 // The bodies that the extension posts to the browser server.
-import * as z from "zod";
+
 import { anyFields, keepingRecord, nonEmptyText, nonNegativeNumber, openRecord, textOrNull } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 /** No request is refused for it: what isn't text counts as absent. */
 const lenientText = z.string().optional().catch(undefined);

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonEmptyText, nonNegativeInteger, strictRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { KORVANE_BROWSER_EXTENSION_ID } from "./browserExtension.ts";
 import { PluginAutofillRuleFiles } from "./pluginAutofillRules.ts";
 

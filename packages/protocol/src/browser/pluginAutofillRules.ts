@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   isPlainObject,
   nonBlankText,
@@ -10,6 +9,7 @@ import {
   taggedBy,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 const HttpsOrigin = z
   .string()

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonEmptyText, openRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 /** Stands for the direct browser wherever a store's id is expected. */
 export const DIRECT_RUNTIME_KEY = "__direct__";

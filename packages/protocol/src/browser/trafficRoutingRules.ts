@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { strictRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 /** "DIRECT" leaves from this computer, "PROXY" from the store's point of presence. */
 export const TrafficRoute = z.enum(["DIRECT", "PROXY"]);

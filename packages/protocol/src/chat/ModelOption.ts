@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, oneOf, strictRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const ModelAvailability = z.enum(["available", "unavailable"]);
 export type ModelAvailability = z.infer<typeof ModelAvailability>;

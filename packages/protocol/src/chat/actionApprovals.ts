@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, positiveInteger, strictRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { WaitingCard } from "./waitings.ts";
 
 /** Names the turn whose action executions hold the operation's results. */

@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   anyFields,
   isPlainObject,
@@ -8,6 +7,7 @@ import {
   strictRecord,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const ActionOutcomeSummary = withRules(
   strictRecord({

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { maybeText, nonBlankText, strictRecord, textOrNull } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ChatTurnStatus } from "./chatStates.ts";
 
 export const StepStatus = z.enum(["pending", "running", "completed", "failed"]);

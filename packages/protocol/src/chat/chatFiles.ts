@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   maybeText,
   nonBlankText,
@@ -8,6 +7,7 @@ import {
   strictRecord,
   textOrNull,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const ArtifactStatus = z.enum(["generating", "ready", "error"]);
 export type ArtifactStatus = z.infer<typeof ArtifactStatus>;

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { anyFields, check, nonBlankText, strictRecord, withRules } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ChatMessagePart } from "./messageParts.ts";
 
 export const FeedbackTags = z.array(nonBlankText.max(64)).max(20);

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { anyFields, keepingRecord, maybeText, nonBlankText, nonNegativeNumber } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const ReferenceKind = z.enum(["artifact", "input_file", "project_file", "browser_resource", "url", "other"]);
 export type ReferenceKind = z.infer<typeof ReferenceKind>;

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { maybeText, nonBlankText, strictRecord, textOrNull } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { TaskStepCard, TodoCard } from "./agentState.ts";
 import { ContextStripSummary } from "./chatFiles.ts";
 import {

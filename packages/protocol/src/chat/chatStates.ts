@@ -1,4 +1,4 @@
-import * as z from "zod";
+import * as z from "../z.ts";
 
 export const ChatSessionStatus = z.enum(["pending", "in_progress", "waiting", "completed", "interrupted", "failed"]);
 export type ChatSessionStatus = z.infer<typeof ChatSessionStatus>;

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, nonNegativeNumber, strictRecord, textOrNull } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { StepStatus } from "./agentState.ts";
 import { ChatError } from "./ChatError.ts";
 import { ChatMessage } from "./chatMessages.ts";

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonEmptyText, openRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ActionApprovalPart } from "./actionApprovals.ts";
 import { ChatSessionStatus } from "./chatStates.ts";
 import { PlanReview } from "./planReviews.ts";

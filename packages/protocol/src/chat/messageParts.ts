@@ -1,6 +1,6 @@
-import * as z from "zod";
 import { BiDashboardReference } from "../boards/boardReference.ts";
 import { maybeText, nonBlankText, nonNegativeNumber, strictRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ActionApprovalPart } from "./actionApprovals.ts";
 import { ChatArtifact } from "./chatFiles.ts";
 import { ChatReference } from "./chatReferences.ts";

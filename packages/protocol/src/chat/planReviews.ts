@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, strictRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const PlanReviewInteraction = strictRecord({
   id: nonBlankText,

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, strictRecord, textOrNull } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const RecommendationIconKey = z.enum([
   "CheckCircle",

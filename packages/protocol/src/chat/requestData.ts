@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   anyFields,
   keepingRecord,
@@ -8,6 +7,7 @@ import {
   strictRecord,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ChatAttachment } from "./chatReferences.ts";
 
 export const PageRef = strictRecord({ pageId: nonBlankText, title: nonBlankText });

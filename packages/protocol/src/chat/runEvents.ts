@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   anyFields,
   keepingRecord,
@@ -11,6 +10,7 @@ import {
   taggedBy,
   textOrNull,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { AgentStateSnapshot, StateDeltaOperation } from "./agentState.ts";
 import { ChatArtifact, TurnArtifactRef } from "./chatFiles.ts";
 import { TitleSource } from "./chatStates.ts";

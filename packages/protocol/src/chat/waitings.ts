@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   keepingRecord,
   maybeText,
@@ -8,6 +7,7 @@ import {
   strictRecord,
   textOrNull,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const WaitingKind = z.enum(["clarification", "approval"]);
 export type WaitingKind = z.infer<typeof WaitingKind>;

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { maybeText, needsOneField, nonBlankText, openRecord, strictRecord, withRules } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ControlPaging, pageOf } from "./listParams.ts";
 import { idAnswer, idParams, operation } from "./operation.ts";
 

@@ -1,4 +1,3 @@
-import * as z from "zod";
 import { BatchInstallItem, BatchInstallStatus, BoardTemplate } from "../boards/boardTemplates.ts";
 import {
   BoardTreeDeleteMode,
@@ -18,6 +17,7 @@ import {
   strictRecord,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { noParams, operation } from "./operation.ts";
 
 const node = strictRecord({ nodeId: nonBlankText });

@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   needsOneField,
   nonBlankText,
@@ -8,6 +7,7 @@ import {
   taggedBy,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ControlPaging, pageOf } from "./listParams.ts";
 import { idAnswer, idParams, operation } from "./operation.ts";
 

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { openRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 /** Callers treat "INVALID_STATE" and "NOT_ALLOWED" as passing, and may try again. */
 export const ControlErrorCode = z.enum([

@@ -1,4 +1,4 @@
-import * as z from "zod";
+import * as z from "../z.ts";
 
 export const ControlResource = z.enum([
   "session",

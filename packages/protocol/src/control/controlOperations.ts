@@ -1,5 +1,5 @@
-import type * as z from "zod";
 import { ToolPresentationControlData } from "../tool-presentation/presentationSnapshots.ts";
+import type * as z from "../z.ts";
 import { agentOperations } from "./agentOperations.ts";
 import {
   boardInstallOperations,

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { check, openRecord, strictRecord, withRules } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ControlAction, ControlResource } from "./controlNames.ts";
 import { findControlOperation } from "./controlOperations.ts";
 

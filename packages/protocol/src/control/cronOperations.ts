@@ -1,4 +1,3 @@
-import * as z from "zod";
 import { ModelAvailability, ModelCapabilities } from "../chat/ModelOption.ts";
 import {
   needsOneField,
@@ -11,6 +10,7 @@ import {
   textOrNull,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { CronTaskRequestTemplate, StoredCronTaskRequestTemplate } from "./cronTemplate.ts";
 import { ControlListParams, pageOf } from "./listParams.ts";
 import { idAnswer, idParams, operation } from "./operation.ts";

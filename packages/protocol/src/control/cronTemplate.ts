@@ -1,4 +1,3 @@
-import * as z from "zod";
 import { ChatAttachment, ChatReference } from "../chat/chatReferences.ts";
 import { ProjectBinding, RequestedSkill, skillOrderIsContinuous } from "../chat/requestData.ts";
 import {
@@ -12,6 +11,7 @@ import {
   strictRecord,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 // The descriptions are read by the model, which fills the template when it schedules a task.
 const legacy = (role: string) => `Legacy compatibility ${role}, never model input. The model must not set it.`;

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, nonNegativeInteger, openRecord, strictRecord, textOrNull } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { InboxBulkResult, InboxEventRecord, InboxEventType, InboxScope } from "./inboxRecords.ts";
 import { ControlPaging, pageOf } from "./listParams.ts";
 import { noParams, operation } from "./operation.ts";

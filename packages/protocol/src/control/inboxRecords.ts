@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { dateTime, openRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const InboxScope = z.enum(["needs_attention", "unread", "all"]);
 export type InboxScope = z.infer<typeof InboxScope>;

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, openRecord, positiveInteger, strictRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const ControlPaging = strictRecord({
   page: positiveInteger.default(1),

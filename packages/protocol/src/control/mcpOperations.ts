@@ -1,7 +1,7 @@
-import * as z from "zod";
 import { nonBlankText, positiveInteger, strictRecord, withRules } from "../checkKit.ts";
 import { McpAuthentication, McpTransport, oauthOwnsAuthorizationHeader } from "../mcp/mcpConnection.ts";
 import { McpOperationAccepted, McpServerInstallResult, McpServerPage, McpServerStatus } from "../mcp/mcpServers.ts";
+import * as z from "../z.ts";
 import { ControlPaging } from "./listParams.ts";
 import { operation } from "./operation.ts";
 

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, openRecord, strictRecord, textOrNull } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ControlListParams, pageOf } from "./listParams.ts";
 import { idAnswer, idParams, operation } from "./operation.ts";
 

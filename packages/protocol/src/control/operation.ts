@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, openRecord, strictRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 import type { ControlErrorCode } from "./controlErrors.ts";
 
 export interface ControlOperation<Params extends z.ZodType = z.ZodType, Answer extends z.ZodType = z.ZodType> {

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonEmptyText, nonNegativeInteger, openRecord, strictRecord, taggedBy, textOrNull } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { noParams, operation } from "./operation.ts";
 
 export const PluginState = z.enum([

@@ -1,6 +1,6 @@
-import * as z from "zod";
 import { AuthorizationPreference, ChatSessionStatus, SessionChannel } from "../chat/chatStates.ts";
 import { maybeText, needsOneField, nonBlankText, openRecord, strictRecord, withRules } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ControlListParams, pageOf } from "./listParams.ts";
 import { idAnswer, idParams, operation } from "./operation.ts";
 

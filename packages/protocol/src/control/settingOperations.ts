@@ -1,6 +1,6 @@
-import * as z from "zod";
 import { ModelOption } from "../chat/ModelOption.ts";
 import { maybeText, nonBlankText, openRecord, strictRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { noParams, operation } from "./operation.ts";
 
 export const PersonalizationField = z.enum(["instructions", "language", "style"]);

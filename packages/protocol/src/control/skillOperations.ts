@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   nonBlankText,
   nonEmptyText,
@@ -8,6 +7,7 @@ import {
   strictRecord,
   taggedBy,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { noParams, operation } from "./operation.ts";
 
 export const SkillRecord = openRecord({

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, nonEmptyText, oneOf, type ReportIssue, strictRecord, taggedBy, withRules } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 // The descriptions in this folder are read by the model, which fills these records through the setup tool.
 

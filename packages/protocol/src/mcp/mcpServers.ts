@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, nonNegativeInteger, positiveInteger, strictRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { McpBindingTarget, McpOAuthMode, McpTransport } from "./mcpConnection.ts";
 
 export const McpErrorCode = z.enum([

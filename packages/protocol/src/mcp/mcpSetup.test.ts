@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import * as z from "zod";
 import { type Check, checked } from "../checkKit.ts";
 import { mcpOperations } from "../control/mcpOperations.ts";
 import { failingPathsOf, issuesOf } from "../testing/issuesOf.ts";
 import { sampleControlParams } from "../testing/sampleControlParams.ts";
+import * as z from "../z.ts";
 import type { McpServerStatus } from "./mcpServers.ts";
 import { McpServerSetupDraft, McpServerSetupRequest, McpServerSetupToolInput } from "./mcpSetupRequests.ts";
 import { McpServerSetupResult } from "./mcpSetupResults.ts";

@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   anyFields,
   isPlainObject,
@@ -9,6 +8,7 @@ import {
   taggedBy,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { McpAuthentication, McpTransport, McpUrl, oauthOwnsAuthorizationHeader } from "./mcpConnection.ts";
 
 export const McpSetupAction = z.enum([

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, oneOf, strictRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { McpOAuthMode, McpUrl } from "./mcpConnection.ts";
 import { McpErrorCode, McpNextAction, McpOperation, McpServerPage, McpServerStatus } from "./mcpServers.ts";
 import { McpOAuthAttemptStatus } from "./mcpSetupRequests.ts";

@@ -1,7 +1,7 @@
-import * as z from "zod";
 import { ChatSessionStatus, ChatSubmitKind, ChatTurnMode } from "../chat/chatStates.ts";
 import { ChatRunEvent } from "../chat/runEvents.ts";
 import { nonBlankText, positiveInteger, strictRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 /** The envelope of one run event. Status, flags and `submitKind` are the session's after the event. */
 export const ChatEventMessage = strictRecord({

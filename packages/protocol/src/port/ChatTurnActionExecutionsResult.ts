@@ -1,6 +1,6 @@
-import type * as z from "zod";
 import { TurnActionExecutions } from "../chat/actionExecutions.ts";
 import { nonBlankText } from "../checkKit.ts";
+import type * as z from "../z.ts";
 import { answerForms } from "./answerForms.ts";
 
 // Apart from the other answers: it is the only one that the bridge checks, and the bridge loads in every window.

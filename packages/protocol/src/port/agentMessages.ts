@@ -1,6 +1,6 @@
-import type * as z from "zod";
 import { type CheckResult, check, isPlainObject } from "../checkKit.ts";
 import { ToolPresentationUpdatedMessage } from "../tool-presentation/presentationSnapshots.ts";
+import type * as z from "../z.ts";
 import {
   ChatDeliveryRejectedMessage,
   ChatErrorMessage,

@@ -1,7 +1,7 @@
-import * as z from "zod";
 import { ChatError } from "../chat/ChatError.ts";
 import { nonBlankText, nonNegativeInteger } from "../checkKit.ts";
 import { InboxEventRecord } from "../control/inboxRecords.ts";
+import * as z from "../z.ts";
 import { portMessage } from "./portMessage.ts";
 
 /** A request failed as a whole; it gets no run. */

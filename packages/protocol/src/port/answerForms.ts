@@ -1,6 +1,6 @@
-import type * as z from "zod";
 import { ChatError } from "../chat/ChatError.ts";
 import { oneOf } from "../checkKit.ts";
+import type * as z from "../z.ts";
 import { portMessage } from "./portMessage.ts";
 
 /** An answer in its two forms: the success form, or `error` beside the fields that tell whose answer it is. */

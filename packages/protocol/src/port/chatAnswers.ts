@@ -1,4 +1,3 @@
-import * as z from "zod";
 import { ChatContextStrip } from "../chat/chatFiles.ts";
 import { ChatMessage } from "../chat/chatMessages.ts";
 import { ChatSessionDetail, ChatSessionSummary } from "../chat/chatSessions.ts";
@@ -6,6 +5,7 @@ import { ChatSessionStatus } from "../chat/chatStates.ts";
 import { ChatTurnReplay, SnapshotTurn } from "../chat/chatTurns.ts";
 import { SessionRecommendation } from "../chat/recommendations.ts";
 import { nonBlankText, nonNegativeInteger, positiveInteger, strictRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { answerForms } from "./answerForms.ts";
 import { ChatEventMessage } from "./ChatEventMessage.ts";
 import { portMessage } from "./portMessage.ts";

@@ -1,4 +1,3 @@
-import * as z from "zod";
 import { BiDashboardReference } from "../boards/boardReference.ts";
 import { FeedbackTags } from "../chat/chatMessages.ts";
 import { ChatReference } from "../chat/chatReferences.ts";
@@ -13,6 +12,7 @@ import { planReviewDecisionWith } from "../chat/planReviews.ts";
 import { ChatRequestData, RequestedSkill, skillOrderIsContinuous } from "../chat/requestData.ts";
 import { WaitingAnswer, WaitingResolution } from "../chat/waitings.ts";
 import { maybeText, nonBlankText, nonNegativeInteger, positiveInteger, taggedBy, withRules } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { portMessage } from "./portMessage.ts";
 
 const sessionId = nonBlankText;

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { openRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 /** Posted once by the graph studio's process, when its server listens. */
 export const GraphStudioReadyMessage = openRecord({

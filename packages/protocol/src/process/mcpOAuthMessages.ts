@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonBlankText, openRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 const payload = openRecord({ url: nonBlankText });
 

@@ -1,6 +1,6 @@
-import * as z from "zod";
 import { AppContext } from "../appContext.ts";
 import { nonBlankText, nonNegativeInteger, strictRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const ReadyMessage = strictRecord({ type: z.literal("ready"), agentVersion: z.string().optional() });
 export type ReadyMessage = z.infer<typeof ReadyMessage>;

@@ -1,6 +1,6 @@
-import * as z from "zod";
 import { AppContext } from "../appContext.ts";
 import { dateTime, nonBlankText, openRecord, strictRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ContextPhase, SupervisorError } from "./supervisorResults.ts";
 
 const operation = { operationId: nonBlankText, timestamp: dateTime };

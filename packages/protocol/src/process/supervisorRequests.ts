@@ -1,6 +1,6 @@
-import * as z from "zod";
 import { AppContext } from "../appContext.ts";
 import { nonBlankText, nonNegativeInteger, openRecord, strictRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const UnloadContextInput = strictRecord({ reason: nonBlankText.optional(), requestId: nonBlankText.optional() });
 export type UnloadContextInput = z.infer<typeof UnloadContextInput>;

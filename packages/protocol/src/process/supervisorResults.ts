@@ -1,4 +1,3 @@
-import * as z from "zod";
 import { AppContext } from "../appContext.ts";
 import {
   dateTime,
@@ -10,6 +9,7 @@ import {
   strictRecord,
   taggedBy,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const ContextPhase = z.enum(["unloaded", "preparing", "draining", "switching", "ready"]);
 export type ContextPhase = z.infer<typeof ContextPhase>;

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { openRecord, taggedBy } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const TestResult = openRecord({
   name: z.string(),

@@ -1,4 +1,4 @@
-import * as z from "zod";
+import * as z from "../z.ts";
 import { count, flag, optionalText, text } from "./propertyChecks.ts";
 
 const outcome = z.enum(["success", "failure"]);

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { positiveInteger } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { anyText, count, flag, optionalText, text } from "./propertyChecks.ts";
 
 const triggerSource = z.enum(["manual_click", "agent_auto_open"]);

@@ -1,5 +1,5 @@
-import type * as z from "zod";
 import { checked, strictRecord } from "../checkKit.ts";
+import type * as z from "../z.ts";
 import { agentEvents } from "./agentEvents.ts";
 import { browserEvents } from "./browserEvents.ts";
 import { appStoreEvents, boardEvents, pluginEvents, scheduleEvents, skillEvents } from "./pageEvents.ts";

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonNegativeNumber } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { count, flag, text } from "./propertyChecks.ts";
 
 export const skillEvents = {

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { nonEmptyText, nonNegativeInteger } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const text = nonEmptyText;
 export const optionalText = nonEmptyText.optional();

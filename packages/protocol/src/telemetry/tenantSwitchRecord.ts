@@ -1,5 +1,5 @@
-import type * as z from "zod";
 import { type CheckResult, check, keepingRecord, nonEmptyText } from "../checkKit.ts";
+import type * as z from "../z.ts";
 
 /** A finished company switch. It goes to the log, not to the analytics service. */
 export const TenantSwitchRecord = keepingRecord({ requestedCompanyId: nonEmptyText, resultStatus: nonEmptyText });

@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { anyFields, check, nonEmptyText, strictRecord } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const TelemetryTrackRequest = strictRecord({ event_name: nonEmptyText, properties: anyFields });
 export type TelemetryTrackRequest = z.infer<typeof TelemetryTrackRequest>;

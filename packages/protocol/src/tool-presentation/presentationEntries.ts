@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { check, type ReportIssue, repeatedIndexes, strictRecord, withRules } from "../checkKit.ts";
+import * as z from "../z.ts";
 import {
   isRemoteTargetKey,
   PresentationBinding,

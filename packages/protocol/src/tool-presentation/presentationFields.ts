@@ -1,5 +1,5 @@
-import * as z from "zod";
 import { needsOneField, nonBlankText, nonNegativeInteger, oneOf, strictRecord, withRules } from "../checkKit.ts";
+import * as z from "../z.ts";
 
 export const ToolPresentationIconKey = z.enum([
   "ArrowsDownUpIcon",

@@ -1,4 +1,3 @@
-import * as z from "zod";
 import {
   type CheckIssue,
   nonBlankText,
@@ -10,6 +9,7 @@ import {
   taggedBy,
   withRules,
 } from "../checkKit.ts";
+import * as z from "../z.ts";
 import { ToolPresentationEntry, ToolPresentationEntryV1 } from "./presentationEntries.ts";
 
 export const MAX_TOOL_PRESENTATION_BYTES = 2 * 1024 * 1024;

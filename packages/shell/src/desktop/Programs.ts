@@ -26,6 +26,12 @@ export interface Outcome {
   stderr: string;
 }
 
+interface RunOptions {
+  /** Beside the environment that all programs get. */
+  env?: NodeJS.ProcessEnv;
+  timeoutMs?: number;
+}
+
 export function installCommandFor(name: ProgramName): string {
   return `sudo apt-get install ${DEBIAN_PACKAGES[name]}`;
 }
@@ -51,15 +57,19 @@ export class Programs {
   }
 
   /** Starts a program that ends with this process, however that ends. */
-  start(name: ProgramName, args: string[], timeoutMs?: number): ChildProcessWithoutNullStreams {
-    const child = spawn(...this.#tethered(name, args), { env: this.env, timeout: timeoutMs, killSignal: "SIGKILL" });
+  start(name: ProgramName, args: string[], { env, timeoutMs }: RunOptions = {}): ChildProcessWithoutNullStreams {
+    const child = spawn(...this.#tethered(name, args), {
+      env: { ...this.env, ...env },
+      timeout: timeoutMs,
+      killSignal: "SIGKILL",
+    });
     // A program that ends without reading its input tells by its status what went wrong.
     child.stdin.on("error", () => {});
     return child;
   }
 
-  async run(name: ProgramName, args: string[], options: { input?: string; timeoutMs?: number } = {}): Promise<Outcome> {
-    const child = this.start(name, args, options.timeoutMs);
+  async run(name: ProgramName, args: string[], options: RunOptions & { input?: string } = {}): Promise<Outcome> {
+    const child = this.start(name, args, options);
     child.stdin.end(options.input);
     const [stdout, stderr] = await Promise.all([buffer(child.stdout), text(child.stderr), once(child, "exit")]);
     return { status: child.exitCode, stdout, stderr: stderr.trim() };

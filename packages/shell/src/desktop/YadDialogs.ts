@@ -1,6 +1,7 @@
 import type { Dialogs, Filter, MessageBox } from "../api/dialogs.ts";
 import { hasDisplay } from "../app/environment.ts";
 import { ShellUnavailableError } from "../ShellUnavailableError.ts";
+import { enterSaves } from "./enterSaves.ts";
 import type { Outcome, Programs } from "./Programs.ts";
 import { FIELD_SEPARATOR, fitToBox, oneLine, yadLabel, yadText } from "./yadText.ts";
 
@@ -31,15 +32,25 @@ export class YadDialogs implements Dialogs {
 
   async save(...[, { title, defaultPath, filters }]: Parameters<Dialogs["save"]>): Promise<string | null> {
     const mode = ["--save", "--confirm-overwrite", `--filename=${defaultPath}`];
-    const [path] = await this.#pick("Save", title, [...mode, ...filterArguments(filters)]);
-    return path ?? null;
+    const keys = enterSaves(this.programs.env);
+    try {
+      const [path] = await this.#pick("Save", title, [...mode, ...filterArguments(filters)], keys.env);
+      return path ?? null;
+    } finally {
+      keys.remove();
+    }
   }
 
-  async #pick(action: "Open" | "Save", title: string | undefined, options: string[]): Promise<string[]> {
+  async #pick(
+    action: "Open" | "Save",
+    title: string | undefined,
+    options: string[],
+    env?: NodeJS.ProcessEnv,
+  ): Promise<string[]> {
     // GTK translates these two. A double click presses the one with code 0, and only that one asks before overwriting.
     const buttons = [`--button=gtk-cancel:${CLOSED_CODE}`, `--button=gtk-${action.toLowerCase()}:0`];
     const picker = ["--file", "--separator=\n", "--width=860", "--height=560", ...buttons, ...options];
-    const outcome = await this.programs.run("yad", this.#arguments(title ?? action, picker));
+    const outcome = await this.programs.run("yad", this.#arguments(title ?? action, picker), { env });
     if (outcome.status === CLOSED_CODE) return [];
     if (outcome.status !== 0) throw failureOf(outcome);
     return String(outcome.stdout)

@@ -96,7 +96,7 @@ test("pickers give a path, ask before overwriting, and can be cancelled", async 
   const filters = [{ name: "Backup", extensions: ["zip"] }];
   const saving = desktop().dialogs.save(null, { title: "Export", defaultPath: path, filters });
   await untilShown("Export");
-  await pressUntilLeft("Export", "alt+s");
+  await pressUntilLeft("Export", "Return");
   await waitUntil("the question", () => display.run("wmctrl", "-l").split("\n").length === 2);
   xdotool("key", "alt+y");
   expect(await saving).toBe(path);

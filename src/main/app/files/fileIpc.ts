@@ -1,8 +1,7 @@
 import { copyFile } from "node:fs/promises";
 import { resolve } from "node:path";
-import { checked, oneOf } from "@korvane/protocol";
+import { checked, oneOf, z } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
-import * as z from "zod";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { UiLanguage } from "#shared/uiLanguage.ts";

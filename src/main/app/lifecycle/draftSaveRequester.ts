@@ -1,8 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { check, strictRecord } from "@korvane/protocol";
+import { check, strictRecord, z } from "@korvane/protocol";
 import type { AppWindow } from "@korvane/shell";
 import { once } from "es-toolkit";
-import * as z from "zod";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import { sendToWindow } from "../pageEvents.ts";
 

@@ -1,6 +1,5 @@
 import { replaceFileSync } from "@korvane/files";
-import { openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, z } from "@korvane/protocol";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { readPreferenceFile } from "../system/readPreferenceFile.ts";
 

@@ -1,7 +1,6 @@
 import { replaceFileSync } from "@korvane/files";
-import { openRecord } from "@korvane/protocol";
+import { openRecord, z } from "@korvane/protocol";
 import type { Power } from "@korvane/shell";
-import * as z from "zod";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { readPreferenceFile } from "./readPreferenceFile.ts";
 

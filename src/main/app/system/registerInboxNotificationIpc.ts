@@ -1,6 +1,5 @@
-import { check, checked, isSameContext, nonEmptyText, openRecord } from "@korvane/protocol";
+import { check, checked, isSameContext, nonEmptyText, openRecord, z } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
-import * as z from "zod";
 import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import type { Logger } from "#shared/logging/Logger.ts";

@@ -1,6 +1,5 @@
-import { checked } from "@korvane/protocol";
+import { checked, z } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
-import * as z from "zod";
 import type { AppIdentity } from "#shared/AppIdentity.ts";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import type { Logger } from "#shared/logging/Logger.ts";

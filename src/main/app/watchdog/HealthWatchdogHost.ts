@@ -1,6 +1,5 @@
-import { check, keepingRecord, positiveInteger, taggedBy } from "@korvane/protocol";
+import { check, keepingRecord, positiveInteger, taggedBy, z } from "@korvane/protocol";
 import type { HelperProcess, Processes } from "@korvane/shell";
-import * as z from "zod";
 import { errorName } from "#shared/errorName.ts";
 import { observerVariables } from "../../../companion/watchdogLaunch.ts";
 import type { WatchdogHeartbeat, WatchdogLifecycleMessage } from "../../../companion/watchdogMessages.ts";

@@ -1,3 +1,4 @@
+import type { z } from "@korvane/protocol";
 import {
   AppContext,
   type AuthSnapshot,
@@ -7,7 +8,6 @@ import {
   nonNegativeInteger,
   strictRecord,
 } from "@korvane/protocol";
-import type * as z from "zod";
 import { activates } from "#shared/agent/activates.ts";
 import { AgentRefusedError } from "#shared/agent/agentErrors.ts";
 import type { PersistedSession } from "../stores/sessionFileStore.ts";

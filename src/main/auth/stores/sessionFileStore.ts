@@ -1,8 +1,7 @@
 import { readFile, rm } from "node:fs/promises";
 import { replaceFile, retryTransientFileOp, systemErrorCode } from "@korvane/files";
-import { checked, nonBlankText, nonNegativeInteger, openRecord, strictRecord } from "@korvane/protocol";
+import { checked, nonBlankText, nonNegativeInteger, openRecord, strictRecord, z } from "@korvane/protocol";
 import type { SecureStorage } from "@korvane/shell";
-import * as z from "zod";
 import type { Logger } from "#shared/logging/Logger.ts";
 
 export const PersistedSession = strictRecord({

@@ -1,6 +1,6 @@
 import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { z } from "zod";
+import { z } from "@korvane/protocol";
 
 const UnfinishedBackup = z.object({ backupPath: z.string(), temporaryPath: z.string() });
 type UnfinishedBackup = z.infer<typeof UnfinishedBackup>;

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import { openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, z } from "@korvane/protocol";
 import { rebuildError } from "#shared/failures/rebuildError.ts";
 import { JournalFile } from "./JournalFile.ts";
 import type { MainFailureReporter } from "./MainFailureReporter.ts";

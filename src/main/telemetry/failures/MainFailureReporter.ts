@@ -1,5 +1,4 @@
-import { check, type ErrorReportIdentity } from "@korvane/protocol";
-import * as z from "zod";
+import { check, type ErrorReportIdentity, z } from "@korvane/protocol";
 import {
   type CheckedFailureReport,
   createFailureReporter,

@@ -1,5 +1,4 @@
-import { openRecord, positiveInteger } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, positiveInteger, z } from "@korvane/protocol";
 import { JournalFile } from "./JournalFile.ts";
 
 export const CrashSessionMarker = openRecord({

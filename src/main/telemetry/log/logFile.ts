@@ -1,7 +1,6 @@
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, readSync, renameSync, statSync } from "node:fs";
 import { dirname, join, parse } from "node:path";
-import { check, keepingRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { check, keepingRecord, z } from "@korvane/protocol";
 
 export const MAX_LOG_BYTES = 10 * 1024 * 1024;
 

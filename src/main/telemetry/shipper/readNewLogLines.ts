@@ -1,6 +1,5 @@
 import { closeSync, fstatSync, openSync } from "node:fs";
-import { openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, z } from "@korvane/protocol";
 import { parseLogLines, readBytes, rotatedLogPath, type StoredLogLine } from "../log/logFile.ts";
 
 /** A place in the log that stays right when the file is renamed. */

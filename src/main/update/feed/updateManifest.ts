@@ -1,5 +1,4 @@
-import { type CheckIssue, check, keepingRecord, nonEmptyText, withRules } from "@korvane/protocol";
-import * as z from "zod";
+import { type CheckIssue, check, keepingRecord, nonEmptyText, withRules, z } from "@korvane/protocol";
 
 export const UpdateArtifact = withRules(
   keepingRecord({

@@ -4,8 +4,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { isMissingFileError, readJsonFile, replaceFile } from "@korvane/files";
-import { check, dateTime, nonEmptyText, openRecord, positiveInteger } from "@korvane/protocol";
-import * as z from "zod";
+import { check, dateTime, nonEmptyText, openRecord, positiveInteger, z } from "@korvane/protocol";
 import type { UpdateDownloadLinks } from "#shared/update/updateRecords.ts";
 import type { PendingUpdateMarker } from "../journal/PendingUpdateFile.ts";
 

@@ -2,8 +2,7 @@ import { randomUUID } from "node:crypto";
 import { readFileSync, rmSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import { isMissingFileError, replaceFile, systemErrorCode } from "@korvane/files";
-import { check, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { check, openRecord, z } from "@korvane/protocol";
 import { errorName } from "#shared/errorName.ts";
 import type { UpdateRecorder } from "./UpdateRecorder.ts";
 

@@ -1,5 +1,4 @@
-import { keepingRecord, nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { keepingRecord, nonBlankText, openRecord, z } from "@korvane/protocol";
 
 const text = nonBlankText;
 /** The key must be there; a blank text reads as null. */

@@ -5,8 +5,8 @@ import {
   nonNegativeInteger,
   positiveInteger,
   strictRecord,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 
 const MAX_JSON_LENGTH = 16_000;
 

@@ -1,5 +1,4 @@
-import { check, nonEmptyText } from "@korvane/protocol";
-import * as z from "zod";
+import { check, nonEmptyText, z } from "@korvane/protocol";
 import { translate } from "../../i18n/i18n.ts";
 import type { AnalysisBackground, BiAnalysisContext } from "./BiAnalysisContext.ts";
 

@@ -1,5 +1,4 @@
-import { nonBlankText, nonEmptyText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, nonEmptyText, openRecord, z } from "@korvane/protocol";
 import type { OpenChatOptions } from "../slots/ChatSlots.ts";
 import { shellSlots } from "../slots/shellSlots.ts";
 import { BiAnalysisContext, biAnalysisSessionKey } from "./BiAnalysisContext.ts";

@@ -1,5 +1,4 @@
-import { check, nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { check, nonBlankText, openRecord, z } from "@korvane/protocol";
 import type { BusinessApp, BusinessResourceNode } from "../access/AccessContext.ts";
 import { shellSlots } from "../slots/shellSlots.ts";
 import { getAppState } from "../state/useAppStateStore.ts";

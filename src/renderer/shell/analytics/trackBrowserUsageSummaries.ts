@@ -1,5 +1,4 @@
-import { check, openRecord, positiveInteger } from "@korvane/protocol";
-import * as z from "zod";
+import { check, openRecord, positiveInteger, z } from "@korvane/protocol";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
 
 /** A summary without active time isn't worth an event. */

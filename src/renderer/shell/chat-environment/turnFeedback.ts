@@ -1,5 +1,4 @@
-import { check, checked, isSameContext, nonBlankText, nonEmptyText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { check, checked, isSameContext, nonBlankText, nonEmptyText, openRecord, z } from "@korvane/protocol";
 import { type ApiClientRequest, COMPANY_HEADER } from "../http/ApiClient.ts";
 import { getApiClient } from "../http/getApiClient.ts";
 import { getCurrentAccessToken } from "../http/heldSession.ts";

@@ -1,6 +1,5 @@
-import { checked, keepingRecord, nonBlankText } from "@korvane/protocol";
+import { checked, keepingRecord, nonBlankText, z } from "@korvane/protocol";
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
-import * as z from "zod";
 import { getApiClient } from "../http/getApiClient.ts";
 import { useSessionScope } from "../state/sessionScope.ts";
 

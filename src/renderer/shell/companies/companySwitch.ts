@@ -1,5 +1,4 @@
-import { check, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { check, openRecord, z } from "@korvane/protocol";
 import { create } from "zustand";
 import { assertNever } from "#shared/assertNever.ts";
 import { translate } from "../../i18n/i18n.ts";

@@ -1,5 +1,5 @@
+import { z } from "@korvane/protocol";
 import { useEffect } from "react";
-import * as z from "zod";
 import { callAgentControl } from "../operations/callAgentControl.ts";
 import { getAppState } from "../state/useAppStateStore.ts";
 import { openInboxSession } from "./inboxControl.ts";

@@ -1,5 +1,4 @@
-import { type ControlActionOf, type ControlParams, controlOperations } from "@korvane/protocol";
-import * as z from "zod";
+import { type ControlActionOf, type ControlParams, controlOperations, z } from "@korvane/protocol";
 import { callAgentControl } from "../operations/callAgentControl.ts";
 
 const { list, getUnreadCount, defer } = controlOperations.inbox;

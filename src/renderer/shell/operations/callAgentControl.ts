@@ -5,8 +5,8 @@ import {
   type ControlResource,
   keepingRecord,
   taggedBy,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import { annotateError } from "./errorObservations.ts";
 import { parseWithContract } from "./parseWithContract.ts";
 

@@ -1,7 +1,6 @@
-import { CheckError } from "@korvane/protocol";
+import { CheckError, z } from "@korvane/protocol";
 import { MutationObserver } from "@tanstack/react-query";
 import { expect, test, vi } from "vitest";
-import * as z from "zod";
 import { AuthRefreshError, CancelledError, HttpError, NetworkError } from "../http/apiErrors.ts";
 import { getApiClient } from "../http/getApiClient.ts";
 import { ACME, BETA, beSignedIn, scriptPage } from "../scriptedPage.fixture.tsx";

@@ -1,4 +1,4 @@
-import { anyFields, check, openRecord } from "@korvane/protocol";
+import { anyFields, check, openRecord, z } from "@korvane/protocol";
 import {
   MutationCache,
   notifyManager,
@@ -7,7 +7,6 @@ import {
   QueryClient,
   type QueryKey,
 } from "@tanstack/react-query";
-import * as z from "zod";
 import type { FailureReport } from "#shared/failures/FailureReporter.ts";
 import { isWorthRetrying } from "../http/isWorthRetrying.ts";
 import { createOperationReport, reportOperationFailure, type SourceContext } from "./reportOperationFailure.ts";

@@ -1,5 +1,4 @@
-import { CheckError, check, keepingRecord, nonNegativeNumber, openRecord, taggedBy } from "@korvane/protocol";
-import * as z from "zod";
+import { CheckError, check, keepingRecord, nonNegativeNumber, openRecord, taggedBy, z } from "@korvane/protocol";
 import { DesktopLoginRequest, type LoginBrowserResult } from "#shared/auth/loginBrowser.ts";
 import { RELEASE_CHANNEL } from "#shared/release.ts";
 import { hasBridge } from "../hasBridge.ts";

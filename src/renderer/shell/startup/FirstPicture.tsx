@@ -5,7 +5,8 @@ import { BusyNotice } from "./BusyNotice.tsx";
 export function FirstPicture() {
   return (
     <AppFrame>
-      <BusyNotice text={"\u00a0"} />
+      {/* The line's height. Any text, even a space, would have the browser look for a font before it paints. */}
+      <BusyNotice text={<span className="h-lh" />} />
     </AppFrame>
   );
 }

@@ -1,5 +1,4 @@
-import { checked, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, openRecord, z } from "@korvane/protocol";
 import { getApiClient } from "../http/getApiClient.ts";
 import { createHttpTransport } from "../http/HttpTransport.ts";
 import { pageSettings } from "../pageSettings.ts";

@@ -9,13 +9,12 @@ export default async function measure() {
   try {
     const page = await gallery.newPage();
     await page.goto(gallery.url);
-    // What the page's spinners cost would count for both lists, and flatter the ratio.
+    // What the page's spinners cost would count too.
     await page.addStyleTag({ content: "section:not([aria-label=Select]) { display: none }" });
     // Once to warm up.
     await timeArrowKey(page, 20);
-    const yardstick = { what: "of 20", value: await timeArrowKey(page, 20) };
     const value = await timeArrowKey(page, 1000);
-    return [{ what: "an arrow key in a multi-select of 1,000 options", value, unit: "ms", yardstick, goal: 2 }];
+    return [{ what: "an arrow key in a multi-select of 1,000 options", value, unit: "ms", goal: 8 }];
   } finally {
     await gallery.close();
   }

@@ -1,5 +1,4 @@
-import { openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, z } from "@korvane/protocol";
 import { translate } from "../../i18n/i18n.ts";
 import { parseWithContract } from "../../shell/operations/parseWithContract.ts";
 import {

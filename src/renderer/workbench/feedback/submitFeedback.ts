@@ -1,5 +1,4 @@
-import { CheckError, check, nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { CheckError, check, nonBlankText, openRecord, z } from "@korvane/protocol";
 import { HttpError } from "../../shell/http/apiErrors.ts";
 import { getApiClient } from "../../shell/http/getApiClient.ts";
 import { annotateError } from "../../shell/operations/errorObservations.ts";

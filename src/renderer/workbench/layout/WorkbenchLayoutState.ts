@@ -1,5 +1,5 @@
+import { z } from "@korvane/protocol";
 import { clamp } from "es-toolkit";
-import * as z from "zod";
 import { workbenchLayoutMetrics } from "./workbenchLayoutMetrics.ts";
 
 const { defaultRatio, minRatio, maxRatio } = workbenchLayoutMetrics;

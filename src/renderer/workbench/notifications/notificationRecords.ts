@@ -1,5 +1,4 @@
-import { nonEmptyText, nonNegativeInteger, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { nonEmptyText, nonNegativeInteger, openRecord, z } from "@korvane/protocol";
 
 const WireMessage = openRecord({
   id: z.string(),

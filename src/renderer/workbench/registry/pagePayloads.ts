@@ -1,5 +1,4 @@
-import { maybeText, nonBlankText, nonEmptyText, openRecord, strictRecord, WaitingCard } from "@korvane/protocol";
-import * as z from "zod";
+import { maybeText, nonBlankText, nonEmptyText, openRecord, strictRecord, WaitingCard, z } from "@korvane/protocol";
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
 import type { ErpTarget } from "../../shell/state/ShellRoute.ts";
 

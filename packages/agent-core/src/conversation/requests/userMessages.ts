@@ -9,9 +9,9 @@ import {
   ModelSwitchNotice,
   ReferenceRefPart,
   userMessageIdOf,
+  z,
 } from "@korvane/protocol";
 import { pick } from "es-toolkit";
-import * as z from "zod";
 
 /** `metadata.skill_sources`: where each picked skill is from, by the id of its part, which has no field for that. */
 const SkillSources = z.record(z.string(), z.string());

@@ -6,8 +6,8 @@ import {
   checked,
   type ToolResultPresentation,
   type WaitingCard,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import type { TargetOutcome } from "../../ground/store/ActionExecution.ts";

@@ -1,5 +1,4 @@
-import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord, z } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
@@ -97,7 +96,7 @@ function withChosenId({ listedIds }: OwnTab, params: object, say: Wording): obje
   const index = isPlainObject(params) ? params.index : undefined;
   if (typeof index !== "number") return params;
   const pageId = listedIds[index];
-  if (!pageId) throw new Error(say(`bm_tabs has listed no tab ${index}.`, `bm_tabs 未列出标签页 ${index}。`));
+  if (!pageId) throw new Error(say("browser.tabNotListed", { index }));
   return { ...params, pageId };
 }
 

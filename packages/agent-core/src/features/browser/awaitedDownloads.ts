@@ -1,6 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { BROWSER_TOOLS, checked, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { BROWSER_TOOLS, checked, openRecord, z } from "@korvane/protocol";
 import type { AskBrowser } from "./BrowserLine.ts";
 
 const PAUSE_MS = 500;

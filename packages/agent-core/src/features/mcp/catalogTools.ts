@@ -1,6 +1,5 @@
-import { anyFields, nonBlankText, openRecord, positiveInteger } from "@korvane/protocol";
+import { anyFields, nonBlankText, openRecord, positiveInteger, z } from "@korvane/protocol";
 import { sumBy } from "es-toolkit";
-import * as z from "zod";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { startOf } from "../../ground/model/messageText.ts";
@@ -74,4 +73,4 @@ function bestMatches(tools: Tool[], query: string): Tool[] {
 }
 
 const notFound = ({ say }: ToolRun, names: string) =>
-  new Error(`MCP_TOOL_NOT_FOUND: ${say(`There is no tool ${names}.`, `找不到工具 ${names}。`)}`);
+  new Error(`MCP_TOOL_NOT_FOUND: ${say("mcp.toolUnknown", { names })}`);

@@ -1,6 +1,6 @@
 import type { CheckedControlParams, ControlPage, MemoryItem, MemoryItemStatus } from "@korvane/protocol";
+import { z } from "@korvane/protocol";
 import { uniqBy } from "es-toolkit";
-import * as z from "zod";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { globContaining } from "../../ground/store/globContaining.ts";
 import type { Sql } from "../../ground/store/Sql.ts";

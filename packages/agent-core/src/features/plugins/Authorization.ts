@@ -1,5 +1,4 @@
-import { openRecord, PluginUserProfileResponse } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, PluginUserProfileResponse, z } from "@korvane/protocol";
 
 /** Whose account a plugin may act for, and until when. It holds no secret, so a backup may carry it. */
 export const Authorization = openRecord({ profile: PluginUserProfileResponse, expiresAt: z.number() });

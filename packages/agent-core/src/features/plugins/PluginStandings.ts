@@ -1,5 +1,4 @@
-import { checked, openRecord, PluginState } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, openRecord, PluginState, z } from "@korvane/protocol";
 import type { Sql } from "../../ground/store/Sql.ts";
 import { orNull } from "../../ground/store/storedFields.ts";
 

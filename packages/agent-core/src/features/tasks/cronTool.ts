@@ -6,9 +6,9 @@ import {
   cronTaskOperations,
   nonBlankText,
   openRecord,
+  z,
 } from "@korvane/protocol";
 import { pick } from "es-toolkit";
-import * as z from "zod";
 import { defineTool, type Operation, operationOn, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
@@ -63,7 +63,7 @@ function operationOf(
     key,
     String(value),
   ]);
-  const operation = operationOn(run.say("Change the scheduled tasks", "修改定时任务"), name || action, items);
+  const operation = operationOn(run.say("tasks.change"), name || action, items);
   return { ...operation, mayRunUnasked: !sources.holdsOutsideText };
 }
 

@@ -1,5 +1,4 @@
-import { openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, z } from "@korvane/protocol";
 import { openingOf, requireReachable } from "../../conversation/tools/addressReach.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";

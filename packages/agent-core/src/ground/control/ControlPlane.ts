@@ -13,8 +13,8 @@ import {
   checked,
   findControlOperation,
   openRecord,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import type { WindowPort } from "../context/WindowPort.ts";
 import { UnknownSessionError } from "../store/SessionTable.ts";
 import type { Surroundings } from "../surroundings/Surroundings.ts";

@@ -5,8 +5,8 @@ import {
   openRecord,
   PersonalizationLanguage,
   PersonalizationStyle,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import type { Sql } from "./Sql.ts";
 import { orNull } from "./storedFields.ts";
 

@@ -10,8 +10,8 @@ import {
   SessionProjectBinding,
   TitleSource,
   TodoCard,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import { DEFAULT_AGENT_ID } from "./agentDatabases.ts";
 import { orNull, storedTime } from "./storedFields.ts";
 

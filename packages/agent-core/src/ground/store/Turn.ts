@@ -6,8 +6,8 @@ import {
   openRecord,
   textOrNull,
   WaitingRequest,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import { orNull, storedTime } from "./storedFields.ts";
 
 export const TurnError = openRecord({

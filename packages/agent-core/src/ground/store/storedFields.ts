@@ -1,5 +1,5 @@
+import type { z } from "@korvane/protocol";
 import { nonBlankText } from "@korvane/protocol";
-import type * as z from "zod";
 
 /** Null for what is missing or unreadable. */
 export const orNull = <Field extends z.ZodType>(field: Field) => field.nullable().catch(null);

@@ -6,9 +6,9 @@ import {
   strictRecord,
   UnloadContextResult,
   UpdateTokenResult,
+  z,
 } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
-import * as z from "zod";
 
 /** The work is done and only its answer is late; or the message is never read. */
 const slowness = { delayMs: z.number().min(0).optional(), drop: z.boolean().optional() };

@@ -1,7 +1,6 @@
 import { basename, join } from "node:path";
 import { replaceFile } from "@korvane/files";
-import { assistantMessageIdOf, type Check, nonBlankText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { assistantMessageIdOf, type Check, nonBlankText, openRecord, z } from "@korvane/protocol";
 import {
   defineTool,
   type Tool,

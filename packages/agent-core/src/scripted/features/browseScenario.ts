@@ -1,5 +1,4 @@
-import { isPlainObject, openRecord, type ToolResultPart } from "@korvane/protocol";
-import * as z from "zod";
+import { isPlainObject, openRecord, type ToolResultPart, z } from "@korvane/protocol";
 import { DownloadList } from "../../features/browser/awaitedDownloads.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { ModelChunk } from "../../ground/model/TurnModel.ts";

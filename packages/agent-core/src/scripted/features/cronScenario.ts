@@ -1,5 +1,4 @@
-import { check, openRecord, textOrNull } from "@korvane/protocol";
-import * as z from "zod";
+import { check, openRecord, textOrNull, z } from "@korvane/protocol";
 import { startOf } from "../../ground/model/messageText.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 

@@ -8,9 +8,9 @@ import {
   openRecord,
   type ToolResultPart,
   WaitingAnswer,
+  z,
 } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
-import * as z from "zod";
 import type { ModelChunk } from "../../ground/model/TurnModel.ts";
 import { answer, call, remark, type Scenario, type Scene } from "../Scene.ts";
 import { localSample, type McpSample, protectedSample } from "./mcpSamples.ts";

@@ -1,5 +1,4 @@
-import { check, checked, openRecord, PERSONAL_SOURCE, type ToolResultPart, WaitingAnswer } from "@korvane/protocol";
-import * as z from "zod";
+import { check, checked, openRecord, PERSONAL_SOURCE, type ToolResultPart, WaitingAnswer, z } from "@korvane/protocol";
 import { skillDocument } from "../../features/skills/skillDocument.ts";
 import { answer, call, remark, type Scenario, type Scene } from "../Scene.ts";
 

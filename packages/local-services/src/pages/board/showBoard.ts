@@ -1,7 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { BI_REQUIRED_CAPABILITIES, checked, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { BI_REQUIRED_CAPABILITIES, checked, openRecord, z } from "@korvane/protocol";
 import type { Answer } from "../../http/answers.ts";
 import { APPLICATION_ORIGIN } from "../../http/createRequestListener.ts";
 import type { MemberCall } from "../../http/routing.ts";

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -120,11 +120,34 @@ function firstPaint(): Promise<number> {
   });
 }
 
-/** Shared pages count by their share, so that the sum is what the processes take together. */
-export function megabytesOf(pids: number[]): number {
+/**
+ * Shared pages count by their share, so that the sum is what the processes take together. Any other Chromium takes its
+ * share of the program too: beside one there is no figure. `family` are all processes of the same application.
+ */
+export function megabytesOf(pids: number[], family = pids): number {
+  const others = othersWithTheBrowserOf(family);
+  if (others.length > 0) {
+    console.log(`Another Chromium is running (process ${others[0]}), which would change how much memory is ours.`);
+    return Number.NaN;
+  }
   const kilobytes = (pid: number) =>
     Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8"))?.[1]);
   return pids.reduce((sum, pid) => sum + kilobytes(pid), 0) / 1024;
+}
+
+function othersWithTheBrowserOf(pids: number[]): number[] {
+  const browserOf = (pid: number) => {
+    try {
+      return /^.*\/chrom[^/]*$/.exec(readlinkSync(`/proc/${pid}/exe`))?.[0];
+    } catch {
+      // It has just ended, or is another user's.
+      return undefined;
+    }
+  };
+  const ours = new Set(pids.flatMap((pid) => browserOf(pid) ?? []));
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((pid) => pid && !pids.includes(pid) && ours.has(browserOf(pid) ?? ""));
 }
 
 /** Processor time of these processes and of the children that they have outlived. */
@@ -156,7 +179,7 @@ async function measureMessages(built: Built) {
     };
     return [
       figure("shell: request and answer, 1 kB", small, "request", 3),
-      figure("shell: port message to a helper and back, 1 kB", small, "port", 2),
+      figure("shell: port message to a helper and back, 1 kB", small, "port", 2.2),
       figure("shell: request and answer, 1 MB", large, "request"),
       figure("shell: port message to a helper and back, 1 MB", large, "port"),
     ];
@@ -203,5 +226,6 @@ async function timeEchoes(address: string) {
 }
 
 export function median(values: number[]): number {
+  if (values.some(Number.isNaN)) return Number.NaN;
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }

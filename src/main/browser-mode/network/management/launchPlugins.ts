@@ -1,5 +1,12 @@
-import { type Check, check, nonBlankText, nonEmptyText, openRecord, PluginAutofillRuleFile } from "@korvane/protocol";
-import * as z from "zod";
+import {
+  type Check,
+  check,
+  nonBlankText,
+  nonEmptyText,
+  openRecord,
+  PluginAutofillRuleFile,
+  z,
+} from "@korvane/protocol";
 import { asRecord, type LooseRecord } from "#shared/looseRecords.ts";
 import { ManagedBrowserPlugin, PluginDisplayName, SafeName, sharesIdentity } from "../plugins/ManagedBrowserPlugin.ts";
 

@@ -1,5 +1,4 @@
-import { checked, ManagedPasskey, nonBlankText, nonNegativeInteger, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, ManagedPasskey, nonBlankText, nonNegativeInteger, openRecord, z } from "@korvane/protocol";
 import { type BrowserManagementClient, endpoint } from "./BrowserManagementClient.ts";
 import { backendErrorMessage } from "./managementErrors.ts";
 

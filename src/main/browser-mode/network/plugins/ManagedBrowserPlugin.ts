@@ -1,5 +1,4 @@
-import { KORVANE_BROWSER_EXTENSION_ID, openRecord, positiveInteger } from "@korvane/protocol";
-import * as z from "zod";
+import { KORVANE_BROWSER_EXTENSION_ID, openRecord, positiveInteger, z } from "@korvane/protocol";
 import { parseUrl } from "#shared/parseUrl.ts";
 import { isPortableFileName } from "./isPortableFileName.ts";
 

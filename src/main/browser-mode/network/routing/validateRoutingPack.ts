@@ -6,8 +6,8 @@ import {
   sortRoutingRules,
   strictRecord,
   TrafficRoutingRule,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import { normalizeRoutingDomain } from "./normalizeRoutingDomain.ts";
 import { RoutingError } from "./RoutingError.ts";
 import { keepRuleIndex, type RoutingConfig } from "./resolveTrafficRoute.ts";

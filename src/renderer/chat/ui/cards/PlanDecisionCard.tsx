@@ -1,6 +1,6 @@
+import { z } from "@korvane/protocol";
 import { XIcon } from "@phosphor-icons/react/X";
 import { useState } from "react";
-import * as z from "zod";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";

@@ -1,5 +1,5 @@
 import type { WaitingAnswer, WaitingCard } from "@korvane/protocol";
-import * as z from "zod";
+import { z } from "@korvane/protocol";
 
 /** What the user has done on one question so far. */
 const DraftAnswer = z.object({

@@ -1,5 +1,5 @@
+import { z } from "@korvane/protocol";
 import { useState } from "react";
-import * as z from "zod";
 
 const STORAGE_KEY = "korvane.card-drafts";
 /** Older ones belong to cards that nobody has come back to. */

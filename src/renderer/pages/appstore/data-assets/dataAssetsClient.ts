@@ -1,5 +1,4 @@
-import { type Check, isPlainObject, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { type Check, isPlainObject, openRecord, z } from "@korvane/protocol";
 import { getGatewayClient } from "../../../shell/http/getGatewayClient.ts";
 import { parseWithContract } from "../../../shell/operations/parseWithContract.ts";
 import { normalizeAppCode } from "../service/standardAccounts.ts";

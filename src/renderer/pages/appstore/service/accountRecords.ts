@@ -6,8 +6,8 @@ import {
   openRecord,
   positiveInteger,
   textOrNull,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import { count, countFrom, id, longId } from "./answerFields.ts";
 
 export const AccountAuthState = z.enum([

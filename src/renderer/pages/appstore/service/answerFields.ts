@@ -1,5 +1,4 @@
-import { nonBlankText, oneOf } from "@korvane/protocol";
-import * as z from "zod";
+import { nonBlankText, oneOf, z } from "@korvane/protocol";
 
 /** Some ids come as numbers. Here they are texts. */
 export const id = oneOf([nonBlankText, z.int().transform(String)]);

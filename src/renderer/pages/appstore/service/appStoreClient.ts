@@ -1,6 +1,5 @@
-import { checked, openRecord, textOrNull } from "@korvane/protocol";
+import { checked, openRecord, textOrNull, z } from "@korvane/protocol";
 import { mapValues, omitBy } from "es-toolkit";
-import * as z from "zod";
 import type { ApiClient } from "../../../shell/http/ApiClient.ts";
 import { getApiClient } from "../../../shell/http/getApiClient.ts";
 import { getGatewayClient } from "../../../shell/http/getGatewayClient.ts";

@@ -1,5 +1,4 @@
-import { maybeText, nonBlankText, openRecord, textOrNull } from "@korvane/protocol";
-import * as z from "zod";
+import { maybeText, nonBlankText, openRecord, textOrNull, z } from "@korvane/protocol";
 import { count, id } from "./answerFields.ts";
 
 /** Where the signed-in member stands with an application. */

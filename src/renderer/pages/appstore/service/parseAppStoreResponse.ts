@@ -1,5 +1,4 @@
-import { type Check, check, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { type Check, check, openRecord, z } from "@korvane/protocol";
 import { BusinessError } from "../../../shell/http/apiErrors.ts";
 import { annotateError } from "../../../shell/operations/errorObservations.ts";
 import { parseWithContract } from "../../../shell/operations/parseWithContract.ts";

@@ -1,4 +1,4 @@
-import * as z from "zod";
+import { z } from "@korvane/protocol";
 import type { ApiClient } from "../../../shell/http/ApiClient.ts";
 import { HttpError } from "../../../shell/http/apiErrors.ts";
 import { parseWithContract } from "../../../shell/operations/parseWithContract.ts";

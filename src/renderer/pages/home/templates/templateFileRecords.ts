@@ -1,7 +1,6 @@
 // What the files of resources/task-templates may hold; the README there explains each column.
 // Pages use the files unchecked and import only the types, so no check here may trim, convert or give a default.
-import { maybeText, nonEmptyText, oneOf, positiveInteger, strictRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { maybeText, nonEmptyText, oneOf, positiveInteger, strictRecord, z } from "@korvane/protocol";
 
 const texts = z.array(z.string());
 const recordId = z.string().regex(/^rec[A-Za-z0-9]+$/);

@@ -1,5 +1,4 @@
-import { type ChatSessionMode, type ChatSessionStatus, isTerminalSessionStatus } from "@korvane/protocol";
-import * as z from "zod";
+import { type ChatSessionMode, type ChatSessionStatus, isTerminalSessionStatus, z } from "@korvane/protocol";
 import { openChat } from "../../../chat/openers/openChat.ts";
 import { stopChatRun } from "../../../chat/runtime/ChatRuntimeProvider.tsx";
 import { callAgentControl } from "../../../shell/operations/callAgentControl.ts";

@@ -6,8 +6,8 @@ import {
   type PluginState,
   pluginOperations,
   skillOperations,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import { callAgentControl } from "../../../shell/operations/callAgentControl.ts";
 import { createObservedService } from "../../../shell/operations/observeOperation.ts";
 

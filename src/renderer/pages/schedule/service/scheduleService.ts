@@ -5,9 +5,9 @@ import {
   type ControlParams,
   findControlOperation,
   openRecord,
+  z,
 } from "@korvane/protocol";
 import { uniqBy } from "es-toolkit";
-import * as z from "zod";
 import { getApiClient } from "../../../shell/http/getApiClient.ts";
 import { callAgentControl } from "../../../shell/operations/callAgentControl.ts";
 import { annotateError } from "../../../shell/operations/errorObservations.ts";

@@ -1,5 +1,4 @@
-import { checked, isSameContext, maybeText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, isSameContext, maybeText, openRecord, z } from "@korvane/protocol";
 import type { AccessContext } from "../../../shell/access/AccessContext.ts";
 import { identityMeQueryKey } from "../../../shell/access/accessContextQuery.ts";
 import { getApiClient } from "../../../shell/http/getApiClient.ts";

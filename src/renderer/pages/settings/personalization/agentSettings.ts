@@ -8,8 +8,8 @@ import {
   openRecord,
   type PersonalizationLanguage,
   type PersonalizationStyle,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import { callAgentControl } from "../../../shell/operations/callAgentControl.ts";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 

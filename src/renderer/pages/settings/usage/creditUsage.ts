@@ -1,5 +1,4 @@
-import { checked, maybeText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, maybeText, openRecord, z } from "@korvane/protocol";
 import { getApiClient } from "../../../shell/http/getApiClient.ts";
 
 export const USAGE_RECORDS_PAGE_SIZE = 10;

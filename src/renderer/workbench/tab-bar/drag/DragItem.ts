@@ -1,5 +1,4 @@
-import { check, nonEmptyText, openRecord, taggedBy } from "@korvane/protocol";
-import * as z from "zod";
+import { check, nonEmptyText, openRecord, taggedBy, z } from "@korvane/protocol";
 import type { TabListing } from "../fit/computeTabStripLayout.ts";
 
 /** What can be dragged, and dropped on. An item moves only within its zone. */

@@ -1,6 +1,5 @@
-import { check, isPlainObject, nonEmptyText, openRecord, taggedBy, textOrNull } from "@korvane/protocol";
+import { check, isPlainObject, nonEmptyText, openRecord, taggedBy, textOrNull, z } from "@korvane/protocol";
 import { mapValues } from "es-toolkit";
-import * as z from "zod";
 import { putTab, removeTabsFromState } from "./editTabs.ts";
 import { validateTabsState } from "./validateTabsState.ts";
 import { buildPageKey, type WorkspaceTab, type WorkspaceTabsState } from "./WorkspaceTabsState.ts";

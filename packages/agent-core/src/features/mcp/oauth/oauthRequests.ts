@@ -5,9 +5,9 @@ import {
   type McpClientAuthMethod,
   nonEmptyText,
   openRecord,
+  z,
 } from "@korvane/protocol";
 import { isAcceptedAddress } from "@korvane/settings";
-import * as z from "zod";
 import { fetchBriefly } from "../fetchBriefly.ts";
 import { McpFailure } from "../McpFailure.ts";
 

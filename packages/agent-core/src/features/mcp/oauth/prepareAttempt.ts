@@ -7,9 +7,9 @@ import {
   nonBlankText,
   nonEmptyText,
   openRecord,
+  z,
 } from "@korvane/protocol";
 import { union } from "es-toolkit";
-import * as z from "zod";
 import { type AuthorizationServer, inspectEndpoint } from "../connection/inspectEndpoint.ts";
 import { McpFailure } from "../McpFailure.ts";
 import type { Attempt, BrowserFlow, DeviceFlow } from "./Grants.ts";

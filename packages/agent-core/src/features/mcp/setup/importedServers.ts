@@ -7,8 +7,8 @@ import {
   nonBlankText,
   oneOf,
   openRecord,
+  z,
 } from "@korvane/protocol";
-import * as z from "zod";
 import { McpFailure } from "../McpFailure.ts";
 import type { ServerConfiguration } from "../McpServers.ts";
 import { likelyTransportOf } from "./likelyTransportOf.ts";

@@ -1,5 +1,4 @@
-import { checked, McpServerSetupToolInput } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, McpServerSetupToolInput, z } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../../conversation/tools/addressReach.ts";
 import { changeAfterOutsideText, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
@@ -55,10 +54,5 @@ function approvalAfterOutsideText(input: McpServerSetupToolInput, addresses: URL
   if (action === "list" || action === "status") return undefined;
   if (action === "preflight") return addresses[0] && openingOf(addresses[0], scope);
   const details = { action, serverId, setupId, enabled, url: addresses.join(", ") || undefined };
-  return changeAfterOutsideText(
-    scope,
-    scope.run.say("Change the MCP servers", "修改 MCP 服务"),
-    name ?? "MCP",
-    details,
-  );
+  return changeAfterOutsideText(scope, scope.run.say("mcp.changeServers"), name ?? "MCP", details);
 }

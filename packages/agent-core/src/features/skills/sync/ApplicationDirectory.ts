@@ -1,6 +1,5 @@
-import { type Check, check, nonBlankText, nonEmptyText, openRecord } from "@korvane/protocol";
+import { type Check, check, nonBlankText, nonEmptyText, openRecord, z } from "@korvane/protocol";
 import { uniqBy } from "es-toolkit";
-import * as z from "zod";
 import type { CloudClient } from "../../../ground/context/CloudClient.ts";
 import { SKILL_DOCUMENT, skillDocument } from "../skillDocument.ts";
 import { isApplicationSource } from "../skillSources.ts";

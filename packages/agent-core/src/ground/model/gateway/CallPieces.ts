@@ -1,5 +1,4 @@
-import { isPlainObject } from "@korvane/protocol";
-import * as z from "zod";
+import { isPlainObject, z } from "@korvane/protocol";
 import type { ModelChunk } from "../TurnModel.ts";
 import type { GatewayEcho } from "./historyOf.ts";
 import { parsed } from "./parsed.ts";

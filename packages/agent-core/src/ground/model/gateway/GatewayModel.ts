@@ -4,9 +4,9 @@ import {
   nonBlankText,
   RecommendationIconKey,
   type RecommendationItem,
+  z,
 } from "@korvane/protocol";
 import { uniq } from "es-toolkit";
-import * as z from "zod";
 import { withTimeLimit } from "../../surroundings/withTimeLimit.ts";
 import { AUTO_MODEL, plainModelOption } from "../ModelCatalog.ts";
 import { startOf, textOf } from "../messageText.ts";

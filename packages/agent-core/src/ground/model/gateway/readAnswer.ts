@@ -1,6 +1,5 @@
-import { isPlainObject } from "@korvane/protocol";
+import { isPlainObject, z } from "@korvane/protocol";
 import { createParser } from "eventsource-parser";
-import * as z from "zod";
 import type { ModelChunk } from "../TurnModel.ts";
 import { CallPiece, CallPieces } from "./CallPieces.ts";
 import { failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";

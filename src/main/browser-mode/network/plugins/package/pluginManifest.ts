@@ -1,8 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { checked, keepingRecord, nonEmptyText } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, keepingRecord, nonEmptyText, z } from "@korvane/protocol";
 import type { ManagedBrowserPlugin } from "../ManagedBrowserPlugin.ts";
 import { ManagedPluginError } from "../ManagedPluginError.ts";
 import { extensionIdOfKey, readPublicKey } from "./publisherKeys.ts";

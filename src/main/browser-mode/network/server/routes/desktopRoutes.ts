@@ -1,6 +1,5 @@
 import { basename, isAbsolute, join } from "node:path";
-import { MAX_CLIPBOARD_FILE_BYTES, OpenInKorvaneRequest, OpenPlanRequest, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { MAX_CLIPBOARD_FILE_BYTES, OpenInKorvaneRequest, OpenPlanRequest, openRecord, z } from "@korvane/protocol";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { revealInFolder } from "../../../../app/files/revealInFolder.ts";
 import { saveClip } from "../../../../app/files/saveClip.ts";

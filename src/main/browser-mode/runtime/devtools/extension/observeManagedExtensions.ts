@@ -1,5 +1,4 @@
-import { checked } from "@korvane/protocol";
-import * as z from "zod";
+import { checked, z } from "@korvane/protocol";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { TargetDiscovery } from "../targets/TargetDiscovery.ts";
 import { extensionIdOf } from "../targets/targetInfo.ts";

@@ -1,5 +1,4 @@
-import { openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, z } from "@korvane/protocol";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { readRecord } from "../connection/cdpFields.ts";
 

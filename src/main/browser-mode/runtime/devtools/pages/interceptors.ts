@@ -1,6 +1,5 @@
-import { openRecord } from "@korvane/protocol";
+import { openRecord, z } from "@korvane/protocol";
 import { once, pickBy } from "es-toolkit";
-import * as z from "zod";
 import { parseUrl } from "#shared/parseUrl.ts";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { type CdpFields, fieldsOf, readRecord, requiredString } from "../connection/cdpFields.ts";

@@ -1,5 +1,4 @@
-import { openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { openRecord, z } from "@korvane/protocol";
 import { scriptCall } from "../connection/scriptCall.ts";
 import snapshotClickableElements from "./clickableElements.page.ts?script";
 import pageActions from "./pageActions.page.ts?script";

@@ -1,6 +1,5 @@
-import { anyFields, openRecord } from "@korvane/protocol";
+import { anyFields, openRecord, z } from "@korvane/protocol";
 import { once } from "es-toolkit";
-import * as z from "zod";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { type CdpFields, readRecord, readRecords } from "../connection/cdpFields.ts";

@@ -8,9 +8,9 @@ import {
   type PluginAutofillScope,
   type PluginAutofillSender,
   PRICE_TRACKER_BOX_PATH,
+  z,
 } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
-import * as z from "zod";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { readRecord, readRecords } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";

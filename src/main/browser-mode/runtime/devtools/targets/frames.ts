@@ -1,5 +1,4 @@
-import { keepingRecord, nonEmptyText, positiveInteger } from "@korvane/protocol";
-import * as z from "zod";
+import { keepingRecord, nonEmptyText, positiveInteger, z } from "@korvane/protocol";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { readRecord, readRecords } from "../connection/cdpFields.ts";
 

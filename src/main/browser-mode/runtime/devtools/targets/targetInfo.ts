@@ -1,5 +1,4 @@
-import { KORVANE_BROWSER_EXTENSION_ID, keepingRecord, nonEmptyText, openRecord } from "@korvane/protocol";
-import * as z from "zod";
+import { KORVANE_BROWSER_EXTENSION_ID, keepingRecord, nonEmptyText, openRecord, z } from "@korvane/protocol";
 import { parseUrl } from "#shared/parseUrl.ts";
 import type { CdpSender } from "../connection/CdpConnection.ts";
 import { readRecord, readRecords } from "../connection/cdpFields.ts";
