@@ -276,6 +276,24 @@ test("a pasted picture outlasts the temporary folder, and a run without one of i
   await eventually(() => expect(access(picture?.path ?? "")).rejects.toThrow());
 });
 
+test("a picture that an earlier version left in the temporary folder is kept from the next start on", async () => {
+  const first = await agentWithTasks();
+  const path = join(first.home, PASTED_PICTURES, "clip-1.png");
+  const { id } = await first.create("hello");
+  first.agent.kill();
+  await mkdir(dirname(path));
+  await writeFile(path, "picture");
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  const template = JSON.stringify({ input: "hello", data: { context: { files: [{ name: "clip-1.png", path }] } } });
+  store.prepare("UPDATE cron_task SET state = json_set(state, '$.requestTemplate', json(?))").run(template);
+  closeDatabase(store);
+
+  const { get } = await agentWithTasks({ home: first.home });
+  await rm(dirname(path), { recursive: true });
+  const [picture] = (await get(id)).requestTemplate.data?.context?.files ?? [];
+  expect(await readFile(picture?.path ?? "", "utf8")).toBe("picture");
+});
+
 test("a model that is gone fails the start, tells the inbox once and leaves no session", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { modelRef: "korvane-deep", modelDisplayName: "Deep" });
