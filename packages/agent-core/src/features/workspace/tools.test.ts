@@ -78,7 +78,7 @@ test("what git runs by itself is written only with approval, however it is spell
   const paths = [".gitignore", ".git/hooks/pre-commit", "shop/.GIT/config", "link/config"];
   const model = modelCalling(
     ["read", { path: ".git/HEAD" }],
-    ...paths.map((path): [string, object] => ["write", { path, content: "x" }]),
+    ...paths.map((path): [string, Record<string, unknown>] => ["write", { path, content: "x" }]),
   );
   const { window } = await signedInAgent({ model });
   const asked = await window.run("go", inProject(project));
