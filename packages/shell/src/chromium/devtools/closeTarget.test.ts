@@ -1,16 +1,17 @@
 import { PassThrough } from "node:stream";
 import { afterEach, expect, test, vi } from "vitest";
 import { closeTarget } from "./closeTarget.ts";
-import { DevToolsSession } from "./DevToolsPipe.ts";
+import { DevToolsPipe } from "./DevToolsPipe.ts";
 
 afterEach(() => void vi.useRealTimers());
 
 test("a page that Chromium left open is closed again until it has gone", () => {
   vi.useFakeTimers();
   const output = new PassThrough();
-  const [browser, page] = [new DevToolsSession("", output), new DevToolsSession("page", output)];
+  const pipe = new DevToolsPipe(new PassThrough(), output);
+  const page = pipe.session("page");
   const asked = () => String(output.read() ?? "").split("Target.closeTarget").length - 1;
-  closeTarget(browser, page, "t1");
+  closeTarget(pipe.browser, page, "t1");
   expect(asked()).toBe(1);
   vi.advanceTimersByTime(700);
   expect(asked()).toBe(2);
