@@ -62,8 +62,8 @@ export async function readBackupArchive(reading: BackupReading): Promise<Extract
     const zip = await orRefuse("Backup manifest is missing", ZipSource.open(file, sizeBytes));
     const zipEntries = await orRefuse("Backup manifest is invalid", listEntries(zip, limits));
     const manifest = await readManifestEntry(zip, zipEntries.get(MANIFEST_NAME), limits);
-    assertPlausibleTotal(sizeBytes, manifest, limits);
     assertImportDiskSpace(stagingDir, manifest, availableBytes);
+    assertPlausibleTotal(sizeBytes, manifest, limits);
     return { manifest, entries: await extractEntries(zip, zipEntries, manifest, stagingDir, limits), archiveSha256 };
   } finally {
     closeSync(file);
