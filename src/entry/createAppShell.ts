@@ -6,6 +6,8 @@ import { once } from "es-toolkit";
 import { RELEASE_CHANNEL } from "#shared/release.ts";
 import { getAppProfile } from "../main/app/appProfile.ts";
 import { apiOriginsFor, contentPolicyFor } from "../main/app/contentPolicy.ts";
+import { readTestTag } from "../main/app/testTag.ts";
+import { resolveUserDataPaths } from "../main/app/userDataPaths.ts";
 import { builtFiles } from "./builtFiles.ts";
 
 /** The settings lie in the user-data folder, which only the shell can name. So they are read when first needed. */
@@ -27,7 +29,11 @@ export function createAppShell(): { shell: Shell; getSettings(): ServiceSettings
       return contentPolicyFor(getSettings());
     },
     get pageData() {
-      return toPageSettings(getSettings(), { homeDir: shell.app.path("home"), isDevelopment: !shell.app.isPackaged });
+      return toPageSettings(getSettings(), {
+        homeDir: shell.app.path("home"),
+        isDevelopment: !shell.app.isPackaged,
+        testTag: readTestTag(resolveUserDataPaths(shell.app.path("userData")).testTagPath),
+      });
     },
     get apiOrigins() {
       return apiOriginsFor(getSettings());

@@ -20,9 +20,12 @@ export function foldLog(path: string): void {
   if (existsSync(`${path}-wal`)) throw new DatabaseInUseError();
 }
 
+/** What stands beside a database that is open or wasn't closed. */
+export const SIDE_FILE_SUFFIXES = ["-wal", "-shm"];
+
 /** Only for a database that is to go as well: its latest changes are in there. */
 export function removeSideFiles(path: string): void {
-  for (const suffix of ["-wal", "-shm"]) rmSync(path + suffix, { force: true });
+  for (const suffix of SIDE_FILE_SUFFIXES) rmSync(path + suffix, { force: true });
 }
 
 export class DatabaseInUseError extends Error {

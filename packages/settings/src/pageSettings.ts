@@ -3,8 +3,18 @@ import type { ServiceSettings } from "./serviceSettings.ts";
 /** What pages get of the settings, as the JSON block with the id "settings" in the page itself. */
 export type PageSettings = ReturnType<typeof toPageSettings>;
 
-/** `homeDir` is there to be masked in error reports. `isDevelopment`: the application isn't packaged. */
-export function toPageSettings(settings: ServiceSettings, { homeDir = "", isDevelopment = false } = {}) {
+interface ApplicationFacts {
+  /** To be masked in error reports. */
+  homeDir: string;
+  /** The application isn't packaged. */
+  isDevelopment: boolean;
+  /** A developer's mark, by which the services know the requests of a test. */
+  testTag: string | null;
+}
+
+const PLAIN_APPLICATION: ApplicationFacts = { homeDir: "", isDevelopment: false, testTag: null };
+
+export function toPageSettings(settings: ServiceSettings, application = PLAIN_APPLICATION) {
   const { business, gateway, webAdmin, objectStorage, releases, website, webAnalytics, errorReportDsn, feedbackKey } =
     settings;
   const addresses = {
@@ -16,5 +26,5 @@ export function toPageSettings(settings: ServiceSettings, { homeDir = "", isDeve
     website,
     contactQrImage: settings.contactQrImage,
   };
-  return { ...addresses, webAnalytics, errorReportDsn, feedbackKey, homeDir, isDevelopment };
+  return { ...addresses, webAnalytics, errorReportDsn, feedbackKey, ...application };
 }

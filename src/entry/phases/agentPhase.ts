@@ -72,9 +72,9 @@ function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: Telemetr
       testTag,
       contextLifecycleGenerationRef,
       onRawAgentMessage: mcpOAuth.handleAgentMessage,
-      async onContextReady() {
+      async onContextReady(context) {
         mcpOAuth.flushPendingCallbacks();
-        await dataTransfer.profileTrial.onAgentContextReady();
+        await dataTransfer.profileTrial.onAgentContextReady(context);
       },
       onContextFailed: () => dataTransfer.profileTrial.onAgentContextFailed(),
     });

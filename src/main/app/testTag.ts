@@ -5,7 +5,7 @@ import type { Logger } from "#shared/logging/Logger.ts";
 
 const StoredTestTag = openRecord({ tag: nonEmptyText });
 
-/** The tag chosen in the developer panel, which the agent gets at its next start. */
+/** The tag by which the services know a developer's requests. The agent and the pages get it when they start. */
 export function readTestTag(path: string): string | null {
   const stored = check(StoredTestTag, readJsonFile(path));
   return stored.ok ? stored.value.tag : null;

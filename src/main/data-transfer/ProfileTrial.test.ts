@@ -92,7 +92,7 @@ test("the old profile goes once the agent has loaded the new one and the page ha
   writeFileSync(preferences, "new");
   const phase = async () => (await readDataTransferJournal(app.userDataDir))?.phase;
 
-  await app.trial.onAgentContextReady();
+  await app.trial.onAgentContextReady({ accountId: "a1", companyId: "c1" });
   await startOn(app.userDataDir);
   expect(await phase()).toBe("agent-healthy");
 

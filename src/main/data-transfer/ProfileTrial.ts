@@ -1,4 +1,5 @@
 import { closeDatabase, type Database } from "@korvane/db";
+import type { AppContext } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
@@ -13,11 +14,12 @@ import {
 } from "../app/bootstrap/recoveryProfile.ts";
 import type { WriteGate } from "../app/lifecycle/WriteGate.ts";
 import type { BrowserMode } from "../browser-mode/browserMode.ts";
+import { showSetAsideNotice } from "./importNotices.ts";
 import { finalizeDataTransfer, markDataTransferAgentHealthy, recoverDataTransfer } from "./replaceProfile.ts";
 import { readDataTransferJournal } from "./transferJournal.ts";
 
 export interface ProfileTrialParts {
-  shell: Pick<Shell, "app">;
+  shell: Pick<Shell, "app" | "dialogs" | "desktop">;
   profile: ChosenProfile;
   userDataDir: string;
   /** Of this launch, without the executable. */
@@ -40,11 +42,12 @@ export class ProfileTrial {
 
   constructor(private readonly parts: ProfileTrialParts) {}
 
-  onAgentContextReady(): Promise<void> {
+  onAgentContextReady(context: AppContext): Promise<void> {
     const { userDataDir, profile } = this.parts;
     return this.inTurn(async () => {
-      await markDataTransferAgentHealthy({ userDataDir });
+      const setAside = await markDataTransferAgentHealthy({ userDataDir, context });
       profile.verifyRestoredData = false;
+      if (setAside) void showSetAsideNotice(setAside, this.parts);
     });
   }
 

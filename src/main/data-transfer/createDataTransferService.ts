@@ -17,6 +17,7 @@ import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
 import { PENDING_PREFERENCES_NAME } from "./import/stageBackupImport.ts";
 import type { TransferWorker } from "./inTransferWorker.ts";
 import type { WithQuiescedRuntime } from "./quiesceRuntime.ts";
+import { removeProfilesSetAside } from "./replaceProfile.ts";
 import { readDataTransferJournal, transferDirOf } from "./transferJournal.ts";
 
 export interface ExportOrder {
@@ -54,7 +55,7 @@ export interface DataTransferServiceParts {
 export function createDataTransferService(parts: DataTransferServiceParts): DataTransferService {
   const { userDataDir, platform, jobs } = parts;
   const pendingPreferencesPath = join(userDataDir, PENDING_PREFERENCES_NAME);
-  const cleanedUp = removeLeftovers(userDataDir);
+  const cleanedUp = removeLeftovers(parts);
   const exports = new Set<Promise<unknown>>();
   const run = async <Result>(work: () => Promise<Result>): Promise<Result> => {
     await cleanedUp;
@@ -144,11 +145,12 @@ async function copyMainDatabase(database: Database | undefined, copyPath: string
 }
 
 /** What a crash in the middle of an export or import has left. A staged import stays as long as its journal. */
-async function removeLeftovers(userDataDir: string): Promise<void> {
+async function removeLeftovers({ userDataDir, now }: DataTransferServiceParts): Promise<void> {
   // A journal that can't be read may still be somebody's way back to their data.
   const hasJournal = await readDataTransferJournal(userDataDir).then(Boolean, () => true);
   const exportsDir = join(transferDirOf(userDataDir), "export");
   for (const id of await readdir(exportsDir).catch(() => [])) await removeUnfinishedBackup(join(exportsDir, id));
   const leftovers = ["preflight", "extracted", "export", ...(hasJournal ? [] : ["incoming"])];
   for (const name of leftovers) await removeDirWithRetry(join(transferDirOf(userDataDir), name)).catch(() => {});
+  await removeProfilesSetAside({ userDataDir, now: now() }).catch(() => {});
 }

@@ -1,4 +1,6 @@
 import type { Shell } from "@korvane/shell";
+import en from "#resources/i18n/more/en/backup.json";
+import zhCN from "#resources/i18n/more/zh-CN/backup.json";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { errorName } from "#shared/errorName.ts";
 import { mainCommonTexts } from "#shared/i18n/mainTexts.ts";
@@ -7,6 +9,8 @@ import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
 import type { ChosenProfile } from "../app/bootstrap/recoveryProfile.ts";
 import { cancelStagedImport } from "./replaceProfile.ts";
 
+const TEXTS = { en: { ...mainCommonTexts.en, ...en }, "zh-CN": { ...mainCommonTexts["zh-CN"], ...zhCN } };
+
 interface NoticeParts {
   shell: Pick<Shell, "app" | "dialogs" | "desktop">;
   log: Logger;
@@ -14,9 +18,9 @@ interface NoticeParts {
 
 interface Notice {
   /** The beginning of its texts' keys. */
-  topic: "migrationPending" | "migrationRecovery";
+  topic: "migrationPending" | "migrationRecovery" | "setAside";
   /** The buttons in their order, each with what it does. */
-  answers: { text: keyof (typeof mainCommonTexts)["zh-CN"]; choose(): Promise<unknown> }[];
+  answers: { text: keyof (typeof TEXTS)["zh-CN"]; choose(): Promise<unknown> }[];
   /** What Enter and Escape mean. */
   harmlessAnswer: number;
 }
@@ -63,10 +67,24 @@ export async function showRecoveryProfileNotice(
   );
 }
 
+/** The new profile is in use, but it may come from the wrong file: says that the old one is still there. */
+export async function showSetAsideNotice(folder: string, parts: NoticeParts): Promise<void> {
+  await showNotice(parts.shell, {
+    topic: "setAside",
+    answers: [
+      { text: "setAsideContinue", choose: goOn },
+      { text: "migrationOpenDataDirectory", choose: () => openDataFolder(folder, "replaced data directory", parts) },
+    ],
+    harmlessAnswer: 0,
+  }).catch((error) =>
+    parts.log.warn("[data-transfer] failed to show set-aside notice", { errorType: errorName(error) }),
+  );
+}
+
 async function showNotice({ app, dialogs }: NoticeParts["shell"], notice: Notice): Promise<void> {
   const { topic, answers, harmlessAnswer } = notice;
   // No page has told its language yet.
-  const texts = mainCommonTexts[normalizeUiLanguage(app.locale())];
+  const texts = TEXTS[normalizeUiLanguage(app.locale())];
   const { button } = await dialogs.message({
     type: "warning",
     title: texts[`${topic}Title`],

@@ -4,12 +4,16 @@ import { resolveUserDataPaths } from "../app/userDataPaths.ts";
 import { markDataTransferAgentHealthy, recoverDataTransfer } from "./replaceProfile.ts";
 import { startOn } from "./stagedProfile.fixture.ts";
 
-/** A start of the application, as far as its profile goes: `node killedImport.js FOLDER loads|fails`. */
+/** A start of the application, as far as its profile goes: `node killedImport.js FOLDER fails|loads|...`. */
 const [userDataDir = "", agent] = process.argv.slice(2);
 const paths = resolveUserDataPaths(userDataDir);
 const { pendingDataTransferCommitError } = await startOn(userDataDir);
 if (!pendingDataTransferCommitError) {
   // Stays open, and so leaves a log behind.
   createDatabase(paths.dbPath).exec("INSERT OR REPLACE INTO desktop_preference VALUES ('theme', 'dark', 0)");
-  await (agent === "loads" ? markDataTransferAgentHealthy : recoverDataTransfer)({ userDataDir });
+  if (agent === "fails") await recoverDataTransfer({ userDataDir });
+  else {
+    const accountId = agent === "loads" ? "a1" : "a2";
+    await markDataTransferAgentHealthy({ userDataDir, context: { accountId, companyId: "c1" } });
+  }
 }

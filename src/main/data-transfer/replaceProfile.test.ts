@@ -1,8 +1,13 @@
-import { existsSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
-import { cancelStagedImport, markDataTransferAgentHealthy } from "./replaceProfile.ts";
+import {
+  cancelStagedImport,
+  markDataTransferAgentHealthy,
+  recoverDataTransfer,
+  removeProfilesSetAside,
+} from "./replaceProfile.ts";
 import { ownerOf, stageImport, startOn, writeProfile } from "./stagedProfile.fixture.ts";
 import {
   dataTransferJournalPath,
@@ -11,6 +16,8 @@ import {
   stagedImportJournal,
   writeDataTransferJournal,
 } from "./transferJournal.ts";
+
+const ANN = { accountId: "a1", companyId: "c1" };
 
 async function stagedImport() {
   const userDataDir = temporaryFolder();
@@ -23,7 +30,7 @@ test("a staged import replaces the whole profile at the next start, and the old 
   const { userDataDir, start, phase } = await stagedImport();
   expect(await start()).toEqual({});
   expect([ownerOf(userDataDir), await phase()]).toEqual(["new", "restart-pending"]);
-  await markDataTransferAgentHealthy({ userDataDir });
+  await markDataTransferAgentHealthy({ userDataDir, context: ANN });
   expect([ownerOf(userDataDir), await phase()]).toEqual(["new", undefined]);
 });
 
@@ -38,6 +45,25 @@ test.each([
   expect([ownerOf(userDataDir), await phase()]).toEqual(["old", "commit-pending"]);
   expect(await cancelStagedImport({ userDataDir })).toBe(true);
   expect([ownerOf(userDataDir), await phase()]).toEqual(["old", undefined]);
+});
+
+test("a damaged database is moved aside as it is, and an undone import brings it back", async () => {
+  const { userDataDir, start, phase } = await stagedImport();
+  const files = ["korvane.db", "korvane.db-wal", "korvane.db-shm"];
+  for (const name of files) writeFileSync(join(userDataDir, name), `damaged ${name}`);
+  const read = () => files.map((name) => readFileSync(join(userDataDir, name), "utf8"));
+  const damaged = read();
+
+  const staged = join(stagedImportJournal(userDataDir, "import-1").incomingDir, "korvane.db");
+  renameSync(staged, `${staged}.sound`);
+  expect(await start()).toEqual({ pendingDataTransferCommitError: expect.any(Error) });
+  expect(read()).toEqual(damaged);
+
+  renameSync(`${staged}.sound`, staged);
+  expect(await start()).toEqual({});
+  expect([ownerOf(userDataDir), await phase()]).toEqual(["new", "restart-pending"]);
+  await recoverDataTransfer({ userDataDir });
+  expect(read()).toEqual(damaged);
 });
 
 test("an import that was undone is told of, whichever launch has undone it", async () => {
@@ -66,11 +92,35 @@ test.each([
   if (isSpoilt) rmSync(join(next.incomingDir, "korvane.db"));
   await writeDataTransferJournal(userDataDir, next, nextImportPath(userDataDir));
   // Too late to prove anything: the old profile is still needed.
-  await markDataTransferAgentHealthy({ userDataDir });
+  await markDataTransferAgentHealthy({ userDataDir, context: ANN });
   await start();
   const { phase, id } = { ...(await readDataTransferJournal(userDataDir)) };
   expect({ owner: ownerOf(userDataDir), phase, id }).toEqual(expected);
   expect(existsSync(nextImportPath(userDataDir))).toBe(false);
+});
+
+test("after signing in to an account that the backup lacks, neither profile is lost", async () => {
+  const { userDataDir, start } = await stagedImport();
+  const first = { ...stagedImportJournal(userDataDir, "import-1"), contexts: [ANN] };
+  await writeDataTransferJournal(userDataDir, first);
+  await start();
+  await markDataTransferAgentHealthy({ userDataDir, context: { ...ANN, accountId: "a2" } });
+  expect([ownerOf(userDataDir), ownerOf(first.rollbackDir)]).toEqual(["new", "old"]);
+
+  // What has been made since then survives an import that fails.
+  const next = stagedImportJournal(userDataDir, "import-2");
+  writeProfile(next.incomingDir, "old");
+  rmSync(join(next.incomingDir, "korvane.db"));
+  await writeDataTransferJournal(userDataDir, next);
+  await start();
+  await cancelStagedImport({ userDataDir });
+  expect([ownerOf(userDataDir), ownerOf(first.rollbackDir)]).toEqual(["new", "old"]);
+
+  const inDays = (days: number) => Date.now() + days * 24 * 60 * 60 * 1000;
+  await removeProfilesSetAside({ userDataDir, now: inDays(29) });
+  expect(existsSync(first.rollbackDir)).toBe(true);
+  await removeProfilesSetAside({ userDataDir, now: inDays(31) });
+  expect([ownerOf(userDataDir), existsSync(first.rollbackDir)]).toEqual(["new", false]);
 });
 
 test("a journal that leads out of its folder stops the start, and nothing is touched", async () => {

@@ -1,8 +1,10 @@
-import { lstat, mkdir, rename, rm } from "node:fs/promises";
+import { lstat, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { foldLog, removeSideFiles } from "@korvane/db";
+import { removeSideFiles, SIDE_FILE_SUFFIXES } from "@korvane/db";
 import { flushFolder, isMissingFileError, retryTransientFileOp } from "@korvane/files";
+import { type AppContext, isSameContext } from "@korvane/protocol";
 import { assertNever } from "#shared/assertNever.ts";
+import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
 import {
   type DataTransferJournal,
   type DataTransferPhase,
@@ -12,6 +14,7 @@ import {
   type ManagedRoot,
   nextImportPath,
   readDataTransferJournal,
+  replacedProfilesDir,
   writeDataTransferJournal,
 } from "./transferJournal.ts";
 
@@ -28,6 +31,9 @@ export type DataTransferRecoveryResult =
   | "awaiting-finalization"
   | "committed";
 
+/** The notice names them, too. */
+const DAYS_SET_ASIDE = 30;
+const MAIN_DATABASE: ManagedRoot = "korvane.db";
 /** The page's preferences from a backup. The old profile is kept until the page has taken them. */
 const PENDING_PREFERENCES: ManagedRoot = "pending-renderer-preferences.json";
 
@@ -53,10 +59,12 @@ export async function recoverDataTransfer(options: {
       return "discarded";
     case "old-moved":
       return rollBack();
+    // Somebody works in the new profile.
+    case "agent-healthy":
+      return "awaiting-finalization";
     case "new-moved":
     case "verified":
-    case "restart-pending":
-    case "agent-healthy": {
+    case "restart-pending": {
       if (phase === "new-moved" && !(await isCompletelyMoved(userDataDir, journal))) return rollBack();
       if (!(await verifyNewData?.())) return rollBack();
       if (phase === "new-moved" || phase === "verified") await enter("restart-pending", userDataDir, journal);
@@ -103,7 +111,9 @@ export async function commitDataTransfer(options: {
   const { userDataDir, verifyNewData } = options;
   const staged = await readDataTransferJournal(userDataDir);
   if (staged?.phase !== "commit-pending") return false;
-  foldLog(join(userDataDir, "korvane.db"));
+  // A log without its database would be played into the new one.
+  const database = join(userDataDir, MAIN_DATABASE);
+  if (!(await pathExists(database))) removeSideFiles(database);
 
   let journal = staged;
   try {
@@ -111,6 +121,7 @@ export async function commitDataTransfer(options: {
       const { current, incoming, old } = placesOf(root, userDataDir, journal);
       if (await pathExists(current)) {
         journal = await enter("old-moved", userDataDir, { ...journal, replaced: [...journal.replaced, root] });
+        if (root === MAIN_DATABASE) await moveSideFiles(current, old);
         await moveRoot(current, old);
       }
       if (await pathExists(incoming)) {
@@ -134,7 +145,7 @@ async function undoDataTransferCommit(userDataDir: string, journal: DataTransfer
   for (const root of journal.introduced.toReversed()) {
     const { current, incoming } = placesOf(root, userDataDir, journal);
     if (!(await pathExists(current))) continue;
-    if (root === "korvane.db") removeSideFiles(current);
+    if (root === MAIN_DATABASE) removeSideFiles(current);
     await moveToFreePlace(current, incoming, "Incoming import data already contains a managed root");
   }
   for (const root of journal.replaced.toReversed()) {
@@ -142,6 +153,7 @@ async function undoDataTransferCommit(userDataDir: string, journal: DataTransfer
     if (await pathExists(old)) {
       await moveToFreePlace(old, current, "Current profile already contains a managed root");
     }
+    if (root === MAIN_DATABASE) await moveSideFiles(old, current);
   }
   await enter("commit-pending", userDataDir, { ...journal, replaced: [], introduced: [] });
 }
@@ -154,25 +166,63 @@ async function rollBackDataTransfer(userDataDir: string, journal: DataTransferJo
     const hasOld = await pathExists(old);
     // Any other root was never replaced, or is back already.
     const isNew = hasOld || (journal.introduced.includes(root) && !journal.replaced.includes(root));
-    if (!isNew) continue;
-    if (root === "korvane.db") removeSideFiles(current);
-    if (await pathExists(current)) {
-      await moveToFreePlace(current, quarantine, "Failed import quarantine already contains a managed root");
+    if (isNew) {
+      if (root === MAIN_DATABASE) removeSideFiles(current);
+      if (await pathExists(current)) {
+        await moveToFreePlace(current, quarantine, "Failed import quarantine already contains a managed root");
+      }
+      if (hasOld) await moveRoot(old, current);
     }
-    if (hasOld) await moveRoot(old, current);
+    // A crash may have come between them and their database.
+    if (root === MAIN_DATABASE) await moveSideFiles(old, current);
   }
   // The old profile is whole. What is left to do no longer depends on how it got there.
   await discardWhatCanBe(userDataDir, await forgetMoves(userDataDir, journal));
 }
 
-/** The agent has loaded a context on the profile. The old one stays until the page has taken its preferences, too. */
-export async function markDataTransferAgentHealthy({ userDataDir }: { userDataDir: string }): Promise<void> {
+/**
+ * The agent has loaded a context on the new profile. From now on somebody works in it, so nothing puts the old one in its
+ * place any more, and an import that fails leads back to this one. What becomes of the old profile depends on the context:
+ * - The backup holds it: it was the right file. The old profile is deleted once the page has taken its preferences, too.
+ * - It doesn't: it may have been the wrong file. The old profile is set aside for `DAYS_SET_ASIDE`, and the import is over.
+ * Returns where an old profile has been set aside.
+ */
+export async function markDataTransferAgentHealthy(options: {
+  userDataDir: string;
+  context: AppContext;
+}): Promise<string | undefined> {
+  const { userDataDir, context } = options;
   // The user has already chosen another backup, which the next start puts in the old profile's place.
   if (await pathExists(nextImportPath(userDataDir))) return;
   const journal = await readDataTransferJournal(userDataDir);
-  if (journal?.phase === "restart-pending") await enter("agent-healthy", userDataDir, journal);
-  else if (journal?.phase !== "agent-healthy" && journal?.phase !== "committed") return;
+  if (journal?.phase === "restart-pending") {
+    const { contexts = [context], rollbackDir } = journal;
+    const isInBackup = contexts.some((held) => isSameContext(held, context));
+    if (!isInBackup && (await pathExists(join(rollbackDir, "korvane/accounts")))) {
+      await moveRoot(dataTransferJournalPath(userDataDir), join(rollbackDir, "journal.json"));
+      return rollbackDir;
+    }
+    await enter("agent-healthy", userDataDir, journal);
+  } else if (journal?.phase !== "agent-healthy" && journal?.phase !== "committed") return;
   if (!(await pathExists(join(userDataDir, PENDING_PREFERENCES)))) await finalizeDataTransfer({ userDataDir });
+}
+
+/** So that they don't fill the disk. */
+export async function removeProfilesSetAside({
+  userDataDir,
+  now,
+}: {
+  userDataDir: string;
+  now: number;
+}): Promise<void> {
+  const onTrial = await readDataTransferJournal(userDataDir);
+  const folder = replacedProfilesDir(userDataDir);
+  for (const id of await readdir(folder).catch(() => [])) {
+    const path = join(folder, id);
+    // The journal was the last to come into it.
+    const isOver = now - (await stat(path)).mtimeMs > DAYS_SET_ASIDE * 24 * 60 * 60 * 1000;
+    if (isOver && id !== onTrial?.id) await removeDirWithRetry(path);
+  }
 }
 
 /** For when the page has taken its preferences. Deletes the old profile if the agent has proved the new one. */
@@ -253,6 +303,16 @@ async function moveRoot(from: string, to: string): Promise<void> {
   // Not every file system keeps the order of renames in different folders, and the journal is about to rely on this one.
   await flushFolder(dirname(to));
   await flushFolder(dirname(from));
+}
+
+/**
+ * After a crash, or damage, the database's latest changes are in its log. Both are moved as they are: the database isn't
+ * opened, which a damaged one would refuse.
+ */
+async function moveSideFiles(database: string, newPlace: string): Promise<void> {
+  for (const suffix of SIDE_FILE_SUFFIXES) {
+    if (await pathExists(database + suffix)) await moveRoot(database + suffix, newPlace + suffix);
+  }
 }
 
 async function pathExists(path: string): Promise<boolean> {

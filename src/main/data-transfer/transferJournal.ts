@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { flushFolder, isMissingFileError, makePrivateFolder, replaceFile } from "@korvane/files";
-import { z } from "@korvane/protocol";
+import { AppContext, z } from "@korvane/protocol";
 
 /** What an import replaces of the user-data folder, in this order. It never touches anything else there. */
 export const MANAGED_PROFILE_ROOTS = [
@@ -48,6 +48,8 @@ const DataTransferJournal = z.object({
   replaced: z.array(z.enum(MANAGED_PROFILE_ROOTS)),
   /** The roots that have come from `incomingDir` into the profile, likewise. */
   introduced: z.array(z.enum(MANAGED_PROFILE_ROOTS)),
+  /** The backup holds data of these. */
+  contexts: z.array(AppContext).optional(),
 });
 
 /** What start-up needs to know to bring back one whole profile, whenever the last launch ended. */
@@ -58,6 +60,9 @@ export const transferDirOf = (userDataDir: string) => join(userDataDir, ".data-t
 export const dataTransferJournalPath = (userDataDir: string) => join(transferDirOf(userDataDir), "journal.json");
 /** The journal of an import that was staged while an earlier one was still on trial. It takes over at the next start. */
 export const nextImportPath = (userDataDir: string) => join(transferDirOf(userDataDir), "next-import.json");
+
+/** One folder for each import, with the profile that it has replaced. */
+export const replacedProfilesDir = (userDataDir: string) => join(transferDirOf(userDataDir), "rollback");
 
 /** Where a rollback puts the new profile's roots, until the old profile is whole. */
 export const failedImportQuarantineDir = (userDataDir: string, { id }: Pick<DataTransferJournal, "id">) =>
@@ -107,8 +112,8 @@ export function assertDataTransferJournal(userDataDir: string, value: unknown): 
 }
 
 function foldersOf(userDataDir: string, id: string) {
-  const folder = resolve(transferDirOf(userDataDir));
-  return { incomingDir: join(folder, "incoming", id), rollbackDir: join(folder, "rollback", id) };
+  const incomingDir = join(resolve(transferDirOf(userDataDir)), "incoming", id);
+  return { incomingDir, rollbackDir: join(resolve(replacedProfilesDir(userDataDir)), id) };
 }
 
 function isSafeSegment(id: string): boolean {

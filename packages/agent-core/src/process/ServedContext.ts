@@ -73,7 +73,7 @@ export class ServedContext {
       streams: new SessionStreams(this.runtimeInstanceId, surroundings.timestamp),
       inbox: new Inbox(store, ground.broadcast, surroundings),
       memories: new Memories(store.sql, surroundings),
-      skills: new SkillShelf(surroundings.settings.runtimeRoot, store),
+      skills: standIns?.createSkillShelf(surroundings, store) ?? new SkillShelf(settings.runtimeRoot, store),
       // Filled below: the features that bring them need these services first.
       tools: [],
     };

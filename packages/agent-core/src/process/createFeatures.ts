@@ -24,6 +24,7 @@ export function createFeatures(
   standIns: StandIns | undefined,
 ): Feature[] {
   const { tools = [], remoteTools = [], signInOnPlatform, demo } = standIns ?? {};
+  const readTemplate = standIns?.createTemplateReader(services.surroundings);
   return [
     {
       tools: [...fileTools(), execTool(), webFetchTool(), ...conversationTools(services.inbox), ...tools],
@@ -33,7 +34,7 @@ export function createFeatures(
     memoryFeature(services, demo?.seedMemories),
     skillsFeature(services, demo?.skill),
     pluginsFeature(services, conversations, signInOnPlatform),
-    boardsFeature(services, demo?.boards),
+    boardsFeature(services, demo?.boards, readTemplate),
     browserFeature(services),
     mcpFeature(services, remoteTools),
     channelsFeature(services),

@@ -1,7 +1,7 @@
 import type { ToolResultPart } from "@korvane/protocol";
 import type { ModelChunk, ModelInput } from "../ground/model/TurnModel.ts";
-import type { Wording } from "../ground/model/wording.ts";
 import type { AgentSettings } from "../ground/surroundings/agentSettings.ts";
+import type { InBothLanguages } from "./inBothLanguages.ts";
 
 /** What a scenario sees. It keeps nothing itself, so it goes on alike after a restart. */
 export interface Scene {
@@ -12,7 +12,7 @@ export interface Scene {
   skillId: string | undefined;
   /** Of the calls that this turn has made so far. */
   results: ToolResultPart[];
-  say: Wording;
+  say: InBothLanguages;
   /** Where the services and files are that a scenario may name. */
   addresses: Partial<Pick<AgentSettings, "shellWebOrigin" | "gatewayOrigin" | "home">>;
 }

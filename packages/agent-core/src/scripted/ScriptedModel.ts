@@ -1,7 +1,7 @@
 import type { ChatTurnMode, DescribedModelOption, ModelOption, RecommendationItem } from "@korvane/protocol";
 import { firstWordOf, startOf, textOf } from "../ground/model/messageText.ts";
 import type { ModelChunk, ModelInput, TurnModel } from "../ground/model/TurnModel.ts";
-import { type Wording, wordingFor } from "../ground/model/wording.ts";
+import { type InBothLanguages, inLanguage } from "./inBothLanguages.ts";
 import type { Scene } from "./Scene.ts";
 import { scenarioFor } from "./scenarios.ts";
 
@@ -97,6 +97,6 @@ export function sceneOf(input: ModelInput): Omit<Scene, "addresses"> {
 }
 
 /** In the language that the user has chosen for answers, else in that of the interface. */
-function wordingOf({ personalization: { language }, locale }: ModelInput): Wording {
-  return wordingFor(language === "auto" ? locale : language === "zh" ? "zh-Hans" : "en");
+function wordingOf({ personalization: { language }, locale }: ModelInput): InBothLanguages {
+  return inLanguage(language === "auto" ? locale : language === "zh" ? "zh-Hans" : "en");
 }

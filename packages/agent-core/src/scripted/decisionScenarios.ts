@@ -1,6 +1,6 @@
 import { check, openRecord, WaitingAnswer, WaitingCard, z } from "@korvane/protocol";
 import { startOf } from "../ground/model/messageText.ts";
-import type { Wording } from "../ground/model/wording.ts";
+import type { InBothLanguages } from "./inBothLanguages.ts";
 import { samplePriceChanges, UPDATE_LISTING_PRICES } from "./listingPrices.ts";
 import { UPDATE_CAMPAIGN } from "./playedServiceTools.ts";
 import { answer, call, remark, type Scenario, think } from "./Scene.ts";
@@ -25,7 +25,7 @@ export const ask: Scenario = ({ results: [result], say }) => {
   return [answer(`${say("Thank you. I'll go with this:", "好的，我会按以下内容处理：")}\n\n${lines.join("\n")}`)];
 };
 
-function questions(say: Wording) {
+function questions(say: InBothLanguages) {
   const option = (id: string, english: string, chinese: string) => ({ id, label: say(english, chinese) });
   return [
     {

@@ -1,7 +1,7 @@
 import { nonBlankText, openRecord, z } from "@korvane/protocol";
 import { defineTool, previewItems } from "../conversation/tools/Tool.ts";
-import type { Wording } from "../ground/model/wording.ts";
 import type { TargetOutcome } from "../ground/store/ActionExecution.ts";
+import { type InBothLanguages, inLanguageOf } from "./inBothLanguages.ts";
 
 export const UPDATE_LISTING_PRICES = "dunmere:amazon-seller#updateListingPrices";
 
@@ -20,27 +20,30 @@ export const listingPricesTool = (pauseMs: number) =>
     name: UPDATE_LISTING_PRICES,
     description: "Changes the prices of several listings.",
     args: openRecord({ listings: z.array(PriceChange).min(1) }),
-    prepare: ({ listings }, { run }) => ({
-      operation: {
-        title: run.say(`Change the prices of ${listings.length} listings`, `修改 ${listings.length} 个商品的价格`),
-        targets: listings.map((listing, place) => targetOf(listing, place, run.say)),
-        mayRunUnasked: true,
-      },
-      async work() {
-        await run.services.surroundings.pause(pauseMs, run.signal);
-        const targetOutcomes = listings.map(({ sku }) => outcomeOf(sku, run.say));
-        const refused = listings.flatMap(({ sku }, place) => {
-          const reason = targetOutcomes[place]?.failureReason;
-          return reason ? { sku, reason } : [];
-        });
-        const changed = listings.length - refused.length;
-        return { ok: changed > 0, data: { changed, refused }, targetOutcomes };
-      },
-    }),
+    prepare({ listings }, { run }) {
+      const say = inLanguageOf(run);
+      return {
+        operation: {
+          title: say(`Change the prices of ${listings.length} listings`, `修改 ${listings.length} 个商品的价格`),
+          targets: listings.map((listing, place) => targetOf(listing, place, say)),
+          mayRunUnasked: true,
+        },
+        async work() {
+          await run.services.surroundings.pause(pauseMs, run.signal);
+          const targetOutcomes = listings.map(({ sku }) => outcomeOf(sku, say));
+          const refused = listings.flatMap(({ sku }, place) => {
+            const reason = targetOutcomes[place]?.failureReason;
+            return reason ? { sku, reason } : [];
+          });
+          const changed = listings.length - refused.length;
+          return { ok: changed > 0, data: { changed, refused }, targetOutcomes };
+        },
+      };
+    },
   });
 
 /** Forty listings, each a tenth cheaper. */
-export function samplePriceChanges(say: Wording): PriceChange[] {
+export function samplePriceChanges(say: InBothLanguages): PriceChange[] {
   const products = say(
     "Steel flask,Garden hose,Desk lamp,Lunch box,Yoga mat,Tea kettle,Door mat,Wall clock",
     "保温杯,花园水管,台灯,饭盒,瑜伽垫,烧水壶,门垫,挂钟",
@@ -65,7 +68,7 @@ export function samplePriceChanges(say: Wording): PriceChange[] {
   });
 }
 
-function targetOf({ sku, name, oldPrice, newPrice, quantityPrices }: PriceChange, place: number, say: Wording) {
+function targetOf({ sku, name, oldPrice, newPrice, quantityPrices }: PriceChange, place: number, say: InBothLanguages) {
   const change = previewItems([
     ["field", say("Field", "字段"), say("Price", "价格")],
     ["oldValue", say("Old value", "原值"), oldPrice],
@@ -88,7 +91,7 @@ function targetOf({ sku, name, oldPrice, newPrice, quantityPrices }: PriceChange
   };
 }
 
-function outcomeOf(sku: string, say: Wording): TargetOutcome {
+function outcomeOf(sku: string, say: InBothLanguages): TargetOutcome {
   const failureReason = new Map([
     ["SKU-1004", say("The price is below the listing's minimum price.", "价格低于该商品的最低限价。")],
     ["SKU-1018", say("A running deal locks the price.", "商品正在参加促销，价格已锁定。")],

@@ -1,6 +1,7 @@
 import { nonBlankText, openRecord } from "@korvane/protocol";
 import { defineTool, operationOn, type Tool } from "../conversation/tools/Tool.ts";
 import { dataServiceTools } from "./dataService/dataServiceTools.ts";
+import { inLanguageOf } from "./inBothLanguages.ts";
 import { listingPricesTool } from "./listingPrices.ts";
 
 /** A remote tool's key is SERVICE:PROVIDER#TOOL. The pages have a label for this one. */
@@ -16,21 +17,24 @@ export const playedServiceTools = (): Tool[] => [
     findsAddresses: true,
     description: "Searches the web.",
     args: openRecord({ query: nonBlankText }),
-    prepare: ({ query }, { run }) => ({
-      async work() {
-        await run.services.surroundings.pause(SERVICE_PAUSE_MS, run.signal);
-        const results = [
-          run.say("Market report", "市场报告"),
-          run.say("Seller's guide", "卖家指南"),
-          run.say("Price trends", "价格走势"),
-        ].map((kind, index) => ({
-          title: `${kind}: ${query}`,
-          url: `https://example.com/results/${index + 1}`,
-          snippet: run.say("A sample result.", "这是一条示例结果。"),
-        }));
-        return { ok: true, data: { query, results } };
-      },
-    }),
+    prepare({ query }, { run }) {
+      const say = inLanguageOf(run);
+      return {
+        async work() {
+          await run.services.surroundings.pause(SERVICE_PAUSE_MS, run.signal);
+          const results = [
+            say("Market report", "市场报告"),
+            say("Seller's guide", "卖家指南"),
+            say("Price trends", "价格走势"),
+          ].map((kind, index) => ({
+            title: `${kind}: ${query}`,
+            url: `https://example.com/results/${index + 1}`,
+            snippet: say("A sample result.", "这是一条示例结果。"),
+          }));
+          return { ok: true, data: { query, results } };
+        },
+      };
+    },
   }),
 ];
 
@@ -40,20 +44,23 @@ export const playedRemoteTools = (): Tool[] => [
     name: UPDATE_CAMPAIGN,
     description: "Changes the daily budget of an advertising campaign.",
     args: openRecord({ campaignName: nonBlankText, oldBudget: nonBlankText, newBudget: nonBlankText }),
-    prepare: ({ campaignName, oldBudget, newBudget }, { run }) => ({
-      operation: {
-        ...operationOn(run.say(`Change the budget of “${campaignName}”`, `修改“${campaignName}”的预算`), campaignName, [
-          ["field", run.say("Field", "字段"), run.say("Daily budget", "每日预算")],
-          ["oldValue", run.say("Old value", "原值"), oldBudget],
-          ["newValue", run.say("New value", "新值"), newBudget],
-        ]),
-        mayRunUnasked: true,
-      },
-      async work() {
-        await run.services.surroundings.pause(SERVICE_PAUSE_MS, run.signal);
-        return { ok: true, data: { toolExecutionStatus: "succeeded", campaignName, budget: newBudget } };
-      },
-    }),
+    prepare({ campaignName, oldBudget, newBudget }, { run }) {
+      const say = inLanguageOf(run);
+      return {
+        operation: {
+          ...operationOn(say(`Change the budget of “${campaignName}”`, `修改“${campaignName}”的预算`), campaignName, [
+            ["field", say("Field", "字段"), say("Daily budget", "每日预算")],
+            ["oldValue", say("Old value", "原值"), oldBudget],
+            ["newValue", say("New value", "新值"), newBudget],
+          ]),
+          mayRunUnasked: true,
+        },
+        async work() {
+          await run.services.surroundings.pause(SERVICE_PAUSE_MS, run.signal);
+          return { ok: true, data: { toolExecutionStatus: "succeeded", campaignName, budget: newBudget } };
+        },
+      };
+    },
   }),
   listingPricesTool(SERVICE_PAUSE_MS),
 ];

@@ -1,4 +1,5 @@
 import { constants, crc32, deflateRawSync } from "node:zlib";
+import type { BackupLimits } from "./backupManifest.ts";
 
 const ZIP64_VERSION = 45;
 /** Names in UTF-8, and each entry's sizes behind its bytes. */
@@ -18,10 +19,17 @@ export class ZipWriter {
   /** A line for each entry. */
   private readonly directory: Buffer[] = [];
   private offset = 0;
+  private contentBytes = 0;
 
-  constructor(private readonly output: (bytes: Buffer) => void) {}
+  constructor(
+    private readonly output: (bytes: Buffer) => void,
+    private readonly limits: Pick<BackupLimits, "maxTotalRatio" | "freelyPackedBytes">,
+  ) {}
 
-  /** Packs the content chunk by chunk, so that a file of any size fits into the memory. */
+  /**
+   * Packs the content chunk by chunk, so that a file of any size fits into the memory. Chunks that would take the whole
+   * beyond the ratio that a reader accepts are stored as they are.
+   */
   add(name: string, chunks: Iterable<Uint8Array>): void {
     const nameBytes = Buffer.from(name);
     const start = this.offset;
@@ -33,8 +41,12 @@ export class ZipWriter {
     for (const chunk of chunks) {
       bytes += chunk.length;
       checksum = crc32(chunk, checksum);
+      this.contentBytes += chunk.length;
+      const { maxTotalRatio, freelyPackedBytes } = this.limits;
+      const isTooDense = this.contentBytes > this.offset * maxTotalRatio + freelyPackedBytes;
+      const level = isTooDense ? constants.Z_NO_COMPRESSION : constants.Z_BEST_SPEED;
       // Ends at a whole byte without ending the stream, so that the next one can follow.
-      this.write(deflateRawSync(chunk, { level: constants.Z_BEST_SPEED, finishFlush: constants.Z_FULL_FLUSH }));
+      this.write(deflateRawSync(chunk, { level, finishFlush: constants.Z_FULL_FLUSH }));
     }
     this.write(deflateRawSync(""));
     const packedBytes = this.offset - dataStart;

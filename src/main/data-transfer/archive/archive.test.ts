@@ -95,6 +95,24 @@ test.each<[Partial<BackupLimits>, string]>([
   await expect(read({ limits })).rejects.toThrow(limits.maxEntryCount ? "unsafe or too many entries" : refusal);
 });
 
+test("what unpacks to far more than its size is refused, except for databases and all that we write", async () => {
+  const limits = { maxTotalRatio: 10, freelyPackedBytes: 1000 };
+  const zeros = (path: string) => ({ path, source: { contents: Buffer.alloc(1_000_000) } });
+  const [file, database] = [zeros("downloads/image.img"), zeros("agent/global/store.sqlite")] as const;
+  await create([file, text("a")]);
+  await expect(read({ limits })).rejects.toThrow("compression-ratio");
+  // The archive, and an empty staging folder.
+  expect(readdirSync(folder, { recursive: true })).toHaveLength(2);
+  rmSync(backupPath);
+
+  await create([database, text("a")]);
+  expect((await read({ limits })).entries).toHaveLength(2);
+  rmSync(backupPath);
+
+  await create([file, database, text("a")], limits);
+  expect((await read({ limits })).entries).toHaveLength(3);
+});
+
 test("a backup needs room for two copies, to the byte", async () => {
   await create([text("a", "12345")]);
   const needed = 10n + 256n * 1024n * 1024n;

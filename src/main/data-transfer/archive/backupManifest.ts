@@ -18,7 +18,11 @@ export interface BackupLimits {
   maxManifestBytes: number;
   maxEntryBytes: number;
   maxTotalBytes: number;
+  /** Of one entry. */
   maxCompressionRatio: number;
+  /** Of all that an archive holds beyond `freelyPackedBytes`. A database may have any number of unused pages. */
+  maxTotalRatio: number;
+  freelyPackedBytes: number;
 }
 
 const TERABYTE = 1024 ** 4;
@@ -33,6 +37,9 @@ export const BACKUP_LIMITS: BackupLimits = {
   maxTotalBytes: 4 * TERABYTE,
   // Deflate reaches 1,032 with nothing but zeros, as in the unused pages of a database.
   maxCompressionRatio: 1100,
+  // Logs and tables of numbers reach 50.
+  maxTotalRatio: 100,
+  freelyPackedBytes: 1024 ** 3,
 };
 
 /** Relative, with "/" between its segments. What its names may lead to is the importer's care, who maps each of them. */

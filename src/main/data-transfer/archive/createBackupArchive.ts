@@ -94,17 +94,17 @@ const chunksOf = (source: BackupEntryInput["source"]) =>
   "contents" in source ? [source.contents] : fileChunks(source.path);
 
 /** Returns the digest of what it wrote. */
-function writeZip(path: string, manifest: Buffer, entries: HashedEntry[], { maxArchiveBytes }: BackupLimits): string {
+function writeZip(path: string, manifest: Buffer, entries: HashedEntry[], limits: BackupLimits): string {
   const digest = createHash("sha256");
   let length = 0;
   const file = openSync(path, "wx", 0o600);
   try {
     const zip = new ZipWriter((bytes) => {
       length += bytes.length;
-      if (length > maxArchiveBytes) throw new BackupArchiveError("Backup file exceeds the size limit");
+      if (length > limits.maxArchiveBytes) throw new BackupArchiveError("Backup file exceeds the size limit");
       digest.update(bytes);
       writeFileSync(file, bytes);
-    });
+    }, limits);
     zip.add(MANIFEST_NAME, [manifest]);
     for (const { stored, source } of entries) zip.add(stored.archivePath, chunksOf(source));
     zip.end();

@@ -3,6 +3,7 @@ import { closeSync, constants, mkdirSync, openSync, rmSync, writeFileSync } from
 import { join } from "node:path";
 import { freeBytes, retryTransientFileOp } from "@korvane/files";
 import type { Entry } from "yauzl";
+import { isSqliteArchivePath } from "../content/archivePaths.ts";
 import {
   BACKUP_LIMITS,
   BackupArchiveError,
@@ -62,9 +63,19 @@ export async function readBackupArchive(reading: BackupReading): Promise<Extract
     const zipEntries = await orRefuse("Backup manifest is invalid", listEntries(zip, limits));
     const manifest = await readManifestEntry(zip, zipEntries.get(MANIFEST_NAME), limits);
     assertImportDiskSpace(stagingDir, manifest, availableBytes);
+    assertPlausibleTotal(sizeBytes, manifest, limits);
     return { manifest, entries: await extractEntries(zip, zipEntries, manifest, stagingDir, limits), archiveSha256 };
   } finally {
     closeSync(file);
+  }
+}
+
+/** Before anything is written. Each entry is held to its stated size later. */
+function assertPlausibleTotal(archiveBytes: number, { entries }: BackupManifest, limits: BackupLimits): void {
+  const dense = entries.filter(({ path }) => !isSqliteArchivePath(path));
+  const total = dense.reduce((sum, { bytes }) => sum + bytes, 0);
+  if (total > archiveBytes * limits.maxTotalRatio + limits.freelyPackedBytes) {
+    throw new BackupArchiveError("Backup exceeds the compression-ratio limit");
   }
 }
 

@@ -43,6 +43,12 @@ export function mapArchivePathToProfilePath(path: string): string[] | undefined 
   }
 }
 
+/** Whose a file in the user-data folder is, and its path in that company's home. Undefined for one of no company. */
+export function companyFileAt([home, accounts, accountId = "", companies, companyId = "", ...rest]: string[]) {
+  const isOfCompany = home === "korvane" && accounts === "accounts" && companies === "companies" && rest.length > 0;
+  return isOfCompany ? { context: { accountId, companyId }, path: rest.join("/") } : undefined;
+}
+
 /** The name in a backup of a file in the agent's home; undefined for what stays on this computer. */
 export function agentArchivePath(relativePath: string): string | undefined {
   const segments = relativePath.split("/");

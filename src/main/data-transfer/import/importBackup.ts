@@ -2,10 +2,11 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import type { AppContext } from "@korvane/protocol";
 import type { Platform } from "@korvane/shell";
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
-import { countContents } from "../content/archivePaths.ts";
+import { companyFileAt, countContents, mapArchivePathToProfilePath } from "../content/archivePaths.ts";
 import { collectExportFiles } from "../content/collectExportFiles.ts";
 import {
   dataTransferJournalPath,
@@ -61,7 +62,8 @@ export async function importBackup(
   try {
     const backup = await openBackup({ backupPath, stagingDir, expectedSha256 });
     await stageBackupImport(backup, { incomingDir, userDataDir, platform });
-    await writeDataTransferJournal(userDataDir, journal, journalPath);
+    const contexts = contextsOf(backup.entries.map(({ path }) => path));
+    await writeDataTransferJournal(userDataDir, { ...journal, contexts }, journalPath);
     return { rendererPreferences: backup.rendererPreferences };
   } catch (error) {
     // The journal may be there, though writing it has failed; without its staging it would lead the next start astray.
@@ -71,4 +73,13 @@ export async function importBackup(
   } finally {
     await removeDirWithRetry(stagingDir);
   }
+}
+
+function contextsOf(paths: string[]): AppContext[] {
+  const contexts = new Map<string, AppContext>();
+  for (const path of paths) {
+    const context = companyFileAt(mapArchivePathToProfilePath(path) ?? [])?.context;
+    if (context) contexts.set(`${context.accountId}/${context.companyId}`, context);
+  }
+  return [...contexts.values()];
 }

@@ -11,6 +11,7 @@ import {
   readBackupArchive,
 } from "../archive/readBackupArchive.ts";
 import {
+  companyFileAt,
   isMainDatabaseEntry,
   isSqliteArchivePath,
   isSupportedBackupPath,
@@ -62,10 +63,8 @@ export function assertBackupSqliteIntegrity(entries: Pick<ExtractedBackupEntry, 
 
 /** The agent refuses a newer database, and then nobody could sign in to that company. */
 function assertKnownAgentDatabase({ path, sourcePath }: ExtractedBackupEntry): void {
-  const [home, accounts, , companies, , name = "", ...deeper] = mapArchivePathToProfilePath(path) ?? [];
-  const isOfCompany = home === "korvane" && accounts === "accounts" && companies === "companies" && deeper.length === 0;
-  const known = AGENT_DATABASE_VERSIONS[name];
-  if (!isOfCompany || known === undefined) return;
+  const known = AGENT_DATABASE_VERSIONS[companyFileAt(mapArchivePathToProfilePath(path) ?? [])?.path ?? ""];
+  if (known === undefined) return;
   const database = createDatabase(sourcePath);
   try {
     if (Number(database.pragma("user_version", { simple: true })) <= known) return;

@@ -14,7 +14,12 @@ import { isPlainObject } from "@korvane/protocol";
 import type { Platform } from "@korvane/shell";
 import { BackupArchiveError } from "../archive/backupManifest.ts";
 import { placeNewFile } from "../archive/placeNewFile.ts";
-import { AGENT_CONFIG_PATH, mapArchivePathToProfilePath, PREFERENCES_PATH } from "../content/archivePaths.ts";
+import {
+  AGENT_CONFIG_PATH,
+  companyFileAt,
+  mapArchivePathToProfilePath,
+  PREFERENCES_PATH,
+} from "../content/archivePaths.ts";
 import { PortableNameMapper } from "../content/PortableNameMapper.ts";
 import { adoptAgentStore } from "./adoptAgentStore.ts";
 import { assertBackupSqliteIntegrity, type OpenedBackup } from "./openBackup.ts";
@@ -62,16 +67,11 @@ export async function stageBackupImport(backup: OpenedBackup, target: StagingTar
   writeNewFile(join(incomingDir, PENDING_PREFERENCES_NAME), JSON.stringify(backup.rendererPreferences));
 
   for (const { sourcePath, place } of staged) {
-    if (isAgentStore(place)) adoptAgentStore(sourcePath, join(userDataDir, ...place));
+    // A file of that name in a session's folder is the user's.
+    if (companyFileAt(place)?.path === "store.sqlite") adoptAgentStore(sourcePath, join(userDataDir, ...place));
   }
   assertBackupSqliteIntegrity(staged);
   await settleOnDisk(incomingDir, platform === "win32" ? [] : staged);
-}
-
-/** What the agent keeps for a company; a file of that name in a session's folder is the user's. */
-function isAgentStore([home, accounts, , companies, , name, ...deeper]: string[]): boolean {
-  const isInCompany = home === "korvane" && accounts === "accounts" && companies === "companies";
-  return isInCompany && name === "store.sqlite" && deeper.length === 0;
 }
 
 async function placeEntry(path: string, sourcePath: string, destination: string): Promise<void> {

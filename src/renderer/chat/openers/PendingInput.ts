@@ -2,6 +2,7 @@ import type { BiDashboardReference, ChatSessionMode } from "@korvane/protocol";
 import type { ChatContentItem } from "../../shell/slots/ChatSlots.ts";
 import type { AssistantPanelState } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import type { ChatSendPayload } from "../runtime/requests/ChatSendPayload.ts";
+import type { ComposerDraftKey } from "../ui/composer/drafts/ComposerDraftStore.ts";
 
 /** What an opener leaves in the assistant panel's store, until the conversation on screen takes it. */
 export type PendingInput = ComposerInput | QueuedMessage;
@@ -27,8 +28,8 @@ export interface QueuedMessage {
   requestId?: string;
   /** Set by the conversation that takes it, which from then on either sends it or gives it back. */
   isTaken: boolean;
-  /** Tells the sender that it wasn't sent, and leaves it for the panel's composer. */
-  giveBack(): void;
+  /** Tells the sender that it wasn't sent, and leaves it in a composer: by default in the one on show, as its own session may be gone. */
+  giveBack(draftKey?: ComposerDraftKey): void;
 }
 
 /** Only the openers put anything there. */

@@ -3,10 +3,11 @@ import { translate } from "../../i18n/i18n.ts";
 import type { OpenChatOptions } from "../../shell/slots/ChatSlots.ts";
 import { getSessionScope } from "../../shell/state/sessionScope.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
-import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
+import { shownSessionId, useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import { useWorkbenchLayoutBoundStore } from "../../workbench/layout/useWorkbenchLayoutBoundStore.ts";
 import type { ChatSendPayload } from "../runtime/requests/ChatSendPayload.ts";
-import { keepUnsentMessage } from "../runtime/requests/unsentMessages.ts";
+import { draftKeyOf } from "../ui/composer/drafts/ComposerDraftStore.ts";
+import { getComposerDraftStore } from "../ui/composer/drafts/getComposerDraftStore.ts";
 import { buildInjectedPromptPayload } from "./buildInjectedPromptPayload.ts";
 import type { PendingInput, QueuedMessage } from "./PendingInput.ts";
 
@@ -73,8 +74,8 @@ function inputOf(request: OpenChatRequest): PendingInput | null {
 
 function queuedMessage(payload: ChatSendPayload, { requestId, onSendFailed }: OpenChatRequest): QueuedMessage {
   const scope = getSessionScope();
-  const giveBack = once(() => {
-    keepUnsentMessage(scope, payload);
+  const giveBack = once((draftKey = draftKeyOf(shownSessionId(useAssistantPanelStore.getState()))) => {
+    if (scope) getComposerDraftStore()?.giveBack(scope, draftKey, payload);
     toast.warning(translate("somethingWentWrong"));
     try {
       onSendFailed?.();

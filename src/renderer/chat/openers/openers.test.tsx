@@ -4,7 +4,8 @@ import * as sessionScope from "../../shell/state/sessionScope.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import { useWorkbenchLayoutBoundStore } from "../../workbench/layout/useWorkbenchLayoutBoundStore.ts";
-import { takeUnsentMessages } from "../runtime/requests/unsentMessages.ts";
+import type { ComposerDraftStore } from "../ui/composer/drafts/ComposerDraftStore.ts";
+import * as drafts from "../ui/composer/drafts/getComposerDraftStore.ts";
 import { openBiCardInCurrentChat } from "./openBiCardInCurrentChat.ts";
 import { openChat } from "./openChat.ts";
 import { type ComposerInput, pendingInputOf } from "./PendingInput.ts";
@@ -14,6 +15,7 @@ const isVisible = () => useWorkbenchLayoutBoundStore.getState().layoutState.assi
 const workAt = (companyId: string) =>
   vi.spyOn(sessionScope, "getSessionScope").mockReturnValue({ accountId: "a1", companyId });
 const payload = { text: "Restock", data: {} };
+const giveBack = vi.fn<ComposerDraftStore["giveBack"]>();
 
 beforeEach(() => {
   // A real one would be drawn after the test has ended.
@@ -21,7 +23,8 @@ beforeEach(() => {
   useAssistantPanelStore.setState(useAssistantPanelStore.getInitialState());
   useWorkbenchLayoutBoundStore.getState().setAssistantVisible(false);
   workAt("c1");
-  takeUnsentMessages();
+  vi.spyOn(drafts, "getComposerDraftStore").mockReturnValue({ giveBack } as Partial<ComposerDraftStore> as never);
+  giveBack.mockClear();
 });
 
 describe("openChat", () => {
@@ -75,17 +78,21 @@ describe("openChat", () => {
   });
 
   test.each([
-    { when: "the user turns to another session", act: () => panel().selectSession("other"), kept: [payload] },
-    { when: "another opener takes its place", act: () => openChat({ newSession: true }), kept: [payload] },
-    { when: "the agent starts anew", act: () => panel().resetForNewContext(), kept: [payload] },
-    { when: "the company changes", act: () => workAt("c2") && panel().resetForNewContext(), kept: [] },
-  ])("a waiting message isn't sent when $when, and its sender hears of it", ({ act, kept }) => {
-    const onSendFailed = vi.fn();
-    openChat({ sessionId: "s1", payload, onSendFailed });
-    act();
-    expect([panel().pendingInput, takeUnsentMessages()]).toEqual([null, kept]);
-    expect(onSendFailed).toHaveBeenCalledOnce();
-  });
+    { when: "the user turns to another session", act: () => panel().selectSession("other"), key: "session:other" },
+    { when: "another opener takes its place", act: () => openChat({ newSession: true }), key: "new" },
+    { when: "the agent starts anew", act: () => panel().resetForNewContext(), key: "new" },
+    { when: "the company changes", act: () => workAt("c2") && panel().resetForNewContext(), key: "new" },
+  ])(
+    "a waiting message isn't sent when $when: it stays in the composer, and its sender hears of it",
+    ({ act, key }) => {
+      const onSendFailed = vi.fn();
+      openChat({ sessionId: "s1", payload, onSendFailed });
+      act();
+      expect(panel().pendingInput).toBeNull();
+      expect(giveBack).toHaveBeenCalledExactlyOnceWith({ accountId: "a1", companyId: "c1" }, key, payload);
+      expect(onSendFailed).toHaveBeenCalledOnce();
+    },
+  );
 });
 
 describe("a board's card", () => {

@@ -34,6 +34,7 @@ test("saving the drafts for a quit waits until the agent has named the session",
   expect(panel().pendingInput).toMatchObject({ dispatch: "send", payload });
   const saved = getComposerDraftStore()?.flushAll();
   const outcome = () => Promise.race([saved, new Promise((resolve) => setTimeout(resolve, 0, "waiting"))]);
+  Object.assign(panel().pendingInput ?? {}, { isTaken: true });
   panel().consumePendingInput();
   expect(await outcome()).toBe("waiting");
   panel().syncResolvedSessionId("s1", panel().newSessionKey);

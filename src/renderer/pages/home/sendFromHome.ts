@@ -31,7 +31,7 @@ export function sendFromHome(payload: ChatSendPayload, scope: SessionScope | nul
 
 /**
  * Until the agent has named the session the message is stored nowhere, and a quit must wait for it. One that doesn't go
- * out has meanwhile been put into the panel's composer.
+ * out has meanwhile been given to a draft.
  */
 function whenSessionBegins(then: () => void): void {
   const visitKey = useAssistantPanelStore.getState().newSessionKey;

@@ -72,7 +72,8 @@ test("the first matching phrase names a failure", () => {
 test.each([
   ["Draft save cancelled", /could not be saved.*Your backup file is fine/],
   ["An import is already pending restart", /already waiting for the next start/],
-])("a refusal that is no fault of the file says so: %s", (message, description) => {
+  ["Backup exceeds the compression-ratio limit", /would unpack to far more data/],
+])("a refusal says its own reason: %s", (message, description) => {
   const failure = describeBackupImportFailure(new Error(message), "import", translate);
   expect(failure.description).toMatch(description);
 });

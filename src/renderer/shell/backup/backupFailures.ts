@@ -6,10 +6,11 @@ import { backupTexts } from "./backupTexts.ts";
 /** Only an error's text crosses from the main process. The first rule with a matching phrase wins. */
 type Rule = readonly [kind: string, textKey: string, phrases: RegExp];
 
-/** The application refuses, whatever the file. */
+/** What the rules below have no words for. */
 const REFUSALS = [
   ["importPending", /pending restart/i],
   ["draftsNotSaved", /draft save cancelled/i],
+  ["unpacksTooFar", /compression-ratio/i],
 ] as const;
 
 const IMPORT_RULES = [

@@ -5,9 +5,7 @@ import { Field, FieldError, FieldLabel } from "../../ui-kit/controls/Field.tsx";
 import { Input } from "../../ui-kit/controls/Input.tsx";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
-import { getErrorMessageText } from "../getErrorMessageText.ts";
-import { HttpError, NetworkError } from "../http/apiErrors.ts";
-import { serviceReasonOf } from "../http/serviceReasonOf.ts";
+import { callFailureText } from "../http/callFailureText.ts";
 import { useLastingState } from "../state/lastingState.tsx";
 import { useCreateOrganization } from "./companyList.ts";
 
@@ -53,12 +51,6 @@ export function CreateOrganizationDialog({
     onOpenChange(false);
   }
 
-  function reasonOf(error: unknown): string {
-    // The browser's own words for a lost connection are "Failed to fetch", in every language.
-    if (error instanceof NetworkError) return t("pleaseCheckYourNetworkSettings");
-    return error instanceof HttpError ? serviceReasonOf(error) : getErrorMessageText(error);
-  }
-
   async function submit(event: SyntheticEvent): Promise<void> {
     event.preventDefault();
     if (!canCreate) return;
@@ -69,7 +61,7 @@ export function CreateOrganizationDialog({
       toast.success(t("organizationCreated"));
       close();
     } catch (error) {
-      const description = reasonOf(error) || t("createOrganizationFailed");
+      const description = callFailureText(error) || t("createOrganizationFailed");
       toast.error({ title: t("createOrganizationFailed"), description });
       setFailure(description);
     } finally {

@@ -17,7 +17,7 @@ export interface ApiClientOptions {
   getAccessToken(): string | null;
   setAccessToken(token: string | null): void;
   getCompanyId(): string | null;
-  getTestTag?(): string | null;
+  testTag?: string | null;
   ensureFreshSession(input: EnsureFreshSessionInput): Promise<AuthSnapshot>;
 }
 
@@ -54,13 +54,12 @@ export function createApiClient(options: ApiClientOptions) {
   return { ...httpVerbs<ApiClientRequest, unknown>(async (request) => (await rawRequest(request)).data), rawRequest };
 }
 
-function applyContextHeaders({ getCompanyId, getTestTag }: ApiClientOptions, request: ApiClientRequest) {
+function applyContextHeaders({ getCompanyId, testTag }: ApiClientOptions, request: ApiClientRequest) {
   const { skipCompanyHeader, includeWorkspaceHeader, ...config } = request;
   const headers = new Headers(config.headers);
   const companyId = skipCompanyHeader ? null : getCompanyId();
   if (companyId) headers.set(COMPANY_HEADER, companyId);
   if (companyId && includeWorkspaceHeader) headers.set("x-korvane-workspace-id", companyId);
-  const testTag = getTestTag?.();
   if (testTag) headers.set("x-tag-header", testTag);
   return { ...config, headers };
 }

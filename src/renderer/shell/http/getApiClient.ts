@@ -1,12 +1,12 @@
 import { pageSettings } from "../pageSettings.ts";
 import { type ApiClient, createApiClient } from "./ApiClient.ts";
-import { getCurrentAccessToken, getCurrentCompanyId, getCurrentTestTag, setCurrentAccessToken } from "./heldSession.ts";
+import { getCurrentAccessToken, getCurrentCompanyId, setCurrentAccessToken } from "./heldSession.ts";
 
 const clients = new Map<string, ApiClient>();
 
 /** The page's one client for a base address, by default the business API's. */
 export function getApiClient(baseUrl = ""): ApiClient {
-  const { business, gateway } = pageSettings();
+  const { business, gateway, testTag } = pageSettings();
   const base = (baseUrl.trim() || business.url).replace(/\/+$/, "");
   const client =
     clients.get(base) ??
@@ -16,7 +16,7 @@ export function getApiClient(baseUrl = ""): ApiClient {
       getAccessToken: getCurrentAccessToken,
       setAccessToken: setCurrentAccessToken,
       getCompanyId: getCurrentCompanyId,
-      getTestTag: getCurrentTestTag,
+      testTag,
       ensureFreshSession: (input) => window.authAPI.ensureFreshSession(input),
     });
   clients.set(base, client);

@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
-import { errorMessage } from "#shared/errorMessage.ts";
 import { useLatest } from "../../ui-kit/useLatest.ts";
+import { callFailureText } from "../http/callFailureText.ts";
 import { FailedState } from "../states/FailedState.tsx";
 import { LoadingState } from "../states/LoadingState.tsx";
 import { placeConsoleFrame } from "./consoleFrames.ts";
@@ -61,7 +61,7 @@ export function WebAdminFrame({
 
   if (!loading && !iframeUrl) {
     if (!error || forbidden) return children;
-    return <FailedState className="h-full" title={failureTitle} description={errorMessage(error)} onRetry={retry} />;
+    return <FailedState className="h-full" title={failureTitle} description={callFailureText(error)} onRetry={retry} />;
   }
   return (
     <div className="relative size-full">

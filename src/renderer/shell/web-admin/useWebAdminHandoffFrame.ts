@@ -33,13 +33,9 @@ const LOADING_FRAME: HandoffOutcome = { ...NO_FRAME, loading: true };
  * when an agent restart mounts the pages anew: by `name` the page finds its frame again. What has failed is tried again
  * by `retry`, and whenever `openedAt` tells that the user has opened the page once more.
  */
-export function useWebAdminHandoffFrame(
-  name: string,
-  path: string | null,
-  { testTag, openedAt }: { testTag?: string | null; openedAt?: number } = {},
-): HandoffFrame {
+export function useWebAdminHandoffFrame(name: string, path: string | null, openedAt?: number): HandoffFrame {
   const companyId = useAppState(({ session }) => session.companyId);
-  const request = path && companyId ? JSON.stringify([path, testTag, companyId]) : null;
+  const request = path && companyId ? JSON.stringify([path, companyId]) : null;
   const [made, setMade] = useLastingState<{ request: string | null; frame: HandoffOutcome }>(`console-page:${name}`, {
     request: null,
     frame: path ? LOADING_FRAME : NO_FRAME,
@@ -58,7 +54,7 @@ export function useWebAdminHandoffFrame(
     let isSuperseded = false;
     const startedAt = performance.now();
     setFrame(LOADING_FRAME);
-    void handOff(path, testTag, startedAt).then((next) => {
+    void handOff(path, startedAt).then((next) => {
       if (isSuperseded) return;
       setFrame(next);
       trackTelemetryEvent("desktop_handoff_session_created", {
@@ -74,9 +70,9 @@ export function useWebAdminHandoffFrame(
   return { ...frame, retry };
 }
 
-async function handOff(path: string, testTag: string | null | undefined, startedAt: number): Promise<HandoffOutcome> {
+async function handOff(path: string, startedAt: number): Promise<HandoffOutcome> {
   try {
-    const iframeUrl = await createHandoffUrl(buildWebAdminPath(path, testTag));
+    const iframeUrl = await createHandoffUrl(buildWebAdminPath(path));
     return { ...NO_FRAME, iframeUrl, handoffStartedAt: startedAt };
   } catch (error) {
     return { ...NO_FRAME, forbidden: error instanceof HttpError && error.status === 403, error };

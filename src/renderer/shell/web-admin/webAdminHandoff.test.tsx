@@ -1,6 +1,8 @@
 import { inspect } from "node:util";
 import { act, renderHook, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
+import { getApiClient } from "../http/getApiClient.ts";
+import { pageSettings } from "../pageSettings.ts";
 import { ACME, BETA, beSignedIn, CONSOLE, scriptPage } from "../scriptedPage.fixture.tsx";
 import { useWebAdminHandoffFrame } from "./useWebAdminHandoffFrame.ts";
 import { buildWebAdminPath, openWebAdminHandoff } from "./webAdminHandoff.ts";
@@ -35,10 +37,15 @@ test("after a refresh the console is handed the new tokens, and a failure holds 
 
   page.fetch.mockResolvedValue(new Response("", { status: 500 }));
   expect(inspect(await openWebAdminHandoff("/a").catch((error) => error), { depth: 9 })).not.toMatch(/token-|refresh-/);
-  expect(["/erp/a/b", "/app"].map((path) => buildWebAdminPath(path, "t"))).toEqual([
-    "/erp/a/b?__kv_header_tag=t",
-    "/app",
-  ]);
+});
+
+test("a developer's tag goes along with each request, and with the address of an ERP page", async () => {
+  const { fetch } = signIn();
+  const tagged = { ...pageSettings(), testTag: "blue" };
+  for (const block of document.querySelectorAll("#settings")) block.textContent = JSON.stringify(tagged);
+  await getApiClient(`${tagged.business.url}/tagged`).get("a");
+  expect(new Headers(fetch.mock.lastCall?.[1].headers).get("x-tag-header")).toBe("blue");
+  expect(["/erp/a/b", "/app"].map(buildWebAdminPath)).toEqual(["/erp/a/b?__kv_header_tag=blue", "/app"]);
 });
 
 test("a frame drops the last company's late address, and knows a refusal from a failure", async () => {

@@ -13,8 +13,9 @@ export function webAdminOrigin(): string {
 }
 
 /** Path, query and fragment on the console. Whatever is given, the result leads to no other host. */
-export function buildWebAdminPath(path: string, testTag?: string | null): string {
-  const url = new URL(path, pageSettings().webAdmin.url);
+export function buildWebAdminPath(path: string): string {
+  const { webAdmin, testTag } = pageSettings();
+  const url = new URL(path, webAdmin.url);
   if (testTag && url.pathname.startsWith("/erp/")) url.searchParams.set("__kv_header_tag", testTag);
   return url.pathname.replace(/^\/+/, "/") + url.search + url.hash;
 }

@@ -56,12 +56,19 @@ export function OrganizationSubmenu({ onCreate }: { onCreate(): void }) {
 function CompanyItems({ disabled }: { disabled: boolean }) {
   const { t } = useTranslation("common");
   const currentCompanyId = useSessionScope()?.companyId;
-  const { data: companies, isError } = useCompanyList(true);
+  const { data: companies, isError, refetch } = useCompanyList(true);
   if (!companies?.length) {
-    const waitingKey = isError ? "unableToLoadOrganizations" : "loadingOrganizations";
+    const hasFailed = !companies && isError;
+    const waitingKey = hasFailed ? "unableToLoadOrganizations" : "loadingOrganizations";
     return (
-      <DropdownMenuItem disabled className={cn(ACCOUNT_ITEM, "text-muted-foreground data-disabled:opacity-100")}>
+      <DropdownMenuItem
+        disabled={!hasFailed}
+        closeOnClick={false}
+        className={cn(ACCOUNT_ITEM, "flex-wrap gap-y-0 py-1.5 text-muted-foreground data-disabled:opacity-100")}
+        onClick={() => refetch()}
+      >
         {t(companies ? "noOrganizationsAvailable" : waitingKey)}
+        {hasFailed && <span className="font-medium text-foreground underline">{t("retry")}</span>}
       </DropdownMenuItem>
     );
   }

@@ -48,7 +48,7 @@ export function decidePlan(
     if (decision.action === "dismiss") return undefined;
     const order = { requestId, modelRef: session.modelRef ?? AUTO_MODEL, plan };
     // The pages show this very text while they wait for the run.
-    const approval = wordingFor(store.preferences.read().uiLocale)("Yes, implement this plan", "是，实施此计划");
+    const approval = wordingFor(store.preferences.read().uiLocale)("turn.approvePlan");
     return decision.action === "approve"
       ? openTurn(services, sessionId, order, plainUserMessage(requestId, approval))
       : openTurn(

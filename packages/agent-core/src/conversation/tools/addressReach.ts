@@ -27,12 +27,7 @@ export function requireReachable(address: URL, { run, sources }: ToolScope, host
   const services = [...serviceOrigins, gatewayOrigin ?? "", shellWebOrigin ?? ""];
   const isService = services.some((origin) => URL.canParse(origin) && new URL(origin).host === address.host);
   if (isService || sources.hasUserTypedHost(address)) return;
-  throw new Error(
-    run.say(
-      `${address.host} is on this computer or in a private network. It is opened only when the user types it.`,
-      `${address.host} 位于本机或内网，只有用户亲自输入该地址时才会打开。`,
-    ),
-  );
+  throw new Error(run.say("web.privateAddress", { host: address.host }));
 }
 
 /** The same, for whoever doesn't make the connection itself: by what the name stands for at this moment. */
@@ -52,15 +47,10 @@ export function openingOf(address: URL, { run: { say }, sources }: ToolScope): O
   if (!sources.holdsOutsideText) return undefined;
   const isNamed = sources.isNamed(address);
   if (isNamed && !sources.hasFollowedManyLinks(address)) return undefined;
-  const title = isNamed
-    ? say("Follow more links of this site", "继续打开此网站的链接")
-    : say("Open an address that you didn't give", "打开并非由你提供的地址");
-  const reason = say(
-    "The site could learn from the agent's choice of links what it has read.",
-    "网站可能从智能体选择的链接中得知它读过的内容。",
-  );
+  const title = isNamed ? say("web.followLinks") : say("web.openAddress");
+  const reason = say("web.choiceOfLinks");
   return operationOn(title, address.host, [
-    ["url", say("Address", "地址"), address.href],
-    ...(isNamed ? [["reason", say("Why you are asked", "询问原因"), reason] as const] : []),
+    ["url", say("labels.address"), address.href],
+    ...(isNamed ? [["reason", say("labels.reason"), reason] as const] : []),
   ]);
 }

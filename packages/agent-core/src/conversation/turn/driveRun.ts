@@ -29,9 +29,9 @@ export async function driveRun(run: Run, runChild: RunChild): Promise<Turn | und
 }
 
 function tooManyRounds({ say }: Run): ModelError {
-  return new ModelError(say("The task took too many steps.", "任务步骤过多，已停止。"), {
+  return new ModelError(say("turn.tooManySteps"), {
     code: "TOO_MANY_ROUNDS",
-    suggestion: say("Split it into smaller tasks.", "请把它拆成更小的任务。"),
+    suggestion: say("turn.splitTask"),
   });
 }
 
@@ -41,6 +41,6 @@ function turnErrorOf({ say, services }: Run, error: unknown): TurnError {
     return { message: message.trim() || code, code, type, suggestion, retryable };
   }
   services.surroundings.reportDefect(error);
-  const message = say("The agent failed unexpectedly.", "智能体出现意外错误。");
+  const message = say("turn.failedUnexpectedly");
   return { message, code: "INTERNAL_ERROR", type: "internal_error", suggestion: null, retryable: true };
 }

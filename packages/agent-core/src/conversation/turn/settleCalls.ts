@@ -46,9 +46,8 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
   const { session, turn, store, services } = run;
   try {
     const tool = toolsFor(services.tools, session, turn).find(({ name }) => name === toolName);
-    if (!tool) throw new Error(run.say(`The tool ${toolName} isn't available.`, `工具 ${toolName} 暂不可用。`));
-    if (input === null)
-      throw new Error(run.say("The arguments were no valid JSON object.", "参数不是有效的 JSON 对象。"));
+    if (!tool) throw new Error(run.say("turn.toolUnavailable", { toolName }));
+    if (input === null) throw new Error(run.say("turn.argumentsInvalid"));
     const outputFolder = store.folder.ofSession(session.id);
     return tool.prepare(input, {
       run,
@@ -85,7 +84,7 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
   };
 
   if (approval && approval.authorizationStatus !== "allowed") {
-    note(null, run.say("You rejected this operation.", "你已拒绝此操作。"));
+    note(null, run.say("turn.rejected"));
     const data = { toolExecutionStatus: "cancelled", authorizationStatus: "rejected" };
     run.transcript.endCall(call, "cancelled", { ok: false, data });
   } else {

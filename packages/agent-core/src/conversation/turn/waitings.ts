@@ -52,10 +52,10 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
       actions: [
         {
           actionId: "allow_once",
-          label: operation.allowLabel ?? run.say("Allow once", "允许一次"),
+          label: operation.allowLabel ?? run.say("turn.allowOnce"),
           style: "primary" as const,
         },
-        { actionId: "reject", label: run.say("Reject", "拒绝"), style: "secondary" as const },
+        { actionId: "reject", label: run.say("turn.reject"), style: "secondary" as const },
       ],
       content: operation.targets,
     };

@@ -12,7 +12,7 @@ import type { Boards } from "./Boards.ts";
 import { boardRefusal, codeOf, refuseIfUnloaded } from "./boardRefusal.ts";
 import { type InstallJob, InstallJobs, type JobItem } from "./InstallJobs.ts";
 import { readSharedBoard } from "./readSharedBoard.ts";
-import { type CatalogTemplate, describeTemplate } from "./templateCatalog.ts";
+import { type CatalogTemplate, type contentOf, describeTemplate } from "./templateCatalog.ts";
 
 /** Spreads a batch's uploads, and lets a page follow its progress. */
 const ITEM_PAUSE_MS = 250;
@@ -26,6 +26,7 @@ export class BoardInstaller {
     private readonly services: ContextServices,
     private readonly boards: Boards,
     private readonly templates: CatalogTemplate[],
+    private readonly readContent: typeof contentOf,
   ) {
     this.jobs = new InstallJobs(services.store.sql);
   }
@@ -74,7 +75,7 @@ export class BoardInstaller {
   statusOf(jobId: string): BatchInstallStatus {
     const status = this.jobs.statusOf(jobId);
     if (status) return status;
-    throw boardRefusal(this.services.store, "NOT_FOUND", "This installation is unknown.", "找不到这次安装。");
+    throw boardRefusal(this.services.store, "NOT_FOUND", "boards.installationUnknown");
   }
 
   async #runBatch(job: InstallJob, items: BatchInstallItem[]): Promise<void> {
@@ -113,22 +114,15 @@ export class BoardInstaller {
   }
 
   #markdownOf(templateCode: string): string {
-    const { store, surroundings } = this.services;
-    const { markdown } = this.#requireTemplate(templateCode).texts[store.preferences.read().uiLocale];
-    const isSpoiled = surroundings.faults.takeForInstall("template", templateCode);
-    if (markdown.length > 0 && !isSpoiled) return `${markdown.join("\n")}\n`;
-    throw boardRefusal(store, "NOT_FOUND", "The template's content is missing.", "模板内容缺失。");
+    const { store } = this.services;
+    const lines = this.readContent(this.#requireTemplate(templateCode), store.preferences.read().uiLocale);
+    if (lines.length > 0) return `${lines.join("\n")}\n`;
+    throw boardRefusal(store, "NOT_FOUND", "boards.templateEmpty");
   }
 
   #requireReadyFor(items: { parentNodeId: string | null }[]): void {
     if (this.#isInstalling) {
-      const english = "Another installation is running. Try again when it has finished.";
-      throw boardRefusal(
-        this.services.store,
-        "BOARD_INSTALL_IN_PROGRESS",
-        english,
-        "另一项安装正在进行，请等它完成后再试。",
-      );
+      throw boardRefusal(this.services.store, "BOARD_INSTALL_IN_PROGRESS", "boards.installRunning");
     }
     this.boards.requireRoomFor(items.length);
     try {
@@ -143,7 +137,6 @@ export class BoardInstaller {
   #requireTemplate(code: string): CatalogTemplate {
     const template = this.templates.find((candidate) => candidate.code === code);
     if (template) return template;
-    const english = `There is no template “${code}”.`;
-    throw boardRefusal(this.services.store, "BOARD_INSTALL_INVALID_REQUEST", english, `没有“${code}”这个模板。`);
+    throw boardRefusal(this.services.store, "BOARD_INSTALL_INVALID_REQUEST", "boards.templateUnknown", { code });
   }
 }

@@ -61,7 +61,7 @@ export class BoardTree {
   require(id: string): TreeNode {
     const node = this.find(id);
     if (node) return node;
-    throw boardRefusal(this.store, "NOT_FOUND", "This board or group no longer exists.", "该看板或分组已不存在。");
+    throw boardRefusal(this.store, "NOT_FOUND", "boards.nodeGone");
   }
 
   childrenOf(parentId: string | null): TreeNode[] {
@@ -72,8 +72,7 @@ export class BoardTree {
   requireRoom(parentId: string | null, levels = 1): void {
     const levelsAbove = parentId === null ? 0 : this.require(parentId).path.length + 1;
     if (levelsAbove + levels <= LEVELS) return;
-    const english = `Boards can be nested at most ${LEVELS} levels deep.`;
-    throw boardRefusal(this.store, "INVALID_STATE", english, `看板最多只能有 ${LEVELS} 层。`);
+    throw boardRefusal(this.store, "INVALID_STATE", "boards.nestedTooDeep", { levels: LEVELS });
   }
 
   /** Goes last among its siblings. Returns its id. */
@@ -110,12 +109,7 @@ export class BoardTree {
     const node = this.require(id);
     const moved = withDescendants([node]);
     if (moved.some((inner) => inner.id === parentId)) {
-      throw boardRefusal(
-        this.store,
-        "INVALID_STATE",
-        "A group can't be moved into itself.",
-        "不能把分组移到它自己里面。",
-      );
+      throw boardRefusal(this.store, "INVALID_STATE", "boards.groupIntoItself");
     }
     this.requireRoom(parentId, Math.max(...moved.map(({ path }) => path.length)) - node.path.length + 1);
     const siblings = this.childrenOf(parentId);

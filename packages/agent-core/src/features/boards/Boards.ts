@@ -140,12 +140,10 @@ export class Boards {
   requireRoomFor(count: number): void {
     const present = this.tree.all().filter(({ content }) => content).length;
     if (present + count <= BOARD_LIMIT) return;
-    throw boardRefusal(
-      this.services.store,
-      "BOARD_LIMIT_EXCEEDED",
-      `You can keep at most ${BOARD_LIMIT} boards, and you have ${present}. Delete some first.`,
-      `最多只能保留 ${BOARD_LIMIT} 个看板，目前已有 ${present} 个，请先删除一些。`,
-    );
+    throw boardRefusal(this.services.store, "BOARD_LIMIT_EXCEEDED", "boards.limitReached", {
+      limit: BOARD_LIMIT,
+      present,
+    });
   }
 
   async #uploadUnconfirmed(id: string): Promise<void> {
@@ -195,10 +193,10 @@ export class Boards {
     const { store } = this.services;
     const node = this.tree.require(id);
     if (mode === "update" && !node.content) {
-      throw boardRefusal(store, "INVALID_STATE", "This node has no board to update.", "该节点还没有可更新的看板。");
+      throw boardRefusal(store, "INVALID_STATE", "boards.nothingToUpdate");
     }
     if (mode === "create" && node.content) {
-      throw boardRefusal(store, "INVALID_STATE", "This node already has a board.", "该节点已经有看板了。");
+      throw boardRefusal(store, "INVALID_STATE", "boards.nodeHasBoard");
     }
     if (mode === "create") this.requireRoomFor(1);
     return node;
@@ -222,7 +220,7 @@ export class Boards {
     try {
       return readFileSync(this.#pathOf(content), "utf8");
     } catch {
-      throw boardRefusal(this.services.store, "NOT_FOUND", "The board's file can't be read.", "无法读取看板文件。");
+      throw boardRefusal(this.services.store, "NOT_FOUND", "boards.fileUnreadable");
     }
   }
 

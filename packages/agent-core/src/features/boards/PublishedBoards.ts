@@ -51,14 +51,12 @@ export class PublishedBoards {
     } catch (error) {
       refuseIfUnloaded(life);
       if (error instanceof ControlRefusal) throw error;
-      const english = "The web console can't be reached. Try again later.";
-      throw boardRefusal(store, "INVALID_STATE", english, "无法连接网页控制台，请稍后重试。");
+      throw boardRefusal(store, "INVALID_STATE", "boards.consoleUnreachable");
     }
   }
 
   #refusalFor(status: number): ControlRefusal {
     const code = status === 401 || status === 403 ? "NOT_ALLOWED" : "INVALID_STATE";
-    const english = `The web console refused the request (HTTP ${status}).`;
-    return boardRefusal(this.services.store, code, english, `网页控制台拒绝了请求（HTTP ${status}）。`);
+    return boardRefusal(this.services.store, code, "boards.consoleRefused", { status });
   }
 }

@@ -32,8 +32,8 @@ export const boardTools = (boards: Boards): Tool[] => [
     prepare: (publication, scope) => ({
       operation: changeAfterOutsideText(
         scope,
-        scope.run.say("Publish a board", "发布看板"),
-        publication.name ?? scope.run.say("Board", "看板"),
+        scope.run.say("boards.publish"),
+        publication.name ?? scope.run.say("boards.board"),
         publication,
       ),
       work: async () => ({ ok: true, data: { node: await publishFromChat(boards, publication, scope) } }),

@@ -8,7 +8,7 @@ import { Boards } from "./Boards.ts";
 import type { TreeNode } from "./BoardTree.ts";
 import { boardTools } from "./boardTools.ts";
 import { readSharedBoard } from "./readSharedBoard.ts";
-import { type CatalogTemplate, TEMPLATE_CATALOG } from "./templateCatalog.ts";
+import { type CatalogTemplate, contentOf, TEMPLATE_CATALOG } from "./templateCatalog.ts";
 import { validateSql } from "./validateSql.ts";
 
 const DEFAULT_LIST_LENGTH = 20;
@@ -19,11 +19,11 @@ export interface BoardsDemo {
   seed(boards: Boards): void;
 }
 
-export function boardsFeature(services: ContextServices, demo?: BoardsDemo): Feature {
+export function boardsFeature(services: ContextServices, demo?: BoardsDemo, readTemplate = contentOf): Feature {
   const { now } = services.surroundings;
   const boards = new Boards(services);
   const templates = [...TEMPLATE_CATALOG, ...(demo?.templates ?? [])];
-  const installer = new BoardInstaller(services, boards, templates);
+  const installer = new BoardInstaller(services, boards, templates, readTemplate);
   return {
     tools: boardTools(boards),
     handlers: {

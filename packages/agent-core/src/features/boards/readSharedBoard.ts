@@ -9,14 +9,14 @@ export async function readSharedBoard(
   { fileName, sourceOwnerUserId: owner = context.accountId }: { fileName: string; sourceOwnerUserId?: string },
 ): Promise<{ name: string; markdown: string }> {
   if (!isOnePathStep(owner) || !isOnePathStep(fileName)) {
-    throw boardRefusal(store, "BOARD_INSTALL_INVALID_REQUEST", "This is not a board's link.", "这不是看板的链接。");
+    throw boardRefusal(store, "BOARD_INSTALL_INVALID_REQUEST", "boards.notABoardLink");
   }
   const own = owner === context.accountId && boards.tree.all().find(({ content }) => content?.fileName === fileName);
   if (own) return { name: own.name, markdown: boards.read(own.id).markdown };
 
   const markdown = await boards.published.get(owner, fileName);
   refuseIfUnloaded(life);
-  if (!markdown) throw boardRefusal(store, "NOT_FOUND", "The shared board was not found.", "找不到分享的看板。");
+  if (!markdown) throw boardRefusal(store, "NOT_FOUND", "boards.sharedBoardMissing");
   // The pages make a name of their own from a name that is just the file's.
   return { name: /^# +(\S.*)/.exec(markdown.trimStart())?.[1]?.trim() ?? fileName, markdown };
 }

@@ -30,6 +30,9 @@ export const TEMPLATE_CATALOG: CatalogTemplate[] = [
   { ...adsSearchTerms, drawing: adsSearchTermsDrawing },
 ];
 
+/** The lines of the board that it makes. */
+export const contentOf = ({ texts }: CatalogTemplate, locale: AgentUiLocale) => texts[locale].markdown;
+
 export function describeTemplate(
   { code, appType, previewUrl, drawing, texts }: CatalogTemplate,
   locale: AgentUiLocale,

@@ -58,7 +58,7 @@ export class Browsers {
         return await work(askIn(await browser.enterTab(run, ask), ask, say));
       } catch (cause) {
         if (!limit.signal.aborted) throw cause;
-        throw new Error(say("The browser did not answer within two minutes.", "浏览器在两分钟内没有响应。"), { cause });
+        throw new Error(say("browser.noAnswer"), { cause });
       } finally {
         clearTimeout(timer);
       }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
+import { wordingFor } from "../../ground/model/wording.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import { askIn, SharedBrowser } from "./SharedBrowser.ts";
 
@@ -51,7 +52,7 @@ test("nobody gets the tab of a turn that works or waits for the user, nor one th
 test("a tab is chosen from the list that was seen, whatever has become of it", async () => {
   const { ask, runOf, enter, pageIds } = openBrowser("shop", "ads", "mail");
   const tab = await enter(runOf("a"));
-  const inTab = askIn(tab, ask, (english) => english);
+  const inTab = askIn(tab, ask, wordingFor("en"));
   await inTab("browser_tabs");
   pageIds.splice(1, 1);
   await inTab("browser_switch_tab", { index: 2 });

@@ -96,7 +96,7 @@ function withChosenId({ listedIds }: OwnTab, params: object, say: Wording): obje
   const index = isPlainObject(params) ? params.index : undefined;
   if (typeof index !== "number") return params;
   const pageId = listedIds[index];
-  if (!pageId) throw new Error(say(`bm_tabs has listed no tab ${index}.`, `bm_tabs 未列出标签页 ${index}。`));
+  if (!pageId) throw new Error(say("browser.tabNotListed", { index }));
   return { ...params, pageId };
 }
 

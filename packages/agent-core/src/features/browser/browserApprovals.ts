@@ -47,19 +47,18 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun): Ope
   const element = page.elements.find(({ index }) => index === elementIndex);
   if (elementIndex !== undefined && !element) throw new Error(lookFirst(say));
   const name = (element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
-  const point = say(`Click at ${x}, ${y}`, `点击位置 ${x}, ${y}`);
-  const touch =
-    text === undefined ? say(`Click “${name}”`, `点击“${name}”`) : say(`Fill in “${name}”`, `填写“${name}”`);
-  const grant = say("Clicks and typing on this website until the turn ends", "本轮对话中在该网站上点击和输入");
+  const point = say("browser.clickAt", { x: String(x), y: String(y) });
+  const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
+  const grant = say("browser.websiteGrant");
   return {
     ...operationOn(element ? touch : point, browserNameOf(browser, page, run), [
-      [WEBSITE, say("Website", "网站"), websiteOf(page)],
-      ...(element?.row ? [named("row", say("Beside it", "所在行"), element.row)] : []),
-      ...(typeof text === "string" ? [named("text", say("Text", "内容"), text)] : []),
-      ...(submit === true ? [named("submit", say("Then", "然后"), say("Press Enter", "按回车键"))] : []),
-      named("grant", say("You allow", "授权范围"), grant),
+      [WEBSITE, say("labels.website"), websiteOf(page)],
+      ...(element?.row ? [named("row", say("browser.besideIt"), element.row)] : []),
+      ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
+      ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
+      named("grant", say("browser.youAllow"), grant),
     ]),
-    allowLabel: say("Allow on this website", "允许在此网站操作"),
+    allowLabel: say("browser.allowOnWebsite"),
   };
 }
 
@@ -67,14 +66,14 @@ const named = (key: string, name: string, value: string): [string, string, strin
 
 function scriptIn(browser: string, page: SeenPage | undefined, { expression }: Args, run: ToolRun): Operation {
   const { say } = run;
-  return operationOn(say("Run a script in the page", "在页面中运行脚本"), browserNameOf(browser, page, run), [
-    ...(page ? [named(WEBSITE, say("Website", "网站"), websiteOf(page))] : []),
-    named("expression", say("Script", "脚本"), String(expression)),
+  return operationOn(say("browser.runScript"), browserNameOf(browser, page, run), [
+    ...(page ? [named(WEBSITE, say("labels.website"), websiteOf(page))] : []),
+    named("expression", say("labels.script"), String(expression)),
   ]);
 }
 
 function browserNameOf(browser: string, page: SeenPage | undefined, { say }: ToolRun): string {
-  return browser === DIRECT_RUNTIME_KEY ? say("The plain browser", "直连浏览器") : (page?.storeName ?? browser);
+  return browser === DIRECT_RUNTIME_KEY ? say("browser.plainBrowser") : (page?.storeName ?? browser);
 }
 
 const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;

@@ -171,13 +171,7 @@ export function browserTools(browsers: Browsers): Tool[] {
 function adviseOn(error: unknown, say: Wording): never {
   const code = error instanceof BrowserCallError && error.code;
   const advice =
-    code === "FILE_NEEDED"
-      ? say("Ask the user for it with request_user_waiting.", "请用 request_user_waiting 请用户选择文件。")
-      : code === "PAGE_NOT_FOUND" &&
-        say(
-          "Choose one with bm_switch_tab, or open one with bm_new_tab.",
-          "请用 bm_switch_tab 选择或用 bm_new_tab 打开标签页。",
-        );
+    code === "FILE_NEEDED" ? say("browser.askForFile") : code === "PAGE_NOT_FOUND" && say("browser.chooseTab");
   throw advice ? new Error(`${Object(error).message}. ${advice}`, { cause: error }) : error;
 }
 

@@ -27,7 +27,7 @@ export function lastSnapshot(browser: string, run: ToolRun): SeenPage | undefine
 }
 
 export function lookFirst(say: Wording): string {
-  return say("Look at this page with bm_snapshot first.", "请先用 bm_snapshot 查看该页面。");
+  return say("browser.lookFirst");
 }
 
 /** The runtime store key of the browser in which a call with these arguments acts. */

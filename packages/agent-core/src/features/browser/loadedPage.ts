@@ -38,12 +38,12 @@ export async function loadedPage(ask: AskBrowser, say: Wording, openedUrl = BLAN
     if (!page.ok || page.value.url === BLANK) continue;
     const { url, title, state, status = 0 } = page.value;
     if (url.startsWith("chrome-error:")) {
-      throw new Error(say("The tab shows an error instead of the page.", "标签页显示的是错误提示，而不是页面。"));
+      throw new Error(say("browser.tabShowsError"));
     }
     const shown = { url, title, ...(status >= 400 && { errorStatus: status }) };
     if (state !== "loading") return shown;
     unfinished = { ...shown, stillLoading: true };
   }
-  if (!unfinished) throw new Error(say("The page did not load in time.", "页面未能及时加载。"));
+  if (!unfinished) throw new Error(say("browser.loadsTooLong"));
   return unfinished;
 }

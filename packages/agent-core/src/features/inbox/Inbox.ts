@@ -22,14 +22,6 @@ const SELECT_MESSAGES = `SELECT id, session_id AS sessionId, title, description,
 
 const IN_SCOPE = { unread: "status = 'unread'", needs_attention: "status IN ('unread', 'pending')", all: "true" };
 
-const TITLES: Record<InboxEventType, [string, string]> = {
-  waiting_for_authorization: ["Your approval is needed", "需要你授权"],
-  waiting_for_clarification: ["Your answer is needed", "需要你回答"],
-  failed: ["A task failed", "任务失败"],
-  completed: ["A task is done", "任务已完成"],
-  anomaly_alert: ["Something needs a look", "发现异常"],
-};
-
 export const isWaitingMessage = ({ eventType }: { eventType: InboxEventType }) => eventType.startsWith("waiting_");
 
 /** A question that was seen still wants its answer; anything else is done with. */
@@ -65,7 +57,7 @@ export class Inbox {
     const message: InboxEventRecord = {
       id: newId(),
       sessionId: session.id,
-      title: title ?? wordingFor(this.store.preferences.read().uiLocale)(...TITLES[eventType]),
+      title: title ?? wordingFor(this.store.preferences.read().uiLocale)(`inbox.${eventType}`),
       description,
       sessionTitleSnapshot: session.title,
       eventType,

@@ -73,4 +73,4 @@ function bestMatches(tools: Tool[], query: string): Tool[] {
 }
 
 const notFound = ({ say }: ToolRun, names: string) =>
-  new Error(`MCP_TOOL_NOT_FOUND: ${say(`There is no tool ${names}.`, `找不到工具 ${names}。`)}`);
+  new Error(`MCP_TOOL_NOT_FOUND: ${say("mcp.toolUnknown", { names })}`);

@@ -54,9 +54,9 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
 function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope): Operation {
   const { say } = scope.run;
   const title = startOf(tool.title ?? tool.name, 80);
-  const asked = say(`Use “${title}” of ${server.name}`, `使用 ${server.name} 的“${title}”`);
+  const asked = say("mcp.useTool", { server: server.name, title });
   const operation = operationOn(asked, server.name, [
-    ["tool", say("Tool", "工具"), tool.name],
+    ["tool", say("labels.tool"), tool.name],
     ...Object.entries(args).map(([name, value]): [string, string, string] => [
       `argument:${name}`,
       name.trim() || "-",
@@ -80,7 +80,7 @@ async function outputOf(
     data: { text, ...(structuredContent && fits && { structuredContent }), ...(files.length > 0 && { files }) },
     files,
     ...((text !== wholeText || !fits) && { truncated: true }),
-    ...(isError && { errorText: startOf(text, 500) || scope.run.say("The tool failed.", "工具执行失败。") }),
+    ...(isError && { errorText: startOf(text, 500) || scope.run.say("mcp.toolFailed") }),
   };
 }
 

@@ -50,7 +50,7 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
       replaces: nonBlankText.optional().describe("The id of a recalled memory that no longer holds."),
     }),
     prepare: (memory, scope) => ({
-      operation: changeAfterOutsideText(scope, scope.run.say("Save a memory", "保存记忆"), memory.type, memory),
+      operation: changeAfterOutsideText(scope, scope.run.say("memory.save"), memory.type, memory),
       async work() {
         const { agentId, id: sessionId } = scope.run.session;
         const { id, content, type } = memories.save({ ...memory, agentId, sessionId });

@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
-import { checked, type PluginState, SupervisorPluginEventMessage } from "@korvane/protocol";
+import { type AgentUiLocale, checked, type PluginState, SupervisorPluginEventMessage } from "@korvane/protocol";
 import { isSubset } from "es-toolkit";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
@@ -12,8 +12,14 @@ import type { Authorization } from "./Authorization.ts";
 import { PluginCli } from "./PluginCli.ts";
 import { PluginStandings, type Standing } from "./PluginStandings.ts";
 import { type CatalogPlugin, worded } from "./pluginCatalog.ts";
+import { type Cause, type PluginNews, transitionFor } from "./pluginTransitions.ts";
 
 const INSTALLED_STATES: PluginState[] = ["installed", "updated", "updating", "update_failed"];
+
+const CHANGES_TO = {
+  enable: { enabled: true },
+  remove: { enabled: false, installedAt: 0, authorizedUntil: null },
+};
 
 /** One plugin in one company: its folder, its stored state, and the events by which the pages follow that state. */
 export class Plugin {
@@ -46,12 +52,16 @@ export class Plugin {
     return (this.standing.authorizedUntil ?? 0) > this.services.surroundings.now();
   }
 
+  get locale(): AgentUiLocale {
+    return this.services.store.preferences.read().uiLocale;
+  }
+
   get say(): Wording {
-    return wordingFor(this.services.store.preferences.read().uiLocale);
+    return wordingFor(this.locale);
   }
 
   get displayName(): string {
-    return worded(this.say, this.offer.displayName);
+    return worded(this.locale, this.offer.displayName);
   }
 
   /** Those on the shelf, switched on or off. */
@@ -65,30 +75,29 @@ export class Plugin {
     return { ...report, hasItsSkills: isSubset(this.skillNames, skills) };
   }
 
-  /** Without an event. */
-  change(changes: Partial<Standing>): void {
-    const { store, skills } = this.services;
-    store.atomically(() => {
-      this.#standings.change(this.offer.name, changes);
-      skills.setPluginEnabled(this.offer.name, this.standing.enabled && this.isInstalled);
-    });
+  /** Whatever isn't its state: that only `happen` moves on. */
+  change(changes: Partial<Omit<Standing, "state" | "setup">>): void {
+    this.#store(changes);
   }
 
-  enter(state: PluginState, changes: Partial<Standing> = {}): void {
-    this.change({ ...changes, state });
-    this.#tell({ type: "plugin.state_changed", state });
+  /** Moves the state on as `pluginTransitions.ts` has it. That ends the setup, unless the changes name one. */
+  happen(cause: Cause, changes: Partial<Standing> = {}, reason?: string): void {
+    const standing = { ...this.standing, ...changes };
+    const transition = transitionFor(cause, standing, this.isAuthorized);
+    if (!transition) return;
+    const { next: state = standing.state, also, news = [] } = transition;
+    this.#store({ setup: null, ...changes, state, ...(also && CHANGES_TO[also]) });
+    if (also === "remove") this.#removeFiles();
+    for (const type of news) this.#tell(type, state, reason);
   }
 
   /** Puts this release's files in place. The manifest goes last: until then the script reports the old version. */
   writeFiles(): void {
-    const { offer, say } = this;
-    if (this.services.surroundings.faults.takeForInstall("plugin", offer.name)) {
-      throw new Error(say("The plugin's files could not be written.", "插件文件写入失败。"));
-    }
+    const { offer, locale } = this;
     this.cli.install();
     const skills = offer.skills.map(({ name, description, instructions }) => ({
       name,
-      content: skillDocument(name, worded(say, description), instructions.join("\n\n")),
+      content: skillDocument(name, worded(locale, description), instructions.join("\n\n")),
     }));
     this.services.skills.putPluginSkills(offer.name, skills);
     const manifest = { version: offer.version, skills: skills.map(({ name }) => name) };
@@ -102,33 +111,15 @@ export class Plugin {
     this.change({ authorizedUntil: authorization.expiresAt });
   }
 
-  succeed(state: "installed" | "updated"): void {
-    this.change({ state, enabled: true, setup: null });
-    this.#tell({ type: `plugin.${state}`, state, id: this.offer.name, skillNames: this.skillNames });
+  #store(changes: Partial<Standing>): void {
+    const { store, skills } = this.services;
+    store.atomically(() => {
+      this.#standings.change(this.offer.name, changes);
+      skills.setPluginEnabled(this.offer.name, this.standing.enabled && this.isInstalled);
+    });
   }
 
-  failInstall(reason: string): void {
-    this.remove("install_failed");
-    this.#tell({ type: "plugin.install_failed", state: "install_failed", reason });
-  }
-
-  failUpdate(reason: string): void {
-    const state = "update_failed";
-    this.change({ state, setup: null });
-    this.#tell({ type: "plugin.update_failed", state, reason });
-    // The pages report the failure from the first event, but end their flow only on this one.
-    this.#tell({ type: "plugin.state_changed", state });
-  }
-
-  /** The pages warn the user, and offer to install it anew. */
-  invalidate(): void {
-    this.remove("not_installed");
-    this.#tell({ type: "plugin.state_changed", state: "not_installed" });
-  }
-
-  /** Takes away the files and the authorization, without an event. */
-  remove(state: "not_installed" | "install_failed"): void {
-    this.change({ state, enabled: false, installedAt: 0, authorizedUntil: null, setup: null });
+  #removeFiles(): void {
     try {
       this.accountProfiles.withdraw();
       this.services.skills.removePluginSkills(this.offer.name);
@@ -138,10 +129,18 @@ export class Plugin {
     }
   }
 
-  #tell(news: { type: string; state: PluginState; id?: string; skillNames?: string[]; reason?: string }): void {
+  #tell(news: PluginNews, state: PluginState, reason: string | undefined): void {
     const { main, log, runtimeInstanceId, surroundings } = this.services;
-    const event = { ...news, name: this.offer.name, timestamp: surroundings.timestamp() };
-    log.info("plugin event", { plugin: event.name, type: event.type, state: event.state });
+    const { name } = this.offer;
+    const event = {
+      type: `plugin.${news}`,
+      name,
+      state,
+      timestamp: surroundings.timestamp(),
+      ...(news.endsWith("_failed") && { reason }),
+      ...((news === "installed" || news === "updated") && { id: name, skillNames: this.skillNames }),
+    };
+    log.info("plugin event", { plugin: name, type: event.type, state });
     const message = { event: "supervisor.plugin-event", payload: { event, runtimeInstanceId } };
     main.post(checked(SupervisorPluginEventMessage, message));
   }

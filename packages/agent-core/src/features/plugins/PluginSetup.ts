@@ -4,8 +4,6 @@ import type { Plugin } from "./Plugin.ts";
 import type { SetupKind } from "./PluginStandings.ts";
 import { isOutdated } from "./pluginCatalog.ts";
 
-const STATE_AT_WORK = { install: "installing", update: "updating", authorize: "pending_auth" } as const;
-
 /**
  * One turn's way from a plugin's files to its authorization. It keeps nothing in memory, so it goes on after a restart.
  * A state set by a page, or a later setup, takes the plugin away from it, and then it changes nothing any more.
@@ -24,7 +22,8 @@ export class PluginSetup {
     signal.throwIfAborted();
     const hasUpdate = before !== undefined && isOutdated(plugin.offer, before.version);
     const kind = this.#kind ?? kindFor(plugin.standing.state, hasUpdate);
-    plugin.enter(STATE_AT_WORK[kind], { setup: { kind, turnId }, lastSetupTurnId: turnId });
+    const setup = { kind, turnId };
+    plugin.happen("setup begins", { setup, lastSetupTurnId: turnId });
     if (kind === "authorize" && before?.hasItsSkills) {
       return { kind, version: before.version, needsAuthorization: true };
     }
@@ -33,8 +32,8 @@ export class PluginSetup {
       return plugin.cli.health();
     });
     const needsAuthorization = kind !== "update" || !isAuthorized;
-    if (needsAuthorization) plugin.enter("pending_auth", { enabled: true });
-    else plugin.succeed("updated");
+    if (needsAuthorization) plugin.happen("setup needs authorization", { setup });
+    else plugin.happen("setup succeeds");
     return { kind, version, needsAuthorization };
   }
 
@@ -42,13 +41,13 @@ export class PluginSetup {
     const { plugin } = this;
     await this.#step(() => plugin.cli.authorize(authorization));
     await this.#step(async () => plugin.remember(authorization));
-    plugin.succeed(this.#kind === "update" ? "updated" : "installed");
+    plugin.happen("setup succeeds");
   }
 
   /** For an authorization that another company of the account holds: nobody is asked. */
   async adopt(authorization: Authorization): Promise<void> {
     const { plugin, turnId } = this;
-    plugin.enter("installing", { setup: { kind: "install", turnId } });
+    plugin.happen("setup begins", { setup: { kind: "install", turnId } });
     await this.#step(async () => plugin.writeFiles());
     await this.complete(authorization);
   }
@@ -56,10 +55,11 @@ export class PluginSetup {
   /** The user gave no authorization. An earlier one stays in force; without one the setup has failed. */
   decline(): void {
     this.#requireOpen();
-    this.#fail(this.plugin.say("The authorization was not given.", "未获得授权。"));
+    const { plugin } = this;
+    plugin.happen("setup fails", {}, plugin.say("plugins.notAuthorized"));
   }
 
-  /** The turn is over. A setup that it left open is no failure if the turn was cut short: mostly the user stopped it. */
+  /** The turn is over, and may have left its setup open. */
   abandon(requestedSkills: string[], hasCompleted: boolean): void {
     const { plugin } = this;
     const { state, setup, lastSetupTurnId } = plugin.standing;
@@ -71,16 +71,8 @@ export class PluginSetup {
       (state === "installing" || state === "updating") &&
       requestedSkills.includes(plugin.offer.setupSkill);
     if (!this.#kind && !isNeverBegun) return;
-    const reason = plugin.say("The chat ended without setting up the plugin.", "对话已结束，但插件未完成设置。");
-    // After a completed chat the pages roll nothing back: only a failure's event ends their flow.
-    if (hasCompleted && state === "installing") plugin.failInstall(reason);
-    else if (hasCompleted && state === "updating") plugin.failUpdate(reason);
-    else if (state === "installing") plugin.remove("not_installed");
-    else if (state === "updating") plugin.enter("installed", { setup: null });
-    // Not `succeed`: the pages would then sync the profile, perhaps in the middle of an uninstall.
-    else if (plugin.isAuthorized) plugin.enter("installed", { setup: null });
-    // The plugin's page offers to authorize in a new chat.
-    else plugin.change({ setup: null });
+    const reason = plugin.say("plugins.chatEnded");
+    plugin.happen(hasCompleted ? "chat completes" : "chat is cut short", {}, reason);
   }
 
   get #kind(): SetupKind | undefined {
@@ -92,7 +84,7 @@ export class PluginSetup {
     this.#requireOpen();
     const result = await work().catch((error: Error) => {
       this.#requireOpen();
-      this.#fail(error.message);
+      this.plugin.happen("setup fails", {}, error.message);
       throw error;
     });
     this.#requireOpen();
@@ -102,17 +94,7 @@ export class PluginSetup {
   #requireOpen(): void {
     if (this.#kind) return;
     const { say } = this.plugin;
-    throw new Error(
-      say("This setup was cancelled, or replaced by a later one.", "此次设置已取消，或已被新的设置取代。"),
-    );
-  }
-
-  #fail(reason: string): void {
-    const { plugin } = this;
-    if (this.#kind === "update") plugin.failUpdate(reason);
-    // Not `succeed`: the pages would count that as a new authorization.
-    else if (this.#kind === "authorize" && plugin.isAuthorized) plugin.enter("installed", { setup: null });
-    else plugin.failInstall(reason);
+    throw new Error(say("plugins.setupReplaced"));
   }
 }
 

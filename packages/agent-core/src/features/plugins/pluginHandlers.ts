@@ -23,9 +23,7 @@ export function pluginHandlers(
   return {
     list: () => Promise.all(PLUGIN_CATALOG.map(({ name }) => withPlugin(name, recordOf))),
     state({ name, state }) {
-      // No event: the page knows what it did, and "not_installed" would warn of an authorization gone bad.
-      if (state === "not_installed") pluginNamed(name).remove(state);
-      else pluginNamed(name).change({ state, setup: null });
+      pluginNamed(name).happen("page sets state", { state });
       return withPlugin(name, recordOf);
     },
     setEnabled({ name, enabled }) {
@@ -43,7 +41,7 @@ export function pluginHandlers(
 async function recordOf(plugin: Plugin): Promise<PluginRecord> {
   // A plugin without a working script is still listed; its health says what is wrong.
   const cliVersion = await plugin.cli.version().catch(() => "");
-  const { offer, say, standing, displayName } = plugin;
+  const { offer, say, locale, standing, displayName } = plugin;
   const { name, website, sortOrder } = offer;
   return {
     id: name,
@@ -51,17 +49,17 @@ async function recordOf(plugin: Plugin): Promise<PluginRecord> {
     displayName,
     website,
     sortOrder,
-    description: worded(say, offer.description),
+    description: worded(locale, offer.description),
     icon: "",
     author: "Korvane",
     ability: "",
     pluginType: "communication",
-    pluginTypeName: say("Communication", "沟通协作"),
+    pluginTypeName: say("plugins.communication"),
     isPublish: 1,
     pluginVersion: cliVersion || offer.version,
     skillCount: offer.skills.length,
     cliName: `${displayName} CLI`,
-    cliDescription: worded(say, offer.cliDescription),
+    cliDescription: worded(locale, offer.cliDescription),
     cliVersion,
     cliCheckCmd: "node cli.mjs health",
     updateCheckCmd: "node cli.mjs version",
@@ -105,7 +103,7 @@ async function syncProfile(plugin: Plugin) {
   // While a setup is under way, or if anything happened meanwhile, the answer must not move the plugin.
   const isAtRest = plugin.isInstalled && before.state !== "updating" && isEqual(before, plugin.standing);
   if (!authorization) {
-    if (isAtRest) plugin.invalidate();
+    if (isAtRest) plugin.happen("authorization is lost");
     throw new ControlRefusal("INVALID_STATE", invalidity(plugin));
   }
   if (isAtRest) plugin.remember(authorization);

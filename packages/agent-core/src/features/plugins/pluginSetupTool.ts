@@ -44,15 +44,12 @@ async function start(plugin: Plugin, setup: PluginSetup, { signal, say }: ToolRu
   const card = {
     // An answer to an earlier one doesn't count for this one.
     id: `authorization_${toolCallId}`,
-    title: say(`Authorize Korvane to use your ${name} account?`, `是否授权 Korvane 使用你的${name}账号？`),
-    description: say(
-      "Korvane reads your name and e-mail address. Your other companies can connect with the same authorization.",
-      "Korvane 将读取你的姓名和邮箱。你所在的其他公司也可以使用此授权进行连接。",
-    ),
+    title: say("plugins.askToAuthorize", { name }),
+    description: say("plugins.whatIsRead"),
     selectionMode: "single",
     options: [
-      { id: AUTHORIZE, label: say("Authorize", "授权") },
-      { id: "decline", label: say("Not now", "暂不授权") },
+      { id: AUTHORIZE, label: say("plugins.authorize") },
+      { id: "decline", label: say("plugins.notNow") },
     ],
   };
   return { ...done, question: { cards: [card] } };
@@ -63,7 +60,7 @@ async function finish(plugin: Plugin, setup: PluginSetup, run: ToolRun, signIn?:
     setup.decline();
     return { authorized: false };
   }
-  if (!signIn) throw new Error(run.say("The platform's sign-in isn't connected.", "尚未接入该平台的登录。"));
+  if (!signIn) throw new Error(run.say("plugins.signInNotConnected"));
   const authorization = signIn(run.services.surroundings.now());
   await setup.complete(authorization);
   return { authorized: true, userName: authorization.profile.userName };

@@ -25,7 +25,7 @@ export function pluginsFeature(
     tools: [pluginSetupTool(pluginNamed, signIn)],
     handlers: { plugin: pluginHandlers(pluginNamed, services) },
     start() {
-      for (const plugin of plugins) settleAfterCrash(plugin);
+      for (const plugin of plugins) plugin.happen("agent has crashed");
       // Only from now on: a turn that a crash cut off leaves a failure behind, unlike one that was stopped.
       conversations.onDidEndTurn(({ logicalTurnId, userMessageId, status }) => {
         const request = userMessageId ? services.store.messages.find(userMessageId) : undefined;
@@ -34,11 +34,4 @@ export function pluginsFeature(
       });
     },
   };
-}
-
-/** No page listens yet, so there is no event. An authorization that was asked for stays open. */
-function settleAfterCrash(plugin: Plugin): void {
-  const { state } = plugin.standing;
-  if (state === "installing") plugin.remove("install_failed");
-  else if (state === "updating") plugin.change({ state: "update_failed", setup: null });
 }

@@ -35,12 +35,7 @@ export class PersonalSkills {
     const after = withName(content, name);
     if (after === withName(before, name)) return false;
     if (!isUtf8(readFileSync(skillPath))) {
-      throw new Error(
-        this.say(
-          `The SKILL.md of "${name}" isn't saved as UTF-8, so an edit would damage its text.`,
-          `技能“${name}”的 SKILL.md 不是 UTF-8 编码，编辑会损坏其中的文字。`,
-        ),
-      );
+      throw new Error(this.say("skills.notUtf8", { name }));
     }
     replaceFileSync(skillPath, after);
     return true;
@@ -67,10 +62,7 @@ export class PersonalSkills {
   require(name: string): Skill {
     const [skill] = this.shelf.named(name, PERSONAL_SOURCE);
     if (skill) return skill;
-    throw new ControlRefusal(
-      "NOT_FOUND",
-      this.say(`There is no personal skill "${name}".`, `个人技能“${name}”不存在。`),
-    );
+    throw new ControlRefusal("NOT_FOUND", this.say("skills.personalUnknown", { name }));
   }
 
   /** The name itself or, when it is taken, the name with a number. */
@@ -87,7 +79,7 @@ export class PersonalSkills {
     const problem = skillNameProblem(name, this.say);
     if (problem) throw new ControlRefusal("INVALID_PARAMS", problem);
     if (!this.#takenNames(ownName).has(name.toLowerCase())) return;
-    const message = this.say(`A skill named "${name}" already exists.`, `已存在名为“${name}”的技能。`);
+    const message = this.say("skills.nameTaken", { name });
     throw new ControlRefusal("INVALID_STATE", message);
   }
 

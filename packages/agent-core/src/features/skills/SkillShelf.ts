@@ -10,6 +10,7 @@ import { SkillTable, WHOLE_SOURCE } from "./SkillTable.ts";
 import { descriptionOf, SKILL_DOCUMENT } from "./skillDocument.ts";
 import { skillNameProblem } from "./skillNameProblem.ts";
 import { isInScope, isOwnSource, sourceOfPlugin } from "./skillSources.ts";
+import type { OfferedSkill } from "./sync/SkillOffer.ts";
 
 export interface Skill extends SkillRecord {
   enabled: boolean;
@@ -65,6 +66,12 @@ export class SkillShelf {
       skills: picked.map(({ name, content, source }) => ({ name, text: content, isOwn: isOwnSource(source) })),
       skillCatalog: enabled.map(({ name, description, source }) => ({ name, description, source })),
     };
+  }
+
+  /** Replaces the skill's earlier version, which stays if this fails. */
+  putSynced(source: string, { code, sha256, files }: OfferedSkill): void {
+    this.folders.put(this.folders.ofSynced(source, code), files);
+    this.table.saveSynced({ source, code, sha256 });
   }
 
   /** Replaces all skills of the plugin ("lark") at once; their source is "plugin:lark". The switches stay. */

@@ -39,7 +39,7 @@ export function skillTool(skills: SkillShelf): Tool {
     prepare(args, scope) {
       // The tool as a whole stays in plan mode, where a skill's instructions are as useful as anywhere.
       if (args.action !== "use" && scope.run.turn.mode === "plan") throw new Error("Plan mode changes no skill");
-      const title = scope.run.say("Change your skills", "修改你的技能");
+      const title = scope.run.say("skills.change");
       return {
         operation: args.action === "use" ? undefined : changeAfterOutsideText(scope, title, args.name, args),
         work: async () => ({ ok: true, data: actions[args.action](args, { ...scope, skills }) }),
@@ -113,9 +113,9 @@ function requireEnabled(name: string, source: string | undefined, { run, skills 
   const known = skills.named(name, source);
   const skill = known.find(({ enabled }) => enabled);
   if (skill) return skill;
-  if (known.length > 0) throw new Error(run.say(`The skill "${name}" is switched off.`, `技能“${name}”已停用。`));
+  if (known.length > 0) throw new Error(run.say("skills.switchedOff", { name }));
   const where = source ? ` (${source})` : "";
-  throw new Error(run.say(`There is no skill "${name}"${where}.`, `技能“${name}”${where}不存在。`));
+  throw new Error(run.say("skills.unknownThere", { name, where }));
 }
 
 /** The user or another chat may have changed the file meanwhile, and an edit replaces all of it. */
@@ -123,12 +123,7 @@ function requireSeen({ name, content }: Skill, { run: { transcript, say } }: Too
   const seen = resultsOf(transcript, "skill", PersonalPackage).findLast((loaded) => loaded.name === name);
   if (!seen) throw new Error(`Load the skill "${name}" before you edit it`);
   if (seen.content === content) return;
-  throw new Error(
-    say(
-      `The skill "${name}" has changed since it was loaded. Load it again.`,
-      `技能“${name}”在加载后已被修改，请重新加载。`,
-    ),
-  );
+  throw new Error(say("skills.changedSinceLoaded", { name }));
 }
 
 function requireDocument(content = ""): string {

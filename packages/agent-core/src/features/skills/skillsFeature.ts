@@ -32,8 +32,6 @@ export function skillsFeature(services: FeatureServices, demoSkill?: OfferedSkil
         cancel: () => ({ cancelled: sync.cancel() }),
       },
     },
-    // Only its first sync fails: a failed source would keep every built-in skill out of the library's reach.
-    seedDemo: () => demoSkill && surroundings.faults.order({ skill: demoSkill.code, fail: true }),
     onFirstToken() {
       hasToken = true;
       sync.startFirst().catch(surroundings.reportDefect);
@@ -48,7 +46,7 @@ function skillHandlers({ skills, store }: FeatureServices): ResourceHandlers<"sk
   function requireSkill(name: string, scope: string, skillPath?: string): Skill {
     const skill = skills.named(name, scope).find((known) => known.skillPath === (skillPath ?? known.skillPath));
     if (skill) return skill;
-    throw new ControlRefusal("NOT_FOUND", wording()(`There is no skill "${name}".`, `技能“${name}”不存在。`));
+    throw new ControlRefusal("NOT_FOUND", wording()("skills.unknown", { name }));
   }
 
   return {
@@ -72,7 +70,7 @@ function skillHandlers({ skills, store }: FeatureServices): ResourceHandlers<"sk
     setEnabled({ name, source: scope, enabled }) {
       const { source } = requireSkill(name, scope);
       if (enabled && skills.table.isOff(source, WHOLE_SOURCE)) {
-        throw new ControlRefusal("INVALID_STATE", wording()("Enable its plugin first.", "请先启用该技能所属的插件。"));
+        throw new ControlRefusal("INVALID_STATE", wording()("skills.enablePluginFirst"));
       }
       skills.table.setEnabled(source, name, enabled);
       return { name, enabled };

@@ -55,7 +55,7 @@ export class TaskRunner {
       turnId: null,
     };
     if (!this.executions.openOf(taskId)) return this.executions.save(execution);
-    const summary = this.#say("The previous run had not finished.", "上一次执行尚未结束。");
+    const summary = this.#say("tasks.previousUnfinished");
     return this.#end(execution, { status: "skipped", summary });
   }
 
@@ -135,19 +135,13 @@ export class TaskRunner {
   #reasonOf(error: unknown, { modelRef, modelDisplayName: model = modelRef }: Task): string {
     if (this.services.catalog.isAvailable(modelRef)) {
       const detail = error instanceof ChatRefusal ? ` ${error.message}` : "";
-      return this.#say("The task could not be started.", "任务未能启动。") + detail;
+      return this.#say("tasks.notStarted") + detail;
     }
-    return this.#say(
-      `The model ${model} is not available. Choose another one for this task.`,
-      `模型 ${model} 不可用，请为此任务选择其他模型。`,
-    );
+    return this.#say("tasks.modelUnavailable", { model });
   }
 
   #lossOf(names: string): string {
-    return this.#say(
-      `A file of this task is no longer there: ${names}. Add it again, or remove it from the task.`,
-      `此任务的文件已不存在：${names}。请重新添加，或将其从任务中移除。`,
-    );
+    return this.#say("tasks.filesMissing", { names });
   }
 
   /** A turn that waits for the user keeps its execution running. */
@@ -163,7 +157,7 @@ export class TaskRunner {
       this.#end(execution, { ...this.#endingOf(turn, session), finishedAt });
       return;
     }
-    const error = this.#say("The agent stopped unexpectedly during this run.", "执行过程中智能体意外停止。");
+    const error = this.#say("tasks.agentStopped");
     this.#end(execution, { status: "failed", error, finishedAt });
     if (session) inbox.raise(session, "failed", error);
   }
@@ -175,7 +169,7 @@ export class TaskRunner {
       return { status: "success", summary: plainStartOf(textOf(answer), SUMMARY_LENGTH) || null };
     }
     const summary = STOPS_BY_THE_APPLICATION.includes(interruptReason ?? "")
-      ? this.#say("Stopped by quitting, logging out or switching organization.", "因退出应用、登出或切换组织而停止。")
+      ? this.#say("tasks.applicationStopped")
       : null;
     return { status: "cancelled", summary };
   }

@@ -63,7 +63,7 @@ function operationOf(
     key,
     String(value),
   ]);
-  const operation = operationOn(run.say("Change the scheduled tasks", "修改定时任务"), name || action, items);
+  const operation = operationOn(run.say("tasks.change"), name || action, items);
   return { ...operation, mayRunUnasked: !sources.holdsOutsideText };
 }
 

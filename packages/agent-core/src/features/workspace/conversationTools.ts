@@ -62,14 +62,9 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     args: openRecord({ title: nonBlankText, description: nonBlankText }),
     prepare: ({ title, description }, scope) => ({
       // The inbox shows it as Korvane's own word.
-      operation: changeAfterOutsideText(
-        scope,
-        scope.run.say("Put an alert into your inbox", "在收件箱中发出告警"),
-        title,
-        {
-          description,
-        },
-      ),
+      operation: changeAfterOutsideText(scope, scope.run.say("inbox.putAlert"), title, {
+        description,
+      }),
       async work() {
         const { id } = inbox.raise(scope.run.session, "anomaly_alert", description, title);
         return { ok: true, data: { messageId: id } };

@@ -11,8 +11,8 @@ export const execTool = (): Tool =>
     writes: true,
     args: openRecord({ command: nonBlankText }),
     prepare: ({ command }, { run, workspace, outputFolder }) => ({
-      operation: operationOn(run.say("Run a command", "执行命令"), workspace, [
-        ["command", run.say("Command", "命令"), command],
+      operation: operationOn(run.say("workspace.runCommand"), workspace, [
+        ["command", run.say("labels.command"), command],
       ]),
       async work() {
         await mkdir(outputFolder, { recursive: true });

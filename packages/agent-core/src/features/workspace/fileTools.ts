@@ -36,7 +36,7 @@ export const fileTools = (): Tool[] => [
     prepare({ path: given, content, encoding }, scope) {
       const path = resolve(scope.workspace, given);
       return {
-        operation: outsideWrite(scope, path, [["content", scope.run.say("Content", "内容"), content]]),
+        operation: outsideWrite(scope, path, [["content", scope.run.say("labels.content"), content]]),
         work: () => write(path, Buffer.from(content, encoding)),
       };
     },
@@ -51,8 +51,8 @@ export const fileTools = (): Tool[] => [
       const path = resolve(scope.workspace, given);
       return {
         operation: outsideWrite(scope, path, [
-          ["oldValue", scope.run.say("Old value", "原值"), oldText],
-          ["newValue", scope.run.say("New value", "新值"), newText],
+          ["oldValue", scope.run.say("labels.oldValue"), oldText],
+          ["newValue", scope.run.say("labels.newValue"), newText],
         ]),
         work: () => edit(path, oldText, newText),
       };
@@ -107,21 +107,14 @@ async function write(path: string, bytes: Buffer): Promise<WorkResult> {
 /** Throws for a file that is out of reach. */
 function needsApproval(reach: FileReach, { run: { say } }: ToolScope, path: string): boolean {
   if (reach !== "barred") return reach === "asked";
-  throw new Error(
-    say(
-      `${path} is one of Korvane's own files, which the agent can't open. The user can attach it to a message.`,
-      `${path} 是 Korvane 自身的文件，智能体无法打开。用户可以将其作为附件发送。`,
-    ),
-  );
+  throw new Error(say("workspace.ownFile", { path }));
 }
 
 function outsideRead(scope: ToolScope, path: string): Operation | undefined {
   if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
   const { say } = scope.run;
   const target = realPathOf(path);
-  return operationOn(say("Read a file outside the workspace", "读取工作区以外的文件"), target, [
-    ["path", say("File", "文件"), target],
-  ]);
+  return operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
 }
 
 function outsideWrite(
@@ -133,9 +126,9 @@ function outsideWrite(
   const { say } = scope.run;
   // Whoever allows a change must know that the card doesn't show all of it.
   const shortened = (text: string, more = text.length - PREVIEW_LENGTH) =>
-    more > 0 ? text.slice(0, PREVIEW_LENGTH) + say(`… (${more} more characters)`, `…（另有 ${more} 个字符）`) : text;
+    more > 0 ? text.slice(0, PREVIEW_LENGTH) + say("workspace.moreCharacters", { count: more }) : text;
   return operationOn(
-    say("Change a file outside the workspace", "修改工作区以外的文件"),
+    say("workspace.changeOutside"),
     realPathOf(path),
     changes.map(([key, name, text]) => [key, name, shortened(text)]),
   );

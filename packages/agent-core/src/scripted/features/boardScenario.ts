@@ -1,6 +1,6 @@
 import { BoardTreeNode, check, openRecord, z } from "@korvane/protocol";
 import { withDescendants } from "../../features/boards/BoardTree.ts";
-import type { Wording } from "../../ground/model/wording.ts";
+import type { InBothLanguages } from "../inBothLanguages.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 
 const Listed = openRecord({ data: openRecord({ nodes: z.array(BoardTreeNode) }) });
@@ -56,7 +56,7 @@ function placeIn(nodes: BoardTreeNode[], { input, say }: Scene) {
   return { name, group, place: { name, parentPathSegments: [group] } };
 }
 
-const salesOverview = (name: string, say: Wording) =>
+const salesOverview = (name: string, say: InBothLanguages) =>
   say(
     `# ${name}
 

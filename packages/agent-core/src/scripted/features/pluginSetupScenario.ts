@@ -1,5 +1,5 @@
 import { check, openRecord, z } from "@korvane/protocol";
-import { PLUGIN_CATALOG, worded } from "../../features/plugins/pluginCatalog.ts";
+import { PLUGIN_CATALOG } from "../../features/plugins/pluginCatalog.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 
 const Started = openRecord({
@@ -11,7 +11,7 @@ export const pluginSetup: Scenario = (scene) => {
   const { skillId, results, say } = scene;
   const plugin = PLUGIN_CATALOG.find(({ setupSkill }) => setupSkill === skillId);
   if (!plugin) return [answer(say("There is no plugin for this skill.", "这个技能没有对应的插件。"))];
-  const name = worded(say, plugin.displayName);
+  const name = say(plugin.displayName.english, plugin.displayName.chinese);
   const step = (step: string) => call("plugin_setup", { plugin: plugin.name, step });
   const last = results.at(-1);
   if (!last) {

@@ -23,6 +23,9 @@ import {
   syncPasskeyValiditySnapshot,
 } from "./storePasskeys.ts";
 
+/** Somebody looks at the empty page meanwhile. */
+const WATCHED_TIMEOUT_MS = 15_000;
+
 export interface BrowserManagementParts {
   settings: Pick<ServiceSettings, "business">;
   getFreshAccessToken(): Promise<string | null>;
@@ -55,7 +58,7 @@ export function createBrowserManagement(parts: BrowserManagementParts) {
     /** For the endpoints that their users read themselves. */
     requestJson: client().requestJson,
 
-    fetchStoresList: () => fetchStoresList(client()),
+    fetchStoresList: () => fetchStoresList(client({ timeoutMs: WATCHED_TIMEOUT_MS })),
     prepareStoreRuntimeLaunch: (storeId: string, envId?: string, options?: Options) =>
       prepareStoreRuntimeLaunch(client(options), storeId, envId),
     fetchLaunchConfig: (shopId: string, sessionId: string, envId: string, options?: Options) =>

@@ -36,8 +36,6 @@ export interface SendSurroundings {
   telemetry: ChatTelemetry | undefined;
   resolveWaitingAnswers(waitingId: string, answers: WaitingAnswer[], cards: readonly WaitingCard[]): WaitingAnswer[];
   refreshSnapshot(sessionId: string): void;
-  /** For a message that the agent hasn't taken, and that leaves the thread. */
-  putBackIntoComposer(message: ChatSendPayload): void;
   /** For what the user did beside the composer, which would keep a message and say so itself. */
   tellOfFailure(): void;
 }
@@ -211,7 +209,7 @@ export class ChatSendController {
 
   /** Makes the request the pending one, claims it and has it delivered; or takes all of that back. */
   private dispatch(request: PendingChatRequest, deliver: (request: PendingChatRequest) => void): void {
-    const { runtime, outbox } = this.surroundings();
+    const { chat, runtime, outbox } = this.surroundings();
     const before = outbox.current;
     outbox.current = request;
     try {
@@ -222,17 +220,7 @@ export class ChatSendController {
       runtime.releasePendingRequest(request.requestId);
       throw error;
     }
-    if (before?.refusal) this.withdrawRefused(before.payload, request.payload);
-  }
-
-  /** No snapshot will ever hold a refused message, so it would stay below all that follows, as if it had been sent. */
-  private withdrawRefused(refused: ChatSendPayload, next: ChatSendPayload): void {
-    const { chat, outbox, putBackIntoComposer } = this.surroundings();
-    const { clientMessageId: id, requestKind } = refused;
-    if (!id || id === next.clientMessageId) return;
-    outbox.unconfirmed.delete(id);
-    chat.setMessages((messages) => messages.filter((message) => message.id !== id));
-    if (!requestKind) putBackIntoComposer(refused);
+    outbox.withdrawRefused(before, chat);
   }
 
   private reportStop({ requestId, accepted }: ChatCancelResult): void {

@@ -1,7 +1,5 @@
 import { ModelError, type TurnModel } from "@korvane/agent-core/testing";
 import { expect, test, vi } from "vitest";
-import * as sessionScope from "../../../shell/state/sessionScope.ts";
-import { takeUnsentMessages } from "../requests/unsentMessages.ts";
 import { MockChatTransport } from "../transport/mock/MockChatTransport.ts";
 import { type ChatWindow, openChatWindow, patiently, startChatAgent } from "./chatOnRealAgent.fixture.tsx";
 
@@ -120,8 +118,7 @@ test("Retry puts an answer in the place of the failed turn's work, in every wind
   }
 });
 
-test("a refused message stays with its reason until it is retried, or goes back into the composer when another is sent", async () => {
-  vi.spyOn(sessionScope, "getSessionScope").mockReturnValue({ accountId: "a1", companyId: "c1" });
+test("a refused message stays with its reason until it is retried, or is given back when another is sent", async () => {
   const { window, agent } = await newChat();
   await agent.orderFault({ chat: "chat-request", error: refusal });
   window.send("compact");
@@ -134,9 +131,17 @@ test("a refused message stays with its reason until it is retried, or goes back 
   window.send("refuse");
   await window.until({ runError: { errorCode: "PLAYED_REFUSAL" }, canSend: true });
   expect(texts(window).at(-1)).toBe("refuse");
+  const onWithdrawn = vi.fn();
+  window.visit().session?.context.pendingRequestRef.onWithdrawn(onWithdrawn);
   window.send("retry");
   await untilTexts(window, ["compact", expect.any(String), "retry", "The model was busy, and has answered now."]);
-  expect(takeUnsentMessages()).toMatchObject([{ text: "refuse" }]);
+  expect(onWithdrawn.mock.calls).toMatchObject([[{ text: "refuse" }]]);
+
+  await window.until({ canSend: true });
+  window.send("refuse");
+  await window.until({ runError: { errorCode: "PLAYED_REFUSAL" } });
+  await window.show(window.view().resolvedSessionId ?? "");
+  await window.until({ runError: null });
 });
 
 test("a refused message is sent again to the model that is chosen now", async () => {

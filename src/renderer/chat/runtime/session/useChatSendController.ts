@@ -1,14 +1,12 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useEffect, useMemo, useState } from "react";
 import { translate } from "../../../i18n/i18n.ts";
-import { getSessionScope } from "../../../shell/state/sessionScope.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { deriveDecidedApprovalAnswers } from "../messages/decidedApprovals.ts";
 import { collectActionApprovals } from "../messages/mergeActionApprovalParts.ts";
 import { invalidateSnapshot } from "../queries/useChatSnapshot.ts";
 import type { ChatSendPayload } from "../requests/ChatSendPayload.ts";
-import { keepUnsentMessage } from "../requests/unsentMessages.ts";
 import { ChatSendController, type SendSurroundings } from "./ChatSendController.ts";
 import type { ChatSessionContext } from "./useChatConnection.ts";
 
@@ -35,7 +33,6 @@ export function useChatSendController({ transport, chat, model, telemetry, conte
       return deriveDecidedApprovalAnswers(waitingId, cards, answers, approvals);
     },
     refreshSnapshot: (id) => void invalidateSnapshot(queryClient, id),
-    putBackIntoComposer: (message) => keepUnsentMessage(getSessionScope(), message),
     tellOfFailure: () => void toast.warning(translate("somethingWentWrong")),
   });
   const [controller] = useState(() => new ChatSendController(() => surroundings.current));

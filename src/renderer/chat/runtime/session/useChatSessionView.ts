@@ -1,8 +1,8 @@
 import type { PageRef } from "@korvane/protocol";
-import { useCallback, useMemo } from "react";
+import { useCallback, useMemo, useState } from "react";
 import type { ChatTelemetry } from "../../chatTelemetry.ts";
 import type { ChatRuntimeSnapshot } from "../registry/ChatRuntimeHandle.ts";
-import type { ChatRunError } from "../state/ChatRuntimeState.ts";
+import type { ChatRunError, ChatRuntimeState } from "../state/ChatRuntimeState.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
 import type { SessionDetail } from "../transport/normalizeSessionDetail.ts";
 import { useStoreOnceAFrame } from "../useStoreOnceAFrame.ts";
@@ -48,7 +48,7 @@ export function useChatSessionView(
     ...useSessionSideData(transport, context, now, chat.sessionGenerating),
     ...controller,
     retry,
-    runError: useRunError(context, state.runError),
+    runError: useRunError(context, state),
     isStreaming: chat.sessionGenerating,
     executionByTurnId: context.snapshotExecutionByTurnId,
     modelSwitchByMessageId: context.snapshotModelSwitchByMessageId,
@@ -56,8 +56,16 @@ export function useChatSessionView(
   };
 }
 
-/** A message that was refused because another run was in its way has failed, although the session hasn't. */
-function useRunError({ pendingRequestRef }: ChatSessionContext, ofRuntime: ChatRunError | null): ChatRunError | null {
+/**
+ * A message that was refused because another run was in its way has failed, although the session hasn't. One that was
+ * refused in an earlier visit is back in the composer, and nothing in the thread has failed.
+ */
+function useRunError(
+  { pendingRequestRef }: ChatSessionContext,
+  { runError, failedTurnId }: ChatRuntimeState,
+): ChatRunError | null {
+  const [ofEarlierVisit] = useState(failedTurnId ? null : runError);
+  const ofRuntime = runError === ofEarlierVisit ? null : runError;
   const { refusal, payload } = pendingRequestRef.current ?? {};
   const ofMessage = payload?.clientMessageId ? refusal : undefined;
   return useMemo(

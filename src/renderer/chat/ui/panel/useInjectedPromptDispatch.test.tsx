@@ -6,38 +6,36 @@ import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import { openChat } from "../../openers/openChat.ts";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
-import { takeUnsentMessages } from "../../runtime/requests/unsentMessages.ts";
 import type { ChatTransport, ModelSelection } from "../../runtime/transport/ChatTransport.ts";
 import type { ChatComposerHandle } from "../composer/ChatComposerProps.ts";
+import type { ComposerDraftStore } from "../composer/drafts/ComposerDraftStore.ts";
+import * as drafts from "../composer/drafts/getComposerDraftStore.ts";
 import { useInjectedPromptDispatch } from "./useInjectedPromptDispatch.ts";
 
-const fileNamed = (name: string) => ({ name, path: `/files/${name}` });
-const payload = { text: "Restock", data: { context: { files: [fileNamed("stock.csv")] } } };
+const payload = { text: "Restock", data: {} };
+const giveBack = vi.fn<ComposerDraftStore["giveBack"]>();
 
 beforeEach(() => {
   // A real one would be drawn after the test has ended.
   vi.spyOn(toast, "warning").mockReturnValue(() => {});
   useAssistantPanelStore.setState(useAssistantPanelStore.getInitialState());
   vi.spyOn(sessionScope, "getSessionScope").mockReturnValue({ accountId: "a1", companyId: "c1" });
-  takeUnsentMessages();
+  vi.spyOn(drafts, "getComposerDraftStore").mockReturnValue({ giveBack } as Partial<ComposerDraftStore> as never);
+  giveBack.mockClear();
 });
 
 /** A visit whose agent names its model only when told to. */
 function showVisit(initialProps: Partial<Parameters<typeof useInjectedPromptDispatch>[0]> = {}) {
   const selection = Promise.withResolvers<ModelSelection>();
   const transport = { getModelSelection: () => selection.promise } as ChatTransport;
-  const composer = {
-    getPayload: () => ({ text: "half a thought", data: { context: { files: [fileNamed("mine.pdf")] } } }),
-    restorePayload: vi.fn(),
-    applyContent: vi.fn(() => true),
-  };
+  const composer = { applyContent: vi.fn(() => true) };
   const send = vi.fn();
   const target = {
     visitKey: 0,
     sessionId: null,
     composerRef: { current: composer as Partial<ChatComposerHandle> as ChatComposerHandle },
+    draftKey: "pending:p1" as const,
     isComposerReady: true,
-    isComposerLocked: false,
     isFrozen: false,
     sendAllowed: true,
     send,
@@ -71,21 +69,14 @@ test("a message waits until it may go, and goes once although its conversation i
 
   await act(async () => second.rerender({}));
   expect(second.send).toHaveBeenCalledExactlyOnceWith({ ...payload, modelRef: "auto" }, { requestId: "r1" });
-  expect([first.send.mock.calls, takeUnsentMessages()]).toEqual([[], []]);
+  expect([first.send.mock.calls, giveBack.mock.calls]).toEqual([[], []]);
 });
 
-test("a message that a quit overtakes stands in the composer at once, in front of what was there", async () => {
+test("a message that a quit overtakes is given to the visit's draft at once", async () => {
   openChat({ payload });
-  const { composer, send, rerender, nameModel } = showVisit();
+  const { send, rerender, nameModel } = showVisit();
   rerender({ isFrozen: true, sendAllowed: false });
-  expect(composer.restorePayload.mock.calls).toMatchObject([
-    [
-      {
-        text: "Restock\n\nhalf a thought",
-        data: { context: { files: [{ name: "stock.csv" }, { name: "mine.pdf" }] } },
-      },
-    ],
-  ]);
+  expect(giveBack.mock.calls).toEqual([[expect.anything(), "pending:p1", payload]]);
   await nameModel();
   expect(send).not.toHaveBeenCalled();
 });

@@ -4,21 +4,20 @@ import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistan
 import { type ComposerInput, type PendingInput, pendingInputOf } from "../../openers/PendingInput.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
-import { takeUnsentMessages, useHasUnsentMessages } from "../../runtime/requests/unsentMessages.ts";
 import type { ChatSendOptions } from "../../runtime/session/ChatSendController.ts";
 import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
 import { resolveDefaultModel } from "../../runtime/transport/resolveDefaultModel.ts";
 import type { ChatComposerHandle } from "../composer/ChatComposerProps.ts";
-import { joinDrafts } from "../composer/drafts/joinDrafts.ts";
+import type { ComposerDraftKey } from "../composer/drafts/ComposerDraftStore.ts";
 
 interface InjectedPromptTarget {
   visitKey: number;
   sessionId: string | null;
   composerRef: RefObject<ChatComposerHandle | null>;
+  /** The composer's. */
+  draftKey: ComposerDraftKey;
   /** The composer shows its stored draft, and what is put in will be stored. */
   isComposerReady: boolean;
-  /** Nobody can write in it, now or after the next answer. */
-  isComposerLocked: boolean;
   /** The drafts are being saved, as they are before a quit. */
   isFrozen: boolean;
   /** Until then a queued message waits. */
@@ -32,7 +31,7 @@ interface InjectedPromptTarget {
  * it is used once whatever is mounted anew meanwhile. Nothing waits for a frame: a minimized window gets none.
  */
 export function useInjectedPromptDispatch(target: InjectedPromptTarget): void {
-  const { visitKey, sessionId, composerRef, isComposerReady, isComposerLocked, isFrozen, sendAllowed } = target;
+  const { visitKey, sessionId, composerRef, isComposerReady, isFrozen, sendAllowed } = target;
   const transport = useChatTransport();
   const latest = useLatest(target);
   const input = useAssistantPanelStore((panel) => (panel.newSessionKey === visitKey ? pendingInputOf(panel) : null));
@@ -52,7 +51,7 @@ export function useInjectedPromptDispatch(target: InjectedPromptTarget): void {
         latest.current.send(payload, { requestId: input.requestId });
       } catch (error) {
         console.error("[chat-injected-prompt] local dispatch failed", { sessionId, error });
-        input.giveBack();
+        input.giveBack(latest.current.draftKey);
       }
     });
     return () => {
@@ -64,16 +63,8 @@ export function useInjectedPromptDispatch(target: InjectedPromptTarget): void {
   const latestInput = useLatest(input);
   useEffect(() => {
     const overtaken = latestInput.current;
-    if (isFrozen && overtaken?.dispatch === "send" && take(overtaken)) overtaken.giveBack();
-  }, [isFrozen, latestInput]);
-
-  const hasUnsentMessages = useHasUnsentMessages();
-  useEffect(() => {
-    const composer = composerRef.current;
-    if (!hasUnsentMessages || !composer || !isComposerReady || isComposerLocked) return;
-    const unsent = takeUnsentMessages();
-    if (unsent.length > 0) composer.restorePayload(joinDrafts([...unsent, composer.getPayload()]));
-  }, [hasUnsentMessages, isComposerReady, isComposerLocked, composerRef]);
+    if (isFrozen && overtaken?.dispatch === "send" && take(overtaken)) overtaken.giveBack(latest.current.draftKey);
+  }, [isFrozen, latestInput, latest]);
 }
 
 /** False when the input has been withdrawn or replaced since it was drawn. */

@@ -103,6 +103,7 @@ function showRun(request: PlanReviewResolveRequest, chat: Chat, context: ChatSes
   const message: UiMessage = { id: requestId, role: "user", createdAt: new Date(), parts: [{ type: "text", content }] };
   const withoutIt = (messages: readonly UiMessage[]) => messages.filter(({ id }) => id !== requestId);
 
+  const before = pendingRequestRef.current;
   pendingRequestRef.current = {
     requestId,
     payload: {
@@ -114,6 +115,7 @@ function showRun(request: PlanReviewResolveRequest, chat: Chat, context: ChatSes
   };
   runtime.claimPendingRequest(requestId);
   chat.setMessages((messages) => [...withoutIt(messages), message]);
+  pendingRequestRef.withdrawRefused(before, chat);
   return () => {
     chat.setMessages(withoutIt);
     if (pendingRequestRef.current?.requestId !== requestId) return;

@@ -43,7 +43,7 @@ function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">
   const isUnknown = !link && !tree.data;
   const { mutate: rename } = useRenameBoardTreeNode();
 
-  const handoff = useWebAdminHandoffFrame(props.frameName, link || null, { openedAt: props.openedAt });
+  const handoff = useWebAdminHandoffFrame(props.frameName, link || null, props.openedAt);
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
   const [loadedUrl, setLoadedUrl] = useLastingState<string | null>(`loaded-board:${props.frameName}`, null);

@@ -8,8 +8,9 @@ import { useResourceManagers } from "../service/appStoreQueries.ts";
 /** The colleagues who hold a right, and so can give what the member lacks. */
 export function ResourceManagerList({ resourceCode }: { resourceCode: string }) {
   const { t } = useTranslation("appstore");
-  const { data, isError, isFetching, refetch } = useResourceManagers(resourceCode);
-  if (isError) return <FailedState title={t("administratorsLoadFailed")} isRetrying={isFetching} onRetry={refetch} />;
+  const { data, isLoadingError, isFetching, refetch } = useResourceManagers(resourceCode);
+  if (isLoadingError)
+    return <FailedState title={t("administratorsLoadFailed")} isRetrying={isFetching} onRetry={refetch} />;
   if (!data) return <LoadingState text={t("loadingAdministrators")} />;
   if (data.items.length === 0) return <StatusPanel title={t("noEligibleAdministrators")} />;
   return (

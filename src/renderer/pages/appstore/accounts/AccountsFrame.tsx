@@ -52,7 +52,7 @@ export function AccountsFrame({
   if (status === "pending_authorization") return <AccountNotAssignedPanel canManageMyApps={canManageMyApps} />;
   if (status !== "authorized") return <StatusPanel icon={<PlugsIcon />} title={t("notConnectedTitle")} />;
   if (isForbiddenError(list.error)) return <StatusPanel icon={<LockIcon />} title={t("accessForbidden")} />;
-  if (list.isError) {
+  if (list.isLoadingError) {
     const title = failureText ?? t("loadFailed");
     return <FailedState title={title} isRetrying={list.isFetching} onRetry={list.refetch} />;
   }

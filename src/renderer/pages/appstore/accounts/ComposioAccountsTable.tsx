@@ -27,12 +27,13 @@ export function ComposioAccountsTable({ detail, canManageMyApps }: AccountsTable
   const [pageNo, setPageNo] = useState(1);
   const query = { appCode, currentPage: pageNo, pageSize: PAGE_SIZE };
   const isAuthorized = userAppStatus === "authorized";
-  const { data, error, isFetching, refetch } = useComposioAccounts(query, { enabled: isAuthorized });
+  const { data, error, isLoadingError, isFetching, refetch } = useComposioAccounts(query, { enabled: isAuthorized });
   useChannelErrorReport("http", error);
   useExistingPage({ pageNo, pageSize: PAGE_SIZE, totalNum: data?.totalNum, onPageChange: setPageNo });
 
   function body() {
-    if (error) return <FailedState title={t("accountsLoadFailed")} isRetrying={isFetching} onRetry={refetch} />;
+    if (isLoadingError)
+      return <FailedState title={t("accountsLoadFailed")} isRetrying={isFetching} onRetry={refetch} />;
     if (isAuthorized && !data) return <LoadingState className="h-40" text={t("loadingAccounts")} />;
     if (!data?.data.length) {
       return canManageMyApps ? <AccountNotAssignedPanel canManageMyApps /> : <StatusPanel title={t("noAccounts")} />;

@@ -91,6 +91,15 @@ test("another page shows none of the last one's accounts; a refusal offers no re
   expect(screen.queryByText("Retry")).toBeNull();
 });
 
+test("accounts stay on screen while they can't be read again", async () => {
+  let isAway = false;
+  showAccounts("TIKTOK", () => (isAway ? new Response("", { status: 400 }) : pageOf([seller(1, { shopType: null })])));
+  await screen.findByText("Shop 1");
+  isAway = true;
+  await act(() => queryClient.refetchQueries());
+  screen.getByText("Shop 1");
+});
+
 test("whoever stands on a page whose last account is gone is led back to the page before", async () => {
   const shop = (accountId: number) => seller(accountId, { shopType: null, connectedAt: null });
   let total = 11;

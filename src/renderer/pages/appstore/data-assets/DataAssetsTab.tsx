@@ -84,14 +84,16 @@ export function DataAssetsTab({ appCode }: { appCode: string }) {
       ) : (
         <DatasetTable datasets={datasets.data?.data} sort={query.sort} sortOrder={query.sortOrder} onSort={change} />
       )}
-      <DatasetPager
-        total={total}
-        pageNo={pageNo}
-        pageSize={query.pageSize}
-        pageSizes={[20, 50]}
-        onPageChange={(next) => setView((view) => ({ ...view, pageNo: next }))}
-        onPageSizeChange={(pageSize) => change({ pageSize })}
-      />
+      {(datasets.data || total > 0) && (
+        <DatasetPager
+          total={total}
+          pageNo={pageNo}
+          pageSize={query.pageSize}
+          pageSizes={[20, 50]}
+          onPageChange={(next) => setView((view) => ({ ...view, pageNo: next }))}
+          onPageSizeChange={(pageSize) => change({ pageSize })}
+        />
+      )}
     </div>
   );
 }

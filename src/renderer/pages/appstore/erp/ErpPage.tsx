@@ -1,6 +1,5 @@
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import type { BusinessApp, BusinessResourceNode } from "../../../shell/access/AccessContext.ts";
-import { getCurrentTestTag } from "../../../shell/http/heldSession.ts";
 import type { BusinessAccess } from "../../../shell/state/ShellRoute.ts";
 import { useAppState } from "../../../shell/state/useAppStateStore.ts";
 import { useWebAdminHandoffFrame } from "../../../shell/web-admin/useWebAdminHandoffFrame.ts";
@@ -26,7 +25,7 @@ type ErpFrameProps = Pick<WorkspacePageProps<"erp">, "name" | "url" | "frameName
 
 function ErpFrame({ name, url, frameName, openedAt }: ErpFrameProps) {
   const { t } = useTranslation("common");
-  const handoff = useWebAdminHandoffFrame(frameName, url || null, { testTag: getCurrentTestTag(), openedAt });
+  const handoff = useWebAdminHandoffFrame(frameName, url || null, openedAt);
   return (
     <WebAdminFrame handoff={handoff} title={name} failureTitle={t("unableToLoadErpPage")}>
       {handoff.forbidden ? (

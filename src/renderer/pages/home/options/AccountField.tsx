@@ -4,13 +4,13 @@ import { StorefrontIcon } from "@phosphor-icons/react/Storefront";
 import { TiktokLogoIcon } from "@phosphor-icons/react/TiktokLogo";
 import { type ReactNode, useState } from "react";
 import { useIsAdministrator } from "../../../shell/access/useIsAdministrator.ts";
-import { FieldError } from "../../../ui-kit/controls/Field.tsx";
 import { NoOptions } from "../../../ui-kit/picker/NoOptions.tsx";
 import { Picker } from "../../../ui-kit/picker/Picker.tsx";
 import type { FieldControlProps } from "../form/FieldEntry.ts";
 import { asText } from "../form/fieldValues.ts";
 import { ChoiceTrigger, matchesSearch, OptionList, OptionRow, OptionsPopup } from "../form/optionParts.tsx";
 import { OptionSearch } from "./OptionSearch.tsx";
+import { OptionsFailure } from "./OptionsFailure.tsx";
 import type { PickerOption } from "./PickerOption.ts";
 import { useFieldOptionGroups } from "./useFieldOptionGroups.ts";
 
@@ -30,7 +30,7 @@ const STORE_TEXTS = {
 /** Picks an ads account or a store. The field holds its id, and the prompt gets its name. */
 export function AccountField(props: FieldControlProps & { dependencyValue: string | undefined }) {
   const { id, field, entry, dependencyValue, onChange } = props;
-  const { optionGroups, status } = useFieldOptionGroups(field, dependencyValue);
+  const { optionGroups, status, retry } = useFieldOptionGroups(field, dependencyValue);
   const texts = field.dataSource?.resolver === "adsAccounts" ? ADS_TEXTS : STORE_TEXTS;
   const advice = useIsAdministrator() ? "请到企业管理后台进行账号授权。" : "请联系管理员为你授权。";
   const noAccounts = status === "failed" ? texts.failed : `${texts.none}，${advice}`;
@@ -73,10 +73,17 @@ export function AccountField(props: FieldControlProps & { dependencyValue: strin
 
   return (
     <>
-      <Picker open={open} onOpenChange={changeOpen} disabled={status === "loading"} popup={popup}>
+      <Picker
+        open={open}
+        onOpenChange={changeOpen}
+        disabled={status === "loading" || status === "retrying"}
+        popup={popup}
+      >
         <ChoiceTrigger id={id} text={asText(entry.promptValue)} placeholder={field.placeholder ?? "请选择"} />
       </Picker>
-      {status === "failed" && <FieldError className="text-xs">{texts.failed}</FieldError>}
+      <OptionsFailure status={status} onRetry={retry}>
+        {texts.failed}
+      </OptionsFailure>
     </>
   );
 }

@@ -10,6 +10,7 @@ import type { FieldControlProps } from "../form/FieldEntry.ts";
 import { asList } from "../form/fieldValues.ts";
 import { ChoiceTrigger, matchesSearch, OptionList, OptionRow, OptionsPopup } from "../form/optionParts.tsx";
 import { OptionSearch } from "./OptionSearch.tsx";
+import { OptionsFailure } from "./OptionsFailure.tsx";
 import type { PickerOption } from "./PickerOption.ts";
 import { useFieldOptionGroups } from "./useFieldOptionGroups.ts";
 
@@ -28,13 +29,18 @@ export function CampaignField(props: FieldControlProps & { dependencyValue: stri
   const multiple = field.type === "multiSelect";
   const [open, setOpen] = useState(false);
   const [search, setSearch] = useState("");
-  const { optionGroups, status } = useFieldOptionGroups(field, accountId, search);
+  const { optionGroups, status, retry } = useFieldOptionGroups(field, accountId, search);
   const options = optionGroups.flatMap((group) => group.options);
   const found = options.filter(({ label }) => matchesSearch(label, search));
   const names = asList(entry.promptValue);
   const chosen = asList(entry.value).map((value, index) => ({ value, label: names[index] ?? value }));
   const isChosen = ({ value }: PickerOption) => chosen.some((it) => it.value === value);
-  const state = { loading: LOADING, failed: FAILED, loaded: options.length === 0 ? NO_MATCH : undefined }[status];
+  const state = {
+    loading: LOADING,
+    retrying: LOADING,
+    failed: FAILED,
+    loaded: options.length === 0 ? NO_MATCH : undefined,
+  }[status];
   const isFirstLoad = status === "loading" && options.length === 0 && !search && !open;
 
   function setChosen(next: PickerOption[]): void {
@@ -74,7 +80,7 @@ export function CampaignField(props: FieldControlProps & { dependencyValue: stri
   );
 
   const [first, ...further] = chosen;
-  return (
+  const picker = (
     <Picker open={open} onOpenChange={setOpen} disabled={!accountId || isFirstLoad} popup={popup}>
       {multiple && first ? (
         <>
@@ -98,5 +104,11 @@ export function CampaignField(props: FieldControlProps & { dependencyValue: stri
         />
       )}
     </Picker>
+  );
+  return (
+    <>
+      {picker}
+      <OptionsFailure status={status} onRetry={retry} />
+    </>
   );
 }

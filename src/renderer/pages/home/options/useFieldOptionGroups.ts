@@ -5,10 +5,12 @@ import { listAccountOptionGroups } from "./listAccountOptionGroups.ts";
 import { listAdCampaignOptions } from "./listAdCampaignOptions.ts";
 import type { PickerOptionGroup } from "./PickerOption.ts";
 
+export type OptionsStatus = "loading" | "loaded" | "failed" | "retrying";
+
 interface FieldOptions {
   /** Of the last load that worked. */
   optionGroups: PickerOptionGroup[];
-  status: "loading" | "loaded" | "failed";
+  status: OptionsStatus;
 }
 
 const SEARCH_DELAY_MS = 300;
@@ -18,25 +20,27 @@ export function useFieldOptionGroups(field: ScenarioField, dependencyValue: stri
   const resolver = field.dataSource?.resolver;
   const [options, setOptions] = useState<FieldOptions>({ optionGroups: [], status: "loading" });
   const [keyword, setKeyword] = useState(search);
+  const [retries, setRetries] = useState(0);
   useEffect(() => {
     const timer = setTimeout(() => setKeyword(search), SEARCH_DELAY_MS);
     return () => clearTimeout(timer);
   }, [search]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a retry loads the same once more
   useEffect(() => {
     const load = new AbortController();
     const update = (change: Partial<FieldOptions>) => {
       if (!load.signal.aborted) setOptions((earlier) => ({ ...earlier, ...change }));
     };
-    update({ status: "loading" });
+    setOptions((earlier) => ({ ...earlier, status: earlier.status === "failed" ? "retrying" : "loading" }));
     loadFieldOptionGroups(resolver, dependencyValue, keyword, load.signal).then(
       (optionGroups) => update({ optionGroups, status: "loaded" }),
       () => update({ status: "failed" }),
     );
     return () => load.abort();
-  }, [resolver, dependencyValue, keyword]);
+  }, [resolver, dependencyValue, keyword, retries]);
 
-  return options;
+  return { ...options, retry: () => setRetries(retries + 1) };
 }
 
 async function loadFieldOptionGroups(

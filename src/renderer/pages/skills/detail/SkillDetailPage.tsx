@@ -23,7 +23,8 @@ export function SkillDetailPage({ skillName, skillSource }: { skillName: string;
     () => detail && toSkillDetailItem(detail, buildSkillSourceTabs(t, applications), sync),
     [detail, t, applications, sync],
   );
-  if (error) {
+  // One that is still there stays on screen, even when it can't be read again.
+  if (error && (!skill || Object(error).code === "NOT_FOUND")) {
     const texts = { title: t("skillDetailLoadFailed"), description: skillErrorMessage(error) };
     return <FailedState className="h-full" {...texts} isRetrying={isFetching} onRetry={refetch} />;
   }

@@ -42,7 +42,7 @@ export function SkillsPage({ title }: { title?: string }) {
 
   function body() {
     if (list.isPending) return <LoadingState className="h-full" text={t("loadingSkills")} />;
-    if (list.isError) {
+    if (list.isLoadingError) {
       const texts = { title: t("skillsLoadFailed"), description: skillErrorMessage(list.error) };
       return <FailedState className="h-full" {...texts} isRetrying={list.isFetching} onRetry={list.refetch} />;
     }

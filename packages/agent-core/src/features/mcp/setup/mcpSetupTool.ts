@@ -54,10 +54,5 @@ function approvalAfterOutsideText(input: McpServerSetupToolInput, addresses: URL
   if (action === "list" || action === "status") return undefined;
   if (action === "preflight") return addresses[0] && openingOf(addresses[0], scope);
   const details = { action, serverId, setupId, enabled, url: addresses.join(", ") || undefined };
-  return changeAfterOutsideText(
-    scope,
-    scope.run.say("Change the MCP servers", "修改 MCP 服务"),
-    name ?? "MCP",
-    details,
-  );
+  return changeAfterOutsideText(scope, scope.run.say("mcp.changeServers"), name ?? "MCP", details);
 }

@@ -31,8 +31,8 @@ export function reachOfChange(server: McpServer, changes: Partial<ServerConfigur
 export function approvalOf(servers: Reach[], say: Wording): Operation | undefined {
   if (servers.length === 0) return undefined;
   const title = servers.some(({ transport }) => transport.kind === "stdio")
-    ? say("Run an MCP server on this computer", "在本机运行 MCP 服务")
-    : say("Connect to an MCP server at this address", "连接此地址的 MCP 服务");
+    ? say("mcp.runServerHere")
+    : say("mcp.connectToAddress");
   const targets = servers.flatMap((server) => operationOn(title, server.name ?? "MCP", rowsOf(server, say)).targets);
   return { title, targets };
 }
@@ -42,13 +42,13 @@ function rowsOf({ transport, authentication }: Reach, say: Wording) {
   const rows: [key: string, name: string, value: string][] =
     transport.kind === "stdio"
       ? [
-          ["command", say("Command", "命令"), [transport.command, ...transport.args].map(quoted).join(" ")],
-          ["cwd", say("Folder", "目录"), transport.cwd ?? ""],
-          ["variables", say("Environment variables", "环境变量"), given],
+          ["command", say("labels.command"), [transport.command, ...transport.args].map(quoted).join(" ")],
+          ["cwd", say("labels.folder"), transport.cwd ?? ""],
+          ["variables", say("labels.variables"), given],
         ]
       : [
-          ["url", say("Address", "地址"), transport.url],
-          ["credentials", say("Credentials sent", "将发送的凭据"), given],
+          ["url", say("labels.address"), transport.url],
+          ["credentials", say("labels.credentials"), given],
         ];
   return rows.filter(([, , value]) => value);
 }

@@ -21,7 +21,6 @@ export interface SourcePlan {
 /** One sync's work on the shelf, and the events that tell the pages of it. */
 export class SyncRun {
   readonly #operationId: string;
-  readonly #playedFailures = new Set<OfferedSkill>();
 
   constructor(
     private readonly services: FeatureServices,
@@ -37,18 +36,16 @@ export class SyncRun {
 
   /** With `onlyCode`, that skill is written again even when it seems up to date, and no other is touched. */
   plan(source: string, offered: OfferedSkill[], onlyCode?: string): SourcePlan {
-    const { skills, surroundings } = this.services;
+    const { skills } = this.services;
     const isMeant = ({ code }: { code: string }) => code === (onlyCode ?? code);
     const held = skills.table.synced().filter((skill) => skill.source === source);
     const gone = held.filter((skill) => isMeant(skill) && !offered.some(({ code }) => code === skill.code));
     const plan: SourcePlan = { source, toAdd: [], toUpdate: [], upToDate: [], toRemove: gone.map(({ code }) => code) };
     for (const skill of offered.filter(isMeant)) {
-      if (surroundings.faults.takeForInstall("skill", skill.code)) this.#playedFailures.add(skill);
       const ours = held.find(({ code }) => code === skill.code);
-      const isForced = onlyCode !== undefined || this.#playedFailures.has(skill);
       if (!ours || !existsSync(join(skills.folders.ofSynced(source, skill.code), SKILL_DOCUMENT)))
         plan.toAdd.push(skill);
-      else if (ours.sha256 !== skill.sha256 || isForced) plan.toUpdate.push(skill);
+      else if (ours.sha256 !== skill.sha256 || onlyCode !== undefined) plan.toUpdate.push(skill);
       else plan.upToDate.push(skill);
     }
     return plan;
@@ -91,15 +88,12 @@ export class SyncRun {
   /** What went wrong, if anything did. */
   #install(source: string, skill: OfferedSkill): string | undefined {
     const { skills, log } = this.services;
-    const { code, sha256, files } = skill;
     try {
-      if (this.#playedFailures.has(skill)) throw new Error("its package is damaged");
-      skills.folders.put(skills.folders.ofSynced(source, code), files);
-      skills.table.saveSynced({ source, code, sha256 });
+      skills.putSynced(source, skill);
       return undefined;
     } catch (error) {
-      log.warn("skill not installed", { source, skill: code });
-      return `The skill "${code}" could not be installed: ${messageOf(error)}`;
+      log.warn("skill not installed", { source, skill: skill.code });
+      return `The skill "${skill.code}" could not be installed: ${messageOf(error)}`;
     }
   }
 }

@@ -13,11 +13,14 @@ export type DraftScope = AppContext;
 export interface MessageInFront {
   message: ChatSendPayload;
   remove(): void;
-  /** Makes it a part of the draft. Fails if that can't be read. */
-  leave(): Promise<void>;
+  /** From now on it is a part of the draft. */
+  leave(): void;
 }
 
-/** What is being written in every composer of the page, saved behind the typing. */
+/**
+ * All that is written and that the agent doesn't have: what stands in the page's composers, and each message that it
+ * hasn't taken. It is saved behind the typing.
+ */
 export class ComposerDraftStore {
   readonly #slots = new Map<string, DraftSlot>();
   readonly #listeners = new ListenerSet();
@@ -28,6 +31,8 @@ export class ComposerDraftStore {
   constructor(
     private readonly api: DraftApi,
     private readonly codec: ComposerDraftCodec,
+    /** For a company that has been left nothing can be saved, and a draft that stays unsaved holds up every quit. */
+    private readonly isActive: (scope: DraftScope) => boolean,
   ) {}
 
   readonly subscribe = (listener: () => void) => this.#listeners.add(listener);
@@ -60,27 +65,43 @@ export class ComposerDraftStore {
     return this.#current(scope, key).hasError;
   }
 
-  /** Saves a message with the key's draft, in front of it, although it is on screen and not in the composer. */
+  /**
+   * For a message that no longer stands anywhere: it goes in front of the key's draft. A composer that is open shows it,
+   * after the present step: a message that has just been sent is still to be cleared from it.
+   */
+  giveBack(scope: DraftScope, key: ComposerDraftKey, message: ChatSendPayload): void {
+    if (!this.isActive(scope)) return;
+    const arrival = this.#current(scope, key).giveBack(message);
+    // Nothing is written over a draft that can't be read. The next new session takes the message up instead.
+    const keepApart = () => this.isActive(scope) && this.stage(scope, newPendingKey(), message);
+    this.#holdQuit(arrival.catch(keepApart));
+  }
+
+  /** What `giveBack` has made of the key's draft, until a composer changes it. */
+  givenBack(scope: DraftScope, key: ComposerDraftKey): ChatSendPayload | null {
+    return this.#current(scope, key).givenBack;
+  }
+
+  /** For a message that stands in the thread: it is saved in front of the key's draft, and composers don't get it. */
   keepInFront(scope: DraftScope, key: ComposerDraftKey, message: ChatSendPayload): MessageInFront {
     const slot = this.#current(scope, key);
-    let isWanted = true;
-    let isThere = false;
+    let state: "coming" | "there" | "gone" = "coming";
     const arrival = slot.load().then((draft) => {
-      if (isWanted) slot.putInFront(message, draft);
-      isThere = true;
+      if (state === "gone") return;
+      slot.putInFront(message, draft);
+      state = "there";
     });
-    const work = arrival.catch(() => {}).finally(() => this.#openWork.delete(work));
-    this.#openWork.add(work);
+    this.#holdQuit(arrival.catch(() => {}));
     return {
       message,
       remove() {
-        isWanted = false;
-        slot.takeFromFront(false);
+        if (state === "there") slot.takeFromFront(false);
+        state = "gone";
       },
-      async leave() {
-        // At once, if possible: the next composer may be about to read the draft.
-        if (!isThere) await arrival;
-        slot.takeFromFront(true);
+      leave: () => {
+        if (state === "there") slot.takeFromFront(true);
+        else if (state === "coming") this.giveBack(scope, key, message);
+        state = "gone";
       },
     };
   }
@@ -151,15 +172,23 @@ export class ComposerDraftStore {
   }
 
   /**
-   * After a crash or a refused first message, no composer asks for that pending key again. This hands the latest such
-   * draft to `takeOver`, which stages it under "new" and answers true, or answers false to leave it where it is.
+   * After a crash or a refused first message, no composer asks for that pending key again. The latest such draft goes
+   * in front of the one for a new session.
    */
-  async recoverPending(scope: DraftScope, takeOver: (draft: ChatSendPayload) => boolean): Promise<void> {
+  async recoverPending(scope: DraftScope): Promise<void> {
+    // What the visit before has left may still be on its way.
+    await Promise.allSettled([...this.#slots.values()].map((slot) => slot.flush()));
     const stray = (await this.api.listPending({ scope })).find(({ draftKey }) => !this.isPendingInUse(scope, draftKey));
     const draft = stray && (await this.#slot(scope, stray.draftKey).load());
-    if (!stray || !draft || !takeOver(draft)) return;
+    if (!draft) return;
+    await this.#slot(scope, "new").giveBack(draft);
     await this.flush(scope, "new");
     await this.api.discardPending({ scope, draftKey: stray.draftKey, revision: stray.revision });
+  }
+
+  #holdQuit(work: Promise<unknown>): void {
+    const held = work.then(() => void this.#openWork.delete(held));
+    this.#openWork.add(held);
   }
 
   async #move(pending: DraftSlot, session: DraftSlot): Promise<DraftAssociation> {
@@ -195,6 +224,11 @@ export class ComposerDraftStore {
     return slot;
   }
 }
+
+/** A session that has no id yet leaves its words to the next new one. */
+export const draftKeyOf = (sessionId?: string | null): ComposerDraftKey => (sessionId ? `session:${sessionId}` : "new");
+
+export const newPendingKey = (): ComposerDraftKey => `pending:${crypto.randomUUID()}`;
 
 export function assertPendingKey(key: ComposerDraftKey): void {
   if (!key.startsWith("pending:")) throw new Error("Invalid pending draft key");

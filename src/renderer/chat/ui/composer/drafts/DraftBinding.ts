@@ -61,7 +61,10 @@ export class DraftBinding {
       await this.#retry(place, closing.signal);
       isRetrying = false;
     };
-    const stopListening = place.store.subscribe(retryIfNeeded);
+    const stopListening = place.store.subscribe(() => {
+      this.#showGivenBack(place);
+      void retryIfNeeded();
+    });
     void retryIfNeeded();
     // Failures of loading and saving come back through `hasError`.
     this.#load(place, closing.signal)
@@ -77,12 +80,14 @@ export class DraftBinding {
   async #load({ store, scope }: DraftPlace, signal: AbortSignal): Promise<void> {
     const stored = await store.load(scope, this.activeKey);
     if (stored) this.#show(stored, signal);
-    if (stored || this.activeKey !== "new") return;
-    await store.recoverPending(scope, (stray) => {
-      const isShown = this.#show(stray, signal);
-      if (isShown) store.stage(scope, "new", stray);
-      return isShown;
-    });
+    if (this.activeKey === "new") await store.recoverPending(scope);
+  }
+
+  #showGivenBack({ store, scope }: DraftPlace): void {
+    const draft = store.givenBack(scope, this.activeKey);
+    if (!draft || draft === this.#latest) return;
+    this.#latest = draft;
+    this.loaded.setState(draft, true);
   }
 
   async #retry({ store, scope }: DraftPlace, signal: AbortSignal): Promise<void> {

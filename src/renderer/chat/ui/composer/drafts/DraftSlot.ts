@@ -19,6 +19,8 @@ export interface DraftAddress {
 
 interface UnsavedChange {
   draft: ChatSendPayload | null;
+  /** It holds words that no composer shows yet. */
+  isGivenBack: boolean;
   hasFailed: boolean;
   retries: number;
 }
@@ -56,6 +58,11 @@ export class DraftSlot {
     return this.#unsaved !== undefined;
   }
 
+  /** The draft, if a message has been given back to it since a composer last changed it. */
+  get givenBack(): ChatSendPayload | null {
+    return this.#unsaved?.isGivenBack ? this.#unsaved.draft : null;
+  }
+
   get hasError(): boolean {
     return Boolean(this.#unsaved?.hasFailed || this.#loadFailure);
   }
@@ -65,11 +72,20 @@ export class DraftSlot {
     return this.retainCount > 0 || Boolean(this.#unsaved || this.#inFront || association || this.#loading || movedTo);
   }
 
-  stage(draft: ChatSendPayload | null): void {
+  stage(draft: ChatSendPayload | null, isGivenBack = false): void {
     if (this.#inFront) this.#inFront.draft = draft;
-    this.#unsaved = { hasFailed: false, retries: 0, ...this.#unsaved, draft };
+    this.#unsaved = { hasFailed: false, retries: 0, ...this.#unsaved, draft, isGivenBack };
     this.#flushAfter(draft ? QUIET_MS : 0);
     this.notify();
+  }
+
+  /** Makes the message a part of the draft. Fails if that can't be read. */
+  async giveBack(message: ChatSendPayload): Promise<void> {
+    const stored = await this.load();
+    // Another may have been given back in the same moment.
+    const draft = this.#unsaved ? this.#unsaved.draft : stored;
+    this.stage(draft ? joinDrafts([message, draft]) : message, true);
+    this.#flushAfter(0);
   }
 
   putInFront(message: ChatSendPayload, draft: ChatSendPayload | null): void {

@@ -2,7 +2,7 @@ import { act, renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { createChatDraftStore } from "../../../../../main/storage/chatDraftStore.ts";
 import { openMainDatabase } from "../../../../../main/storage/mainDatabase.ts";
-import { ACME, BETA, pass, scriptPage } from "../../../../shell/scriptedPage.fixture.tsx";
+import { ACME, BETA, beSignedIn, pass, scriptPage } from "../../../../shell/scriptedPage.fixture.tsx";
 import type { ChatSendPayload } from "../../../runtime/requests/ChatSendPayload.ts";
 import type { ComposerDraftKey, ComposerDraftStore } from "./ComposerDraftStore.ts";
 import type { DraftApi } from "./DraftSlot.ts";
@@ -201,6 +201,31 @@ test("a new session takes up a draft that a crash left under a pending key, but 
   await pass(100);
   expect(result.current.draft).toEqual(draft("Left over"));
   expect(stored()).toEqual({ "c1 new": "Left over", "c1 pending:running": "In use" });
+});
+
+test("a message that is given back stands in front of the draft, in the open composer too", async () => {
+  const { store, api, stored, storeRaw } = setUp();
+  beSignedIn(ACME);
+  storeRaw("new", { version: 2, text: "Half a thought" });
+  const { result } = bind("new");
+  await pass(50);
+  store.giveBack(ACME, "new", draft("Refused"));
+  // As the composer does once it has sent another message.
+  act(() => result.current.onDraftChange(null));
+  await act(() => pass(50));
+  expect([result.current.draft, stored()]).toEqual([draft("Refused"), { "c1 new": "Refused" }]);
+
+  act(() => result.current.onDraftChange(draft("Typed")));
+  for (const text of ["Refused", "Before it"]) store.giveBack(ACME, "new", draft(text));
+  store.giveBack(BETA, "new", draft("Of a company that was left"));
+  await act(() => pass(50));
+  const whole = "Before it\n\nRefused\n\nTyped";
+  expect([result.current.draft?.text, stored()]).toEqual([whole, { "c1 new": whole }]);
+
+  api.load.mockRejectedValueOnce(new Error("The database is locked"));
+  store.giveBack(ACME, "session:s1", draft("Kept apart"));
+  await pass(300);
+  expect(Object.values(stored())).toContain("Kept apart");
 });
 
 test("a message on screen is saved in front of the draft, and composers get it only once it is to stay", async () => {

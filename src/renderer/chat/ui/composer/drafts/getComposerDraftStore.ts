@@ -1,6 +1,8 @@
+import { isSameContext } from "@korvane/protocol";
 import { hasBridge } from "../../../../shell/hasBridge.ts";
 import { useShellSlots } from "../../../../shell/slots/shellSlots.ts";
-import { ComposerDraftStore } from "./ComposerDraftStore.ts";
+import { getSessionScope } from "../../../../shell/state/sessionScope.ts";
+import { ComposerDraftStore, type DraftScope } from "./ComposerDraftStore.ts";
 import { composerDraftCodec } from "./composerDraftCodec.ts";
 import type { DraftApi } from "./DraftSlot.ts";
 
@@ -10,7 +12,8 @@ const stores = new WeakMap<DraftApi, ComposerDraftStore>();
 export function getComposerDraftStore(): ComposerDraftStore | undefined {
   const api = hasBridge() ? window.chatComposerDraftAPI : undefined;
   if (api && !stores.has(api)) {
-    stores.set(api, new ComposerDraftStore(api, composerDraftCodec));
+    const isActive = (scope: DraftScope) => isSameContext(scope, getSessionScope());
+    stores.set(api, new ComposerDraftStore(api, composerDraftCodec, isActive));
     useShellSlots.setState({ getComposerDraftStore });
   }
   return api && stores.get(api);

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useObserveRequestSession } from "../../../runtime/useObserveRequestSession.ts";
-import type { ComposerDraftKey, DraftScope } from "./ComposerDraftStore.ts";
+import { type ComposerDraftKey, type DraftScope, draftKeyOf, newPendingKey } from "./ComposerDraftStore.ts";
 import { getComposerDraftStore } from "./getComposerDraftStore.ts";
 import { useComposerDraft } from "./useComposerDraft.ts";
 
@@ -16,7 +16,7 @@ export function useVisitDraft(
 ) {
   const observeRequestSession = useObserveRequestSession();
   const [pendingKey, setPendingKey] = useState(() => (beginsWithMessage ? newPendingKey() : undefined));
-  const draftKey: ComposerDraftKey = pendingKey ?? (sessionId ? `session:${sessionId}` : "new");
+  const draftKey: ComposerDraftKey = pendingKey ?? draftKeyOf(sessionId);
   const { claimPendingKey, ...draft } = useComposerDraft(draftKey, scope);
 
   /** Call it right after each message that went out without a session id: a refused one is followed by another. */
@@ -40,5 +40,3 @@ export function useVisitDraft(
 
   return { ...draft, draftKey, followRequest };
 }
-
-const newPendingKey = (): ComposerDraftKey => `pending:${crypto.randomUUID()}`;
