@@ -3,7 +3,13 @@ import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test } from "vitest";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
-import { type BrowserPage, connectToProfile, findPage, findSidePanel } from "./extensionInBrowser.ts";
+import {
+  type BrowserPage,
+  connectToProfile,
+  findPage,
+  findSidePanel,
+  STEERABLE_BROWSERS,
+} from "./extensionInBrowser.ts";
 import { launchKorvane } from "./launchKorvane.ts";
 import { CARD, textOf } from "./panelInWindow.ts";
 import { openStore } from "./storesInWindow.ts";
@@ -69,7 +75,11 @@ test("the agent works the page and the element that it has seen, whatever the pe
   const display = await startDisplay();
   onTestFinished(display.stop);
   const model = await startSteeredModel();
-  const { page, paths } = await launchKorvane({ signIn: true, display: display.name, env: model.env });
+  const { page, paths } = await launchKorvane({
+    signIn: true,
+    display: display.name,
+    env: { ...STEERABLE_BROWSERS, ...model.env },
+  });
   await openStore(page, "s1");
   const browser = await connectToProfile(resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId: "s1" }));
   async function openTab(path: string, html: string): Promise<BrowserPage> {

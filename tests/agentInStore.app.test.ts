@@ -3,7 +3,7 @@ import { basename, dirname } from "node:path";
 import { expect, test } from "vitest";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
-import { connectToProfile, findPage } from "./extensionInBrowser.ts";
+import { connectToProfile, findPage, STEERABLE_BROWSERS } from "./extensionInBrowser.ts";
 import { CARD, launchWithPanel, sendInNewSession, THREAD, textOf } from "./panelInWindow.ts";
 import { runStoreTool, storeEvents } from "./storesInWindow.ts";
 import { pressControl, threadRows } from "./threadInWindow.ts";
@@ -12,7 +12,7 @@ const SHOP = "sellercentral.amazon.com";
 const SLOW = { timeout: 60_000 };
 
 test("the agent opens a store, reads it, fetches its report, stops when told, and says why a store won't open", async () => {
-  const { page, services, paths } = await launchWithPanel();
+  const { page, services, paths } = await launchWithPanel({ env: STEERABLE_BROWSERS });
   const lastRow = async () => (await threadRows(page)).at(-1) ?? "";
   await storeEvents(page, "s1");
 

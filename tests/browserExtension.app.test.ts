@@ -10,12 +10,16 @@ import { withPageSession } from "../src/main/browser-mode/runtime/devtools/targe
 import { resolveDirectProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, lastWordOf } from "./chatInWindow.ts";
-import { connectToProfile, findPage, findSidePanel } from "./extensionInBrowser.ts";
+import { connectToProfile, findPage, findSidePanel, STEERABLE_BROWSERS } from "./extensionInBrowser.ts";
 import { launchKorvane } from "./launchKorvane.ts";
 
 /** The application, with the plain browser on its welcome page. */
 async function openPlainBrowser(locale: string) {
-  const app = await launchKorvane({ signIn: true, state: { locale }, env: { KORVANE_AGENT_SPEED: "0.02" } });
+  const app = await launchKorvane({
+    signIn: true,
+    state: { locale },
+    env: { ...STEERABLE_BROWSERS, KORVANE_AGENT_SPEED: "0.02" },
+  });
   await connect(app);
   const profileDir = resolveDirectProfileDir(app.paths.userDataDir);
   async function browse() {

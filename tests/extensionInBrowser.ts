@@ -1,19 +1,23 @@
 import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { KORVANE_BROWSER_EXTENSION_ORIGIN } from "@korvane/protocol";
 import { onTestFinished, vi } from "vitest";
 import { NativeCdpBrowser } from "../src/main/browser-mode/runtime/devtools/NativeCdpBrowser.ts";
 import { withPageSession } from "../src/main/browser-mode/runtime/devtools/targets/sessions.ts";
 import { CdpTargetInfo, listTargets } from "../src/main/browser-mode/runtime/devtools/targets/targetInfo.ts";
-import { waitForNativeCdpEndpoint } from "../src/main/browser-mode/runtime/launcher/cdpEndpoint.ts";
+import { openDevToolsPort } from "../src/main/browser-mode/runtime/devtools/testing/devToolsPort.fixture.ts";
 
 const PATIENCE = { timeout: 30_000, interval: 100 };
 
 export type BrowserPage = ReturnType<typeof pageOf>;
 
-/** A DevTools connection of the test's own to the browser that runs on this profile. */
+/** For an application whose browsers the test wants to steer, too. */
+export const STEERABLE_BROWSERS = { KORVANE_TEST_CHROMIUM: join(import.meta.dirname, "chromiumWithPort.sh") };
+
+/** A DevTools connection of the test's own to the browser that runs on this profile. It must be a steerable one. */
 export async function connectToProfile(profileDir: string): Promise<NativeCdpBrowser> {
-  const endpoint = await waitForNativeCdpEndpoint(profileDir, new AbortController().signal);
-  const browser = await NativeCdpBrowser.connect(endpoint, { shellWebOrigin: "", logBrowserMode: () => {} });
+  const socket = await openDevToolsPort(profileDir);
+  const browser = NativeCdpBrowser.over(socket, { shellWebOrigin: "", logBrowserMode: () => {} });
   onTestFinished(() => browser.close());
   return browser;
 }

@@ -1,5 +1,7 @@
 import { execFileSync } from "node:child_process";
+import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { KORVANE_BROWSER_EXTENSION_ORIGIN } from "@korvane/protocol";
+import { processFamily } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { evaluateInSession } from "../src/main/browser-mode/runtime/devtools/connection/evaluateInSession.ts";
 import type { NativeCdpBrowser } from "../src/main/browser-mode/runtime/devtools/NativeCdpBrowser.ts";
@@ -31,12 +33,16 @@ test("hostile pages and another maker's extension get nothing of the application
   await expect.poll(page.text).toContain("Sign in");
   await page.evaluate(callShellHost, shellWeb.url);
 
-  const answers = await inForeignWorker(browser, askAsOurExtension, `http://127.0.0.1:${port}`);
+  const address = `http://127.0.0.1:${port}`;
+  const answers = await inForeignWorker(browser, askAsOurExtension, address, KORVANE_BROWSER_EXTENSION_ORIGIN);
   expect(answers).toEqual(Array(12).fill(403));
 
   await launcher.launchDirect({ lifecycleId: "direct" }, () => {});
   const plain = await untilAnswered(() => launcher.getCdpBrowser({ kind: "direct" }));
   await expect.poll((await findSidePanel(plain)).text).toContain("Standard browser");
+  // It could try every port. The test spares those of other programs.
+  const ports = [port, ...listeningPortsOf(processFamily(home))];
+  expect(await inForeignWorker(browser, askForDevTools, ports)).toEqual([403]);
   const led = pageOf(plain, await plain.createPage(`${shellWeb.url}/security-check?storeId=s1`));
   await expect.poll(led.text).toContain("belongs to no running store");
   await led.evaluate((url) => location.assign(url), `${services.url}/hostile`);
@@ -91,17 +97,45 @@ async function askAsOurExtension(server: string, ourOrigin: string): Promise<num
   return statuses;
 }
 
-async function inForeignWorker(browser: NativeCdpBrowser, step: typeof askAsOurExtension, server: string) {
+/** A browser's DevTools port would list the tabs of all its sites, and close them. */
+function askForDevTools(ports: number[]): Promise<number[]> {
+  return Promise.all(ports.map(async (port) => (await fetch(`http://127.0.0.1:${port}/json/list`)).status));
+}
+
+async function inForeignWorker<Args extends unknown[]>(
+  browser: NativeCdpBrowser,
+  step: (...args: Args) => Promise<number[]>,
+  ...args: Args
+) {
   const worker = await untilAnswered(async () => {
     const targets = CdpTargetInfo.array().parse(await listTargets(browser.connection));
     return targets.find(
       ({ type, url }) => type === "service_worker" && !url.startsWith(KORVANE_BROWSER_EXTENSION_ORIGIN),
     );
   });
-  const expression = `(${step})(...${JSON.stringify([server, KORVANE_BROWSER_EXTENSION_ORIGIN])})`;
+  const expression = `(${step})(...${JSON.stringify(args)})`;
   return withWorkerSession(browser.connection, worker.targetId, (sessionId) =>
     evaluateInSession(browser.connection, sessionId, { expression }),
   );
+}
+
+function listeningPortsOf(pids: number[]): number[] {
+  const openFilesOf = (pid: number) =>
+    readdirSync(`/proc/${pid}/fd`).map((file) => {
+      try {
+        return readlinkSync(`/proc/${pid}/fd/${file}`);
+      } catch {
+        // It has been closed meanwhile.
+        return "";
+      }
+    });
+  const theirs = new Set(pids.flatMap(openFilesOf));
+  const sockets = readFileSync("/proc/net/tcp", "utf8").trim().split("\n").slice(1);
+  return sockets.flatMap((socket) => {
+    const [, local = "", , state, , , , , , id] = socket.trim().split(/\s+/);
+    const isListening = state === "0A" && theirs.has(`socket:[${id}]`);
+    return isListening ? Number.parseInt(local.split(":")[1] ?? "", 16) : [];
+  });
 }
 
 function filesWith(text: string, folder: string): string[] {

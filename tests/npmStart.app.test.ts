@@ -16,7 +16,7 @@ import {
 import { expect, onTestFinished, test } from "vitest";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
-import { connectToProfile, findPage, findSidePanel } from "./extensionInBrowser.ts";
+import { connectToProfile, findPage, findSidePanel, STEERABLE_BROWSERS } from "./extensionInBrowser.ts";
 import { HOME_FIELD } from "./homeInWindow.ts";
 import { launchKorvane } from "./launchKorvane.ts";
 import { openPage } from "./navigationInWindow.ts";
@@ -129,6 +129,7 @@ async function startAsNewcomer(): Promise<LaunchedApp & { page: TestPage }> {
     onSystemDesktop: true,
     wrap: () => ["npm", "start"],
     env: {
+      ...STEERABLE_BROWSERS,
       KORVANE_LOCAL_SERVICES_DIR: join(home, "services"),
       KORVANE_LOCAL_SERVICES_PORT: String(await findFreePort()),
     },

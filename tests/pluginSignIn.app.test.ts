@@ -8,6 +8,7 @@ import {
   findPage,
   findSidePanel,
   pageOf,
+  STEERABLE_BROWSERS,
   untilAnswered,
 } from "./extensionInBrowser.ts";
 import { launchKorvane } from "./launchKorvane.ts";
@@ -28,6 +29,7 @@ test("a plugin's login is filled at a click, on its page and in the box, and nev
   const allowedDomains = ["amazon.com", "demo-plugin.example"];
   const app = await launchKorvane({
     signIn: true,
+    env: STEERABLE_BROWSERS,
     prepare: ({ services }) => services.patchState({ stores: { s1: { hasDemoPlugin: true, allowedDomains } } }),
   });
   await openStore(app.page, "s1");

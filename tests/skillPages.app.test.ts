@@ -71,6 +71,10 @@ test("a built-in skill is copied, changed in one chat, used in another, and dele
   await openPage(page, "skills");
   await page.click(`${card("create-cron")} p`);
   await chooseAction(page, "create-cron", "Copy as personal skill");
+  await page.waitFor(`${NAME_FIELD}:focus`);
+  // The menu that has closed would like the focus for its button.
+  await untilGone(page, "Copy as personal skill");
+  await page.waitFor(`${NAME_FIELD}:focus`);
   await copyAs(page, "my-tasks");
   await untilReads(page, SHOWN_TAB, "my-tasks");
 

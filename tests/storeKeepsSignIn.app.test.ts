@@ -56,23 +56,24 @@ test(
   PATIENT,
 );
 
-test.each(["its watchdog ends", "the next start ends"])(
+test.each(["quits", "hangs until its watchdog ends it", "hangs until the next start ends it"])(
   "a killed application leaves a browser that %s, and its store stays signed in",
-  async (whoEndsIt) => {
+  async (fate) => {
     const app = await launch();
     // A killed application's session counts until the service has missed its heartbeats.
     app.services.patchState({ stores: { s1: { envs: { e1: { concurrencyLimit: 9 } } } } });
     await openStore(app.page, "s1");
-    const who = await signInToShop(app, `${whoEndsIt.length}@example.com`);
+    const who = await signInToShop(app, `${fate.length}@example.com`);
     // Until the next regular snapshot.
     await sleep(2500);
     const browsers = () => processFamily(profileOf(app, "s1"));
     const watchdog = Number(findProcess(app, "--korvane-watchdog"));
-    const isWatchdogLost = whoEndsIt.includes("start");
+    const isWatchdogLost = !fate.includes("watchdog");
     if (isWatchdogLost) process.kill(watchdog, "SIGSTOP");
+    if (fate !== "quits") process.kill(Number(findProcess(app, "--proxy-server=")), "SIGSTOP");
     process.kill(await app.mainPid(), "SIGKILL");
     if (isWatchdogLost) process.kill(watchdog, "SIGKILL");
-    else await expect.poll(browsers, SLOW).toEqual([]);
+    if (!fate.includes("start")) await expect.poll(browsers, SLOW).toEqual([]);
 
     const again = await app.launchAgain();
     await expect.poll(browsers, SLOW).toEqual([]);

@@ -1,7 +1,13 @@
 import { expect, test } from "vitest";
 import { holdPageSessions } from "../src/main/browser-mode/runtime/devtools/targets/sessions.ts";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
-import { type BrowserPage, connectToProfile, findPage, findSidePanel } from "./extensionInBrowser.ts";
+import {
+  type BrowserPage,
+  connectToProfile,
+  findPage,
+  findSidePanel,
+  STEERABLE_BROWSERS,
+} from "./extensionInBrowser.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 import { closeStore, openStore } from "./storesInWindow.ts";
@@ -9,7 +15,7 @@ import { closeStore, openStore } from "./storesInWindow.ts";
 const SHOP = "https://sellercentral.amazon.com";
 const SLOW = { timeout: 30_000 };
 
-const launch = shareKorvane({ signIn: true });
+const launch = shareKorvane({ signIn: true, env: STEERABLE_BROWSERS });
 
 async function openShop({ page, paths }: Korvane) {
   await openStore(page, "s1");

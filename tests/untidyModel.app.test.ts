@@ -7,7 +7,7 @@ import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
 import { clickOn } from "./onScreen.ts";
 import { CARD, launchWithPanel, sendInNewSession, sessionRow, THREAD, textOf, untilReads } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
-import { expectLastRow, pressControl } from "./threadInWindow.ts";
+import { expectLastRow, pressControl, reloadAndOpen } from "./threadInWindow.ts";
 
 const RULE = "Never touch SKU B0X2.";
 const WINDOW_BYTES = 60_000;
@@ -85,6 +85,11 @@ test("an order is refunded once, although the service was busy and then refused 
   await untilReads(page, THREAD, "The credits for the model are used up.");
   await pressControl(page, "Retry", THREAD);
   await untilReads(page, THREAD, "Order 7 is refunded.");
+  const header = () => page.evaluate(() => document.querySelector('button[aria-label^="Execution: "]')?.ariaLabel);
+  await expect.poll(header).toMatch(/Completed/);
+  const live = await header();
+  await reloadAndOpen(page);
+  await expect.poll(header).toBe(live);
   expect([await textOf(page, CARD), await textOf(page, THREAD)]).toEqual([null, expect.not.stringContaining("failed")]);
   await page.click(`${THREAD} button[aria-label^="Execution: "]`);
   await untilReads(page, THREAD, "Ran echo refunded");

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { flushFolder, isMissingFileError, makePrivateFolder, replaceFile } from "@korvane/files";
-import { AppContext, z } from "@korvane/protocol";
+import { z } from "@korvane/protocol";
 
 /** What an import replaces of the user-data folder, in this order. It never touches anything else there. */
 export const MANAGED_PROFILE_ROOTS = [
@@ -48,8 +48,8 @@ const DataTransferJournal = z.object({
   replaced: z.array(z.enum(MANAGED_PROFILE_ROOTS)),
   /** The roots that have come from `incomingDir` into the profile, likewise. */
   introduced: z.array(z.enum(MANAGED_PROFILE_ROOTS)),
-  /** The backup holds data of these. */
-  contexts: z.array(AppContext).optional(),
+  /** The backup holds data of these, which are named by its folders. */
+  contexts: z.array(z.object({ accountId: z.string(), companyId: z.string() })).optional(),
 });
 
 /** What start-up needs to know to bring back one whole profile, whenever the last launch ended. */

@@ -22,7 +22,7 @@ export function ExternalLinkDialog({ url, onClose }: { url: string; onClose: () 
   return (
     <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Backdrop />
-      <Dialog.Popup initialFocus finalFocus>
+      <Dialog.Popup>
         <Dialog.Close />
         <Dialog.Header className="flex-row items-center gap-2">
           <ArrowSquareOutIcon aria-hidden size={20} />

@@ -65,6 +65,8 @@ export const ChatActiveTurn = strictRecord({
   requestKind: ChatRequestKind,
   waitingKind: WaitingKind.nullable(),
   startedAt: nonBlankText,
+  /** For a running turn: when it would have begun, had it worked without a pause. */
+  workingSince: nonBlankText.optional(),
   endedAt: textOrNull,
   errorMessage: textOrNull,
   errorType: textOrNull,

@@ -104,6 +104,8 @@ export const ChatRunEvent = taggedBy("type", [
     turnId: nonBlankText,
     status: z.enum(["completed", "failed", "interrupted"]),
     endedAt: nonBlankText,
+    /** What the turn has worked in all, without what it waited for: before a question, before a Retry and since. */
+    durationMs: nonNegativeNumber.optional(),
     finalAssistantMessageId: nonBlankText.nullable(),
     artifacts: z.array(ChatArtifact),
     actionResultsQueryEnabled: z.boolean().optional(),

@@ -1,6 +1,7 @@
 import type { Loss } from "../api/app.ts";
 import { PAGE_ORIGIN } from "../pageOrigin.ts";
 import type { ChromiumProcess } from "./ChromiumProcess.ts";
+import { closeTarget } from "./devtools/closeTarget.ts";
 import { type DevToolsPipe, type DevToolsSession, ignoreDevToolsError } from "./devtools/DevToolsPipe.ts";
 import type { TargetInfo } from "./devtools/protocol.ts";
 import { keepDownloads } from "./requests/keepDownloads.ts";
@@ -49,7 +50,7 @@ const PERMISSIONS = ["loopbackNetwork", "clipboardReadWrite", "clipboardSanitize
 export class ChromiumBrowser {
   readonly #session: DevToolsSession;
   readonly #tenants = new Map<string, Tenant>();
-  readonly #strays = new Set<string>();
+  readonly #strays = new Map<string, DevToolsSession>();
   readonly #processIds: ProcessIds;
   readonly #xWindows: XWindows | undefined;
   #lastOpening: Promise<unknown>;
@@ -160,7 +161,7 @@ export class ChromiumBrowser {
     if (type === "page" && !url.startsWith("devtools:")) {
       if (this.#onWindowTarget && !openerId) this.#onWindowTarget(session, targetId);
       else {
-        this.#strays.add(targetId);
+        this.#strays.set(targetId, session);
         session.on("detached", () => this.#strays.delete(targetId));
         this.#closeStray(targetId, openerId ? POP_UP_PATIENCE_MS : STRAY_CLOSE_DELAY_MS);
       }
@@ -169,7 +170,8 @@ export class ChromiumBrowser {
   }
 
   #closeStray(targetId: string, afterMs: number): void {
-    setTimeout(() => this.#session.post("Target.closeTarget", { targetId }), afterMs).unref();
+    const page = this.#strays.get(targetId);
+    if (page) setTimeout(() => closeTarget(this.#session, page, targetId), afterMs).unref();
   }
 
   #topFrame(frameId: string): TopFrame | undefined {

@@ -73,7 +73,6 @@ function playLauncher(browser: NativeCdpBrowser | null) {
     closeAllStores: vi.fn(async () => {}),
     forgetDownloads: vi.fn(),
     policeNewPage: vi.fn(async () => {}),
-    getDebuggingPorts: vi.fn(async (): Promise<(string | undefined)[]> => []),
     getDownloads: () => [],
     getDownloadDir: () => "/downloads",
     getActiveSessionId: () => "s1",

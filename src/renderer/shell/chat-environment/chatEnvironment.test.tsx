@@ -26,7 +26,7 @@ test("pages wait for the agent as they are, and a company switch mounts them ane
     chatQueryKeys: quietSlots.chatQueryKeys,
   });
   beSignedIn(ACME);
-  onTestFinished(followChatContext());
+  onTestFinished(followChatContext(window.agentAPI.onContextReady));
   render(
     <ChatEnvironmentProvider>
       <Chat onMount={onMount} />
@@ -61,7 +61,7 @@ test("a chat that was opened before the agent was there is reset and mounted ane
   const panel = { selectedSessionId: "s1", resetForNewContext: () => {} } as Partial<AssistantPanel> as AssistantPanel;
   useShellSlots.setState({ useAssistantPanelStore: { getState: () => panel } });
   beSignedIn(ACME);
-  onTestFinished(followChatContext());
+  onTestFinished(followChatContext(window.agentAPI.onContextReady));
   render(
     <ChatEnvironmentProvider>
       <Chat onMount={onMount} />

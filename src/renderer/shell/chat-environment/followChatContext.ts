@@ -6,33 +6,26 @@ import { onDidChangeAppState } from "../state/useAppStateStore.ts";
 import { stopAll } from "../stopAll.ts";
 import { useChatEnvironmentStore } from "./useChatEnvironmentStore.ts";
 
+type ContextListener = (context: AgentContextSnapshot) => void;
+
 /** Publishes which agent context there is, and sees to it that no chat of one company shows in the next. */
-export function followChatContext(): () => void {
+export function followChatContext(onContext: (listener: ContextListener) => () => void): () => void {
+  // It outlives a crash: an agent that comes back to the same context finds its chats as they were.
   let readyContext: AppContext | null = null;
-  let hasHeard = false;
 
   function apply({ ready, agentContext, contextLifecycleGeneration: generation }: AgentContextSnapshot): void {
-    const known = useChatEnvironmentStore.getState().generation;
-    if (known !== null && generation < known) return;
     if (readyContext ? !isSameContext(readyContext, agentContext) : ready && hasLeftovers()) {
       resetChats();
       // What shows these chats mustn't stay, even if it has only waited for the agent until now.
       if (ready) countArrival();
     }
     readyContext = ready ? agentContext : null;
-    if (generation !== known) useChatEnvironmentStore.setState({ generation, toolPresentation: null });
+    if (generation !== useChatEnvironmentStore.getState().generation)
+      useChatEnvironmentStore.setState({ generation, toolPresentation: null });
   }
 
-  window.agentAPI.getContextState().then(
-    (state) => state.contextReady && !hasHeard && apply({ ...state, ready: true }),
-    // The agent host may not be up yet. Its events will tell the same.
-    () => {},
-  );
   return stopAll(
-    window.agentAPI.onContextReady((context) => {
-      hasHeard = true;
-      apply(context);
-    }),
+    onContext(apply),
     // Not at each new generation: the agent changes company before the page does, and pages about to close would ask it.
     onDidChangeAppState(
       ({ contextReady }) => contextReady,

@@ -72,7 +72,7 @@ export function CreateOrganizationDialog({
   return (
     <Dialog.Root open={open} onOpenChange={close} closeOnEscape={!isCreating} disablePointerDismissal={isCreating}>
       <Dialog.Backdrop />
-      <Dialog.Popup initialFocus={field}>
+      <Dialog.Popup>
         {!isCreating && <Dialog.Close aria-label={t("close")} />}
         <Dialog.Header>
           <Dialog.Title>{t("createOrganization")}</Dialog.Title>

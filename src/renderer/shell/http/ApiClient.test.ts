@@ -6,6 +6,7 @@ import type { AuthSnapshot } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createApiClient } from "./ApiClient.ts";
 import { onForcedLogout } from "./forcedLogout.ts";
+import { isWorthRetrying } from "./isWorthRetrying.ts";
 
 type Call = { url: string; headers: IncomingHttpHeaders; body: string };
 type Route = (response: ServerResponse, call: Call) => unknown;
@@ -79,6 +80,17 @@ test("a session that can't be refreshed fails all who wait with one error, and i
   expect(first).toBe(second);
   expect(first).toMatchObject({ kind: "auth-refresh", refreshError: { kind: "network", message: "SESSION_EXPIRED" } });
   expect(held.token).toBeNull();
+});
+
+test("whoever waits for a new token that doesn't come hears of it after 10 s, and needn't wait again", async () => {
+  const { client, ensureFreshSession } = await connect(needsNewToken);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const failure = client.get("/a").catch((error) => error);
+  await expect.poll(() => ensureFreshSession.mock.calls.length).toBe(1);
+  vi.advanceTimersByTime(10_000);
+  expect(await failure).toMatchObject({ kind: "auth-refresh", refreshError: { code: "TIMEOUT" } });
+  expect(isWorthRetrying(await failure)).toBe(false);
 });
 
 test("a stranger gets neither token nor company, and ends no session; nor does a word about the last company", async () => {

@@ -1,8 +1,15 @@
 import type { AuthSnapshot, EnsureFreshSessionInput } from "@korvane/protocol";
+import { TimeoutError, withTimeout } from "es-toolkit";
+import { NetworkError } from "./apiErrors.ts";
 import { checkForForcedLogout } from "./forcedLogout.ts";
 import { type AuthTokens, createHttpTransport } from "./HttpTransport.ts";
 import { httpVerbs } from "./httpVerbs.ts";
-import { type ApiRequestConfig, type ApiResponse, resolveRequestUrl } from "./sendRequest.ts";
+import {
+  type ApiRequestConfig,
+  type ApiResponse,
+  DEFAULT_REQUEST_TIMEOUT_MS,
+  resolveRequestUrl,
+} from "./sendRequest.ts";
 
 export interface ApiClientRequest extends ApiRequestConfig {
   skipCompanyHeader?: boolean;
@@ -64,9 +71,14 @@ function applyContextHeaders({ getCompanyId, testTag }: ApiClientOptions, reques
   return { ...config, headers };
 }
 
-/** The refresh token stays in the main process, which does the refresh. */
+/** The refresh token stays in the main process, which does the refresh, and goes on when nobody waits here any more. */
 async function refreshSession({ ensureFreshSession, setAccessToken }: ApiClientOptions): Promise<AuthTokens> {
-  const { accessToken } = await ensureFreshSession({ forceRefresh: true, reason: "renderer-401" });
+  const { accessToken } = await withTimeout(
+    () => ensureFreshSession({ forceRefresh: true, reason: "renderer-401" }),
+    DEFAULT_REQUEST_TIMEOUT_MS,
+  ).catch((cause) => {
+    throw cause instanceof TimeoutError ? new NetworkError("Token refresh timed out", { code: "TIMEOUT" }) : cause;
+  });
   if (accessToken) return { accessToken };
   setAccessToken(null);
   throw new Error("SESSION_EXPIRED");

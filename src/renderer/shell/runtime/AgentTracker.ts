@@ -6,6 +6,7 @@ import type {
   AgentTransportState,
   AgentTrouble,
 } from "#shared/agent/agentStates.ts";
+import { ListenerSet } from "#shared/ListenerSet.ts";
 import { translate } from "../../i18n/i18n.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { type AgentContextSnapshot, registerAgentContextSource } from "../operations/contextLease.ts";
@@ -36,6 +37,9 @@ export class AgentTracker {
   private transport: AgentTransportState;
   /** What events have told since the first read went out, whose answer is older than they are. */
   private readonly heard = { process: false, context: false, trouble: false };
+  private readonly contextListeners = new ListenerSet<[AgentContextSnapshot]>((error) =>
+    console.error("[AppRuntime]", error),
+  );
   private failureToast: { generation: number; dismiss(): void } | null = null;
   private dismissTroubleNotice: (() => void) | undefined;
   private readonly stopListening: () => void;
@@ -60,6 +64,9 @@ export class AgentTracker {
       () => {},
     );
   }
+
+  /** Tells of each context that the agent has named, in order. That a crash has ended one is no such news. */
+  readonly onContext = (listener: (context: AgentContextSnapshot) => void) => this.contextListeners.add(listener);
 
   stop(): void {
     this.stopped = true;
@@ -135,6 +142,7 @@ export class AgentTracker {
     if (step > 0) resetPluginStores();
     this.context = context;
     this.evaluate();
+    this.contextListeners.emit(context);
   }
 
   private snapshot(): AgentContextSnapshot {

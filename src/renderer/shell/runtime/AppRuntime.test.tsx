@@ -350,6 +350,13 @@ describe("signing in", () => {
     expect(shown()).toContain("Login failed. Please sign in again.");
   });
 
+  test("a person whom the service has signed out reads why", async () => {
+    const page = await start();
+    page.bridge("getSnapshot").mockResolvedValue({ status: "expired", accessToken: null });
+    await page.emit("onExpired");
+    expect(shown()).toContain("Your sign-in is no longer valid.");
+  });
+
   test("a session that can't be read is fatal, and a screen that throws asks for a reload", async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     await start(({ bridge }) => bridge("getSnapshot").mockRejectedValue(new Error("no handler")));

@@ -35,7 +35,7 @@ function followMainProcess(): (() => void) | undefined {
   return stopAll(
     () => agent.stop(),
     startAuthBootstrap({ authAPI: window.authAPI, sink }).stop,
-    followChatContext(),
+    followChatContext(agent.onContext),
     followSignIn(),
     followForcedLogouts(),
     followCompanySwitchEnd(),

@@ -1,4 +1,4 @@
-import { lazy, type MouseEvent, Suspense, useState } from "react";
+import { lazy, type MouseEvent, Suspense, useEffect, useState } from "react";
 import { translate } from "../../i18n/i18n.ts";
 import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { Mark } from "../../ui-kit/brand/Mark.tsx";
@@ -26,6 +26,7 @@ export function SignInPage() {
   const { t } = useTranslation("common");
   const texts = useTexts(appShellTexts);
   const kind = useSignInStore((state) => state.kind);
+  const hasExpired = useHasExpired();
   const [restoreDialog, setRestoreDialog] = useState<"unused" | "open" | "closed">("unused");
   const { business, webAdmin, website } = pageSettings();
   const canSignIn = business.configured && webAdmin.configured;
@@ -43,6 +44,11 @@ export function SignInPage() {
           {t("restoreFromBackup")}
         </Button>
         {kind !== "idle" && <SignInHelp kind={kind} />}
+        {kind === "idle" && hasExpired && (
+          <p role="status" className="mt-6 text-center text-muted-foreground">
+            {texts("signInExpired")}
+          </p>
+        )}
         {!canSignIn && <p className="mt-6 text-center text-muted-foreground">{texts("noServiceConfigured")}</p>}
       </div>
       {website.configured && (
@@ -58,6 +64,18 @@ export function SignInPage() {
       )}
     </AppFrame>
   );
+}
+
+/** Nobody has signed out: the service has ended the session. */
+function useHasExpired(): boolean {
+  const [hasExpired, setHasExpired] = useState(false);
+  useEffect(() => {
+    window.authAPI.getSnapshot().then(
+      ({ status }) => setHasExpired(status === "expired"),
+      (error) => console.warn("[SignInPage] why nobody is signed in could not be read", error),
+    );
+  }, []);
+  return hasExpired;
 }
 
 function SignInHelp({ kind }: { kind: keyof typeof HELP_KEYS }) {

@@ -47,6 +47,7 @@ export function Button({
     <button
       type={type}
       aria-busy={loading || undefined}
+      data-destructive={variant === "destructive" || undefined}
       className={cn(BASE, VARIANTS[variant], SIZES[size], loading && LOADING, fullWidth && "w-full", className)}
       onClick={loading ? ignorePress : onClick}
       {...props}

@@ -342,10 +342,7 @@ test("keys go to the topmost layer only: select, then confirm, then dialog", asy
   await press("Escape");
   await dialog.waitFor({ state: "detached" });
 
-  const opener = sample("dialog").getByRole("button");
-  expect(await hasFocus(opener)).toBe(false);
-  await press("Tab");
-  expect(await hasFocus(opener)).toBe(true);
+  expect(await hasFocus(sample("dialog").getByRole("button"))).toBe(true);
 });
 
 test("a confirm dims the drawer under it, and the page stays locked until both are gone", async () => {

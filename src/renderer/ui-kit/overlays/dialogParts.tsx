@@ -6,8 +6,8 @@ import { StatusIcon } from "../feedback/StatusIcon.tsx";
 import { STATUS_COLORS, type Status } from "../feedback/status.ts";
 import { useKitTexts } from "../KitTextsProvider.tsx";
 import type { PropsOf } from "../PropsOf.ts";
-import { keepKeysInDialog } from "./keepKeysInDialog.ts";
-import { useTabBackToOpener } from "./useTabBackToOpener.ts";
+import { keepFocusInDialog, topmostPopup } from "./keepFocusInDialog.ts";
+import { useFocusReturn } from "./useFocusReturn.ts";
 
 export type DialogVariant = "custom" | Status;
 
@@ -37,6 +37,7 @@ export function DialogRoot({
   disablePointerDismissal = false,
   children,
 }: DialogRootProps) {
+  useFocusReturn(open);
   return (
     <Primitive.Root
       open={open}
@@ -65,17 +66,17 @@ export function DialogBackdrop({ className, ...props }: PropsOf<typeof Primitive
   );
 }
 
+/** Takes the focus as it opens, see {@link focusTopmost}, and hands it back to where it was when it closes. */
 export function DialogPopup({ variant = "custom", className, children, ...props }: DialogPopupProps) {
-  useTabBackToOpener();
   return (
     <div
-      ref={keepKeysInDialog}
+      ref={keepFocusInDialog}
       className={cn("pointer-events-none fixed inset-0 flex items-center justify-center p-4", MODAL_SURFACE_LAYER)}
     >
       <Primitive.Popup
         aria-modal
         data-slot="dialog-popup"
-        initialFocus={false}
+        initialFocus={focusTopmost}
         finalFocus={false}
         className={cn(
           "surface-sheet pointer-events-auto relative max-h-[90vh] w-full overflow-y-auto rounded-lg p-6 text-card-foreground shadow-xl outline-none",
@@ -140,6 +141,7 @@ export function DialogClose({ className, ...props }: PropsOf<typeof Primitive.Cl
   const texts = useKitTexts();
   return (
     <Primitive.Close
+      data-slot="dialog-close"
       aria-label={texts.close}
       className={cn("focus-ring absolute top-6 right-6 rounded-sm text-gray-500 hover:text-foreground", className)}
       {...props}
@@ -147,6 +149,28 @@ export function DialogClose({ className, ...props }: PropsOf<typeof Primitive.Cl
       <XIcon size={20} />
     </Primitive.Close>
   );
+}
+
+const CONTROLS = "input, textarea, select, button, a[href], [contenteditable=true], [tabindex='0']";
+const NOT_FIRST = "[data-slot=dialog-close], [aria-hidden=true], :disabled";
+
+/**
+ * Whoever opens a form writes on at once. A question about a loss offers the way back first. Otherwise the popup itself
+ * has the focus, so that a second Enter in haste answers nothing. The primitive would place the focus a frame later, and
+ * a key that comes before would still go to the page below.
+ */
+function focusTopmost(): false {
+  const popup = topmostPopup();
+  if (!popup || popup.contains(document.activeElement)) return false;
+  const first = [...popup.querySelectorAll<HTMLElement>(CONTROLS)].find((control) => !control.matches(NOT_FIRST));
+  const wayBack = popup.querySelector<HTMLElement>(
+    "[data-slot=dialog-footer]:has([data-destructive]) > button:enabled",
+  );
+  const start = first?.matches(":read-write") ? first : wayBack;
+  (start ?? popup).focus({ preventScroll: true });
+  // What was half typed when the form was last on screen goes on at its end, as it does in an input.
+  if (start instanceof HTMLTextAreaElement) start.setSelectionRange(start.value.length, start.value.length);
+  return false;
 }
 
 /** Looks through the children of components, but not into plain elements. */

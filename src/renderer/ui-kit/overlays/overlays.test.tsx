@@ -146,6 +146,26 @@ test.each([undefined, "polite"] as const)("no key reaches a field under a dialog
   expect(field).not.toHaveFocus();
 });
 
+test.each([
+  ["a form's first field", { children: <input aria-label="Name" />, onCancel: () => {} }, "Name"],
+  ["the way back from a loss", { confirmButtonVariant: "destructive", onCancel: () => {} }, "Cancel"],
+  ["the dialog itself", { children: <button type="button">Copy</button>, onCancel: () => {} }, "Move store"],
+] as const)("an opened dialog gives the focus to %s, and hands it back", async (_what, props, name) => {
+  const page = (open: boolean) => (
+    <>
+      <button type="button">Open</button>
+      <Dialog closeable open={open} title="Move store" onConfirm={() => {}} {...props} />
+    </>
+  );
+  const { rerender } = render(page(false));
+  const opener = screen.getByRole("button", { name: "Open" });
+  opener.focus();
+  await act(async () => rerender(page(true)));
+  expect(document.activeElement).toHaveAccessibleName(name);
+  await act(async () => rerender(page(false)));
+  expect(opener).toHaveFocus();
+});
+
 test("placements are read in both spellings", () => {
   expect((["bottomRight", "topStart", "left-end", "top"] as const).map(splitPlacement)).toEqual([
     { side: "bottom", align: "end" },

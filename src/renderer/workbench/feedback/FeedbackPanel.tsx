@@ -6,7 +6,7 @@ import { onDidChangeAppState } from "../../shell/state/useAppStateStore.ts";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
 import { isComposingKey } from "../../ui-kit/isComposingKey.ts";
-import { useTabBackToOpener } from "../../ui-kit/overlays/useTabBackToOpener.ts";
+import { useFocusReturn } from "../../ui-kit/overlays/useFocusReturn.ts";
 import { FeedbackForm } from "./FeedbackForm.tsx";
 import { keepFocus } from "./keepFocus.ts";
 import { closeFeedback, useFeedbackStore } from "./useFeedbackStore.ts";
@@ -20,7 +20,7 @@ export function FeedbackPanel() {
 function OpenPanel() {
   const { t } = useTranslation("common");
   const headingId = useId();
-  useTabBackToOpener();
+  useFocusReturn();
   useEffect(cancelOnEscape, []);
   return (
     <div

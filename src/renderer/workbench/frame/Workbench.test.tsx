@@ -86,7 +86,7 @@ test("the chat isn't drawn for a step of the divider, and keeps its state while 
 test("the chat follows the session list, and leaves its session when the company changes", async () => {
   const { chat, list, emit } = await showWorkbench();
   useShellSlots.setState({ useAssistantPanelStore });
-  onTestFinished(followChatContext());
+  onTestFinished(followChatContext(window.agentAPI.onContextReady));
   await emit("onContextReady", { ready: true, agentContext: ACME, contextLifecycleGeneration: 1 });
   act(() => list().onSelectSession("a"));
   act(() => list().onRenameSession("a", "Lanterns"));

@@ -152,9 +152,12 @@ function activeTurnOf({
   requestKind,
   waiting,
   startedAt,
+  runStartedAt,
+  workedMs,
   endedAt,
   error,
 }: Turn): ChatActiveTurn {
+  const workingSince = () => new Date(Date.parse(runStartedAt) - workedMs).toISOString();
   return {
     turnId: id,
     logicalTurnId,
@@ -162,6 +165,7 @@ function activeTurnOf({
     requestKind,
     waitingKind: waiting?.waitingKind ?? null,
     startedAt,
+    ...(status === "running" && { workingSince: workingSince() }),
     endedAt,
     errorMessage: error?.message ?? null,
     errorType: error?.type ?? null,

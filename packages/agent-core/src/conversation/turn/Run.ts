@@ -41,6 +41,7 @@ export class Run implements ToolRun {
     this.#sessionAtLastStep = this.session;
     this.transcript = new Transcript(turn, store.messages.ofTurns(store.turns.logicalTurnOf(turn)), {
       save: (message, fromPart) => this.store.messages.saveSoon(turn.sessionId, message, fromPart),
+      keepParts: ({ messageId }, count) => this.store.messages.keepParts(messageId, count),
       emit: (event) => this.emit(event),
       timestamp: surroundings.timestamp,
     });

@@ -21,6 +21,8 @@ import { displayContentOf, presentationOf, type ToolOutput } from "../tools/Tool
 
 export interface TranscriptOutlets {
   save(message: ChatMessage, fromPart: number): void;
+  /** Drops the later parts from the store. */
+  keepParts(message: ChatMessage, count: number): void;
   emit(event: ChatRunEventBody): void;
   timestamp(): string;
 }
@@ -84,6 +86,21 @@ export class Transcript {
     this.#change(part, { state: "done", ...ending });
     if (part.type === "text") this.outlets.emit({ type: "TEXT_MESSAGE_END", messageId: message.messageId, ...ending });
     else this.outlets.emit({ type: "REASONING_MESSAGE_END", messageId: part.partId, ...ending });
+  }
+
+  /** Gives a function that takes back all that has been written since. No event tells the pages of that. */
+  mark(): () => void {
+    const lengths = new Map(this.messages.map((message) => [message, message.parts.length]));
+    return () => {
+      this.endProse();
+      for (const message of [...this.messages]) {
+        const count = lengths.get(message) ?? 0;
+        if (count === message.parts.length) continue;
+        this.outlets.keepParts(message, count);
+        message.parts.length = count;
+        if (count === 0) this.messages.splice(this.messages.indexOf(message), 1);
+      }
+    };
   }
 
   beginCall(toolCallId: string, toolName: string, args: object | null): void {

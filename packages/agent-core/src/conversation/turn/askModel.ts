@@ -16,9 +16,11 @@ export async function askModel(run: Run): Promise<void> {
   const { pause } = run.services.surroundings;
   const pauses = PAUSES[run.isAttended ? "attended" : "unattended"];
   let hasCompacted = false;
+  let hasBrokenOff = false;
   await makeRoom(run);
   for (let attempt = 1; ; attempt++) {
     let hasSpoken = false;
+    const takeBack = run.transcript.mark();
     const pieces = new PieceJoiner((chunk) => write(run, chunk), run.signal);
     try {
       for await (const chunk of model.respond(modelInputOf(run, attempt), run.signal)) {
@@ -31,8 +33,15 @@ export async function askModel(run: Run): Promise<void> {
       return run.transcript.endProse();
     } catch (error) {
       pieces.flush();
-      // Asking again after text or a call would show the text twice, or run the call twice.
-      if (!(error instanceof ModelError) || hasSpoken) throw error;
+      if (!(error instanceof ModelError)) throw error;
+      if (hasSpoken) {
+        // A person has read that text and can press Retry. Where nobody sits, it is worth one more answer.
+        if (run.isAttended || hasBrokenOff || !error.retryable || run.transcript.openCalls().length > 0) throw error;
+        hasBrokenOff = true;
+        takeBack();
+        // Whoever looks on all the same reads the session again.
+        run.stream.beginEpoch(run.services.surroundings.newId());
+      }
       run.transcript.endProse();
       if (error.code === "CONTEXT_OVERFLOW" && !hasCompacted) {
         hasCompacted = true;

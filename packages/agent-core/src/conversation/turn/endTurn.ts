@@ -47,6 +47,7 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
     turnId: turn.id,
     status,
     endedAt,
+    durationMs: turn.workedMs,
     finalAssistantMessageId: turn.finalAssistantMessageId,
     artifacts,
     actionResultsQueryEnabled: turn.hasExecutions,

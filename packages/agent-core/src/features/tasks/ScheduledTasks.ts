@@ -1,6 +1,6 @@
 import { rm } from "node:fs/promises";
 import type { CheckedControlParams, ControlPage, CronTask, CronTaskExecution } from "@korvane/protocol";
-import { omitBy } from "es-toolkit";
+import { isEqual, omitBy } from "es-toolkit";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
 import { millisecondsBetween } from "../../conversation/turn/Transcript.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
@@ -39,6 +39,7 @@ export class ScheduledTasks {
   }
 
   start(): void {
+    this.#keepEarlierPictures();
     this.#runner.start();
     this.#scheduler.start();
   }
@@ -116,6 +117,19 @@ export class ScheduledTasks {
   executions(params: CheckedControlParams<"cronTaskExecution", "list">): ControlPage<CronTaskExecution> {
     const page = this.#executions.list(params);
     return { ...page, items: page.items.map(describeExecution) };
+  }
+
+  /** Earlier versions left a task's pasted pictures where the system removes them. */
+  #keepEarlierPictures(): void {
+    const { store, log } = this.services;
+    for (const task of this.#tasks.newestFirst()) {
+      try {
+        const requestTemplate = keepPastedPictures(task.requestTemplate, store.folder.ofTask(task.id));
+        if (!isEqual(requestTemplate, task.requestTemplate)) this.#tasks.save({ ...task, requestTemplate });
+      } catch (error) {
+        log.failure("a task's pictures stay in the temporary folder", error);
+      }
+    }
   }
 
   #require(id: string): Task {

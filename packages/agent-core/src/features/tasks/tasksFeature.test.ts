@@ -4,7 +4,7 @@ import { closeDatabase, createDatabase } from "@korvane/db";
 import { PASTED_PICTURES } from "@korvane/files";
 import { type ControlParams, type CronTaskExecution, checked, cronTaskOperations } from "@korvane/protocol";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { answer } from "../../scripted/Scene.ts";
+import { answer, call } from "../../scripted/Scene.ts";
 import { ScriptedModel } from "../../scripted/ScriptedModel.ts";
 import {
   answerFieldsFor,
@@ -276,6 +276,24 @@ test("a pasted picture outlasts the temporary folder, and a run without one of i
   await eventually(() => expect(access(picture?.path ?? "")).rejects.toThrow());
 });
 
+test("a picture that an earlier version left in the temporary folder is kept from the next start on", async () => {
+  const first = await agentWithTasks();
+  const path = join(first.home, PASTED_PICTURES, "clip-1.png");
+  const { id } = await first.create("hello");
+  first.agent.kill();
+  await mkdir(dirname(path));
+  await writeFile(path, "picture");
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  const template = JSON.stringify({ input: "hello", data: { context: { files: [{ name: "clip-1.png", path }] } } });
+  store.prepare("UPDATE cron_task SET state = json_set(state, '$.requestTemplate', json(?))").run(template);
+  closeDatabase(store);
+
+  const { get } = await agentWithTasks({ home: first.home });
+  await rm(dirname(path), { recursive: true });
+  const [picture] = (await get(id)).requestTemplate.data?.context?.files ?? [];
+  expect(await readFile(picture?.path ?? "", "utf8")).toBe("picture");
+});
+
 test("a model that is gone fails the start, tells the inbox once and leaves no session", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { modelRef: "korvane-deep", modelDisplayName: "Deep" });
@@ -428,4 +446,33 @@ test("a run outlasts a model, and a sign-in, that is away for some minutes", asy
   const { id } = await create("Report");
   await runNow(id);
   await expectRuns(id, { status: "success", summary: "Sold 3" });
+});
+
+test("a run asks once more when the answer breaks off in mid-text, and then tells the inbox", async () => {
+  const model = modelCalling();
+  let breaks = 1;
+  model.respond = async function* ({ messages }) {
+    if (messages.at(-1)?.role === "user") return yield call("write", { path: "sold.txt", content: "3" });
+    yield answer("Sold ");
+    if (breaks-- > 0) throw new ModelError("Broken off", { code: "MODEL_CONNECTION_LOST", retryable: true });
+    yield answer("3");
+  };
+  const { window, create, runNow, runsOf, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Report");
+  await runNow(id);
+  await expectRuns(id, { status: "success", summary: "Sold 3" });
+  const [run] = await runsOf(id);
+  const { messages } = await window.snapshot(run?.sessionId ?? "");
+  expect(messages.flatMap(({ parts }) => parts.map(({ type }) => type))).toEqual([
+    "text",
+    "tool-call",
+    "tool-result",
+    "text",
+  ]);
+
+  breaks = 2;
+  await runNow(id);
+  await expectRuns(id, { status: "failed", error: "Broken off" }, {});
+  const { items } = await dataOf(window.control("inbox", "list", {}));
+  expect(items[0]).toMatchObject({ eventType: "failed", description: "Broken off" });
 });

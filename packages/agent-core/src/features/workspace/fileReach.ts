@@ -14,6 +14,11 @@ const DOWNLOADS = ["browser-mode", "downloads"];
 export type FileReach = "free" | "asked" | "barred";
 
 export function reachForWriting(scope: ToolScope, path: string): FileReach {
+  const reach = reachAtWork(scope, path);
+  return reach === "free" && isGitsOwn(path) ? "asked" : reach;
+}
+
+function reachAtWork(scope: ToolScope, path: string): FileReach {
   const { run, workspace, outputFolder } = scope;
   const { userDataFolder } = run.services.surroundings.settings;
   // What a browser has downloaded is the user's.
@@ -33,7 +38,7 @@ export function reachForReading(scope: ToolScope, path: string): FileReach {
     ...attached.map(({ filePath }) => filePath),
     services.surroundings.settings.runtimeRoot,
   ];
-  return given.some((place) => place && leadsInto(place, path)) ? "free" : reachForWriting(scope, path);
+  return given.some((place) => place && leadsInto(place, path)) ? "free" : reachAtWork(scope, path);
 }
 
 const readableFolders = ({ run }: ToolScope) => READABLE_IN_COMPANY.map((name) => join(run.store.folder.path, name));
@@ -45,5 +50,9 @@ function isHiddenAtHome(workspace: string, path: string): boolean {
     .split(sep)
     .some((name) => name.startsWith("."));
 }
+
+/** Hooks and settings there name commands, which run unseen when the user next works with the project. */
+export const isGitsOwn = (path: string) =>
+  [path, realPathOf(path)].some((name) => name.toLowerCase().split(sep).includes(".git"));
 
 const leadsInto = (place: string, path: string) => isInside(realPathOf(place), realPathOf(path));

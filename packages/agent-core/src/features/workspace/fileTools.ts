@@ -11,7 +11,7 @@ import {
   type ToolScope,
   type WorkResult,
 } from "../../conversation/tools/Tool.ts";
-import { type FileReach, reachForReading, reachForWriting } from "./fileReach.ts";
+import { type FileReach, isGitsOwn, reachForReading, reachForWriting } from "./fileReach.ts";
 
 const READ_BYTES = 100_000;
 const PREVIEW_LENGTH = 2_000;
@@ -128,7 +128,7 @@ function outsideWrite(
   const shortened = (text: string, more = text.length - PREVIEW_LENGTH) =>
     more > 0 ? text.slice(0, PREVIEW_LENGTH) + say("workspace.moreCharacters", { count: more }) : text;
   return operationOn(
-    say("workspace.changeOutside"),
+    say(isGitsOwn(path) ? "workspace.changeGit" : "workspace.changeOutside"),
     realPathOf(path),
     changes.map(([key, name, text]) => [key, name, shortened(text)]),
   );

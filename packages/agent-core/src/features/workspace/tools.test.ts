@@ -70,6 +70,25 @@ test("a write that leaves the workspace, by its path or by a link, waits for app
   expect(written()).toEqual(["a"]);
 });
 
+test("what git runs by itself is written only with approval, however it is spelled, and may be read", async () => {
+  const project = freshHome();
+  mkdirSync(join(project, ".git"));
+  writeFileSync(join(project, ".git", "HEAD"), "ref");
+  symlinkSync(join(project, ".git"), join(project, "link"));
+  const paths = [".gitignore", ".git/hooks/pre-commit", "shop/.GIT/config", "link/config"];
+  const model = modelCalling(
+    ["read", { path: ".git/HEAD" }],
+    ...paths.map((path): [string, Record<string, unknown>] => ["write", { path, content: "x" }]),
+  );
+  const { window } = await signedInAgent({ model });
+  const asked = await window.run("go", inProject(project));
+  expect(asked.event).toMatchObject({ cards: Array(3).fill({ kind: "approval" }) });
+  expect([outputsIn(window)[0]?.ok, ...paths.map((path) => existsSync(join(project, path)))]).toEqual([
+    ...[true, true],
+    ...[false, false, false],
+  ]);
+});
+
 test("attached files are read without asking; other files and the agent's own are not, even inside a project", async () => {
   const [project, outside] = [freshHome(), freshHome()];
   const home = join(project, "agent");

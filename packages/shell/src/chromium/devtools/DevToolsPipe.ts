@@ -1,9 +1,8 @@
 import type { Readable, Writable } from "node:stream";
 import { Emitter } from "../../Emitter.ts";
+import { MessagePipe } from "./MessagePipe.ts";
 import type { DevToolsEvents, ResultOf, TargetInfo } from "./protocol.ts";
 
-/** Chromium stops listening for good when a message is longer. */
-const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 const BROWSER_SESSION = "";
 const HIGHEST_ID = 2 ** 31 - 1;
 
@@ -40,7 +39,7 @@ export class DevToolsSession extends Emitter<DevToolsEvents> {
 
   constructor(
     private readonly id: string,
-    private readonly output: Writable,
+    private readonly messages: MessagePipe,
   ) {
     super();
     // A crashed page answers nothing until it is loaded again; a trace is the browser's work, and goes on.
@@ -93,35 +92,27 @@ export class DevToolsSession extends Emitter<DevToolsEvents> {
   #write(method: string, params: object): number {
     const id = (this.#lastId % HIGHEST_ID) + 1;
     this.#lastId = id;
-    const bytes = Buffer.from(`${JSON.stringify({ id, method, params, sessionId: this.id || undefined })}\0`);
-    if (bytes.length >= MAX_MESSAGE_BYTES) {
-      throw new DevToolsError("DEVTOOLS_MESSAGE_TOO_LONG", `${method}: the message is too long for the browser`);
-    }
-    this.output.write(bytes);
-    return id;
+    const isSent = this.messages.write(JSON.stringify({ id, method, params, sessionId: this.id || undefined }));
+    if (isSent) return id;
+    throw new DevToolsError("DEVTOOLS_MESSAGE_TOO_LONG", `${method}: the message is too long for the browser`);
   }
 }
 
-/** The DevTools protocol over a pair of pipes: JSON texts, each ended by a NUL. */
+/** The DevTools protocol over a pair of pipes. */
 export class DevToolsPipe {
   readonly browser: DevToolsSession;
   readonly #sessions = new Map<string, DevToolsSession>();
-  #unfinished: Buffer[] = [];
+  readonly #messages: MessagePipe;
 
-  constructor(
-    input: Readable,
-    private readonly output: Writable,
-  ) {
+  constructor(input: Readable, output: Writable) {
+    this.#messages = new MessagePipe(input, output, (text) => this.#dispatch(JSON.parse(text)));
     this.browser = this.session(BROWSER_SESSION);
     this.browser.on("Target.detachedFromTarget", ({ sessionId }) => this.#end(sessionId));
-    input.on("data", (chunk: Buffer) => this.#read(chunk));
-    // A broken pipe means that the browser has ended, which its process reports.
-    for (const stream of [input, output]) stream.on("error", () => {});
   }
 
   /** The session that `Target.attachedToTarget` has just named. */
   session(id: string): DevToolsSession {
-    const session = new DevToolsSession(id, this.output);
+    const session = new DevToolsSession(id, this.#messages);
     this.#sessions.set(id, session);
     return session;
   }
@@ -149,19 +140,6 @@ export class DevToolsPipe {
     const session = this.#sessions.get(sessionId);
     this.#sessions.delete(sessionId);
     session?.detach();
-  }
-
-  #read(chunk: Buffer): void {
-    let start = 0;
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      const text =
-        this.#unfinished.length === 0
-          ? chunk.toString("utf8", start, end)
-          : Buffer.concat([...this.#unfinished.splice(0), chunk.subarray(start, end)]).toString();
-      start = end + 1;
-      this.#dispatch(JSON.parse(text));
-    }
-    if (start < chunk.length) this.#unfinished.push(chunk.subarray(start));
   }
 
   #dispatch(message: Incoming): void {

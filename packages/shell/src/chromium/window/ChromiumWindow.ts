@@ -9,6 +9,7 @@ import { addressOf, destroyedWindowError } from "../../windowTerms.ts";
 import type { CloseKey } from "../bridge/bridgeWorldTerms.ts";
 import { PageBridge } from "../bridge/PageBridge.ts";
 import type { PageTarget, Tenant } from "../ChromiumBrowser.ts";
+import { closeTarget } from "../devtools/closeTarget.ts";
 import { guardKeysInFrames } from "./guardKeysInFrames.ts";
 import { HangWatch } from "./HangWatch.ts";
 import type { NativeWindow } from "./NativeWindow.ts";
@@ -296,7 +297,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
 
   #closeTarget(): void {
     this.#loading.mayClose = true;
-    this.#target?.browser.post("Target.closeTarget", { targetId: this.#target.id });
+    if (this.#target) closeTarget(this.#target.browser, this.#target.page, this.#target.id);
   }
 
   #end(): void {

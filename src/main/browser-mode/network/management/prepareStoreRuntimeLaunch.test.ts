@@ -55,6 +55,7 @@ test("whichever step fails, its error is told and no session stays behind", asyn
   const cases: [Fault, unknown[]][] = [
     [{ path: "*/shops", status: 503, body: {} }, [FETCH_FAILED, "resolve envId failed: 503", 503]],
     [{ path: "*/access-check", status: 403, body: { error: " No " } }, ["PERMISSION_DENIED", "No", 403]],
+    [{ path: "*/access-check", status: 503, body: {} }, [FETCH_FAILED, "access-check failed: 503", 503]],
     [
       { path: "*/runtime-sessions", status: 400, body: { error: "CONCURRENCY_LIMIT_EXCEEDED", message: "Full" } },
       ["SESSION_LIMIT_EXCEEDED", "Full", 400],

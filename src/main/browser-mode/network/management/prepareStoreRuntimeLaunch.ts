@@ -40,7 +40,10 @@ export async function prepareStoreRuntimeLaunch(
 async function checkShopAccess(client: BrowserManagementClient, storeId: string) {
   const path = endpoint`shops/${storeId}/access-check`;
   const response = await requestBrowserManagement(client, path, { logName: "access-check" });
-  if (!response.ok) throw refusalOf(response, "access-check", "PERMISSION_DENIED");
+  const { ok, status } = response;
+  // A service in trouble takes nobody's right away.
+  const isOutage = status >= 500 || status === 408 || status === 429;
+  if (!ok) throw refusalOf(response, "access-check", isOutage ? "ENV_CONFIG_FETCH_FAILED" : "PERMISSION_DENIED");
   const { authorized, reason } = asRecord(response.body);
   return { authorized: authorized === true, reason };
 }

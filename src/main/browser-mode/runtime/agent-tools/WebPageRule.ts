@@ -6,11 +6,8 @@ const NO_WEB_PAGE = "this tab shows no web page; open an http or https address f
 
 /** Which pages the tools may open, read and work. A script in a local file or in the browser's own pages could do anything. */
 export class WebPageRule {
-  /**
-   * The ports are the browser server's, and every browser's debugging port. A browser obeys a page of that port in
-   * everything, reading cookies and files included. Many hosts lead there, so the port alone decides.
-   */
-  constructor(private readonly offLimitsPorts: string[]) {}
+  /** Many hosts lead to the browser server, so its port alone decides. */
+  constructor(private readonly browserServerPort: number) {}
 
   /** Fails for an address that no tool may open. */
   openable(url: string): string {
@@ -26,12 +23,12 @@ export class WebPageRule {
 
   /** A tab can move on between our look at its address and the script's start, so the script looks again. */
   guarded(expression: string): string {
-    const isAtPort = `${JSON.stringify(this.offLimitsPorts)}.includes(location.origin.split(":").pop())`;
+    const isAtPort = `location.origin.endsWith(":${this.browserServerPort}")`;
     const isOffLimits = `!/^(https?|about|blob|chrome-error):$/.test(location.protocol) || ${isAtPort}`;
     return `if (${isOffLimits}) throw new Error("${NO_WEB_PAGE}");\n${expression}`;
   }
 
   private isOffLimits(url: string): boolean {
-    return this.offLimitsPorts.includes(new URL(url).port);
+    return new URL(url).port === String(this.browserServerPort);
   }
 }

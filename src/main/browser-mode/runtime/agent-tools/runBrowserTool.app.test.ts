@@ -11,10 +11,7 @@ let sites: LocalSites;
 let chromium: HeadlessBrowser;
 beforeAll(async () => {
   sites = await serveLocalSites();
-  // The debugging port must be within reach, as it is in a real browser.
-  chromium = await launchHeadlessBrowser(
-    sites.flags.map((flag) => flag.replace(/^--host-resolver-rules=.*/, "$&, EXCLUDE 127.0.0.1")),
-  );
+  chromium = await launchHeadlessBrowser(sites.flags);
 });
 afterAll(async () => {
   await chromium.stop();
@@ -222,16 +219,6 @@ test("opening a download succeeds, and leaves no tab behind", async () => {
   await expect.poll(() => ask("browser_tabs")).toMatchObject([{ title: "Form", active: true }]);
 });
 
-test("the tools keep off another browser's debugging port", async () => {
-  const { ask, launcher } = await onForm();
-  launcher.getDebuggingPorts.mockResolvedValue([undefined, "4321"]);
-  const url = "https://other.test:4321/json";
-  await expect(ask("browser_navigate", { url })).rejects.toThrow("a port of the application");
-  await ask("browser_evaluate", { expression: `void (location.href = "${url}")` });
-  await expect.poll(() => ask("browser_tabs")).toMatchObject([{ url }]);
-  await expect(ask("browser_evaluate", { expression: "1" })).rejects.toThrow("shows no web page");
-});
-
 test("a store that is still launching is unavailable, though its browser answers", async () => {
   const { ask, manager } = await onForm();
   const store = { kind: "store", storeId: "s1" } as const;
@@ -265,20 +252,20 @@ test.each([
 });
 
 test.each([
-  ["a local file", () => "file:///etc/passwd"],
-  ["the browser's debugging port", () => `http://127.0.0.1:${new URL(chromium.endpointUrl).port}/json/version`],
+  ["a local file", "file:///etc/passwd"],
+  ["the browser server", `https://another-name.test:${BROWSER_SERVER_PORT}/state`],
 ])("a tab that got to %s is neither read nor worked, and can be led away", async (_place, address) => {
   const { ask, evaluate } = await onForm();
   const tabsBefore = Object(await ask("browser_tabs"));
   const [{ pageId }] = tabsBefore;
-  await chromium.browser.navigate(pageId, address());
-  await expect.poll(() => ask("browser_tabs")).toMatchObject([{ url: address() }]);
+  await chromium.browser.navigate(pageId, address);
+  await expect.poll(() => ask("browser_tabs")).toMatchObject([{ url: address }]);
   for (const tool of ["browser_get_text", "browser_evaluate", "browser_screenshot", "browser_get_page_content"]) {
     await expect(ask(tool, { pageId, expression: "1" })).rejects.toThrow("shows no web page");
   }
 
   // As if the tab had got there just after its address was checked.
-  await expect.poll(() => chromium.browser.evaluate(pageId, "location.href")).toBe(address());
+  await expect.poll(() => chromium.browser.evaluate(pageId, "location.href")).toBe(address);
   const listPages = vi.spyOn(chromium.browser, "listPages").mockResolvedValueOnce(tabsBefore);
   onTestFinished(() => listPages.mockRestore());
   await expect(evaluate("1")).rejects.toThrow(/EVALUATE_FAILED.*shows no web page/);

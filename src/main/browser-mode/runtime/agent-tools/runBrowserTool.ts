@@ -61,7 +61,6 @@ async function reachBrowser(manager: BrowserModeManager, target: RuntimeTarget):
 async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdpBrowser, call: BrowserToolCall) {
   const { target, tool, signal } = call;
   const { launcher } = await manager.native.load();
-  const ports = [browser.debuggingPort, manager.getBrowserServerPort(), ...(await launcher.getDebuggingPorts())];
   // A browser that was still starting has been waited for, and the user may have stopped meanwhile.
   throwIfCancelled(signal);
   const params = new ToolParams(call.params);
@@ -71,7 +70,7 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   if (!work) throw new BrowserToolError("TOOL_RUNTIME_ERROR", `tool '${tool}' not implemented in CDP runtime`);
   const policeNewPage = (pageId: string) => launcher.policeNewPage(target, pageId);
   const pages = new ToolPages({ browser, livePages: manager.pages, target, policeNewPage });
-  const rule = new WebPageRule(ports.filter(Boolean).map(String));
+  const rule = new WebPageRule(manager.getBrowserServerPort());
   return work({ ...call, manager, launcher, browser, pages, rule, params });
 }
 

@@ -3,7 +3,7 @@ import { anyFields } from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
-import { CdpConnection } from "./connection/CdpConnection.ts";
+import { CdpConnection, type CdpSocket } from "./connection/CdpConnection.ts";
 import { CdpError } from "./connection/CdpError.ts";
 import { type CdpFields, fieldsOf, readRecord, readRecords, requiredString } from "./connection/cdpFields.ts";
 import { evaluateInSession } from "./connection/evaluateInSession.ts";
@@ -49,8 +49,6 @@ export interface NativeCdpBrowserOptions {
   shellWebOrigin: string;
   /** Absent while there is no browser server that the extension could talk to. */
   extensionRuntime?: ExtensionRuntime;
-  /** The pages' ids in the order they opened. Given, it outlasts the connection. */
-  pageOrder?: Set<string>;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -68,25 +66,23 @@ export class NativeCdpBrowser {
   /** By page id, what the last snapshot saw there. */
   private readonly seenPages = new Map<string, SeenPage>();
   private readonly identityWriter: ExtensionIdentityWriter;
-  private readonly pageOrder: Set<string>;
+  /** The pages' ids in the order they opened. */
+  private readonly pageOrder = new Set<string>();
 
-  static async connect(endpointUrl: string, options: NativeCdpBrowserOptions): Promise<NativeCdpBrowser> {
+  static over(socket: CdpSocket, options: NativeCdpBrowserOptions): NativeCdpBrowser {
     const onListenerError = (error: unknown) =>
       options.logBrowserMode("warn", "[native-cdp] event listener failed", summarizeError(error));
-    const connection = await CdpConnection.connect(endpointUrl, { onListenerError });
-    return new NativeCdpBrowser(connection, options, new URL(endpointUrl).port);
+    return new NativeCdpBrowser(new CdpConnection(socket, onListenerError), options);
   }
 
   constructor(
     readonly connection: CdpConnection,
     private readonly options: NativeCdpBrowserOptions,
-    readonly debuggingPort?: string,
   ) {
     this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode, options.extensionRuntime);
     connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
     this.awakePages = new AwakePages(connection);
-    this.pageOrder = options.pageOrder ?? new Set();
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);

@@ -1,6 +1,6 @@
 import { once } from "node:events";
-import { WebSocket } from "ws";
 import { fastestMs } from "#shared/fastestMs.fixture.ts";
+import { openDevToolsPort } from "./testing/devToolsPort.fixture.ts";
 import { launchHeadlessBrowser } from "./testing/headlessBrowser.fixture.ts";
 import { connectToScriptedBrowser } from "./testing/scriptedBrowser.fixture.ts";
 
@@ -12,10 +12,9 @@ export default async function measure() {
 }
 
 async function measureRealBrowser() {
-  const { browser, endpointUrl, stop } = await launchHeadlessBrowser();
+  const { browser, profileDir, stop } = await launchHeadlessBrowser(["--remote-debugging-port=0"]);
   try {
-    const bare = new WebSocket(endpointUrl, { perMessageDeflate: false });
-    await once(bare, "open");
+    const bare = await openDevToolsPort(profileDir);
     const sendBare = (id: number) => {
       bare.send(JSON.stringify({ id, method: METHOD }));
       return once(bare, "message");
@@ -44,7 +43,7 @@ async function measureRealBrowser() {
 
 /** Without a browser, whose own time would hide a search through the open commands. */
 async function measureOpenCommands() {
-  const { connection, socket } = await connectToScriptedBrowser({ [METHOD]: () => ({}) });
+  const { connection, socket } = connectToScriptedBrowser({ [METHOD]: () => ({}) });
   async function microsecondsPerCommand() {
     const count = 10_000;
     const ms = await fastestMs(() => repeat(count, () => connection.send(METHOD, {}, "page")));

@@ -72,11 +72,23 @@ test("a killed browser is noticed, a frozen one is ended, and none outlives the 
   await expect.poll(processes).toEqual([]);
 });
 
-test("the last page's end is noticed, also after a lost connection and after a sleep", async () => {
-  const { launcher, open, connect, onClosed, processes, entries } = await setUp();
-  const { browser, pageId } = await open();
-  browser.close();
-  await expect.poll(() => entries("monitor started")).toHaveLength(2);
+test("a browser that is let go quits, and one that stays is ended", async () => {
+  const { open, launch, onClosed, processes, options, entries } = await setUp();
+  (await open()).browser.close();
+  await expect.poll(() => onClosed.mock.calls).toEqual([[undefined]]);
+  expect(entries("native process exited")).toMatchObject([{ details: { exitCode: 0 } }]);
+
+  const deaf = join(String(options.env.HOME), "deaf");
+  writeFileSync(deaf, "#!/bin/sh\nexec 3<&- 4>&-\nexec sleep 60\n", { mode: 0o700 });
+  options.env.KORVANE_TEST_CHROMIUM = deaf;
+  await launch();
+  await expect.poll(() => onClosed.mock.calls).toHaveLength(2);
+  await expect.poll(processes).toEqual([]);
+});
+
+test("the last page's end is noticed, also after a sleep", async () => {
+  const { launcher, open, connect, onClosed, processes } = await setUp();
+  const { pageId } = await open();
   launcher.suspendNativeRuntimeMonitors();
   await launcher.reconnectNativeRuntimeMonitors();
 
@@ -159,7 +171,7 @@ test("nobody waits for a kernel that ends at once, and one that can't start fail
   options.env.KORVANE_TEST_CHROMIUM = "false";
   await launch();
   await expect(connect()).rejects.toThrow("native browser CDP unavailable: the browser has exited");
-  expect(onClosed.mock.calls).toEqual([[undefined]]);
+  await expect.poll(() => onClosed.mock.calls).toEqual([[undefined]]);
 
   chmodSync(String(options.env[KERNEL_BINARY_PATH_VARIABLE]), 0o600);
   await expect(launch()).rejects.toThrow("failed to spawn native direct browser process (no pid)");

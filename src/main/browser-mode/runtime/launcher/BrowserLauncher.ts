@@ -17,7 +17,6 @@ import { listFolder } from "../profile/clearProfileDir.ts";
 import { AgentDownloads, type DownloadEntry } from "./AgentDownloads.ts";
 import { attemptDirectLaunch, type NativeDirectLaunchOptions } from "./attemptDirectLaunch.ts";
 import { attemptStoreLaunch, type NativeStoreLaunch, type NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
-import { readDebuggingPort } from "./cdpEndpoint.ts";
 import type { Cookie } from "./cookies/cookieDomain.ts";
 import type { PageObserver } from "./hooks/PageHooks.ts";
 import type { LaunchAttempt, LaunchSurroundings } from "./LaunchAttempt.ts";
@@ -151,7 +150,7 @@ export class BrowserLauncher {
     if (runtime) await runtime.hooks.policePage(await runtime.connection.getBrowser(), pageId);
   }
 
-  /** It gets the present DevTools connection, and each later one of this browser: every wake-up makes a new one. */
+  /** It gets the browser as soon as that answers, and again after each wake-up. */
   registerConnectionObserver(target: RuntimeTarget, observer: (browser: NativeCdpBrowser) => unknown): void {
     this.runtimes.get(runtimeStoreKey(target))?.connection.observe(observer);
   }
@@ -165,10 +164,6 @@ export class BrowserLauncher {
     return this.focus(DIRECT_RUNTIME_KEY, { target: "direct" });
   }
 
-  getDebuggingPorts(): Promise<(string | undefined)[]> {
-    return Promise.all(this.runtimes.all().map(({ parts }) => readDebuggingPort(parts.profile.profileDir)));
-  }
-
   getHealthWatchdogProcesses(): { pid: number; role: string }[] {
     return this.runtimes.all().map(({ parts }) => ({ pid: parts.process.pid, role: `browser-${parts.kind}` }));
   }
@@ -180,9 +175,7 @@ export class BrowserLauncher {
 
   /** After it has woken. Never fails. */
   async reconnectNativeRuntimeMonitors(): Promise<void> {
-    const connections = this.runtimes.all().map(({ connection }) => connection);
-    for (const connection of connections) connection.disconnect();
-    await Promise.all(connections.map((connection) => connection.startMonitor()));
+    await Promise.all(this.runtimes.all().map(({ connection }) => connection.wake()));
   }
 
   activateSession(target: RuntimeTarget): void {

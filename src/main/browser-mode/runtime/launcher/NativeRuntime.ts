@@ -38,6 +38,7 @@ const LAST_SNAPSHOT_MS = 1000;
 const CLOSE_COMMAND_MS = 750;
 const GRACEFUL_EXIT_MS = 2500;
 const FINAL_EXIT_MS = 500;
+const UNSTEERED_EXIT_MS = 5000;
 
 /** One browser, from the moment its process runs until that has ended. */
 export class NativeRuntime {
@@ -51,12 +52,12 @@ export class NativeRuntime {
   private isLastPageGone = false;
 
   constructor(readonly parts: NativeRuntimeParts) {
-    const { process, profile } = parts;
-    const { profileDir } = profile;
+    const { process } = parts;
     const pageHooks = (browser: NativeCdpBrowser) => this.pageHooks(browser);
     this.spawnedAt = parts.now();
     this.hooks = new PageHooks({ ...parts, closeRuntime: () => this.close() });
-    this.connection = new RuntimeConnection({ ...parts, profileDir, gone: process.gone, pageHooks });
+    this.connection = new RuntimeConnection({ ...parts, socket: process.devTools, gone: process.gone, pageHooks });
+    this.connection.browser.onDisconnected(() => void this.endUnsteered());
     process.gone.addEventListener("abort", () => this.handleExit());
   }
 
@@ -140,13 +141,13 @@ export class NativeRuntime {
   private async endProcess(): Promise<void> {
     const { process, log, now } = this.parts;
     const startedAt = now();
-    log("log", "[browser-lifecycle] native close requested", { hasCdpConnection: Boolean(this.connection.current()) });
+    const hasCdpConnection = !this.connection.browser.isDisconnected();
+    log("log", "[browser-lifecycle] native close requested", { hasCdpConnection });
     try {
       this.connection.stopMonitor();
       await raceWithTimeout(async () => this.cookieSnapshots?.capture(), LAST_SNAPSHOT_MS);
       this.stopCookieSnapshots();
-      const browser = this.connection.current();
-      if (browser) void this.requestClose(browser);
+      void this.requestClose();
       const forcedTermination = !(await process.waitForExit(GRACEFUL_EXIT_MS));
       if (forcedTermination) await this.escalate();
       const details = { durationMs: now() - startedAt, forcedTermination, ...process.exitStatus() };
@@ -162,9 +163,9 @@ export class NativeRuntime {
   }
 
   /** A browser that was only just started is asked as soon as it listens, which spares it the signals. */
-  private async requestClose(connection: NativeCdpBrowser | Promise<NativeCdpBrowser>): Promise<void> {
+  private async requestClose(): Promise<void> {
     const { log, now } = this.parts;
-    const browser = await raceWithTimeout(async () => connection, GRACEFUL_EXIT_MS);
+    const browser = await raceWithTimeout(() => this.connection.getBrowser(), GRACEFUL_EXIT_MS);
     if (!browser) return;
     const startedAt = now();
     const commandOutcome = await browser.requestClose(CLOSE_COMMAND_MS).then(
@@ -174,6 +175,14 @@ export class NativeRuntime {
     const commandCompleted = commandOutcome === "completed";
     const details = { durationMs: now() - startedAt, commandCompleted, commandOutcome };
     log(commandCompleted ? "log" : "warn", "[browser-lifecycle] CDP close command result", details);
+  }
+
+  /** Most have lost the connection because they are ending. One that stays would let its pages go anywhere. */
+  private async endUnsteered(): Promise<void> {
+    const { process, log } = this.parts;
+    if (this.closing || (await process.waitForExit(UNSTEERED_EXIT_MS))) return;
+    log("warn", "[native-cdp] CDP connection lost; closing the browser");
+    await this.close().catch(() => {});
   }
 
   private async escalate(): Promise<void> {

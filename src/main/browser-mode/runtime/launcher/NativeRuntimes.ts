@@ -16,7 +16,6 @@ import { clearProfileDir } from "../profile/clearProfileDir.ts";
 import { ensureProfilePreferences, patchBookmarkBar } from "../profile/profilePreferences.ts";
 import type { AgentDownloads } from "./AgentDownloads.ts";
 import { browserEnvironment } from "./browserEnvironment.ts";
-import { forgetCdpEndpoint } from "./cdpEndpoint.ts";
 import { LaunchGivenUpError } from "./LaunchGivenUpError.ts";
 import { mergeChromiumFlags } from "./launchFlags.ts";
 import { NativeRuntime, type OnRuntimeClosed } from "./NativeRuntime.ts";
@@ -118,7 +117,6 @@ export class NativeRuntimes {
     await patchBookmarkBar(profileDir).catch((error) => {
       log("warn", "[browser-mode] failed to configure bookmark bar", { profileDir, ...summarizeError(error) });
     });
-    await forgetCdpEndpoint(profileDir);
   }
 
   private spawn(profile: ProfileProcesses, plan: RuntimePlan): NativeRuntime {
@@ -143,7 +141,7 @@ export class NativeRuntimes {
       system: this.system,
       hosts: { shellWeb, getBrowserServerPort },
       browserServerKey,
-      browserOptions: { shellWebOrigin, extensionRuntime, pageOrder: new Set(), logBrowserMode },
+      browserOptions: { shellWebOrigin, extensionRuntime, logBrowserMode },
       downloadObserver: {
         onBegin: (event) => this.downloads.handleDownloadBegin(runtimeKey, event),
         onProgress: (event) => this.downloads.handleDownloadProgress(event),
@@ -153,15 +151,13 @@ export class NativeRuntimes {
         this.downloads.handleRuntimeGone(runtimeKey);
         releaseKernel();
         browserKeys.revoke(browserServerKey);
+        identitySync.detachBrowser(runtime.connection.browser);
         plan.onClosed(closeCause);
       },
       log: logWith(plan.log, { processPid: process.pid }),
       now,
     });
-    runtime.connection.observe((browser) => {
-      browser.onDisconnected(() => identitySync.detachBrowser(browser));
-      return identitySync.attachBrowser(browser);
-    });
+    runtime.connection.observe((browser) => identitySync.attachBrowser(browser));
     this.running.set(runtimeKey, runtime);
     return runtime;
   }

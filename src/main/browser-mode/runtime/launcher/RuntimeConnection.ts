@@ -1,15 +1,15 @@
-import { setTimeout as delay } from "node:timers/promises";
 import { errorName } from "#shared/errorName.ts";
+import type { CdpSocket } from "../devtools/connection/CdpConnection.ts";
 import { NativeCdpBrowser, type NativeCdpBrowserOptions } from "../devtools/NativeCdpBrowser.ts";
 import type { DownloadObserver } from "../devtools/pages/installDownloadObserver.ts";
 import type { NativeRuntimeMonitor, NativeRuntimeMonitorOptions } from "../devtools/targets/NativeRuntimeMonitor.ts";
-import { CdpUnavailableError, waitForNativeCdpEndpoint } from "./cdpEndpoint.ts";
+import { CdpUnavailableError } from "./CdpUnavailableError.ts";
 import { failureFields, type RuntimeLog } from "./RuntimeLog.ts";
 
 type ConnectionObserver = (browser: NativeCdpBrowser) => unknown;
 
 export interface RuntimeConnectionParts {
-  profileDir: string;
+  socket: CdpSocket;
   /** Aborts when the browser's process has ended. */
   gone: AbortSignal;
   browserOptions: NativeCdpBrowserOptions;
@@ -19,42 +19,45 @@ export interface RuntimeConnectionParts {
   now(): number;
 }
 
-/** A browser that ends drops the connection first; by this time its exit has been seen. */
-const RECONNECT_DELAY_MS = 2000;
-/** The endpoint opens before the browser has finished starting, which on a busy machine outlasts a command. */
-const FIRST_ANSWER_TIMEOUT_MS = 20_000;
+/** A browser that is starting takes commands before it can answer, which on a busy machine lasts. */
+const FIRST_ANSWER_TIMEOUT_MS = 40_000;
+const BROWSER_GONE = "the browser has exited";
 
-/** The one DevTools connection to a running browser, and the page monitor on it. Both come back when they are lost. */
+/** The one DevTools connection to a browser, which lasts as long as that, and the page monitor on it. */
 export class RuntimeConnection {
-  private browser: NativeCdpBrowser | undefined;
-  private connecting: Promise<NativeCdpBrowser> | undefined;
+  /** Before it has answered, only `getBrowser` is of use. */
+  readonly browser: NativeCdpBrowser;
+  private answer: Promise<void> | undefined;
+  private hasAnswered = false;
   private monitor: NativeRuntimeMonitor | undefined;
   private monitorStart: Promise<void> | undefined;
   private wantsMonitor = false;
   private readonly observers: ConnectionObserver[] = [];
 
-  constructor(private readonly parts: RuntimeConnectionParts) {}
-
-  /** The connection that there is or that is being made; starts none. */
-  current(): NativeCdpBrowser | Promise<NativeCdpBrowser> | undefined {
-    return this.browser ?? this.connecting;
+  constructor(private readonly parts: RuntimeConnectionParts) {
+    this.browser = NativeCdpBrowser.over(parts.socket, parts.browserOptions);
+    this.browser.onDisconnected(() => this.stopMonitor());
   }
 
+  /** Waits for a browser that is still starting. */
   async getBrowser(): Promise<NativeCdpBrowser> {
-    if (this.browser) return this.browser;
-    this.connecting ??= this.connect().finally(() => {
-      this.connecting = undefined;
-    });
-    return this.connecting;
+    if (this.browser.isDisconnected()) throw new CdpUnavailableError(BROWSER_GONE);
+    if (!this.hasAnswered) {
+      this.answer ??= this.awaitFirstAnswer().finally(() => {
+        this.answer = undefined;
+      });
+      await this.answer;
+    }
+    return this.browser;
   }
 
-  /** It gets the connection that there is, and every later one. */
+  /** It gets the browser as soon as that answers, and again after each wake-up. */
   observe(observer: ConnectionObserver): void {
     this.observers.push(observer);
-    if (this.browser) void this.notify(observer, this.browser);
+    if (this.hasAnswered) void this.notify(observer);
   }
 
-  /** Never fails. Without a connection now, the monitor starts with the next one. */
+  /** Never fails. */
   startMonitor(): Promise<void> {
     this.wantsMonitor = true;
     this.monitorStart ??= this.initializeMonitor();
@@ -66,12 +69,17 @@ export class RuntimeConnection {
     this.dropMonitor();
   }
 
-  /** Lets go of the browser; `getBrowser` would connect anew. */
-  disconnect(): void {
-    const { browser } = this;
+  /** After the computer's sleep: all pages are reported again. Never fails. */
+  async wake(): Promise<void> {
+    if (this.browser.isDisconnected()) return;
     this.stopMonitor();
-    this.browser = undefined;
-    browser?.close();
+    if (this.hasAnswered) for (const observer of this.observers) void this.notify(observer);
+    await this.startMonitor();
+  }
+
+  /** The browser quits, if it still runs. */
+  disconnect(): void {
+    this.browser.close();
   }
 
   private async initializeMonitor(isRetry = false): Promise<void> {
@@ -85,13 +93,13 @@ export class RuntimeConnection {
       await monitor.start();
       log("log", "[browser-lifecycle] native runtime monitor started", { durationMs: now() - startedAt });
     } catch (error) {
-      // Stopped or replaced meanwhile, or lost with its connection, which brings a new one.
+      // Stopped or replaced meanwhile, or lost with its browser.
       if (monitor !== this.monitor) return;
       this.dropMonitor();
       if (gone.aborted || !this.wantsMonitor) return;
       const details = { durationMs: now() - startedAt, ...failureFields(error) };
       log("warn", "[browser-lifecycle] native runtime monitor initialization failed", details);
-      // An endpoint that isn't there has had its tries.
+      // A browser that doesn't answer has had its time.
       if (isRetry || error instanceof CdpUnavailableError) return;
       this.monitorStart = this.initializeMonitor(true);
       await this.monitorStart;
@@ -104,56 +112,36 @@ export class RuntimeConnection {
     this.monitorStart = undefined;
   }
 
-  private async connect(): Promise<NativeCdpBrowser> {
-    const { profileDir, gone, browserOptions, log, now } = this.parts;
+  private async awaitFirstAnswer(): Promise<void> {
+    const { browser } = this;
+    const { gone, log, now } = this.parts;
     const startedAt = now();
-    let browser: NativeCdpBrowser | undefined;
     try {
-      browser = await NativeCdpBrowser.connect(await waitForNativeCdpEndpoint(profileDir, gone), browserOptions);
       await browser.connection.send("Browser.getVersion", {}, undefined, { timeoutMs: FIRST_ANSWER_TIMEOUT_MS });
-      await this.observeDownloads(browser);
-      if (gone.aborted || browser.isDisconnected()) throw new CdpUnavailableError("the browser hung up");
+      await this.observeDownloads();
+      if (browser.isDisconnected()) throw new Error(BROWSER_GONE);
     } catch (error) {
-      browser?.close();
-      if (gone.aborted) throw new CdpUnavailableError(gone.reason);
+      if (browser.isDisconnected() || gone.aborted) throw new CdpUnavailableError(BROWSER_GONE);
       const details = { durationMs: now() - startedAt, ...failureFields(error) };
       log("warn", "[browser-lifecycle] native CDP connection failed", details);
-      throw error;
+      throw new CdpUnavailableError(error);
     }
     log("log", "[browser-lifecycle] native CDP connection ready", { durationMs: now() - startedAt });
-    this.adopt(browser);
-    return browser;
+    this.hasAnswered = true;
+    for (const observer of this.observers) void this.notify(observer);
   }
 
-  private async observeDownloads(browser: NativeCdpBrowser): Promise<void> {
-    await browser.installDownloadObserver(this.parts.downloadObserver).catch((error) => {
+  private async observeDownloads(): Promise<void> {
+    await this.browser.installDownloadObserver(this.parts.downloadObserver).catch((error) => {
       this.parts.log("warn", "[browser-download] failed to observe downloads", { errorName: errorName(error) });
     });
   }
 
-  private adopt(browser: NativeCdpBrowser): void {
-    this.browser = browser;
-    browser.onDisconnected(() => {
-      if (this.browser === browser) void this.recoverFromLoss();
-    });
-    for (const observer of this.observers) void this.notify(observer, browser);
-    if (this.wantsMonitor) void this.startMonitor();
-  }
-
-  private async notify(observer: ConnectionObserver, browser: NativeCdpBrowser): Promise<void> {
+  private async notify(observer: ConnectionObserver): Promise<void> {
     try {
-      await observer(browser);
+      await observer(this.browser);
     } catch (error) {
       this.parts.log("warn", "[native-cdp] connection observer failed", failureFields(error));
     }
-  }
-
-  private async recoverFromLoss(): Promise<void> {
-    this.browser = undefined;
-    this.dropMonitor();
-    await delay(RECONNECT_DELAY_MS, undefined, { ref: false });
-    if (!this.wantsMonitor) return;
-    this.parts.log("warn", "[native-cdp] CDP connection lost; will reconnect on next use");
-    await this.startMonitor();
   }
 }

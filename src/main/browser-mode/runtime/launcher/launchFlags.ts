@@ -47,8 +47,8 @@ function sharedFlags(extensionDirs: string[]): string[] {
   return [
     "--disable-background-mode",
     ...COMMON_LAUNCH_FLAGS,
-    "--remote-debugging-address=127.0.0.1",
-    "--remote-debugging-port=0",
+    // Unlike a port, nobody else on this computer can reach it, neither a page nor an extension in the browser itself.
+    "--remote-debugging-pipe",
     "--ignore-gpu-blocklist",
     `${DISABLE_FEATURES}=ExtensionDisableUnsupportedDeveloper`,
     ...(extensions ? [`--load-extension=${extensions}`, `--disable-extensions-except=${extensions}`] : []),

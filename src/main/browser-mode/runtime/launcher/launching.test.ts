@@ -1,12 +1,5 @@
-import { once } from "node:events";
-import { writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
-import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
+import { expect, test, vi } from "vitest";
 import { KernelNotInstalledError } from "../kernel/KernelNotInstalledError.ts";
-import { waitForNativeCdpEndpoint } from "./cdpEndpoint.ts";
 import { mergeChromiumFlags, storeLaunchFlags } from "./launchFlags.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
 import { retryLaunchOnce } from "./retryLaunchOnce.ts";
@@ -66,17 +59,4 @@ test.each([
   const launch = retryLaunchOnce(attempt, onClosed, { log: () => {}, now: Date.now });
   expect(await launch.then(() => "launched").catch(({ message }) => message)).toBe(outcome);
   expect([attempt.mock.calls.length, onClosed.mock.calls]).toEqual([attempts, [["last_window_closed"]]]);
-});
-
-test("another browser on the profile's old port isn't taken for ours", async () => {
-  let asked = 0;
-  const server = createServer((_request, response) =>
-    response.end(JSON.stringify({ webSocketDebuggerUrl: `ws://x/devtools/browser/${++asked < 3 ? "other" : "ours"}` })),
-  );
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => void server.close());
-  const profileDir = temporaryFolder();
-  const { port } = server.address() as AddressInfo;
-  writeFileSync(join(profileDir, "DevToolsActivePort"), `${port}\n/devtools/browser/ours`);
-  expect(await waitForNativeCdpEndpoint(profileDir, new AbortController().signal)).toBe("ws://x/devtools/browser/ours");
 });

@@ -1,7 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import { KERNEL_BINARY_PATH_VARIABLE, type KernelEnvironment } from "../kernel/kernelEnvironment.ts";
-import { forgetCdpEndpoint, waitForNativeCdpEndpoint } from "./cdpEndpoint.ts";
 import { KernelProcess } from "./processes/KernelProcess.ts";
 
 /** By the page's own clock, so that the time we take to ask doesn't count. */
@@ -10,15 +9,13 @@ export const PAINTED_AT = `location.pathname === "/security-check" &&
 
 /** The yardstick: how long the kernel alone takes to paint that page. */
 export async function launchBare(profileDir: string, shellWebOrigin: string, env: KernelEnvironment): Promise<number> {
-  await forgetCdpEndpoint(profileDir);
-  const flags = [`--user-data-dir=${profileDir}`, "--remote-debugging-port=0", "--no-first-run"];
+  const flags = [`--user-data-dir=${profileDir}`, "--remote-debugging-pipe", "--no-first-run"];
   const command = { binaryPath: String(env[KERNEL_BINARY_PATH_VARIABLE]), env, log() {} };
   const spawnedAt = Date.now();
   const kernel = KernelProcess.spawn({ ...command, args: [...flags, `${shellWebOrigin}/security-check`] });
   if (!kernel) throw new Error("The kernel didn't start");
   try {
-    const endpoint = await waitForNativeCdpEndpoint(profileDir, kernel.gone);
-    const browser = await NativeCdpBrowser.connect(endpoint, { shellWebOrigin, logBrowserMode() {} });
+    const browser = NativeCdpBrowser.over(kernel.devTools, { shellWebOrigin, logBrowserMode() {} });
     const paintedAt = await whenPainted(browser);
     await browser.requestClose(5000);
     return paintedAt - spawnedAt;

@@ -37,9 +37,10 @@ export class PluginGrant {
 
   supplyWorker(launcher: NativeLayer["launcher"]): void {
     const { store } = this.parts;
-    // A watch ends with its connection, and each wake-up makes a new one.
+    // A grant can expire in the computer's sleep, so each wake-up begins a new watch, which supplies the worker at once.
     let stopWatch = () => {};
     launcher.registerConnectionObserver(store.lifecycle.target, (browser) => {
+      stopWatch();
       if (!store.signal.aborted) stopWatch = browser.watchPluginAutofillWorker(() => this.bootstrap());
     });
     // After a failure, the worker gets the grant at its next start or with the next renewal.

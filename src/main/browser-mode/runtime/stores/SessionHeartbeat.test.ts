@@ -56,7 +56,7 @@ test.each<[string, string, Trouble]>([
     ({ management }) => management.fetchRuntimeBindingSnapshot.mockRejectedValue(new Error()),
   ],
   ["a recovery finds no place free", "r1", unrecoverable("SESSION_LIMIT_EXCEEDED", 409)],
-  ["the access check is down, too", "r1", unrecoverable("PERMISSION_DENIED", 503)],
+  ["the access check is down, too", "r1", unrecoverable("ENV_CONFIG_FETCH_FAILED", 503)],
   ["every heartbeat is answered with an error", "r4", invalid()],
   [
     "its proxy takes no new token",

@@ -158,10 +158,7 @@ export class SessionHeartbeat {
 function closeReasonOf(error: unknown): BackendCloseReason | undefined {
   if (!(error instanceof BrowserManagementError)) return undefined;
   if (error.code === "PROXY_DEVICE_EXPIRED") return "PROXY_DEVICE_CHANGED";
-  // An access check that couldn't be made has the code of a refusal. A service in trouble takes nobody's right away.
-  const { status = 0 } = error;
-  const isOutage = status >= 500 || status === 408 || status === 429;
-  return error.code === "PERMISSION_DENIED" && !isOutage ? "PERMISSION_REVOKED" : undefined;
+  return error.code === "PERMISSION_DENIED" ? "PERMISSION_REVOKED" : undefined;
 }
 
 function hasBindingChanged(before: RuntimeBindingSnapshot | null, now: RuntimeBindingSnapshot | null): boolean {

@@ -225,7 +225,7 @@ test("clearing closes the store without an upload, and refuses launches and othe
   expect(uploads()).toEqual([COOKIES, []]);
 });
 
-test("the extension's worker gets a fresh grant over every new connection, and none during or after a logout", async () => {
+test("the extension's worker gets a fresh grant at the launch and after every wake-up, and none during or after a logout", async () => {
   const { manager, launcher, browser, signIn } = playStores();
   await manager.openRuntime(S1);
   expect(signIn.grants.registerInstance.mock.lastCall?.[0].plugins).toMatchObject([

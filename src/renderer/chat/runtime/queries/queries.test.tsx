@@ -5,7 +5,7 @@ import { renderHook } from "@testing-library/react";
 import { range } from "es-toolkit";
 import { expect, test, vi } from "vitest";
 import { patiently, startChatAgent } from "../session/chatOnRealAgent.fixture.tsx";
-import type { SessionListPage } from "../transport/ChatTransport.ts";
+import type { ChatTransport, SessionListPage } from "../transport/ChatTransport.ts";
 import { applyRoutedEventToQueryCache } from "./applyRoutedEventToQueryCache.ts";
 import { chatQueryKeys, type SessionListFilters } from "./chatQueryKeys.ts";
 import { createOptimisticSessionListMutation } from "./createOptimisticSessionListMutation.ts";
@@ -74,6 +74,38 @@ test("the update times of streamed pieces reach the lists once a frame, and neve
   applyRoutedEventToQueryCache(queryClient, makeEnvelope(end, ended));
   await expect.poll(() => listed(queryClient)).toMatchObject([{ updatedAt: "49" }, { status: "interrupted" }]);
   expect(writes).toHaveBeenCalledTimes(2);
+});
+
+test("a message has only the first page of a long list read again, and no session goes missing", async () => {
+  const queryClient = new QueryClient();
+  const ids = range(1500).map((number) => `s${9999 - number}`);
+  const getSessionList = vi.fn(async ({ cursor }: { cursor?: string } = {}) => {
+    const start = cursor ? ids.indexOf(cursor) + 1 : 0;
+    const sessions = ids.slice(start, start + 30).map((sessionId) => ({ sessionId, updatedAt: sessionId }));
+    return { sessions, hasMore: start + 30 < ids.length, nextCursor: sessions.at(-1)?.sessionId };
+  });
+  const transport = { getSessionList } as unknown as ChatTransport;
+  const { result } = renderHook(() => useChatSessionList(transport), {
+    wrapper: (props) => <QueryClientProvider client={queryClient} {...props} />,
+  });
+  await expect.poll(() => result.current.hasNextPage, patiently).toBe(true);
+  while ((await result.current.fetchNextPage()).hasNextPage);
+  getSessionList.mockClear();
+
+  ids.unshift("t1");
+  ids.splice(3, 1);
+  const start = {
+    type: "RUN_STARTED",
+    runId: "r",
+    threadId: "t1",
+    agentId: "main",
+    provider: "p",
+    model: "m",
+  } as const;
+  applyRoutedEventToQueryCache(queryClient, makeEnvelope(start, { sessionId: "t1" }));
+  await expect.poll(() => listed(queryClient)[0]?.sessionId, patiently).toBe("t1");
+  expect(getSessionList).toHaveBeenCalledTimes(1);
+  expect([...new Set(listed(queryClient).map(({ sessionId }) => sessionId))]).toEqual(ids);
 });
 
 test("a search passes archived sessions over, and an error answer fails the list but leaves it standing", async () => {

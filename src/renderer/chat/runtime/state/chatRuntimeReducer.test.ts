@@ -335,6 +335,17 @@ describe("session details", () => {
     expect(load(live, busy).execution).toBe(live.execution);
   });
 
+  test("count what a retried turn had worked before, and its end says how long that was in all", () => {
+    const workingSince = new Date(START - 60_000).toISOString();
+    for (const state of [initial, running()]) {
+      const retried = load(state, { ...busy, activeTurn: { ...activeTurn, workingSince } });
+      expect(getExecutionElapsedMs(retried.execution, START + 10_000)).toBe(70_000);
+    }
+    const end = { turnId: TURN_ID, status: "completed", endedAt: START_TIME, finalAssistantMessageId: null } as const;
+    const done = hear(running(), { type: "TURN_FINALIZED", ...end, durationMs: 71_000, artifacts: [] });
+    expect(done.execution.durationMs).toBe(71_000);
+  });
+
   test("open a waiting that was missed or is come back to, but never one that was answered", () => {
     const open = { waitingId: "waiting-1", control: { sessionStatus: "waiting" }, execution: { hasPaused: true } };
     const done = fold(recordedTurns.plain());

@@ -25,6 +25,8 @@ export const idleExecutionTimer: ExecutionTimer = {
   durationMs: null,
 };
 
+const NOTICEABLE_MS = 1000;
+
 const running = { status: "running", expanded: true, settledAt: null, durationMs: null } as const;
 
 export function getExecutionElapsedMs(timer: ExecutionTimer | null | undefined, nowMs: number): number | undefined {
@@ -140,6 +142,13 @@ export function restoreRunningExecution(
     elapsedMs: accumulatedMs(known, now) ?? spanMs(startedAt, now),
     hasPaused: known.hasPaused ?? false,
   };
+}
+
+/** Counts what a turn that goes on after a Retry had worked before. */
+export function withWorkSince(timer: ExecutionTimer, workingSince: string, now: number): ExecutionTimer {
+  const elapsedMs = spanMs(workingSince, now);
+  const isCounted = Math.abs(elapsedMs - (accumulatedMs(timer, now) ?? 0)) < NOTICEABLE_MS;
+  return isCounted ? timer : { ...timer, elapsedMs, observedStartedAtMs: now };
 }
 
 function accumulatedMs({ elapsedMs, observedStartedAtMs }: ExecutionTimer, now: number): number | undefined {

@@ -6,7 +6,8 @@ import { settledStatusOf, settleExecutionTimer } from "./executionTimer.ts";
 type TurnFinalized = ChatRunEventOf<"TURN_FINALIZED">;
 
 export function finalizeTurn(state: ChatRuntimeState, event: TurnFinalized, now: number): ChatRuntimeState {
-  const { turnId, status, finalAssistantMessageId } = event;
+  const { turnId, status, finalAssistantMessageId, endedAt, durationMs } = event;
+  const execution = settleExecutionTimer(state.execution, turnId, endedAt, settledStatusOf(status), now);
   const finalization: TurnFinalization = {
     finalAssistantMessageId,
     status,
@@ -21,7 +22,7 @@ export function finalizeTurn(state: ChatRuntimeState, event: TurnFinalized, now:
     hasLiveTodoCard: true,
     todoCardTurnId: null,
     activeTurnId: state.activeTurnId === turnId ? null : state.activeTurnId,
-    execution: settleExecutionTimer(state.execution, turnId, event.endedAt, settledStatusOf(status), now),
+    execution: { ...execution, durationMs: durationMs ?? execution.durationMs },
   };
 }
 

@@ -12,6 +12,7 @@ import {
   restoreWaitingExecution,
   settledStatusOf,
   stopExecutionTimer,
+  withWorkSince,
 } from "./executionTimer.ts";
 import type { RunFlags } from "./nextControlState.ts";
 import { toRunError } from "./toRunError.ts";
@@ -25,7 +26,7 @@ export type SessionStanding = Pick<
   waiting: OpenWaiting | null;
   activeTurn: Pick<
     ChatActiveTurn,
-    "turnId" | "startedAt" | "errorMessage" | "errorType" | "errorCode" | "errorSuggestion"
+    "turnId" | "startedAt" | "workingSince" | "errorMessage" | "errorType" | "errorCode" | "errorSuggestion"
   > | null;
 };
 
@@ -147,11 +148,10 @@ function withPausedTimer(state: ChatRuntimeState, { activeTurn }: SessionStandin
 
 function withRunningTimer(state: ChatRuntimeState, { activeTurn }: SessionStanding, now: number): ChatRuntimeState {
   if (!activeTurn || state.activeTurnId !== activeTurn.turnId) return state;
-  if (isTicking(state.execution) && state.execution.turnId === activeTurn.turnId) return state;
-  return {
-    ...state,
-    execution: restoreRunningExecution(state.execution, activeTurn.turnId, activeTurn.startedAt, now),
-  };
+  const { turnId, startedAt, workingSince } = activeTurn;
+  const isWatched = isTicking(state.execution) && state.execution.turnId === turnId;
+  const execution = isWatched ? state.execution : restoreRunningExecution(state.execution, turnId, startedAt, now);
+  return { ...state, execution: workingSince ? withWorkSince(execution, workingSince, now) : execution };
 }
 
 function withErrorCard(state: ChatRuntimeState, { activeTurn }: SessionStanding): ChatRuntimeState {

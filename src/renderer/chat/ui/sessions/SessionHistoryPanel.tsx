@@ -31,12 +31,15 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
   const { keyword, query, sessions } = useSessionSearch(searchText);
   const archived = useListedSessions({ archived: true });
   const { refetch } = query;
+  const { refetch: refetchArchived } = archived.query;
   const groups = groupSessionsByDate(keyword ? sessions : [...sessions, ...archived.sessions]);
   const isEmpty = SESSION_GROUPS.every(({ id }) => groups[id].length === 0);
 
   useEffect(() => {
-    if (visible) void refetch({ cancelRefetch: false });
-  }, [visible, refetch]);
+    if (!visible) return;
+    void refetch({ cancelRefetch: false });
+    void refetchArchived({ cancelRefetch: false });
+  }, [visible, refetch, refetchArchived]);
 
   const showGroup = ({ id, titleKey }: (typeof SESSION_GROUPS)[number], end?: ReactNode) =>
     groups[id].length > 0 && (

@@ -18,7 +18,6 @@ type State = { is: "idle" } | { is: "busy" } | { is: "refused"; text: string };
 export function LinkImportDialog({ onFound, onClose }: LinkImportDialogProps) {
   const { t } = useTranslation("analysis");
   const errorId = useId();
-  const field = useRef<HTMLInputElement>(null);
   const isClosed = useRef(false);
   const [link, setLink] = useLastingState("board-link", "");
   const [state, setState] = useState<State>({ is: "idle" });
@@ -43,15 +42,7 @@ export function LinkImportDialog({ onFound, onClose }: LinkImportDialogProps) {
   }
 
   return (
-    <Dialog
-      open
-      initialFocus={field}
-      title={t("importTitle")}
-      className="max-w-130"
-      closeable
-      closeOnOverlayClick
-      onOpenChange={onClose}
-    >
+    <Dialog open title={t("importTitle")} className="max-w-130" closeable closeOnOverlayClick onOpenChange={onClose}>
       <form
         className="flex items-start gap-2 text-foreground"
         onSubmit={(event) => {
@@ -61,7 +52,6 @@ export function LinkImportDialog({ onFound, onClose }: LinkImportDialogProps) {
       >
         <div className="min-w-0 flex-1">
           <Input
-            ref={field}
             value={link}
             readOnly={isBusy}
             error={state.is === "refused"}

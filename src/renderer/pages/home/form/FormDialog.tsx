@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from "react";
+import type { ReactNode } from "react";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { FieldError } from "../../../ui-kit/controls/Field.tsx";
@@ -19,16 +19,10 @@ interface FormDialogProps {
 /** Only the fields scroll: the error stands beside the button that raised it. A stray click outside loses nothing. */
 export function FormDialog(props: FormDialogProps) {
   const { title, cancelText, fillText, error, className, lang, onClose, onFill, children } = props;
-  const popup = useRef<HTMLDivElement>(null);
   return (
     <Dialog.Root open disablePointerDismissal onOpenChange={onClose}>
       <Dialog.Backdrop />
-      <Dialog.Popup
-        ref={popup}
-        initialFocus={popup}
-        lang={lang}
-        className={cn("flex flex-col overflow-hidden p-0", className)}
-      >
+      <Dialog.Popup lang={lang} className={cn("flex flex-col overflow-hidden p-0", className)}>
         <Dialog.Close />
         <Dialog.Header className="mx-6 mt-6 mb-3">
           <Dialog.Title>{title}</Dialog.Title>

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
@@ -25,7 +25,6 @@ export function TaskEditorDialog({ taskId, onClose, onCreated }: TaskEditorDialo
   const creation = useCreateTask();
   const update = useUpdateTask();
   const [view, setView] = useState<TaskFormProps["view"]>("form");
-  const popup = useRef<HTMLDivElement>(null);
 
   function save(form: ScheduledTaskForm): void {
     if (taskId) return void update.mutate({ id: taskId, form }, { onSuccess: onClose });
@@ -50,8 +49,6 @@ export function TaskEditorDialog({ taskId, onClose, onCreated }: TaskEditorDialo
     <Dialog.Root open disablePointerDismissal onOpenChange={() => (view === "templates" ? setView("form") : onClose())}>
       <Dialog.Backdrop />
       <Dialog.Popup
-        ref={popup}
-        initialFocus={popup}
         aria-label={t(taskId ? "editScheduledTask" : "createManually")}
         // The composer's lists open beyond its edges.
         className="max-w-150 overflow-visible p-0"

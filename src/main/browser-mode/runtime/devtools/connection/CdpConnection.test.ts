@@ -1,12 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { connectToScriptedBrowser, ScriptedSocket } from "../testing/scriptedBrowser.fixture.ts";
-import { CdpConnection } from "./CdpConnection.ts";
+import { connectToScriptedBrowser } from "../testing/scriptedBrowser.fixture.ts";
 import { isCdpTargetGoneError } from "./CdpError.ts";
 
 afterEach(() => void vi.useRealTimers());
 
 test("answers find their commands in any order, past what is no message", async () => {
-  const { connection, socket } = await connectToScriptedBrowser();
+  const { connection, socket } = connectToScriptedBrowser();
   const outcomes = Promise.allSettled([
     connection.send("A"),
     connection.send("B", { b: 1 }, "page"),
@@ -32,7 +31,7 @@ test("answers find their commands in any order, past what is no message", async 
 
 test("a command waits five seconds or its own time; a late answer changes nothing", async () => {
   vi.useFakeTimers();
-  const { connection, socket } = await connectToScriptedBrowser();
+  const { connection, socket } = connectToScriptedBrowser();
   const onFailure = vi.fn();
   connection.send("Page.enable").catch(onFailure);
   const patient = connection.send("Page.navigate", {}, "page", { timeoutMs: 20_000 });
@@ -48,17 +47,19 @@ test("a command waits five seconds or its own time; a late answer changes nothin
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("a failed write fails only its command, and uses up its id", async () => {
-  const { connection, socket } = await connectToScriptedBrowser({ Works: () => ({}) });
-  vi.spyOn(socket, "send").mockImplementationOnce((_text, onWritten) => onWritten(new Error("EPIPE")));
-  await expect(connection.send("Lost")).rejects.toThrow("EPIPE");
+test("a command that can't be sent fails alone, and uses up its id", async () => {
+  const { connection, socket } = connectToScriptedBrowser({ Works: () => ({}) });
+  vi.spyOn(socket, "send").mockImplementationOnce(() => {
+    throw new Error("too long");
+  });
+  await expect(connection.send("Huge")).rejects.toThrow("too long");
   await expect(connection.send("Unwritable", { count: 1n })).rejects.toThrow("BigInt");
   await connection.send("Works");
   expect(socket.sent).toMatchObject([{ id: 3 }]);
 });
 
 test("a session that ends takes only its own commands with it", async () => {
-  const { connection, socket } = await connectToScriptedBrowser();
+  const { connection, socket } = connectToScriptedBrowser();
   const outcomes = Promise.allSettled([
     connection.send("A", {}, "gone"),
     connection.send("B", {}, "open"),
@@ -70,7 +71,7 @@ test("a session that ends takes only its own commands with it", async () => {
 });
 
 test("every listener hears an event, whatever the ones before it do", async () => {
-  const { connection, socket, listenerErrors } = await connectToScriptedBrowser();
+  const { connection, socket, listenerErrors } = connectToScriptedBrowser();
   const leave = connection.onEvent("E", () => {
     leave();
     throw new Error("A bug");
@@ -86,25 +87,18 @@ test("every listener hears an event, whatever the ones before it do", async () =
   expect(listenerErrors).toEqual([new Error("A bug")]);
 });
 
-test("a socket's error goes to those who waited; afterwards the connection is closed, once", async () => {
-  const { connection, socket } = await connectToScriptedBrowser();
+test("when the line closes, those who waited hear of it, and the connection is closed, once", async () => {
+  const { connection, socket } = connectToScriptedBrowser();
   const [early, late] = [vi.fn(), vi.fn()];
   connection.onClose(early);
   const waiting = connection.send("A");
-  socket.emit("error", "ECONNRESET");
   socket.close();
-  await expect(waiting).rejects.toEqual(new Error("ECONNRESET"));
+  socket.close();
+  await expect(waiting).rejects.toMatchObject({ code: "CDP_CONNECTION_CLOSED" });
   connection.onClose(late);
   expect(late).not.toHaveBeenCalled();
   await expect(connection.send("B")).rejects.toMatchObject({ code: "CDP_CONNECTION_CLOSED" });
   expect([early.mock.calls.length, late.mock.calls.length, socket.sent.length]).toEqual([1, 1, 1]);
-});
-
-test("connecting fails with the socket's error", async () => {
-  const socket = new ScriptedSocket();
-  const connecting = CdpConnection.connect("ws://scripted", { createSocket: () => socket });
-  socket.emit("error", "refused");
-  await expect(connecting).rejects.toEqual(new Error("refused"));
 });
 
 test.each([

@@ -1,5 +1,4 @@
-import { type EventEmitter, once } from "node:events";
-import { WebSocket } from "ws";
+import type { EventEmitter } from "node:events";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import { CdpError } from "./CdpError.ts";
 import { type CdpFields, fieldsOf } from "./cdpFields.ts";
@@ -8,25 +7,19 @@ import { PendingCommands } from "./PendingCommands.ts";
 
 type CdpEvent = [params: CdpFields, sessionInfo: { sessionId?: string }];
 
+/** An open line to a browser. It emits "message", with a text, and "close", perhaps more than once. */
 export interface CdpSocket extends EventEmitter {
-  readonly readyState: number;
-  send(text: string, onWritten: (error?: Error) => void): void;
+  /** A failed write closes the line. */
+  send(text: string): void;
   close(): void;
-}
-
-export interface CdpConnectOptions {
-  createSocket?: (url: string) => CdpSocket;
-  /** A listener that throws stops neither the other listeners nor the connection. */
-  onListenerError?: (error: unknown) => void;
 }
 
 /** All that is needed by code that only asks. */
 export type CdpSender = Pick<CdpConnection, "send">;
 
 const DEFAULT_TIMEOUT_MS = 5000;
-const HANDSHAKE_TIMEOUT_MS = 10_000;
 
-/** The one socket to a running browser. Pages, frames and workers are reached through it by their session ids. */
+/** The one line to a running browser. Pages, frames and workers are reached through it by their session ids. */
 export class CdpConnection {
   readonly heldPages = new HeldPages();
   private nextCommandId = 1;
@@ -35,30 +28,18 @@ export class CdpConnection {
   private readonly eventListeners = new Map<string, ListenerSet<CdpEvent>>();
   private readonly closeListeners: ListenerSet;
 
-  static async connect(url: string, options: CdpConnectOptions = {}): Promise<CdpConnection> {
-    const socket = (options.createSocket ?? openSocket)(url);
-    // Built first: a socket that fails while nobody listens would take the process down.
-    const connection = new CdpConnection(socket, options.onListenerError);
-    try {
-      await once(socket, "open");
-    } catch (error) {
-      throw asError(error);
-    }
-    return connection;
-  }
-
-  private constructor(
+  /** A listener that throws stops neither the other listeners nor the connection. */
+  constructor(
     private readonly socket: CdpSocket,
     private readonly onListenerError?: (error: unknown) => void,
   ) {
     this.closeListeners = new ListenerSet(onListenerError);
     socket.on("message", (data: Buffer | string) => this.receive(data.toString()));
-    socket.on("close", () => this.markClosed(connectionClosed()));
-    socket.on("error", (error) => this.markClosed(asError(error)));
+    socket.on("close", () => this.markClosed());
   }
 
   isClosed(): boolean {
-    return this.closed || this.socket.readyState !== WebSocket.OPEN;
+    return this.closed;
   }
 
   send(
@@ -67,17 +48,14 @@ export class CdpConnection {
     sessionId?: string,
     { timeoutMs = DEFAULT_TIMEOUT_MS }: { timeoutMs?: number } = {},
   ): Promise<CdpFields> {
-    if (this.isClosed()) return Promise.reject(connectionClosed());
+    if (this.closed) return Promise.reject(connectionClosed());
     const id = this.nextCommandId++;
     return new Promise((resolve, reject) => {
       this.pending.add(id, { method, sessionId, resolve, reject }, timeoutMs);
-      const failOn = (error: unknown) => {
-        if (error) this.pending.take(id)?.reject(error);
-      };
       try {
-        this.socket.send(JSON.stringify({ id, method, params, sessionId }), failOn);
+        this.socket.send(JSON.stringify({ id, method, params, sessionId }));
       } catch (error) {
-        failOn(asError(error));
+        this.pending.take(id)?.reject(error);
       }
     });
   }
@@ -103,7 +81,7 @@ export class CdpConnection {
   }
 
   close(): void {
-    this.markClosed(connectionClosed());
+    this.markClosed();
     this.socket.close();
   }
 
@@ -127,17 +105,13 @@ export class CdpConnection {
     this.eventListeners.get(method)?.emit(params, typeof sessionId === "string" ? { sessionId } : {});
   }
 
-  private markClosed(error: Error): void {
+  private markClosed(): void {
     if (this.closed) return;
     this.closed = true;
-    this.pending.rejectAll(error);
+    this.pending.rejectAll(connectionClosed());
     this.closeListeners.emit();
     this.closeListeners.clear();
   }
-}
-
-function openSocket(url: string): CdpSocket {
-  return new WebSocket(url, { perMessageDeflate: false, handshakeTimeout: HANDSHAKE_TIMEOUT_MS });
 }
 
 function parseMessage(text: string): CdpFields {
@@ -155,8 +129,4 @@ function refusalOf({ code, message }: CdpFields): CdpError {
 
 function connectionClosed(): CdpError {
   return new CdpError("CDP_CONNECTION_CLOSED", "CDP connection closed");
-}
-
-function asError(value: unknown): Error {
-  return value instanceof Error ? value : new Error(String(value));
 }

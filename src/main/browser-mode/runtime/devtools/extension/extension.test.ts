@@ -19,7 +19,7 @@ const BOOTSTRAP = {
 };
 
 async function browserWithWorker(answers: ScriptedAnswers = {}) {
-  const { connection, socket } = await connectToScriptedBrowser({
+  const { connection, socket } = connectToScriptedBrowser({
     "Target.getTargets": () => ({ targetInfos: [OUR_WORKER] }),
     "Target.getTargetInfo": () => ({ targetInfo: OUR_WORKER }),
     "Runtime.evaluate": () => ({ result: { value: true } }),

@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers());
 const page = (targetId: string, url = "https://shop.test/") => ({ targetId, type: "page", url });
 
 async function startMonitor(answers: ScriptedAnswers = {}, options: NativeRuntimeMonitorOptions = {}) {
-  const { connection, socket } = await connectToScriptedBrowser({
+  const { connection, socket } = connectToScriptedBrowser({
     "Browser.getWindowForTarget": () => ({ windowId: 1 }),
     "Browser.getWindowBounds": refuse("Browser window not found"),
     "Target.closeTarget": () => ({}),

@@ -16,7 +16,7 @@ test("only what a user would call a tab is listed", async () => {
     { type: "page" },
     null,
   ];
-  const { connection } = await connectToScriptedBrowser({ "Target.getTargets": () => ({ targetInfos }) });
+  const { connection } = connectToScriptedBrowser({ "Target.getTargets": () => ({ targetInfos }) });
   expect(await getPageTargets(connection)).toEqual([
     ...listed.map((url) => ({ targetId: url, type: "page", url, title: "" })),
     { targetId: "bare", type: "page", url: "", title: "" },
@@ -24,7 +24,7 @@ test("only what a user would call a tab is listed", async () => {
 });
 
 test("a page session is detached after a failure, and a failing detach doesn't hide it", async () => {
-  const { connection, socket } = await connectToScriptedBrowser({
+  const { connection, socket } = connectToScriptedBrowser({
     "Page.enable": refuse("Not now"),
     "Target.detachFromTarget": refuse("No session"),
   });
@@ -37,7 +37,7 @@ test("a page session is detached after a failure, and a failing detach doesn't h
 });
 
 test("a session that began before its page was held stays attached until the last hold ends", async () => {
-  const { connection, socket } = await connectToScriptedBrowser({ "Page.enable": () => ({}) });
+  const { connection, socket } = connectToScriptedBrowser({ "Page.enable": () => ({}) });
   const endFirst = await withPageSession(connection, "held", async () => holdPageSessions(connection, "held"));
   const endSecond = holdPageSessions(connection, "held");
   await withPageSession(connection, "other", async () => {});
@@ -53,7 +53,7 @@ test("frames and contexts that fail their check are skipped", async () => {
   const childFrames = [{ frame: { ...frame, url: "/relative" } }, { frame, childFrames: [{ frame }] }, null];
   expect(childFramesOf({ frame, childFrames })).toEqual([frame]);
 
-  const { connection, socket } = await connectToScriptedBrowser();
+  const { connection, socket } = connectToScriptedBrowser();
   const { contexts, unsubscribe } = trackIsolatedContexts(connection, "page");
   const announce = (uniqueId: string, sessionId: string, change = {}) => {
     const auxData = { frameId: "f", isDefault: false, type: "isolated", ...change };

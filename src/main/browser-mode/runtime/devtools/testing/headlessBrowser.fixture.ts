@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
-import { createInterface } from "node:readline";
+import { CdpPipe } from "../connection/CdpPipe.ts";
 import { NativeCdpBrowser } from "../NativeCdpBrowser.ts";
 
 export const SHELL_WEB_ORIGIN = "https://shell.test";
@@ -19,11 +19,12 @@ export async function launchHeadlessBrowser(flags: string[] = []) {
   writeFileSync(join(home, "profile/Default/Preferences"), JSON.stringify(preferences));
   const child = spawn(findChromiumOnPath(), [...baseFlags(home), ...flags, "about:blank"], {
     detached: true,
-    stdio: ["ignore", "ignore", "pipe"],
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     env: { PATH: process.env.PATH, HOME: home, TMPDIR: home },
   });
   // The error pipe closes only when the last of the browser's processes has ended.
   const ended = once(child, "close");
+  child.stderr?.resume();
 
   function kill(): void {
     if (child.pid && child.exitCode === null && child.signalCode === null) process.kill(-child.pid, "SIGKILL");
@@ -35,21 +36,14 @@ export async function launchHeadlessBrowser(flags: string[] = []) {
   }
 
   try {
-    const endpointUrl = await new Promise<string>((resolve, reject) => {
-      createInterface(child.stderr).on("line", (line) => {
-        const url = /^DevTools listening on (\S+)/.exec(line)?.[1];
-        if (url) resolve(url);
-      });
-      ended.then(() => reject(new Error("Chromium ended before it listened")), reject);
-    });
     const warnings: unknown[] = [];
-    const browser = await NativeCdpBrowser.connect(endpointUrl, {
+    const browser = NativeCdpBrowser.over(new CdpPipe(child), {
       shellWebOrigin: SHELL_WEB_ORIGIN,
       logBrowserMode: (_level, message, details) => void warnings.push({ message, details }),
     });
-    // The endpoint opens before the browser has finished starting, which on a busy machine outlasts a command.
+    // A browser that is starting takes commands before it can answer, which on a busy machine lasts.
     await browser.connection.send("Browser.getVersion", {}, undefined, { timeoutMs: 60_000 });
-    return { browser, endpointUrl, downloadFolder, warnings, ended, kill, stop };
+    return { browser, profileDir: join(home, "profile"), downloadFolder, warnings, ended, kill, stop };
   } catch (error) {
     await stop();
     throw error;
@@ -70,7 +64,7 @@ export async function openLoadedPage(browser: NativeCdpBrowser, url: string): Pr
 function baseFlags(home: string): string[] {
   return [
     "--headless=new",
-    "--remote-debugging-port=0",
+    "--remote-debugging-pipe",
     `--user-data-dir=${join(home, "profile")}`,
     "--window-size=1000,800",
     "--no-first-run",

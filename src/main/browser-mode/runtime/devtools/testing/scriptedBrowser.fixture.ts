@@ -1,6 +1,5 @@
 import { EventEmitter } from "node:events";
 import { KORVANE_BROWSER_EXTENSION_ID } from "@korvane/protocol";
-import { WebSocket } from "ws";
 import { errorMessage } from "#shared/errorMessage.ts";
 import { CdpConnection, type CdpSocket } from "../connection/CdpConnection.ts";
 import type { CdpFields } from "../connection/cdpFields.ts";
@@ -16,14 +15,13 @@ export const OUR_WORKER = {
 
 /** For what a real browser can't be made to do on cue: odd messages, exact orders and times. */
 export class ScriptedSocket extends EventEmitter implements CdpSocket {
-  readyState: number = WebSocket.OPEN;
   readonly sent: { id: number; method: string; params: CdpFields; sessionId?: string }[] = [];
 
   constructor(readonly answers: ScriptedAnswers = {}) {
     super();
   }
 
-  send(text: string, _onWritten: (error?: Error) => void): void {
+  send(text: string): void {
     const command = JSON.parse(text);
     this.sent.push(command);
     const answer = this.answers[command.method];
@@ -37,7 +35,6 @@ export class ScriptedSocket extends EventEmitter implements CdpSocket {
   }
 
   close(): void {
-    this.readyState = WebSocket.CLOSED;
     this.emit("close");
   }
 
@@ -55,7 +52,7 @@ export class ScriptedSocket extends EventEmitter implements CdpSocket {
 }
 
 /** Sessions, discovery and an empty list of targets are answered unless `answers` says otherwise. */
-export async function connectToScriptedBrowser(answers: ScriptedAnswers = {}) {
+export function connectToScriptedBrowser(answers: ScriptedAnswers = {}) {
   const socket = new ScriptedSocket({
     "Target.attachToTarget": ({ targetId }) => ({ sessionId: `session of ${targetId}` }),
     "Target.detachFromTarget": () => ({}),
@@ -64,12 +61,8 @@ export async function connectToScriptedBrowser(answers: ScriptedAnswers = {}) {
     ...answers,
   });
   const listenerErrors: unknown[] = [];
-  const connecting = CdpConnection.connect("ws://scripted", {
-    createSocket: () => socket,
-    onListenerError: (error) => listenerErrors.push(error),
-  });
-  socket.emit("open");
-  return { connection: await connecting, socket, listenerErrors };
+  const connection = new CdpConnection(socket, (error) => listenerErrors.push(error));
+  return { connection, socket, listenerErrors };
 }
 
 export function refuse(message: string): () => never {

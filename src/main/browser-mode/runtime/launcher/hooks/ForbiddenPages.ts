@@ -38,7 +38,7 @@ export class ForbiddenPages {
     try {
       await browser.navigate(pageId, PASSWORD_MANAGER_BLOCKED_PAGE).catch(() => browser.closePage(pageId));
     } catch (error) {
-      // The person has closed the tab, or the next connection will report it again.
+      // The person has closed the tab or the browser.
       if (isCdpTargetGoneError(error)) return;
       logHookFailure(this.surroundings, "block password manager page", pageId, error);
       await this.closeRuntime();

@@ -9,8 +9,8 @@ import { PageInterceptors } from "./PageInterceptors.ts";
 export class NavigationPolicy {
   private readonly interceptors: PageInterceptors;
   /**
-   * By page, the origins that were let through or are being judged. They outlast the connection: right after a wake-up
-   * the cloud is often out of reach, and judging them again would take open pages from the person.
+   * By page, the origins that were let through or are being judged. Each wake-up reports every page again, when the
+   * cloud is often still out of reach, and judging them anew would take open pages from the person.
    */
   private readonly judgedOrigins = new Map<string, Set<string>>();
 

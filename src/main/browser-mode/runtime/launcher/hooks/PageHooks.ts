@@ -20,7 +20,7 @@ export interface PageHooksParts extends HookSurroundings {
   closeRuntime(): Promise<void>;
 }
 
-/** What is done to each page of one browser. A page is reported again and again, also by every new connection. */
+/** What is done to each page of one browser. A page is reported again and again, also after every wake-up. */
 export class PageHooks {
   private observer: PageObserver | undefined;
   private readonly apiProxies: PageInterceptors;

@@ -1,14 +1,9 @@
 import type { NativeCdpBrowser } from "../../devtools/NativeCdpBrowser.ts";
 import type { DisposeInterceptor } from "../../devtools/pages/interceptors.ts";
 
-interface Installation {
-  browser: NativeCdpBrowser;
-  outcome: Promise<DisposeInterceptor | undefined>;
-}
-
-/** One interceptor of a kind for each page. They end with their connection, so a new connection gets new ones. */
+/** One interceptor of a kind for each page. */
 export class PageInterceptors {
-  private readonly pages = new Map<string, Installation>();
+  private readonly pages = new Map<string, Promise<DisposeInterceptor | undefined>>();
 
   constructor(
     private readonly install: (browser: NativeCdpBrowser, pageId: string) => Promise<DisposeInterceptor>,
@@ -17,18 +12,18 @@ export class PageInterceptors {
 
   /** Resolves when the page's interceptor stands, whoever asked for it first. After a failure the next call tries again. */
   async ensure(browser: NativeCdpBrowser, pageId: string): Promise<void> {
-    if (this.pages.get(pageId)?.browser !== browser) {
-      const outcome = this.install(browser, pageId).catch((error) => {
-        if (this.pages.get(pageId)?.browser === browser) this.pages.delete(pageId);
+    const installation =
+      this.pages.get(pageId) ??
+      this.install(browser, pageId).catch((error) => {
+        if (this.pages.get(pageId) === installation) this.pages.delete(pageId);
         return void this.onFailure(pageId, error);
       });
-      this.pages.set(pageId, { browser, outcome });
-    }
-    await this.pages.get(pageId)?.outcome;
+    this.pages.set(pageId, installation);
+    await installation;
   }
 
   forgetPage(pageId: string): void {
-    void this.pages.get(pageId)?.outcome.then((dispose) => dispose?.());
+    void this.pages.get(pageId)?.then((dispose) => dispose?.());
     this.pages.delete(pageId);
   }
 }

@@ -11,13 +11,11 @@ import { NativeRuntime, type NativeRuntimeParts } from "../NativeRuntime.ts";
 import { navigateStoreToSecurityCheck } from "./navigateStoreToSecurityCheck.ts";
 import { PageHooks } from "./PageHooks.ts";
 
-vi.mock("../cdpEndpoint.ts", async (original) => ({ ...(await original()), waitForNativeCdpEndpoint: vi.fn() }));
-
 const hosts = { shellWeb: { url: "https://shell.test", configured: true }, getBrowserServerPort: () => 7 };
 const surroundings = { runtimeKey: "s1", hosts, browserServerKey: "", log: () => {} };
 
 async function scriptBrowser(answers?: ScriptedAnswers) {
-  const { connection, socket } = await connectToScriptedBrowser(answers);
+  const { connection, socket } = connectToScriptedBrowser(answers);
   onTestFinished(() => connection.close());
   return {
     socket,
@@ -63,10 +61,10 @@ test.each([
 /** A runtime whose process never ends, connected to a scripted browser. */
 async function scriptRuntime(answers: ScriptedAnswers, changes?: Partial<NativeRuntimeParts>) {
   const connected = { "Browser.getVersion": () => ({}), "Browser.setDownloadBehavior": () => ({}) };
-  const { browser, socket } = await scriptBrowser({ ...connected, ...answers });
-  vi.spyOn(NativeCdpBrowser, "connect").mockResolvedValue(browser);
-  const process = { gone: new AbortController().signal };
-  const parts = { ...surroundings, kind: "store", process, profile: {}, now: Date.now, ...changes };
+  const { socket } = connectToScriptedBrowser({ ...connected, ...answers });
+  const process = { gone: new AbortController().signal, devTools: socket, waitForExit: async () => true };
+  const browserOptions = { shellWebOrigin: hosts.shellWeb.url, logBrowserMode() {} };
+  const parts = { ...surroundings, kind: "store", process, browserOptions, profile: {}, now: Date.now, ...changes };
   const { connection } = new NativeRuntime(parts as NativeRuntimeParts);
   onTestFinished(() => connection.disconnect());
   return { connection, socket };

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { errorName } from "#shared/errorName.ts";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
+import { CDP_PIPE_STDIO, CdpPipe } from "../../devtools/connection/CdpPipe.ts";
 import type { KernelEnvironment } from "../../kernel/kernelEnvironment.ts";
 import type { RuntimeLog } from "../RuntimeLog.ts";
 
@@ -23,12 +24,13 @@ export interface KernelCommand {
 export class KernelProcess {
   /** Aborts when the process has ended. */
   readonly gone: AbortSignal;
+  readonly devTools: CdpPipe;
   private crashGuard: CrashGuard | undefined;
 
   /** Nothing when the system couldn't start the program. */
   static spawn(command: KernelCommand): KernelProcess | undefined {
     const { binaryPath, args, env, log } = command;
-    const child = spawn(binaryPath, args, { detached: true, stdio: "ignore", env });
+    const child = spawn(binaryPath, args, { detached: true, stdio: [...CDP_PIPE_STDIO], env });
     child.on("error", (error) => {
       const details = { processPid: child.pid, errorName: errorName(error) };
       log("error", "[browser-lifecycle] native process emitted an error", details);
@@ -45,6 +47,7 @@ export class KernelProcess {
     const life = new AbortController();
     child.once("exit", () => life.abort(new Error("the browser has exited")));
     this.gone = life.signal;
+    this.devTools = new CdpPipe(child);
     this.crashGuard = crashGuard;
   }
 

@@ -43,18 +43,18 @@ function playedPage(url = "https://sellercentral.amazon.com/") {
     logBrowserMode: () => {},
   });
   const heldIds = () => [...open].map((held) => held.map(({ credentialId }) => credentialId));
-  function wakeUp() {
+  function relaunch() {
     open.clear();
     played.browser = connect();
   }
-  return { passkeys, played, store, management, heldIds, wakeUp };
+  return { passkeys, played, store, management, heldIds, relaunch };
 }
 
-test("a page gets its own store's passkeys for its own domain, and gets them again after a wake-up", async () => {
-  const { passkeys, heldIds, wakeUp } = playedPage();
+test("a page gets its own store's passkeys for its own domain, and gets them again in the next browser", async () => {
+  const { passkeys, heldIds, relaunch } = playedPage();
   await passkeys.authenticators.ensure(PAGE);
   expect(heldIds()).toEqual([["a+b=", "second"]]);
-  wakeUp();
+  relaunch();
   await passkeys.authenticators.ensure(PAGE);
   expect(heldIds()).toEqual([["a+b=", "second"]]);
 });

@@ -16,8 +16,8 @@ const keyOf = ({ storeId, pageId }: RuntimePage) => `${storeId}:${pageId}`;
 
 /** The virtual authenticator of each marketplace page, with the store's passkeys in it. A page can have only one. */
 export class PageAuthenticators {
-  /** By page id. An authenticator ends with its connection: at a close, and at every wake-up. */
-  private readonly byConnection = new WeakMap<PasskeyBrowser, Map<string, ManagedVirtualAuthenticator>>();
+  /** By page id. An authenticator ends with its browser. */
+  private readonly byBrowser = new WeakMap<PasskeyBrowser, Map<string, ManagedVirtualAuthenticator>>();
   private readonly attachments = new Map<string, Attachment>();
   private readonly failureLog = new LogRateLimiter();
 
@@ -65,8 +65,8 @@ export class PageAuthenticators {
   }
 
   private authenticatorsOf(browser: PasskeyBrowser): Map<string, ManagedVirtualAuthenticator> {
-    const authenticators = this.byConnection.get(browser) ?? new Map();
-    this.byConnection.set(browser, authenticators);
+    const authenticators = this.byBrowser.get(browser) ?? new Map();
+    this.byBrowser.set(browser, authenticators);
     return authenticators;
   }
 

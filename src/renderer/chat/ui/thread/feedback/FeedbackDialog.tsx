@@ -46,7 +46,7 @@ export function FeedbackDialog({ onSubmit, onClose }: FeedbackDialogProps) {
   return (
     <Dialog.Root open closeOnEscape={false} disablePointerDismissal onOpenChange={onClose}>
       <Dialog.Backdrop />
-      <Dialog.Popup initialFocus finalFocus className="max-w-140">
+      <Dialog.Popup className="max-w-140">
         <Dialog.Close aria-label={t("feedback.close")} />
         <Dialog.Header>
           <Dialog.Title>{t("feedback.title")}</Dialog.Title>
