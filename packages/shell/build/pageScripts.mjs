@@ -69,6 +69,8 @@ export async function bundleForNode({ input, outDir, define = {}, external }) {
       rolldownOptions: {
         input,
         external,
+        // Our own steps take half of its time, which it would complain of.
+        checks: { bundlerTimings: false },
         // Its own step would lay the code out anew.
         output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js", minify: false },
       },
