@@ -10,8 +10,8 @@ import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
 import { HOME_FIELD } from "./homeInWindow.ts";
 
 const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
-/** By then caches are written. */
-const SETTLE_MS = 15_000;
+/** By then caches are written, and the agent has done what follows a chat. */
+const SETTLE_MS = 40_000;
 const IDLE_SECONDS = 60;
 const ROUNDS = 10;
 const BARE = "the same browser, empty page";
