@@ -6,6 +6,7 @@ import type { PageFile } from "./PageFiles.ts";
 
 export interface RequestRules {
   readPageFile(pathname: string): Promise<PageFile>;
+  policyDigest(): string;
   previews: PreviewServer;
   apiOrigins: string[];
 }
@@ -17,9 +18,14 @@ export type TopFrame =
 /** Chromium's own pages: the PDF viewer and the developer tools. */
 const BUILT_IN = /^(chrome|chrome-extension|devtools):/;
 
+/** Named by the build after its content. */
+const BUILT_FILE = /^\/assets\/[\w.-]+$/;
+
 /** Serves our pages and previews, lets them read the cloud's answers, and keeps every window on its page. */
 export class RequestGuard {
   readonly #apiOrigins: Set<string>;
+  /** Where the scripts of our windows are sent for. */
+  #scriptOrigin: string | undefined;
 
   constructor(
     private readonly browser: DevToolsSession,
@@ -53,7 +59,9 @@ export class RequestGuard {
       // Unlike any other reason, this one leaves the present page where it is.
       this.#fail(paused, "Aborted");
       if (top.type === "stray") top.onRefused(url.href);
-    } else if (url.origin === PAGE_ORIGIN) await this.#servePageFile(paused, url, top);
+    } else if (url.origin === this.#scriptOrigin && hasAnswer(paused)) await this.#passScript(paused, url);
+    else if (url.origin === PAGE_ORIGIN && BUILT_FILE.test(url.pathname)) await this.#serveBuiltFile(paused, url, top);
+    else if (url.origin === PAGE_ORIGIN) await this.#servePageFile(paused, url, top);
     else if (url.origin === this.rules.previews.origin) await this.#forwardPreview(paused, url);
     else if (this.#apiOrigins.has(url.origin) && headerOf(paused, "origin") === PAGE_ORIGIN) this.#openApi(paused);
     else this.browser.post("Fetch.continueRequest", { requestId: paused.requestId });
@@ -68,6 +76,34 @@ export class RequestGuard {
       responseHeaders: toHeaders(file.ok ? file.headers : { "content-type": "text/plain; charset=utf-8" }),
       body: (file.ok ? file.body : Buffer.from(`${url.pathname} could not be loaded.`)).toString("base64"),
     });
+  }
+
+  /**
+   * A window's scripts come from the loopback server, since the browser keeps them compiled then. A worker's own script
+   * doesn't count as one here, and so brings the present content policy with it.
+   */
+  async #serveBuiltFile(paused: PausedRequest, url: URL, top: TopFrame | undefined): Promise<void> {
+    const isForWindow = this.topFrame(paused.frameId)?.type === "window";
+    // Foreign frames can hide their address, but not give ours.
+    if (!isForWindow && !headerOf(paused, "referer")?.startsWith(`${PAGE_ORIGIN}/`)) {
+      return this.#fail(paused, "Failed");
+    }
+    const isKept = isForWindow && paused.resourceType === "Script";
+    const server = isKept ? await this.rules.previews.listen().catch(() => undefined) : undefined;
+    if (!server) return this.#servePageFile(paused, url, top);
+    this.#scriptOrigin = server.url;
+    this.browser.post("Fetch.continueRequest", {
+      requestId: paused.requestId,
+      url: `${server.url}${url.pathname}?${this.rules.policyDigest()}`,
+      headers: [...toHeaders(paused.request.headers), server.scriptHeader],
+      interceptResponse: true,
+    });
+  }
+
+  /** Where something keeps the browser from a loopback port, the application must start all the same. */
+  async #passScript(paused: PausedRequest, url: URL): Promise<void> {
+    if (paused.responseStatusCode !== 200) return this.#servePageFile(paused, url, undefined);
+    this.browser.post("Fetch.continueResponse", { requestId: paused.requestId });
   }
 
   async #forwardPreview({ requestId, request }: PausedRequest, url: URL): Promise<void> {
@@ -112,6 +148,11 @@ export class RequestGuard {
   #fail({ requestId }: PausedRequest, errorReason: "Aborted" | "Failed"): void {
     this.browser.post("Fetch.failRequest", { requestId, errorReason });
   }
+}
+
+/** The browser asks twice about some requests: the second time, their answer has come, or has failed to. */
+function hasAnswer({ responseStatusCode, responseErrorReason }: PausedRequest): boolean {
+  return responseStatusCode !== undefined || responseErrorReason !== undefined;
 }
 
 function headerOf({ request }: PausedRequest, name: string): string | undefined {
