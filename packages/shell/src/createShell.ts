@@ -30,7 +30,7 @@ export function createShell(config: ShellConfig): Shell {
   const script = controlSocket ? new FolderScript(dirname(controlSocket)) : undefined;
   const programs = new Programs(env);
   const channels = new ChannelTable();
-  const previews = new PreviewServer(warn, () => join(windows.profileDir, "loopback-port"));
+  const previews = new PreviewServer(warn, () => join(windows.profileDir, "loopback-server"));
 
   const app: SystemApp = new SystemApp({
     config,

@@ -12,6 +12,7 @@ import { fetchFile } from "./fetchFile.ts";
 import { toLoadable } from "./toLoadable.ts";
 
 const SECRET_HEADER = "x-shell-key";
+const STAMP_HEADER = "x-shell-stamp";
 
 /**
  * These hold over the handler's own: only our pages may read a preview, and no preview tells its address. Nor does any
@@ -31,6 +32,17 @@ export interface PreviewEntrance {
   header: { name: string; value: string };
   /** For a page's own script. Another key, so that no previewed document can ask for one, nor a script for a preview. */
   scriptHeader: { name: string; value: string };
+  /** Every script's answer bears it, and no request. */
+  stamp: { name: string; value: string };
+}
+
+/**
+ * What lasts from launch to launch, as the browser keeps scripts by their address. When this process dies, another
+ * user's may take the port at once, and the browser would keep its answers too: the stamp tells them from ours.
+ */
+interface Kept {
+  port: number;
+  stamp: string;
 }
 
 type ReadScript = (pathname: string) => Promise<PageFile>;
@@ -51,10 +63,10 @@ export class PreviewServer implements Previews {
 
   #readScript: ReadScript | undefined;
 
-  /** `portFile` names where the port is kept for the next launch. */
+  /** `keptFile` names what holds port and stamp for the next launch. */
   constructor(
     private readonly log: (message: string) => void,
-    private readonly portFile?: () => string,
+    private readonly keptFile?: () => string,
   ) {}
 
   handle(handler: (request: Request) => Promise<Response>): void {
@@ -71,25 +83,27 @@ export class PreviewServer implements Previews {
 
   /** Opens the port on first use. */
   listen(): Promise<PreviewEntrance> {
-    this.#entrance ??= this.#openPort().then((port) => ({
+    this.#entrance ??= this.#openPort().then(({ port, stamp }) => ({
       url: `http://127.0.0.1:${port}`,
       header: { name: SECRET_HEADER, value: this.#secret },
       scriptHeader: { name: SECRET_HEADER, value: this.#scriptSecret },
+      stamp: { name: STAMP_HEADER, value: stamp },
     }));
     return this.#entrance;
   }
 
-  /** The last launch's port, unless it is taken: the browser keeps scripts by their address. */
-  async #openPort(): Promise<number> {
+  /** The last launch's port, unless it is taken. */
+  async #openPort(): Promise<Kept> {
     const listenOn = async (port: number) => {
       await once(this.#server.listen(port, "127.0.0.1").unref(), "listening");
       return (this.#server.address() as AddressInfo).port;
     };
-    const file = this.portFile?.();
-    const last = file ? readPort(file) : 0;
-    const port = await listenOn(last).catch(() => listenOn(0));
-    if (file && port !== last) keepPort(file, port);
-    return port;
+    const file = this.keptFile?.();
+    const last = file ? readKept(file) : undefined;
+    const port = await listenOn(last?.port ?? 0).catch(() => listenOn(0));
+    const kept = { port, stamp: last?.stamp ?? randomBytes(32).toString("hex") };
+    if (file && port !== last?.port) keep(file, kept);
+    return kept;
   }
 
   close(): void {
@@ -115,14 +129,15 @@ export class PreviewServer implements Previews {
   }
 
   async #serveScript({ url = "" }: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+    const { stamp } = await this.listen();
     const script = await this.#readScript?.(url.replace(/\?.*/, ""));
     if (!script?.ok) {
       outgoing.writeHead(404).end();
       return;
     }
     // For ever: the build puts a digest of the content into each script's name.
-    const keep = { "cache-control": "private, max-age=31536000, immutable" };
-    outgoing.writeHead(200, { ...script.headers, ...FIXED_HEADERS, ...keep }).end(script.body);
+    const lasting = { "cache-control": "private, max-age=31536000, immutable", [stamp.name]: stamp.value };
+    outgoing.writeHead(200, { ...script.headers, ...FIXED_HEADERS, ...lasting }).end(script.body);
   }
 
   async #answer({ method, url, headersDistinct }: IncomingMessage, signal: AbortSignal): Promise<Response> {
@@ -150,19 +165,19 @@ function isKey({ headers }: IncomingMessage, secret: string): boolean {
   return given.length === wanted.length && timingSafeEqual(given, wanted);
 }
 
-/** 0, which stands for any free port, unless the file names one that needs no special rights. */
-function readPort(file: string): number {
+/** Nothing, unless the file names a port that needs no special rights. */
+function readKept(file: string): Kept | undefined {
   try {
-    const port = Number(readFileSync(file, "utf8"));
-    return Number.isInteger(port) && port > 1023 && port < 65536 ? port : 0;
+    const [, port, stamp = ""] = /^(\d+) ([\da-f]{64})$/.exec(readFileSync(file, "utf8")) ?? [];
+    return Number(port) > 1023 && Number(port) < 65536 ? { port: Number(port), stamp } : undefined;
   } catch {
-    return 0;
+    return undefined;
   }
 }
 
-function keepPort(file: string, port: number): void {
+function keep(file: string, { port, stamp }: Kept): void {
   try {
-    writeFileSync(file, String(port), { mode: 0o600 });
+    writeFileSync(file, `${port} ${stamp}`, { mode: 0o600 });
   } catch {
     // The next launch takes another port, and compiles once more.
   }

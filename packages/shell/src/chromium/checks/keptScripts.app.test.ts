@@ -41,13 +41,17 @@ test("the browser keeps a window's scripts from start to start, until the conten
   // The build would give other content another name. Here it shows who is asked.
   const file = join(first.folder, "pages", SCRIPT);
   const original = readFileSync(file, "utf8");
+  const policyFile = join(first.folder, "policy");
+  const policy = readFileSync(policyFile, "utf8");
+  onTestFinished(() => {
+    writeFileSync(policyFile, policy);
+    writeFileSync(file, original);
+  });
   const change = (greeting: string) => writeFileSync(file, original.replace("hello", greeting));
 
   change("changed");
   expect(await start()).toEqual(first);
 
-  const policyFile = join(first.folder, "policy");
-  const policy = readFileSync(policyFile, "utf8");
   writeFileSync(policyFile, `${policy}; img-src 'none'`);
   expect(await start()).toEqual({ ...first, greeting: "changed" });
 
@@ -59,18 +63,36 @@ test("the browser keeps a window's scripts from start to start, until the conten
   expect(elsewhere.greeting).toBe("on another port");
   expect(elsewhere.url).not.toBe(first.url);
   expect((await start()).url).toBe(elsewhere.url);
-  writeFileSync(policyFile, policy);
-  writeFileSync(file, original);
 });
 
-test("a window gets its scripts also where the loopback port can't be reached", async () => {
+test("a window gets its own scripts also where the loopback port can't be reached, or a stranger has taken it", async () => {
   const app = await launch();
   await app.page.waitFor("h1");
-  await app.inMain(async ({ shell }) => {
-    await Object(shell.previews).listen();
-    Object(shell.previews).close();
-  });
+  const { url } = await entranceOf(app);
+  await app.inMain(({ shell }) => Object(shell.previews).close());
   expect(await app.page.evaluate(runScript, SCRIPT)).toBe("hello");
+  let asked = 0;
+  const stranger = createServer((_request, response) => {
+    asked++;
+    response.setHeader("content-type", "text/javascript").end("window.greeting = 'poisoned'");
+  }).listen(Number(new URL(url).port), "127.0.0.1");
+  onTestFinished(() => stranger.close().closeAllConnections());
+  await once(stranger, "listening");
+  expect(await app.page.evaluate(runScript, `${SCRIPT}?again`)).toBe("hello");
+  expect(asked).toBe(1);
+});
+
+test("the browser never shows a preview that it has kept", async () => {
+  const app = await launch();
+  await app.page.waitFor("h1");
+  const address = await app.inMain(({ shell }) => {
+    let answers = 0;
+    const headers = { "cache-control": "max-age=31536000, immutable" };
+    shell.previews.handle(async () => new Response(String(++answers), { headers }));
+    return shell.previews.loadable("file-preview://local/report.txt");
+  });
+  const read = () => app.page.evaluate(async (src: string) => (await fetch(src)).text(), address);
+  expect([await read(), await read()]).toEqual(["1", "2"]);
 });
 
 test("nobody but our own windows gets a script: no store's page, no foreign frame, no previewed document", async () => {

@@ -1,5 +1,5 @@
 import { PAGE_ORIGIN } from "../../pageOrigin.ts";
-import type { PreviewServer } from "../../previews/PreviewServer.ts";
+import type { PreviewEntrance, PreviewServer } from "../../previews/PreviewServer.ts";
 import { type DevToolsSession, ignoreDevToolsError } from "../devtools/DevToolsPipe.ts";
 import type { Header, PausedRequest } from "../devtools/protocol.ts";
 import type { PageFile } from "./PageFiles.ts";
@@ -25,7 +25,7 @@ const BUILT_FILE = /^\/assets\/[\w.-]+$/;
 export class RequestGuard {
   readonly #apiOrigins: Set<string>;
   /** Where the scripts of our windows are sent for. */
-  #scriptOrigin: string | undefined;
+  #scriptServer: PreviewEntrance | undefined;
 
   constructor(
     private readonly browser: DevToolsSession,
@@ -59,7 +59,7 @@ export class RequestGuard {
       // Unlike any other reason, this one leaves the present page where it is.
       this.#fail(paused, "Aborted");
       if (top.type === "stray") top.onRefused(url.href);
-    } else if (url.origin === this.#scriptOrigin && hasAnswer(paused)) await this.#passScript(paused, url);
+    } else if (url.origin === this.#scriptServer?.url && hasAnswer(paused)) await this.#passScript(paused, url);
     else if (url.origin === PAGE_ORIGIN && BUILT_FILE.test(url.pathname)) await this.#serveBuiltFile(paused, url, top);
     else if (url.origin === PAGE_ORIGIN) await this.#servePageFile(paused, url, top);
     else if (url.origin === this.rules.previews.origin) await this.#forwardPreview(paused, url);
@@ -91,7 +91,7 @@ export class RequestGuard {
     const isKept = isForWindow && paused.resourceType === "Script";
     const server = isKept ? await this.rules.previews.listen().catch(() => undefined) : undefined;
     if (!server) return this.#servePageFile(paused, url, top);
-    this.#scriptOrigin = server.url;
+    this.#scriptServer = server;
     this.browser.post("Fetch.continueRequest", {
       requestId: paused.requestId,
       url: `${server.url}${url.pathname}?${this.rules.policyDigest()}`,
@@ -100,9 +100,15 @@ export class RequestGuard {
     });
   }
 
-  /** Where something keeps the browser from a loopback port, the application must start all the same. */
+  /**
+   * Only with our stamp, as the browser may have kept a stranger's answer. And where something keeps it from a loopback
+   * port, the application must start all the same.
+   */
   async #passScript(paused: PausedRequest, url: URL): Promise<void> {
-    if (paused.responseStatusCode !== 200) return this.#servePageFile(paused, url, undefined);
+    const { responseStatusCode, responseHeaders = [] } = paused;
+    const { name: stamp, value: ours } = this.#scriptServer?.stamp ?? {};
+    const isOurs = responseHeaders.some(({ name, value }) => name.toLowerCase() === stamp && value === ours);
+    if (responseStatusCode !== 200 || !isOurs) return this.#servePageFile(paused, url, undefined);
     this.browser.post("Fetch.continueResponse", { requestId: paused.requestId });
   }
 
@@ -111,7 +117,8 @@ export class RequestGuard {
     this.browser.post("Fetch.continueRequest", {
       requestId,
       url: server.url + url.pathname + url.search,
-      headers: [...toHeaders(request.headers), server.header],
+      // The browser reads none that it has kept: after our end, a stranger may have answered at this port.
+      headers: [...toHeaders({ ...request.headers, "cache-control": "no-cache" }), server.header],
     });
   }
 
