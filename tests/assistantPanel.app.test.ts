@@ -4,7 +4,7 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { orderFault } from "./chatInWindow.ts";
 import { ASSISTANT, composerContent, focusComposer, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
-import { clickOn, untilShown } from "./onScreen.ts";
+import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import {
   CARD,
   focusedName,
@@ -172,4 +172,28 @@ test("a child session opens over its parent, and a visit is left alone by what a
   await untilShown(page, "Failed to load messages");
   await page.click(sessionRow("agents"));
   await untilReads(page, MESSAGE_FIELD, "To nobody");
+});
+
+test("a thread that can't be read again stays, says so, and can be written to", async () => {
+  const app = await launchWithPanel({ mainScript });
+  const { page } = app;
+  const notice = "The latest messages could not be loaded.";
+  await sendFromComposer(page, "Lamps");
+  await untilReads(page, THREAD, "found on “Lamps”");
+  await page.waitFor(sessionRow("Lamps"));
+  await sendInNewSession(page, "Hoses");
+  await untilReads(page, THREAD, "found on “Hoses”");
+
+  await orderFault(app, { chat: "chat-snapshot-get", error });
+  await page.click(sessionRow("Lamps"));
+  await untilShown(page, notice);
+  await untilReads(page, THREAD, "found on “Lamps”");
+  await focusComposer(page);
+  await page.type("Bulbs");
+  await clickOn(page, "Reload");
+  await untilGone(page, notice);
+  expect([await textOf(page, THREAD), await textOf(page, MESSAGE_FIELD)]).toEqual([
+    expect.stringContaining("found on “Lamps”"),
+    "Bulbs",
+  ]);
 });

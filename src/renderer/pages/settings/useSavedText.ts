@@ -1,13 +1,14 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { registerOpenDraft } from "../../shell/drafts/openDrafts.ts";
+import { useLastingState } from "../../shell/state/lastingState.tsx";
 import { useLatest } from "../../ui-kit/useLatest.ts";
 
 /**
  * The text of a field that is saved when it loses the focus, or goes away with its page or the window. `save` resolves with what is
  * saved then, or what shall stand in the field after a failure. `unsaved` is what a field on an earlier page couldn't save.
  */
-export function useSavedText(saved: string, save: (text: string) => Promise<string>, unsaved = saved) {
-  const [entry, setEntry] = useState({ saved, text: unsaved });
+export function useSavedText(name: string, saved: string, save: (text: string) => Promise<string>, unsaved = saved) {
+  const [entry, setEntry] = useLastingState(name, { saved, text: unsaved }, () => void commit());
   if (entry.saved !== saved) setEntry({ saved, text: entry.text === entry.saved ? saved : entry.text });
   const beingSaved = useRef<string>(null);
 
@@ -22,12 +23,6 @@ export function useSavedText(saved: string, save: (text: string) => Promise<stri
   }
 
   const latestCommit = useLatest(commit);
-  useEffect(() => {
-    const unregister = registerOpenDraft({ save: () => latestCommit.current() });
-    return () => {
-      unregister();
-      void latestCommit.current();
-    };
-  }, [latestCommit]);
+  useEffect(() => registerOpenDraft({ save: () => latestCommit.current() }), [latestCommit]);
   return { text: entry.text, type: (text: string) => setEntry((now) => ({ ...now, text })), commit };
 }

@@ -1,10 +1,18 @@
-import { act, fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { useEffect, useRef } from "react";
 import { expect, test, vi } from "vitest";
+import { isFocusLost } from "../../chat/ui/isFocusLost.ts";
 import { LastingPlace, LastingStateProvider, useLastingState } from "./lastingState.tsx";
 
 function Field({ onEnd }: { onEnd(last: string): void }) {
   const [text, setText] = useLastingState<string>("field", "", onEnd);
   return <input value={text} onChange={({ target }) => setText(target.value)} />;
+}
+
+function Composer() {
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => void (isFocusLost() && field.current?.focus()), []);
+  return <textarea ref={field} />;
 }
 
 test("what was typed is there when the pages are mounted anew, and ends with its form or its company", () => {
@@ -60,4 +68,26 @@ test("what was typed in a place that gives way to another is there when it comes
     expect.toSatisfy(({ value }) => value === ""),
     [["lamps"]],
   ]);
+});
+
+test("whoever types in a field when the pages are mounted anew goes on in it, also when it comes late", async () => {
+  const pages = (mounting: number, isThere = true) => (
+    <LastingStateProvider scopeKey="c1" mounting={mounting}>
+      <div key={mounting}>
+        <Composer />
+        <input aria-label="Search" />
+        {isThere && <input aria-label="Name" defaultValue="lamps" />}
+      </div>
+    </LastingStateProvider>
+  );
+  const { rerender } = render(pages(1));
+  const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Name" });
+  field().focus();
+  field().setSelectionRange(2, 3);
+
+  rerender(pages(2));
+  expect([field() === document.activeElement, field().selectionStart, field().selectionEnd]).toEqual([true, 2, 3]);
+  rerender(pages(3, false));
+  rerender(pages(3));
+  await waitFor(() => expect(field()).toHaveFocus());
 });

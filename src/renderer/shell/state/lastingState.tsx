@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, use, useEffect, useLayoutEffect, useMemo, useState } from "react";
 import { useLatest } from "../../ui-kit/useLatest.ts";
+import { KeepFieldInUse } from "./KeepFieldInUse.tsx";
 
 interface KeptValues {
   byName: Map<string, unknown>;
@@ -24,7 +25,11 @@ export function LastingStateProvider({ scopeKey, mounting, children }: LastingSt
   useLayoutEffect(() => {
     kept.mounting = mounting;
   }, [kept, mounting]);
-  return <KeptValuesContext value={kept}>{children}</KeptValuesContext>;
+  return (
+    <KeptValuesContext value={kept}>
+      <KeepFieldInUse mounting={mounting}>{children}</KeepFieldInUse>
+    </KeptValuesContext>
+  );
 }
 
 /** What is kept in a place outlives the place, too: a page that gives way to another one shows it again when it comes back. */

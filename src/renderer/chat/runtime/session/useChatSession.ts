@@ -83,5 +83,6 @@ export function useChatSession({
     onSessionDetailReconciled: (detail) => patchSessionListEntry(queryClient, detail),
   });
   const isLoading = (Boolean(sessionId) && query.isPending) || isRestoring;
-  return { ...connection, isLoading, error: query.error, reloadSnapshot, resolvedSessionId };
+  const { error, isFetching } = query;
+  return { ...connection, isLoading, isFetching, error, reloadSnapshot, resolvedSessionId };
 }

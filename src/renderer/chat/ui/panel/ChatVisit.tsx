@@ -10,6 +10,7 @@ import { RecentSessionsPopover } from "../sessions/RecentSessionsPopover.tsx";
 import { ChatConversation } from "./ChatConversation.tsx";
 import { ChatPanelHeader } from "./ChatPanelHeader.tsx";
 import { ContextFiles } from "./ContextFiles.tsx";
+import { RereadError } from "./RereadError.tsx";
 import { reportChatLoadFailure } from "./reportChatLoadFailure.ts";
 import { SessionLoadError } from "./SessionLoadError.tsx";
 import { useKeepUndelivered } from "./useKeepUndelivered.ts";
@@ -56,11 +57,14 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
   const title = host.title || liveTitle || context.sessionDetail?.title;
   const composer = useVisitComposer({ visitKey, firstSessionId, sessionId });
   useKeepUndelivered(context, composer);
-  const visit: Visit = { host, sessionId, title, composer, hasFailed: error !== null };
+  // What is on screen stays when it can't be read again.
+  const [isOnScreen, setOnScreen] = useState(false);
+  if (!isOnScreen && !session.isLoading && !error) setOnScreen(true);
+  const visit: Visit = { host, sessionId, title, composer, hasFailed: error !== null && !isOnScreen };
   const standIn = session.isLoading ? (
     <Loading loading type="container" delay={LOADING_DELAY_MS} loadingText={t("session.loading")} className="h-full" />
   ) : (
-    error && <SessionLoadError error={error} onReload={session.reloadSnapshot} />
+    visit.hasFailed && <SessionLoadError error={error} onReload={session.reloadSnapshot} />
   );
 
   return (
@@ -81,6 +85,7 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
         onToggleHistoryPanel={actions.toggleAssistantHistory}
         onClose={actions.toggleAssistant}
       />
+      {error && isOnScreen && <RereadError isReading={session.isFetching} onReload={session.reloadSnapshot} />}
       <ChatClientProvider
         clientKey={standIn ? "none" : session.runtimeKey}
         snapshot={standIn ? null : session.snapshot}

@@ -19,7 +19,7 @@ export function DisplayNameSetting({ profile, onSave }: DisplayNameSettingProps)
   const id = useId();
   const [isSaving, setSaving] = useState(false);
   const savedName = profile?.displayName ?? "";
-  const { text, type, commit } = useSavedText(savedName, save);
+  const { text, type, commit } = useSavedText("display-name", savedName, save);
 
   async function save(text: string): Promise<string> {
     const name = text.trim();

@@ -80,7 +80,7 @@ function CustomInstructions({ reading: { value, update } }: { reading: Reading<s
   const id = useId();
   const scopeKey = JSON.stringify(useSessionScope());
   const [refused, setRefused] = useState(refusedInstructions.get(scopeKey));
-  const { text, type, commit } = useSavedText(value ?? "", save, refused?.text);
+  const { text, type, commit } = useSavedText("custom-instructions", value ?? "", save, refused?.text);
 
   async function save(written: string): Promise<string> {
     try {
