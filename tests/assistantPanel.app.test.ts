@@ -1,8 +1,9 @@
+import { chatRequest } from "@korvane/agent-core/testing";
 import { makeBoardReference } from "@korvane/protocol/testing";
 import type { TestPage } from "@korvane/shell/testing";
 import { beforeAll, expect, test, vi } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { orderFault } from "./chatInWindow.ts";
+import { connect, orderFault, run } from "./chatInWindow.ts";
 import { ASSISTANT, composerContent, focusComposer, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import {
@@ -175,14 +176,14 @@ test("a child session opens over its parent, and a visit is left alone by what a
 });
 
 test("a thread that can't be read again stays, says so, and can be written to", async () => {
-  const app = await launchWithPanel({ mainScript });
+  const app = await connect(await launchWithPanel({ mainScript }));
   const { page } = app;
   const notice = "The latest messages could not be loaded.";
-  await sendFromComposer(page, "Lamps");
-  await untilReads(page, THREAD, "found on “Lamps”");
-  await page.waitFor(sessionRow("Lamps"));
-  await sendInNewSession(page, "Hoses");
-  await untilReads(page, THREAD, "found on “Hoses”");
+  for (const title of ["Lamps", "Hoses"]) await run(app, chatRequest(title));
+  for (const title of ["Lamps", "Hoses"]) {
+    await page.click(sessionRow(title));
+    await untilReads(page, THREAD, `found on “${title}”`);
+  }
 
   await orderFault(app, { chat: "chat-snapshot-get", error });
   await page.click(sessionRow("Lamps"));

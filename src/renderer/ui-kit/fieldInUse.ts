@@ -14,6 +14,11 @@ let stopWaiting: (() => void) | undefined;
 /** Somebody was typing in a field that has gone, and will come back. Nothing else may take the focus meanwhile. */
 export const isFieldAwaited = (): boolean => stopWaiting !== undefined;
 
+export function isFieldInUse(): boolean {
+  const focused = document.activeElement;
+  return isFieldAwaited() || Boolean(focused?.matches(TEXT_FIELDS) && !focused.matches(":disabled, [hidden] *"));
+}
+
 export function placeOfFieldInUse(): FieldPlace | null {
   const field = document.activeElement;
   if (!(field instanceof HTMLElement) || !field.matches(TEXT_FIELDS)) return null;

@@ -1,6 +1,6 @@
 import { act, renderHook } from "@testing-library/react";
 import { type ReactNode, StrictMode } from "react";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import * as sessionScope from "../../../shell/state/sessionScope.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
@@ -89,4 +89,17 @@ test("content waits for the stored draft, and stays out once its page no longer 
   expect(onApplyResult).not.toHaveBeenCalled();
   rerender({});
   expect([onApplyResult.mock.calls, composer.applyContent.mock.calls]).toEqual([[[false]], []]);
+});
+
+test("content that comes late leaves the focus to whoever writes elsewhere by then", () => {
+  const field = document.body.appendChild(document.createElement("textarea"));
+  onTestFinished(() => field.remove());
+  for (const isWriting of [false, true]) {
+    if (isWriting) field.focus();
+    act(() => useAssistantPanelStore.setState({ pendingInput: { dispatch: "focus", content: [] } }));
+    const { composer, unmount } = showVisit();
+    const options = expect.objectContaining({ leavesFocus: isWriting });
+    expect(composer.applyContent).toHaveBeenCalledExactlyOnceWith([], options);
+    unmount();
+  }
 });

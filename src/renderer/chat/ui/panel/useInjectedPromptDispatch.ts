@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from "react";
+import { isFieldInUse } from "../../../ui-kit/fieldInUse.ts";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import { type ComposerInput, type PendingInput, pendingInputOf } from "../../openers/PendingInput.ts";
@@ -81,7 +82,9 @@ function fillComposer(composer: ChatComposerHandle | null, input: ComposerInput)
   const logFailure = (error: unknown) => console.error("[chat-injected-prompt] failed to fill the composer", { error });
   if (!composer || canApply?.() === false) return false;
   try {
-    const applied = composer.applyContent(content, { sessionMode, biDashboard, keepsText: true });
+    // Whoever had to wait for the agent may have gone on to write elsewhere.
+    const options = { sessionMode, biDashboard, keepsText: true, leavesFocus: isFieldInUse() };
+    const applied = composer.applyContent(content, options);
     if (openFilePicker) composer.pickFile().catch(logFailure);
     return applied;
   } catch (error) {

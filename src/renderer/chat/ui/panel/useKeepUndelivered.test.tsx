@@ -3,6 +3,7 @@ import { act, renderHook } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { expect, test, vi } from "vitest";
 import { ACME, BETA, beSignedIn, scriptPage } from "../../../shell/scriptedPage.fixture.tsx";
+import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import { ChatRuntimeRegistry } from "../../runtime/registry/ChatRuntimeRegistry.ts";
 import { createPlayedTransport } from "../../runtime/registry/playedTransport.fixture.ts";
@@ -17,8 +18,9 @@ function showVisit() {
   scriptPage();
   beSignedIn(ACME);
   const rows = new Map<string, string>();
+  const inVersion2 = (text?: string) => (text ? { version: 2, text } : null);
   vi.stubGlobal("chatComposerDraftAPI", {
-    load: async () => null,
+    load: async ({ draftKey }: { draftKey: string }) => inVersion2(rows.get(draftKey)),
     save: async ({ draftKey, draft }: { draftKey: string; draft: { text: string } }) => rows.set(draftKey, draft.text),
     clear: async ({ draftKey }: { draftKey: string }) => rows.delete(draftKey),
   });
@@ -41,18 +43,20 @@ function showVisit() {
     wrapper,
     initialProps: false,
   });
-  const saved = async () => {
+  const saved = async (key: string = draftKey) => {
     await getComposerDraftStore()?.flushAll();
-    return rows.get(draftKey);
+    return rows.get(key);
   };
-  const error = { code: "AGENT_EXIT", message: "Gone", retryable: true };
   return {
     saved,
     unmount,
     freeze: rerender,
     hear: () =>
       act(() => transport.deliver(makeEnvelope({ type: "TEXT_MESSAGE_START", messageId: "m", role: "assistant" }))),
-    refuse: () => act(() => transport.deliver({ type: "chat-error", requestId: REQUEST_ID, error })),
+    refuse: (code = "AGENT_EXIT") => {
+      const error = { code, message: "Gone", retryable: false };
+      act(() => transport.deliver({ type: "chat-error", requestId: REQUEST_ID, error }));
+    },
   };
 }
 
@@ -77,5 +81,17 @@ test.each(["ends", "ends with a switch of company"])(
     if (how !== "ends") act(() => beSignedIn(BETA));
     unmount();
     expect(await saved()).toBe("Restock");
+  },
+);
+
+test.each(["before", "after"])(
+  "a message to a session that is gone lands in the composer on show, refused %s its visit's end",
+  async (when) => {
+    const { saved, refuse, unmount } = showVisit();
+    if (when === "before") refuse("SESSION_NOT_FOUND");
+    useAssistantPanelStore.setState({ selectedSessionId: "other" });
+    unmount();
+    if (when === "after") refuse("SESSION_NOT_FOUND");
+    expect([await saved("session:other"), await saved()]).toEqual(["Restock", undefined]);
   },
 );

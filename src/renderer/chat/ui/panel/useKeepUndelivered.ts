@@ -1,11 +1,12 @@
-import { isSameContext } from "@korvane/protocol";
+import { type ChatErrorMessage, isSameContext } from "@korvane/protocol";
 import { useEffect, useRef, useState } from "react";
 import { getSessionScope } from "../../../shell/state/sessionScope.ts";
+import { shownSessionId, useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import type { ChatRuntimeHandle } from "../../runtime/registry/ChatRuntimeHandle.ts";
 import type { Outbox } from "../../runtime/requests/Outbox.ts";
 import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
-import { draftKeyOf, type MessageInFront } from "../composer/drafts/ComposerDraftStore.ts";
+import { type ComposerDraftKey, draftKeyOf, type MessageInFront } from "../composer/drafts/ComposerDraftStore.ts";
 import { getComposerDraftStore } from "../composer/drafts/getComposerDraftStore.ts";
 import type { VisitComposer } from "./useVisitComposer.ts";
 
@@ -45,18 +46,23 @@ export function useKeepUndelivered(
 
   useEffect(
     () => () => {
-      if (saved.current) return saved.current.leave();
+      saved.current?.leave();
+      const { sessionId } = runtime.getSnapshot();
+      const draftKey = draftKeyOf(sessionId);
+      if (scope && sessionId && isSessionGone(outbox.current?.refusal)) {
+        getComposerDraftStore()?.moveDraft(scope, draftKey, keyOnShowBut(draftKey));
+      }
       const { requestId, message } = undeliveredIn(runtime, outbox) ?? {};
-      if (!message || !scope) return;
+      if (saved.current || !message || !scope) return;
 
       // Its fate isn't known yet. The request's first event or its refusal tells, whoever is on screen then.
-      const { sessionId } = runtime.getSnapshot();
       const stops = [
         transport.onChatEvent((event) => event.requestId === requestId && stop()),
         transport.onChatError((error) => {
           if (error.requestId !== requestId) return;
           stop();
-          getComposerDraftStore()?.giveBack(scope, draftKeyOf(sessionId), message);
+          const key = isSessionGone(error.error) ? keyOnShowBut(draftKey) : draftKey;
+          getComposerDraftStore()?.giveBack(scope, key, message);
         }),
       ];
       const stop = () => {
@@ -65,6 +71,15 @@ export function useKeepUndelivered(
     },
     [outbox, runtime, transport, scope],
   );
+}
+
+/** It was deleted elsewhere, so nobody can open its draft again. */
+const isSessionGone = (refusal?: ChatErrorMessage["error"]) => refusal?.code === "SESSION_NOT_FOUND";
+
+/** Of the composer on show. When that is the lost session's own, a new session takes the words up. */
+function keyOnShowBut(lostKey: ComposerDraftKey): ComposerDraftKey {
+  const key = draftKeyOf(shownSessionId(useAssistantPanelStore.getState()));
+  return key === lostKey ? "new" : key;
 }
 
 /** The last message, unless the agent has been heard on it. Answers to cards and retries have no text of the user's. */

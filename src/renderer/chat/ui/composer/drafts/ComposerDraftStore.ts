@@ -77,6 +77,20 @@ export class ComposerDraftStore {
     this.#holdQuit(arrival.catch(keepApart));
   }
 
+  /** For a session that is gone, and with it the only composer for its draft. */
+  moveDraft(scope: DraftScope, from: ComposerDraftKey, to: ComposerDraftKey): void {
+    // Among these may be a message on its way into that draft.
+    const earlierWork = Promise.all(this.#openWork);
+    const move = async () => {
+      await earlierWork;
+      const draft = await this.load(scope, from);
+      if (!draft || !this.isActive(scope)) return;
+      this.giveBack(scope, to, draft);
+      this.stage(scope, from, null);
+    };
+    this.#holdQuit(move().catch(() => {}));
+  }
+
   /** What `giveBack` has made of the key's draft, until a composer changes it. */
   givenBack(scope: DraftScope, key: ComposerDraftKey): ChatSendPayload | null {
     return this.#current(scope, key).givenBack;

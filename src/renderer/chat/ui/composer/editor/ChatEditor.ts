@@ -47,6 +47,7 @@ export interface HandedInContent {
   files?: readonly ComposerAttachment[];
   /** What was written stays: a board alone goes behind it, anything else in front. */
   keepsText?: boolean;
+  leavesFocus?: boolean;
 }
 
 /**
@@ -181,7 +182,10 @@ export class ChatEditor {
   }
 
   /** False leaves everything as it was. */
-  applyContent(items: readonly ChatContentItem[], { biDashboard, files, keepsText }: HandedInContent = {}): boolean {
+  applyContent(
+    items: readonly ChatContentItem[],
+    { biDashboard, files, keepsText, leavesFocus }: HandedInContent = {},
+  ): boolean {
     if (this.#editor.isDestroyed) return false;
     this.#handedIn.add(items.flatMap((item) => (item.type === "text" && !item.isOurs ? item.value : [])));
     const sentence = [...(biDashboard ? [boardChip(biDashboard), " "] : []), ...sentenceOfItems(items)];
@@ -189,7 +193,7 @@ export class ChatEditor {
     else if (items.length > 0) this.#putInFront(sentence);
     else this.#putBehind(sentence);
     if (files) this.attachments.replace(files);
-    this.focus();
+    if (!leavesFocus) this.focus();
     this.reportDraft();
     return true;
   }
