@@ -1,4 +1,4 @@
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import type { Shell, ShellConfig } from "./api/shell.ts";
 import { childEnvironment } from "./app/environment.ts";
 import { isSteerable } from "./app/isSteerable.ts";
@@ -30,7 +30,7 @@ export function createShell(config: ShellConfig): Shell {
   const script = controlSocket ? new FolderScript(dirname(controlSocket)) : undefined;
   const programs = new Programs(env);
   const channels = new ChannelTable();
-  const previews = new PreviewServer(warn);
+  const previews = new PreviewServer(warn, () => join(windows.profileDir, "loopback-server"));
 
   const app: SystemApp = new SystemApp({
     config,

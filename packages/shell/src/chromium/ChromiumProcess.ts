@@ -34,6 +34,8 @@ const UNUSED_FEATURES = [
   "WebUIOmniboxAimPopup",
   "PreloadTopChromeWebUI",
   "SpareRendererForSitePerProcess",
+  // With it, scripts are compiled anew though the browser has kept them compiled.
+  "BackgroundResourceFetch",
 ];
 
 const FLAGS = [

@@ -38,7 +38,13 @@ export class ChromiumWindows implements Windows {
   #focused: ChromiumWindow | undefined;
   #lastUsed: ChromiumWindow | undefined;
 
-  constructor(private readonly options: ChromiumWindowsOptions) {}
+  constructor(private readonly options: ChromiumWindowsOptions) {
+    options.previews.handleScripts((pathname) => this.#files().readLasting(pathname));
+  }
+
+  get profileDir(): string {
+    return join(this.options.app.path("userData"), "shell-profile");
+  }
 
   /** Starts the browser ahead of the first window. If it is missing, `whenReady` and `create` say so. */
   start(): void {
@@ -113,12 +119,17 @@ export class ChromiumWindows implements Windows {
     const { config, env, app, previews, warn } = this.options;
     const process = await ChromiumProcess.launch({
       binary: findChromium(env),
-      profileDir: join(app.path("userData"), "shell-profile"),
+      profileDir: this.profileDir,
       windowClass: config.appName,
       env,
     });
     return new ChromiumBrowser(process, {
-      rules: { readPageFile: (pathname) => this.#readPageFile(pathname), previews, apiOrigins: config.apiOrigins },
+      rules: {
+        readPageFile: (pathname) => this.#readPageFile(pathname),
+        policyDigest: () => this.#files().policyDigest,
+        previews,
+        apiOrigins: config.apiOrigins,
+      },
       downloadsDir: app.path("downloads"),
       openLink: (url) => this.#openLink(url),
       warn,
@@ -135,8 +146,12 @@ export class ChromiumWindows implements Windows {
 
   async #readPageFile(pathname: string): Promise<PageFile> {
     const error = pathname.endsWith(".html") && this.options.loadError?.();
+    return error ? { ok: false, status: 500, error } : this.#files().read(pathname);
+  }
+
+  #files(): PageFiles {
     this.#pageFiles ??= new PageFiles(this.options.config, this.options.previews.origin);
-    return error ? { ok: false, status: 500, error } : this.#pageFiles.read(pathname);
+    return this.#pageFiles;
   }
 
   #openLink(url: string): void {

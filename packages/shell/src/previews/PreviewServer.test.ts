@@ -68,6 +68,14 @@ test("a stranger gets 403, and a handler that throws 500", async () => {
   expect((await get("/")).status).toBe(500);
 });
 
+test("the key for scripts opens no preview, and the previews' key no script", async () => {
+  previews.handleScripts(async (pathname) => ({ ok: true, headers: {}, body: Buffer.from(`script ${pathname}`) }));
+  const { url, scriptHeader } = await previews.listen();
+  const asScript = await fetch(`${url}/?path=digits.MP4`, { headers: { [scriptHeader.name]: scriptHeader.value } });
+  expect(await asScript.text()).toBe("script /");
+  expect(await (await get("/assets/a.js?path=digits.MP4")).text()).toBe("0123456789");
+});
+
 test("only preview addresses are translated", () => {
   expect(previews.loadable("file-preview://local/a/b.html")).toBe(`${previews.origin}/a/b.html`);
   expect(previews.loadable("file-preview://local.evil.test/")).toBe("file-preview://local.evil.test/");

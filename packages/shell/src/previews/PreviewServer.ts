@@ -1,15 +1,18 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
+import { readFileSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline } from "node:stream/promises";
 import { FILE_PREVIEW_ORIGIN } from "@korvane/protocol";
 import type { Previews } from "../api/desktop.ts";
+import type { PageFile } from "../chromium/requests/PageFiles.ts";
 import { PAGE_ORIGIN } from "../pageOrigin.ts";
 import { fetchFile } from "./fetchFile.ts";
 import { toLoadable } from "./toLoadable.ts";
 
 const SECRET_HEADER = "x-shell-key";
+const STAMP_HEADER = "x-shell-stamp";
 
 /**
  * These hold over the handler's own: only our pages may read a preview, and no preview tells its address. Nor does any
@@ -22,26 +25,56 @@ const FIXED_HEADERS = {
   "x-content-type-options": "nosniff",
 };
 
-/** Where the browser must send a request for the preview origin, and the header that lets it in. */
+/** Where the browser must send a request, and the header that lets it in. */
 export interface PreviewEntrance {
   url: string;
+  /** For a request to the preview origin. */
   header: { name: string; value: string };
+  /** For a page's own script. Another key, so that no previewed document can ask for one, nor a script for a preview. */
+  scriptHeader: { name: string; value: string };
+  /** Every script's answer bears it, and no request. */
+  stamp: { name: string; value: string };
 }
 
-/** Streams previews to pages from a loopback port, which keeps large files off the line to the browser. */
+/**
+ * What lasts from launch to launch, as the browser keeps scripts by their address. When this process dies, another
+ * user's may take the port at once, and the browser would keep its answers too: the stamp tells them from ours.
+ */
+interface Kept {
+  port: number;
+  stamp: string;
+}
+
+type ReadScript = (pathname: string) => Promise<PageFile>;
+
+/**
+ * Streams previews to pages from a loopback port, which keeps large files off the line to the browser. The pages'
+ * scripts come from here too: what has passed through that line, the browser compiles anew at every start.
+ */
 export class PreviewServer implements Previews {
   /** Random for each launch, so that an embedded foreign frame can't name a file. */
   readonly origin = `https://${randomBytes(16).toString("hex")}.preview.invalid`;
   readonly fetchFile = fetchFile;
   readonly #secret = randomBytes(32).toString("hex");
+  readonly #scriptSecret = randomBytes(32).toString("hex");
   readonly #server = createServer((incoming, outgoing) => void this.#serve(incoming, outgoing));
   #entrance: Promise<PreviewEntrance> | undefined;
   #handler: Parameters<Previews["handle"]>[0] | undefined;
 
-  constructor(private readonly log: (message: string) => void) {}
+  #readScript: ReadScript | undefined;
+
+  /** `keptFile` names what holds port and stamp for the next launch. */
+  constructor(
+    private readonly log: (message: string) => void,
+    private readonly keptFile?: () => string,
+  ) {}
 
   handle(handler: (request: Request) => Promise<Response>): void {
     this.#handler = handler;
+  }
+
+  handleScripts(read: ReadScript): void {
+    this.#readScript = read;
   }
 
   loadable(address: string): string {
@@ -50,11 +83,27 @@ export class PreviewServer implements Previews {
 
   /** Opens the port on first use. */
   listen(): Promise<PreviewEntrance> {
-    this.#entrance ??= once(this.#server.listen(0, "127.0.0.1").unref(), "listening").then(() => ({
-      url: `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`,
+    this.#entrance ??= this.#openPort().then(({ port, stamp }) => ({
+      url: `http://127.0.0.1:${port}`,
       header: { name: SECRET_HEADER, value: this.#secret },
+      scriptHeader: { name: SECRET_HEADER, value: this.#scriptSecret },
+      stamp: { name: STAMP_HEADER, value: stamp },
     }));
     return this.#entrance;
+  }
+
+  /** The last launch's port, unless it is taken. */
+  async #openPort(): Promise<Kept> {
+    const listenOn = async (port: number) => {
+      await once(this.#server.listen(port, "127.0.0.1").unref(), "listening");
+      return (this.#server.address() as AddressInfo).port;
+    };
+    const file = this.keptFile?.();
+    const last = file ? readKept(file) : undefined;
+    const port = await listenOn(last?.port ?? 0).catch(() => listenOn(0));
+    const kept = { port, stamp: last?.stamp ?? randomBytes(32).toString("hex") };
+    if (file && port !== last?.port) keep(file, kept);
+    return kept;
   }
 
   close(): void {
@@ -62,7 +111,8 @@ export class PreviewServer implements Previews {
   }
 
   async #serve(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
-    if (!this.#knowsSecret(incoming)) {
+    if (isKey(incoming, this.#scriptSecret)) return this.#serveScript(incoming, outgoing);
+    if (!isKey(incoming, this.#secret)) {
       outgoing.writeHead(403).end();
       return;
     }
@@ -76,6 +126,18 @@ export class PreviewServer implements Previews {
       // Pages drop requests all the time, as when a video seeks; a failed read reaches them as a broken answer.
       outgoing.destroy();
     }
+  }
+
+  async #serveScript({ url = "" }: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+    const { stamp } = await this.listen();
+    const script = await this.#readScript?.(url.replace(/\?.*/, ""));
+    if (!script?.ok) {
+      outgoing.writeHead(404).end();
+      return;
+    }
+    // For ever: the build puts a digest of the content into each script's name.
+    const lasting = { "cache-control": "private, max-age=31536000, immutable", [stamp.name]: stamp.value };
+    outgoing.writeHead(200, { ...script.headers, ...FIXED_HEADERS, ...lasting }).end(script.body);
   }
 
   async #answer({ method, url, headersDistinct }: IncomingMessage, signal: AbortSignal): Promise<Response> {
@@ -96,9 +158,27 @@ export class PreviewServer implements Previews {
       return new Response(null, { status: 500 });
     }
   }
+}
 
-  #knowsSecret({ headers }: IncomingMessage): boolean {
-    const [given, wanted] = [Buffer.from(String(headers[SECRET_HEADER])), Buffer.from(this.#secret)];
-    return given.length === wanted.length && timingSafeEqual(given, wanted);
+function isKey({ headers }: IncomingMessage, secret: string): boolean {
+  const [given, wanted] = [Buffer.from(String(headers[SECRET_HEADER])), Buffer.from(secret)];
+  return given.length === wanted.length && timingSafeEqual(given, wanted);
+}
+
+/** Nothing, unless the file names a port that needs no special rights. */
+function readKept(file: string): Kept | undefined {
+  try {
+    const [, port, stamp = ""] = /^(\d+) ([\da-f]{64})$/.exec(readFileSync(file, "utf8")) ?? [];
+    return Number(port) > 1023 && Number(port) < 65536 ? { port: Number(port), stamp } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function keep(file: string, { port, stamp }: Kept): void {
+  try {
+    writeFileSync(file, `${port} ${stamp}`, { mode: 0o600 });
+  } catch {
+    // The next launch takes another port, and compiles once more.
   }
 }

@@ -25,7 +25,8 @@ const PAGES = {
   </script></head><body><h1>Shell check</h1></body></html>`,
   "empty.html": "<!doctype html><title>Empty</title>",
   "painted.html": "<!doctype html><title>Painted</title><h1>Shell check</h1>",
-  "worker.js": `onmessage = async ({ data }) => {
+  "assets/greeting-1a2b3c.js": "export const greeting = 'hello'; window.greeting = greeting;",
+  "assets/worker-1a2b3c.js": `onmessage = async ({ data }) => {
     let length = 0;
     for await (const chunk of (await fetch(data)).body) length += chunk.length;
     postMessage(length);
@@ -40,7 +41,7 @@ export async function buildCheckApp() {
   writeFileSync(join(folder, "bridge.js"), await bundlePageScript(source("bridge")));
   writeFileSync(join(folder, "package.json"), '{ "version": "1.2.3", "type": "module", "main": "main/main.js" }');
   writeFileSync(join(folder, "policy"), POLICY);
-  mkdirSync(join(folder, "pages"));
+  mkdirSync(join(folder, "pages/assets"), { recursive: true });
   for (const [name, content] of Object.entries(PAGES)) writeFileSync(join(folder, "pages", name), content);
   return {
     folder,

@@ -23,7 +23,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     await app.page.waitFor("h1");
     await app.inMain((main) => Object.assign(main, { longestStallMs: 0 }).longestStallMs);
     const length = await app.page.evaluate((url: string) => {
-      const worker = new Worker("/worker.js");
+      const worker = new Worker("/assets/worker-1a2b3c.js");
       worker.postMessage(url);
       return new Promise((resolve) => worker.addEventListener("message", ({ data }) => resolve(data)));
     }, address);

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { extname, join, resolve, sep } from "node:path";
 import type { ShellConfig } from "../../api/shell.ts";
@@ -11,15 +12,31 @@ export type PageFile =
 export class PageFiles {
   private readonly folder: string;
   private readonly policy: string;
+  /** Without the previews' origin, which each launch has anew. */
+  private readonly lastingPolicy: string;
   private readonly head: string;
 
   constructor(config: Pick<ShellConfig, "pagesDir" | "contentPolicy" | "pageData">, previewOrigin: string) {
     this.folder = resolve(config.pagesDir);
-    this.policy = config.contentPolicy.replace(/\s+/g, " ").replace(/(?<= )preview:(?=[ ;]|$)/g, previewOrigin);
+    const policyWith = (previews: string) =>
+      config.contentPolicy.replace(/\s+/g, " ").replace(/(?<= )preview:(?=[ ;]|$)/g, previews);
+    this.policy = policyWith(previewOrigin);
+    this.lastingPolicy = policyWith("");
     const settings = JSON.stringify(config.pageData).replaceAll("<", "\\u003c");
     this.head =
       `<meta name="${PREVIEW_ORIGIN_META}" content="${previewOrigin}">` +
       `<script type="application/json" id="settings">${settings}</script>`;
+  }
+
+  /** Stands in the address of what the browser keeps, so that it never keeps an old policy with it. */
+  get policyDigest(): string {
+    return createHash("sha256").update(this.lastingPolicy).digest("hex").slice(0, 16);
+  }
+
+  async readLasting(pathname: string): Promise<PageFile> {
+    const file = await this.read(pathname);
+    if (file.ok) file.headers["content-security-policy"] = this.lastingPolicy;
+    return file;
   }
 
   async read(pathname: string): Promise<PageFile> {

@@ -1,11 +1,12 @@
 import { PAGE_ORIGIN } from "../../pageOrigin.ts";
-import type { PreviewServer } from "../../previews/PreviewServer.ts";
+import type { PreviewEntrance, PreviewServer } from "../../previews/PreviewServer.ts";
 import { type DevToolsSession, ignoreDevToolsError } from "../devtools/DevToolsPipe.ts";
 import type { Header, PausedRequest } from "../devtools/protocol.ts";
 import type { PageFile } from "./PageFiles.ts";
 
 export interface RequestRules {
   readPageFile(pathname: string): Promise<PageFile>;
+  policyDigest(): string;
   previews: PreviewServer;
   apiOrigins: string[];
 }
@@ -17,9 +18,14 @@ export type TopFrame =
 /** Chromium's own pages: the PDF viewer and the developer tools. */
 const BUILT_IN = /^(chrome|chrome-extension|devtools):/;
 
+/** Named by the build after its content. */
+const BUILT_FILE = /^\/assets\/[\w.-]+$/;
+
 /** Serves our pages and previews, lets them read the cloud's answers, and keeps every window on its page. */
 export class RequestGuard {
   readonly #apiOrigins: Set<string>;
+  /** Where the scripts of our windows are sent for. */
+  #scriptServer: PreviewEntrance | undefined;
 
   constructor(
     private readonly browser: DevToolsSession,
@@ -53,7 +59,9 @@ export class RequestGuard {
       // Unlike any other reason, this one leaves the present page where it is.
       this.#fail(paused, "Aborted");
       if (top.type === "stray") top.onRefused(url.href);
-    } else if (url.origin === PAGE_ORIGIN) await this.#servePageFile(paused, url, top);
+    } else if (url.origin === this.#scriptServer?.url && hasAnswer(paused)) await this.#passScript(paused, url);
+    else if (url.origin === PAGE_ORIGIN && BUILT_FILE.test(url.pathname)) await this.#serveBuiltFile(paused, url, top);
+    else if (url.origin === PAGE_ORIGIN) await this.#servePageFile(paused, url, top);
     else if (url.origin === this.rules.previews.origin) await this.#forwardPreview(paused, url);
     else if (this.#apiOrigins.has(url.origin) && headerOf(paused, "origin") === PAGE_ORIGIN) this.#openApi(paused);
     else this.browser.post("Fetch.continueRequest", { requestId: paused.requestId });
@@ -70,12 +78,47 @@ export class RequestGuard {
     });
   }
 
+  /**
+   * A window's scripts come from the loopback server, since the browser keeps them compiled then. A worker's own script
+   * doesn't count as one here, and so brings the present content policy with it.
+   */
+  async #serveBuiltFile(paused: PausedRequest, url: URL, top: TopFrame | undefined): Promise<void> {
+    const isForWindow = this.topFrame(paused.frameId)?.type === "window";
+    // Foreign frames can hide their address, but not give ours.
+    if (!isForWindow && !headerOf(paused, "referer")?.startsWith(`${PAGE_ORIGIN}/`)) {
+      return this.#fail(paused, "Failed");
+    }
+    const isKept = isForWindow && paused.resourceType === "Script";
+    const server = isKept ? await this.rules.previews.listen().catch(() => undefined) : undefined;
+    if (!server) return this.#servePageFile(paused, url, top);
+    this.#scriptServer = server;
+    this.browser.post("Fetch.continueRequest", {
+      requestId: paused.requestId,
+      url: `${server.url}${url.pathname}?${this.rules.policyDigest()}`,
+      headers: [...toHeaders(paused.request.headers), server.scriptHeader],
+      interceptResponse: true,
+    });
+  }
+
+  /**
+   * Only with our stamp, as the browser may have kept a stranger's answer. And where something keeps it from a loopback
+   * port, the application must start all the same.
+   */
+  async #passScript(paused: PausedRequest, url: URL): Promise<void> {
+    const { responseStatusCode, responseHeaders = [] } = paused;
+    const { name: stamp, value: ours } = this.#scriptServer?.stamp ?? {};
+    const isOurs = responseHeaders.some(({ name, value }) => name.toLowerCase() === stamp && value === ours);
+    if (responseStatusCode !== 200 || !isOurs) return this.#servePageFile(paused, url, undefined);
+    this.browser.post("Fetch.continueResponse", { requestId: paused.requestId });
+  }
+
   async #forwardPreview({ requestId, request }: PausedRequest, url: URL): Promise<void> {
     const server = await this.rules.previews.listen();
     this.browser.post("Fetch.continueRequest", {
       requestId,
       url: server.url + url.pathname + url.search,
-      headers: [...toHeaders(request.headers), server.header],
+      // The browser reads none that it has kept: after our end, a stranger may have answered at this port.
+      headers: [...toHeaders({ ...request.headers, "cache-control": "no-cache" }), server.header],
     });
   }
 
@@ -112,6 +155,11 @@ export class RequestGuard {
   #fail({ requestId }: PausedRequest, errorReason: "Aborted" | "Failed"): void {
     this.browser.post("Fetch.failRequest", { requestId, errorReason });
   }
+}
+
+/** The browser asks twice about some requests: the second time, their answer has come, or has failed to. */
+function hasAnswer({ responseStatusCode, responseErrorReason }: PausedRequest): boolean {
+  return responseStatusCode !== undefined || responseErrorReason !== undefined;
 }
 
 function headerOf({ request }: PausedRequest, name: string): string | undefined {
