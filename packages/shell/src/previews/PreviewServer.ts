@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
@@ -44,6 +44,9 @@ interface Kept {
   port: number;
   stamp: string;
 }
+
+/** Systems lend higher ones to outgoing connections, so the next launch might find its port taken. */
+const lastingPort = () => randomInt(20_000, 32_768);
 
 type ReadScript = (pathname: string) => Promise<PageFile>;
 
@@ -100,7 +103,9 @@ export class PreviewServer implements Previews {
     };
     const file = this.keptFile?.();
     const last = file ? readKept(file) : undefined;
-    const port = await listenOn(last?.port ?? 0).catch(() => listenOn(0));
+    const port = await listenOn(last?.port ?? lastingPort())
+      .catch(() => listenOn(lastingPort()))
+      .catch(() => listenOn(0));
     const kept = { port, stamp: last?.stamp ?? randomBytes(32).toString("hex") };
     if (file && port !== last?.port) keep(file, kept);
     return kept;
