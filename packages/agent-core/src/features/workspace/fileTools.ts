@@ -1,6 +1,6 @@
 import { type FileHandle, open, readFile, stat } from "node:fs/promises";
 import { resolve } from "node:path";
-import { replaceFile } from "@korvane/files";
+import { isMissingFileError, replaceFile } from "@korvane/files";
 import { encodingOf, nonEmptyText, nonNegativeInteger, openRecord, type TextEncoding, z } from "@korvane/protocol";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
@@ -24,7 +24,7 @@ export const fileTools = (): Tool[] => [
     args: openRecord({ path: nonEmptyText, offset: nonNegativeInteger.default(0) }),
     prepare({ path: given, offset }, scope) {
       const path = resolve(scope.workspace, given);
-      return { operation: outsideRead(scope, path), work: () => read(path, offset) };
+      return { operation: outsideRead(scope, path), work: () => read(path, offset).catch(sayIfMissing(scope, path)) };
     },
   }),
   defineTool({
@@ -54,11 +54,18 @@ export const fileTools = (): Tool[] => [
           ["oldValue", scope.run.say("labels.oldValue"), oldText],
           ["newValue", scope.run.say("labels.newValue"), newText],
         ]),
-        work: () => edit(path, oldText, newText),
+        work: () => edit(path, oldText, newText).catch(sayIfMissing(scope, path)),
       };
     },
   }),
 ];
+
+/** The failure that people meet most, so it isn't left in the system's words. */
+const sayIfMissing =
+  ({ run }: ToolScope, path: string) =>
+  (error: unknown) => {
+    throw isMissingFileError(error) ? new Error(run.say("workspace.noSuchFile", { path })) : error;
+  };
 
 async function read(path: string, offset: number): Promise<WorkResult> {
   const stats = await stat(path);

@@ -159,7 +159,7 @@ test("what isn't text is read as its kind, and a failure's text is in its output
   await window.run("go", inProject(project));
   expect(outputsIn(window).map(({ data, error }) => error?.message ?? data.content ?? data.kind)).toEqual([
     ...["image", "pdf", "binary"],
-    expect.stringContaining("ENOENT"),
+    expect.stringMatching(/^There is no file .*gone\.$/),
   ]);
 });
 
