@@ -299,6 +299,7 @@ test.each([
     "Weekly sales",
     3,
   ],
+  ["**标题：**《双十二备货》。", "[]", "双十二备货", 0],
   ["Sure!\nHere are some names", '[{"prompt":"A"}]', null, 0],
 ])("the answers %j and %j give a title and follow-ups, or none", async (title, followUps, expectedTitle, count) => {
   const server = await serving(({ messages }, reply) =>

@@ -81,7 +81,7 @@ export class GatewayModel implements TurnModel {
   async title(input: ModelInput, signal: AbortSignal): Promise<string | null> {
     const task = "Name this conversation in at most six words. Give only the name.";
     const answer = await this.#askAside(input, task, signal);
-    const title = answer.trim().replace(/^["“「*#\s]+|["”」*。.\s]+$/g, "");
+    const title = bareNameIn(answer);
     return title && title.length <= LONGEST_TITLE && !title.includes("\n") ? title : null;
   }
 
@@ -236,6 +236,13 @@ export class GatewayModel implements TurnModel {
     return this.#listed;
   }
 }
+
+/** Models like to label a name, and to quote it. */
+const bareNameIn = (answer: string) =>
+  answer
+    .replace(/^[*#\s]*(title|标题)[*\s]*[:：]/i, "")
+    .replace(/^["“「*#\s]+|["”」*。.\s]+$/g, "")
+    .replace(/^《([^《》]*)》$/, "$1");
 
 /** Once a turn, since a shorter request that is refused as well wasn't too long. */
 function isPerhapsTooLong({ code }: GatewayFailure, { messages, turnId }: ModelInput): boolean {
