@@ -1,16 +1,19 @@
 import { makeEnvelope, REQUEST_ID, SESSION_ID } from "@korvane/protocol/testing";
+import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, renderHook } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { expect, test, vi } from "vitest";
 import { ACME, BETA, beSignedIn, scriptPage } from "../../../shell/scriptedPage.fixture.tsx";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
+import { ChatRuntimeProvider } from "../../runtime/ChatRuntimeProvider.tsx";
 import { ChatRuntimeRegistry } from "../../runtime/registry/ChatRuntimeRegistry.ts";
 import { createPlayedTransport } from "../../runtime/registry/playedTransport.fixture.ts";
 import { Outbox } from "../../runtime/requests/Outbox.ts";
 import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
 import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
 import { getComposerDraftStore } from "../composer/drafts/getComposerDraftStore.ts";
+import { useVisitDraft } from "../composer/drafts/useVisitDraft.ts";
 import { useKeepUndelivered } from "./useKeepUndelivered.ts";
 
 /** A visit that has just sent "Restock". `saved` is the text that its session's draft has in the main process. */
@@ -25,7 +28,7 @@ function showVisit() {
     clear: async ({ draftKey }: { draftKey: string }) => rows.delete(draftKey),
   });
 
-  const transport = createPlayedTransport();
+  const transport = { ...createPlayedTransport(), onChatResync: () => () => {} };
   const runtime = new ChatRuntimeRegistry(transport).getOrCreateSessionRuntime(SESSION_ID);
   const outbox = new Outbox();
   runtime.events.onChatError((refusal) => outbox.noteRefusal(refusal));
@@ -34,21 +37,28 @@ function showVisit() {
 
   const context = { runtime, pendingRequestRef: outbox } as ChatSessionContext;
   const draftKey = `session:${SESSION_ID}` as const;
+  const queryClient = new QueryClient();
   const wrapper = ({ children }: { children: ReactNode }) => (
-    <ChatProvider transport={transport as Partial<ChatTransport> as ChatTransport} revealLocalFile={() => {}}>
-      {children}
-    </ChatProvider>
+    <QueryClientProvider client={queryClient}>
+      <ChatProvider transport={transport as Partial<ChatTransport> as ChatTransport} revealLocalFile={() => {}}>
+        <ChatRuntimeProvider>{children}</ChatRuntimeProvider>
+      </ChatProvider>
+    </QueryClientProvider>
   );
-  const { rerender, unmount } = renderHook((isFrozen) => useKeepUndelivered(context, { draftKey, isFrozen }), {
-    wrapper,
-    initialProps: false,
-  });
+  const showComposer = (isFrozen: boolean) => {
+    const draft = useVisitDraft(SESSION_ID, ACME);
+    useKeepUndelivered(context, { ...draft, isFrozen });
+    return draft;
+  };
+  const { result, rerender, unmount } = renderHook(showComposer, { wrapper, initialProps: false });
   const saved = async (key: string = draftKey) => {
     await getComposerDraftStore()?.flushAll();
     return rows.get(key);
   };
   return {
     saved,
+    rows,
+    type: (text: string) => act(() => result.current.onDraftChange({ text, data: {} })),
     unmount,
     freeze: rerender,
     hear: () =>
@@ -95,3 +105,13 @@ test.each(["before", "after"])(
     expect([await saved("session:other"), await saved()]).toEqual(["Restock", undefined]);
   },
 );
+
+test("what stands in the composer of a session that is gone is kept for a new one, should the page end", async () => {
+  const { saved, rows, refuse, type } = showVisit();
+  type("And");
+  refuse("SESSION_NOT_FOUND");
+  expect(await saved()).toBeUndefined();
+  type("And then");
+  await saved();
+  expect([...rows]).toEqual([[expect.stringMatching(/^pending:/), "Restock\n\nAnd then"]]);
+});

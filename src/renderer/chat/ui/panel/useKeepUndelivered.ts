@@ -1,6 +1,7 @@
 import { type ChatErrorMessage, isSameContext } from "@korvane/protocol";
 import { useEffect, useRef, useState } from "react";
 import { getSessionScope } from "../../../shell/state/sessionScope.ts";
+import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { shownSessionId, useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import type { ChatRuntimeHandle } from "../../runtime/registry/ChatRuntimeHandle.ts";
@@ -16,11 +17,14 @@ import type { VisitComposer } from "./useVisitComposer.ts";
  */
 export function useKeepUndelivered(
   { runtime, pendingRequestRef: outbox }: ChatSessionContext,
-  { draftKey, isFrozen }: Pick<VisitComposer, "draftKey" | "isFrozen">,
+  { draftKey, isFrozen, outliveSession }: Pick<VisitComposer, "draftKey" | "isFrozen" | "outliveSession">,
 ): void {
   const transport = useChatTransport();
   const [scope] = useState(getSessionScope);
   const saved = useRef<MessageInFront>(undefined);
+  /** Of the draft, once the session is gone. */
+  const keyWithoutSession = useRef<ComposerDraftKey>(undefined);
+  const outlive = useLatest(outliveSession);
 
   useEffect(() => {
     const drafts = scope ? getComposerDraftStore() : undefined;
@@ -31,7 +35,8 @@ export function useKeepUndelivered(
       const endangered = isRefused || isFrozen ? message : undefined;
       if (endangered === saved.current?.message || !isSameContext(scope, getSessionScope())) return;
       saved.current?.remove();
-      saved.current = endangered && drafts.keepInFront(scope, draftKey, endangered);
+      if (isSessionGone(outbox.current?.refusal)) keyWithoutSession.current ??= outlive.current();
+      saved.current = endangered && drafts.keepInFront(scope, keyWithoutSession.current ?? draftKey, endangered);
     };
     const stops = [
       runtime.subscribe(update),
@@ -42,15 +47,14 @@ export function useKeepUndelivered(
     return () => {
       for (const stop of stops) stop();
     };
-  }, [runtime, outbox, scope, draftKey, isFrozen]);
+  }, [runtime, outbox, scope, draftKey, isFrozen, outlive]);
 
   useEffect(
     () => () => {
       saved.current?.leave();
-      const { sessionId } = runtime.getSnapshot();
-      const draftKey = draftKeyOf(sessionId);
-      if (scope && sessionId && isSessionGone(outbox.current?.refusal)) {
-        getComposerDraftStore()?.moveDraft(scope, draftKey, keyOnShowBut(draftKey));
+      const draftKey = draftKeyOf(runtime.getSnapshot().sessionId);
+      if (scope && keyWithoutSession.current) {
+        getComposerDraftStore()?.moveDraft(scope, keyWithoutSession.current, keyOnShowBut(draftKey));
       }
       const { requestId, message } = undeliveredIn(runtime, outbox) ?? {};
       if (saved.current || !message || !scope) return;

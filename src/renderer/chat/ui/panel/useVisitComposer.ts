@@ -51,6 +51,7 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
     isFrozen: draft.isFrozen,
     isDraftLoaded: scope !== null && !draft.isLoading,
     draftKey: draft.draftKey,
+    outliveSession: draft.outliveSession,
     storedDraft: draft.draft,
     onDraftChange: draft.onDraftChange,
     onMessageSubmitted(_payload: ChatSendPayload, requestId?: string) {

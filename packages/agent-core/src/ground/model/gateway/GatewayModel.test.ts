@@ -330,6 +330,31 @@ test("the next message doesn't wait for a title, which comes after it", async ()
   expect((await window.snapshot(sessionId)).detail.title).toBe("Two greetings");
 });
 
+test("titles that later messages have overtaken are asked for one at a time", async () => {
+  let open = 0;
+  let mostOpen = 0;
+  const server = await serving(({ tools }, reply) => {
+    if (tools) return reply.say("Hi");
+    mostOpen = Math.max(mostOpen, ++open);
+    reply.response.on("close", () => open--);
+    setTimeout(() => reply.say("A greeting"), 50);
+  });
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const sessionIds: string[] = [];
+  for (const text of ["Hello", "Good day", "Hi"]) {
+    sessionIds.push((await window.send(text)).sessionId);
+    await window.until("TURN_FINALIZED");
+  }
+  await vi.waitUntil(
+    async () => {
+      const sessions = await Promise.all(sessionIds.map((id) => window.snapshot(id)));
+      return sessions.every(({ detail }) => detail.title === "A greeting");
+    },
+    { timeout: 10_000 },
+  );
+  expect(mostOpen).toBe(1);
+});
+
 test.each([
   ["here", "127.0.0.1", 1_800_000, 1_800_000],
   // Not this computer by its name, which is all that counts.

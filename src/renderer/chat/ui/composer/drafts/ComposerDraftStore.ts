@@ -77,8 +77,10 @@ export class ComposerDraftStore {
     this.#holdQuit(arrival.catch(keepApart));
   }
 
-  /** For a session that is gone, and with it the only composer for its draft. */
+  /** For a pending draft whose visit has ended. */
   moveDraft(scope: DraftScope, from: ComposerDraftKey, to: ComposerDraftKey): void {
+    // Else a new session that begins meanwhile would take it up, too.
+    const release = this.retainPending(scope, from);
     // Among these may be a message on its way into that draft.
     const earlierWork = Promise.all(this.#openWork);
     const move = async () => {
@@ -88,7 +90,11 @@ export class ComposerDraftStore {
       this.giveBack(scope, to, draft);
       this.stage(scope, from, null);
     };
-    this.#holdQuit(move().catch(() => {}));
+    this.#holdQuit(
+      move()
+        .catch(() => {})
+        .finally(release),
+    );
   }
 
   /** What `giveBack` has made of the key's draft, until a composer changes it. */

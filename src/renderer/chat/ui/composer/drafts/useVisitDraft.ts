@@ -19,6 +19,14 @@ export function useVisitDraft(
   const draftKey: ComposerDraftKey = pendingKey ?? draftKeyOf(sessionId);
   const { claimPendingKey, ...draft } = useComposerDraft(draftKey, scope);
 
+  /** For a session that is gone, and with it whoever would ask for its draft. A new session takes up a pending one. */
+  function outliveSession(): ComposerDraftKey {
+    const key = newPendingKey();
+    claimPendingKey(key);
+    setPendingKey(key);
+    return key;
+  }
+
   /** Call it right after each message that went out without a session id: a refused one is followed by another. */
   function followRequest(requestId: string): void {
     const store = getComposerDraftStore();
@@ -38,5 +46,5 @@ export function useVisitDraft(
     });
   }
 
-  return { ...draft, draftKey, followRequest };
+  return { ...draft, draftKey, followRequest, outliveSession };
 }
