@@ -11,7 +11,7 @@ test.each([
   await expect(renderWordDocument(url, new AbortController().signal)).rejects.toMatchObject({ reason });
 });
 
-function oldFile(part: string, content = Buffer.alloc(5000)): Buffer {
+function oldFile(part: string, content: Buffer = Buffer.alloc(5000)): Buffer {
   const file = CFB.utils.cfb_new();
   CFB.utils.cfb_add(file, `/${part}`, content);
   return Buffer.from(CFB.write(file, { type: "buffer" }));
