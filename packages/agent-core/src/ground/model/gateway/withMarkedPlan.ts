@@ -1,52 +1,93 @@
-import { parseProposedPlan } from "@korvane/protocol";
 import type { ModelChunk } from "../TurnModel.ts";
 
 const OPENING = "<proposed_plan>";
 const CLOSING = "</proposed_plan>";
-const FENCED_PLAN = /```\w*\n(\s*<proposed_plan>.*?<\/proposed_plan>\s*)```/gs;
-const PLAN_HEADING = /^#{1,3} .*(plan\b|计划|方案)/im;
-const STEP = /^[*#\s]*(\d+[.、)]|第.{1,3}步|step \d|步骤)/gim;
+const FENCE = /^\s*```\w*\s*$/;
+const PLAN_HEADING = /^#{1,3} .*(plan\b|计划|方案)/i;
+const STEP = /^[*#\s]*(\d+[.、)]|第.{1,3}步|step \d|步骤)/i;
 
 /**
- * A plan that a model forgot to mark, or marked in a code block, is still one that the user wants to decide on. Holding
- * the text back costs nobody anything: the pages show none of a plan turn before its end.
+ * A plan that a model forgot to mark, to close, or put into a code block is still one that the user wants to decide on.
+ * Its text comes line by line, which nobody notices: the pages show none of it before the turn's end.
  */
 export async function* withMarkedPlan(chunks: AsyncIterable<ModelChunk>): AsyncIterable<ModelChunk> {
-  let held = "";
-  let marked = "";
+  const marks = new PlanMarks();
+  let line = "";
   let isFinal = true;
+  const textOf = (delta: string): ModelChunk[] =>
+    delta ? [{ kind: "text", delta, final: isFinal || marks.haveBegun }] : [];
   try {
     for await (const chunk of chunks) {
-      if (chunk.kind === "text" && !marked) {
-        held += chunk.delta;
+      if (chunk.kind === "text") {
+        const lines = (line + chunk.delta).split(/(?<=\n)/);
+        line = lines.at(-1)?.endsWith("\n") ? "" : (lines.pop() ?? "");
         isFinal = chunk.final;
-        const start = held.indexOf(OPENING);
-        if (start < 0 || held.slice(0, start).includes("`")) continue;
-        marked = held;
-        held = "";
-        yield { ...chunk, delta: marked };
-        continue;
+        yield* textOf(lines.map((whole) => marks.read(whole)).join(""));
+      } else {
+        if (chunk.kind === "tool") {
+          yield* textOf(marks.read(line) + marks.end());
+          line = "";
+        }
+        yield chunk;
       }
-      if (chunk.kind === "text") marked += chunk.delta;
-      if (chunk.kind === "tool" && held) {
-        yield { kind: "text", delta: held, final: isFinal };
-        held = "";
-      }
-      yield chunk;
     }
   } catch (error) {
-    if (held) yield { kind: "text", delta: held, final: isFinal };
+    yield* textOf(line);
     throw error;
   }
-  if (held) yield { kind: "text", delta: markPlan(held), final: isFinal };
-  else if (isOpen(marked)) yield { kind: "text", delta: `\n${CLOSING}`, final: true };
+  yield* textOf(marks.read(line) + marks.end());
 }
 
-const isOpen = (text: string) => text.lastIndexOf(OPENING) > text.lastIndexOf(CLOSING);
+class PlanMarks {
+  #state: "none" | "guessed" | "open" | "closed" = "none";
+  #steps = 0;
+  /** A code block's first line, until the next one tells whether the block is the plan. */
+  #fence = "";
+  #isInCode = false;
+  #isFenced = false;
 
-function markPlan(text: string): string {
-  const bare = (isOpen(text) ? `${text}\n${CLOSING}` : text).replace(FENCED_PLAN, "$1");
-  if (parseProposedPlan(bare, true).plan) return bare;
-  const isPlan = PLAN_HEADING.test(text) && (text.match(STEP)?.length ?? 0) > 1;
-  return isPlan ? `${OPENING}\n${text.trim()}\n${CLOSING}` : text;
+  get haveBegun(): boolean {
+    return this.#state !== "none";
+  }
+
+  read(line: string): string {
+    const fence = this.#fence;
+    this.#fence = "";
+    if (line.includes(OPENING) && !this.#isInCode) {
+      const before = this.#state === "guessed" ? `${CLOSING}\n` : "";
+      this.#isFenced = fence !== "";
+      this.#state = line.includes(CLOSING) ? "closed" : "open";
+      return before + line;
+    }
+    if (this.#state === "open") {
+      if (line.includes(CLOSING)) this.#state = "closed";
+      return line;
+    }
+    if (fence) this.#isInCode = true;
+    if (FENCE.test(line)) return fence + this.#readFence(line);
+    if (STEP.test(line)) this.#steps++;
+    if (this.#state !== "none" || this.#isInCode || !PLAN_HEADING.test(line)) return fence + line;
+    this.#state = "guessed";
+    return `${OPENING}\n${line}`;
+  }
+
+  #readFence(line: string): string {
+    if (this.#isFenced) {
+      this.#isFenced = false;
+      return "";
+    }
+    if (this.#isInCode) {
+      this.#isInCode = false;
+      return line;
+    }
+    this.#fence = line;
+    return "";
+  }
+
+  /** What is only called a plan, and has no steps, stays unclosed, and so a text. */
+  end(): string {
+    const isPlan = this.#state === "open" || (this.#state === "guessed" && this.#steps > 1);
+    if (isPlan) this.#state = "closed";
+    return this.#fence + (isPlan ? `\n${CLOSING}` : "");
+  }
 }
