@@ -1,9 +1,7 @@
-import { useEffect, useState } from "react";
-import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
+import { useTranslation } from "../../i18n/useTranslation.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
-import { appShellTexts } from "../appShellTexts.ts";
-import { isStoreBrowserRunning } from "./companySwitch.ts";
+import { StoresCloseNote } from "./StoresCloseNote.tsx";
 
 interface SwitchDialogProps {
   kind: "account" | "company";
@@ -32,10 +30,7 @@ const TEXT_KEYS = {
 /** Asks before a switch that ends running work. */
 export function SwitchDialog({ kind, companyName, isSwitching, onConfirm, onCancel }: SwitchDialogProps) {
   const { t } = useTranslation("common");
-  const texts = useTexts(appShellTexts);
   const { title, body, confirm, busy } = TEXT_KEYS[kind];
-  const [closesStores, setClosesStores] = useState(false);
-  useEffect(() => void isStoreBrowserRunning().then(setClosesStores), []);
   return (
     <Dialog.Root open onOpenChange={onCancel} closeOnEscape={!isSwitching} disablePointerDismissal={isSwitching}>
       <Dialog.Backdrop />
@@ -46,7 +41,7 @@ export function SwitchDialog({ kind, companyName, isSwitching, onConfirm, onCanc
         </Dialog.Header>
         <Dialog.Description className="wrap-anywhere whitespace-pre-line">
           {companyName ? t("switchCompanyConfirmationWithName", { companyName }) : t(body)}
-          {closesStores && <strong className="mt-3 block font-medium">{texts("switchClosesStores")}</strong>}
+          <StoresCloseNote />
         </Dialog.Description>
         <Dialog.Footer>
           <Button variant="outline" disabled={isSwitching} onClick={onCancel}>
