@@ -237,6 +237,17 @@ test("a page is fetched over HTTP, and nothing else is", async () => {
   expect(outputsIn(window)).toMatchObject([{ ok: true, data: { content: "你好" } }, { ok: false }]);
 });
 
+test("an alert shows in the inbox without the model's Markdown", async () => {
+  const model = modelCalling([
+    "report_anomaly",
+    { title: "**Low stock**", description: "Gone in **3 days**.\n\n- Order" },
+  ]);
+  const { window } = await signedInAgent({ model });
+  await window.run("go");
+  const alert = { eventType: "anomaly_alert", title: "Low stock", description: "Gone in 3 days. Order" };
+  expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{}, alert] } });
+});
+
 test("each question gets its own answer, whatever ids the model gives", async () => {
   const options = (...labels: string[]) => labels.map((label) => ({ id: "city", label }));
   const ask = (...cards: object[]) => call("request_user_waiting", { waitingId: "w", cards });
