@@ -1,9 +1,13 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
+import type { Readable } from "node:stream";
+import { decodeText } from "@korvane/protocol";
 import { omitBy } from "es-toolkit";
 
 const TIME_LIMIT_MS = 60_000;
 const KEPT_OUTPUT = 25_000;
+/** As many characters, whatever their encoding. */
+const KEPT_BYTES = 4 * KEPT_OUTPUT;
 const PRIVATE_VARIABLE = /^(KORVANE|QUORELL|DUNMERE)_|TOKEN|SECRET|PASSWORD|CREDENTIAL|(^|_)KEY($|_)/i;
 
 /**
@@ -32,25 +36,42 @@ export async function runCommand(command: string, cwd: string, signal: AbortSign
     process.platform === "win32"
       ? spawn(command, { cwd, env, shell: true, windowsHide: true, stdio: ["ignore", "pipe", "pipe"] })
       : spawn("/bin/sh", ["-c", WATCHED_SHELL, "sh", command], { cwd, env, detached: true });
-  const outcome = { stdout: "", stderr: "", timedOut: false, truncated: false };
-  for (const name of ["stdout", "stderr"] as const) {
-    child[name].setEncoding("utf8").on("data", (text: string) => {
-      outcome.truncated ||= outcome[name].length + text.length > KEPT_OUTPUT;
-      outcome[name] = (outcome[name] + text).slice(-KEPT_OUTPUT);
-    });
-  }
+  const output = new OutputEnd(child.stdout);
+  const errors = new OutputEnd(child.stderr);
+  let timedOut = false;
   const stop = () => killWithDescendants(child);
   const timer = setTimeout(() => {
-    outcome.timedOut = true;
+    timedOut = true;
     stop();
   }, TIME_LIMIT_MS);
   signal.addEventListener("abort", stop);
   try {
     await once(child, "close");
-    return { exitCode: child.exitCode, ...outcome };
+    const [stdout, stderr] = [output.text(), errors.text()];
+    return { exitCode: child.exitCode, stdout, stderr, timedOut, truncated: output.isCut || errors.isCut };
   } finally {
     clearTimeout(timer);
     signal.removeEventListener("abort", stop);
+  }
+}
+
+/** The end of what a command writes. Its encoding shows only in the whole: a table may be in GBK. */
+class OutputEnd {
+  isCut = false;
+  #bytes = Buffer.alloc(0);
+
+  constructor(stream: Readable) {
+    stream.on("data", (bytes: Buffer) => {
+      const all = Buffer.concat([this.#bytes, bytes]);
+      this.isCut ||= all.length > KEPT_BYTES;
+      this.#bytes = all.subarray(-KEPT_BYTES);
+    });
+  }
+
+  text(): string {
+    const text = decodeText(this.#bytes);
+    this.isCut ||= text.length > KEPT_OUTPUT;
+    return text.slice(-KEPT_OUTPUT);
   }
 }
 

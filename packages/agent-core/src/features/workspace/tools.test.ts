@@ -193,11 +193,16 @@ test.skipIf(process.platform === "win32")(
     const { window } = await signedInAgent({
       model: modelCalling([
         "exec",
-        { command: 'echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2' },
+        // The last word is in GBK, as out of a shop's table.
+        {
+          command: `echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2; printf '\\265\\352\\306\\314'`,
+        },
       ]),
     });
     const { sessionId } = await window.answer(await window.run("go"));
-    expect(outputsIn(window)).toMatchObject([{ ok: true, data: { exitCode: 0, stdout: "[]\n", stderr: "careful\n" } }]);
+    expect(outputsIn(window)).toMatchObject([
+      { ok: true, data: { exitCode: 0, stdout: "[]\n店铺", stderr: "careful\n" } },
+    ]);
     expect((await window.snapshot(sessionId)).messages.at(-1)?.metadata).toMatchObject({
       turnArtifacts: [{ fileName: "out.txt" }],
     });
