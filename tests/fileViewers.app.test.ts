@@ -217,6 +217,7 @@ const FILES_AS_PEOPLE_HAVE_THEM: [name: string, content: string | Uint8Array, sh
   ],
   ["damaged.xlsx", writeScriptedWorkbook('<c r="A1" t="s"><v>7</v></c>'), ["This file is damaged", "Show in Folder"]],
   ["export.xls", "", ["This file is empty"]],
+  ["contract.doc", "{\\rtf1 Contract}", ["Only the newer Word files", "Open Externally"]],
   ["说明.txt", Buffer.from("\xb5\xea\xc6\xcc\xcb\xb5\xc3\xf7", "latin1"), ["店铺说明"]],
   ["returns.md", "3~5 days, returns 7~10 days", ["3~5 days, returns 7~10 days"]],
 ];

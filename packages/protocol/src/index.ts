@@ -84,6 +84,7 @@ export * from "./process/supervisorRequests.ts";
 export * from "./process/supervisorResults.ts";
 export * from "./process/testRunMessages.ts";
 export * from "./requestTracker.ts";
+export * from "./textEncoding.ts";
 export * from "./tool-presentation/presentationEntries.ts";
 export * from "./tool-presentation/presentationFields.ts";
 export * from "./tool-presentation/presentationSnapshots.ts";

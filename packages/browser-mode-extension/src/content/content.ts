@@ -5,6 +5,8 @@ import { relayPasskeySteps } from "./relayPasskeySteps.ts";
 
 /** Our shell pages have both languages, and bear this on their root to be told which to show. */
 const LANGUAGE_ATTRIBUTE = "data-kv-language";
+const RETRY_MS = 200;
+const MAX_TRIES = 50;
 
 /** Runs in a tab's top page, before any of the page's own scripts. */
 export default function startInPage(): void {
@@ -15,7 +17,11 @@ export default function startInPage(): void {
   document.addEventListener("DOMContentLoaded", placeSidePanelTrigger, { once: true });
 }
 
+/** A browser's first page is there before the worker listens. */
 async function takeApplicationLanguage(root: HTMLElement): Promise<void> {
-  const language = await sendMessage({ type: "ask-language" });
-  if (typeof language === "string") root.setAttribute(LANGUAGE_ATTRIBUTE, language);
+  for (let tries = 0; tries < MAX_TRIES; tries++) {
+    const language = await sendMessage({ type: "ask-language" });
+    if (typeof language === "string") return root.setAttribute(LANGUAGE_ATTRIBUTE, language);
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+  }
 }

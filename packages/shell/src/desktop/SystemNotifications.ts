@@ -21,7 +21,8 @@ const POPUP = { width: 360, height: 110, fromEdge: 16, fromBottom: 48 };
 export class SystemNotifications implements Notifications {
   /** By the service's number. */
   readonly #shown = new Map<string, SystemNotification>();
-  readonly #popups = new Set<SystemNotification>();
+  /** Their places, from the bottom. */
+  readonly #popups = new Set<number>();
   #monitor: ChildProcess | undefined;
 
   constructor(
@@ -99,13 +100,14 @@ export class SystemNotifications implements Notifications {
     return this.programs.run("gdbus", call, { timeoutMs: CALL_TIMEOUT_MS });
   }
 
-  /** A small window in the corner, above those that are still there. */
+  /** A small window in the corner, in the lowest place that is free. */
   #popUp(notification: SystemNotification, { title, body }: Content): void {
     const { width, height, fromEdge, fromBottom } = POPUP;
-    const above = this.#popups.size * (height + fromEdge);
+    let place = 0;
+    while (this.#popups.has(place)) place++;
     const popup = this.programs.start("yad", [
       `--title=${this.appName}`,
-      `--geometry=${width}x${height}-${fromEdge}-${fromBottom + above}`,
+      `--geometry=${width}x${height}-${fromEdge}-${fromBottom + place * (height + fromEdge)}`,
       ...["--undecorated", "--on-top", "--sticky", "--skip-taskbar", "--no-focus", "--no-markup", "--borders=12"],
       ...(this.icon ? [`--image=${this.icon}`, `--window-icon=${this.icon}`] : []),
       `--text=${yadText(fitToBox(`${this.appName} · ${oneLine(title)}\n${body}`))}`,
@@ -115,12 +117,12 @@ export class SystemNotifications implements Notifications {
     ]);
     popup.stdout.resume();
     popup.stderr.resume();
-    this.#popups.add(notification);
+    this.#popups.add(place);
     notification.closeBy(() => popup.kill());
     popup
       .on("error", () => {})
       .on("close", (status) => {
-        this.#popups.delete(notification);
+        this.#popups.delete(place);
         if (status === 0) notification.emit("click");
         notification.emit("close");
       });

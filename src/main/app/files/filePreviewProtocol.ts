@@ -1,5 +1,5 @@
+import { encodingOf } from "@korvane/protocol";
 import type { Images, Previews } from "@korvane/shell";
-import { encodingOf } from "#shared/files/textEncoding.ts";
 import { filePathOfUrl } from "./filePathOfUrl.ts";
 import { readFirstBytes } from "./readBytes.ts";
 

@@ -1,8 +1,8 @@
 import { type FileHandle, open } from "node:fs/promises";
 import { extname } from "node:path";
+import { decodeText } from "@korvane/protocol";
 import type { CsvCell, CsvPage } from "#shared/files/filePreview.ts";
 import { csvFieldsOf, parseCsvText } from "#shared/files/parseCsvText.ts";
-import { decodeText } from "#shared/files/textEncoding.ts";
 import { scanCsvRows } from "./csvRows.ts";
 import { readBytes } from "./readBytes.ts";
 

@@ -1,5 +1,5 @@
+import { encodingOf } from "@korvane/protocol";
 import type { TextPreviewResult } from "#shared/files/filePreview.ts";
-import { encodingOf } from "#shared/files/textEncoding.ts";
 import { readFirstBytes } from "./readBytes.ts";
 
 const TEXT_MAX_BYTES = 1024 * 1024;

@@ -178,7 +178,7 @@ test("a new board goes to the group that was just made; Escape gives up only the
   await userEvent.click(screen.getByText("Confirm"));
   await screen.findByText("C");
   expect(onConfirm.mock.calls).toEqual([["Sales", "A"]]);
-  await userEvent.click(screen.getByText("Confirm"));
+  await userEvent.type(screen.getByLabelText("Name"), "{Enter}");
   expect(onConfirm.mock.calls).toEqual([
     ["Sales", "A"],
     ["Sales", "C"],

@@ -1,5 +1,6 @@
 /** Why a viewer can't show a file. */
-export type UnreadableReason = "empty" | "protected" | "damaged" | "tooLarge" | "unavailable" | "notInspected";
+export type UnreadableReason =
+  "empty" | "protected" | "damaged" | "oldWordFile" | "tooLarge" | "unavailable" | "notInspected";
 
 export class UnreadableFileError extends Error {
   constructor(readonly reason: UnreadableReason) {
@@ -29,8 +30,13 @@ function isAboutPassword(error: unknown): boolean {
   return error instanceof Error && error.message.startsWith("File is password-protected");
 }
 
+/** The kind that office programs wrote before `.docx` and `.xlsx`. */
+export function isOldOfficeFile(bytes: Uint8Array): boolean {
+  return bytes[0] === 0xd0 && bytes[1] === 0xcf;
+}
+
 /** Office programs put an encrypted document into an older kind of file, as a part of this name. */
-function isProtected(bytes: Uint8Array): boolean {
-  if (bytes[0] !== 0xd0 || bytes[1] !== 0xcf) return false;
+export function isProtected(bytes: Uint8Array): boolean {
+  if (!isOldOfficeFile(bytes)) return false;
   return new TextDecoder("utf-16le").decode(bytes.subarray(0, bytes.length & ~1)).includes("EncryptedPackage");
 }

@@ -1,6 +1,7 @@
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
+import { StoresCloseNote } from "./StoresCloseNote.tsx";
 
 interface SwitchDialogProps {
   kind: "account" | "company";
@@ -40,6 +41,7 @@ export function SwitchDialog({ kind, companyName, isSwitching, onConfirm, onCanc
         </Dialog.Header>
         <Dialog.Description className="wrap-anywhere whitespace-pre-line">
           {companyName ? t("switchCompanyConfirmationWithName", { companyName }) : t(body)}
+          <StoresCloseNote />
         </Dialog.Description>
         <Dialog.Footer>
           <Button variant="outline" disabled={isSwitching} onClick={onCancel}>

@@ -266,7 +266,7 @@ describe("a company switch", () => {
     await page.agentServes(1, ACME);
     page.bridge("getSnapshot").mockResolvedValue({ runtimes: [{ status: "running" }] });
     await act(() => requestCompanySwitch("c2"));
-    expect([screen.queryAllByRole("dialog").length, page.bridge("switchCompany").mock.calls]).toEqual([1, []]);
+    expect([shown(), page.bridge("switchCompany").mock.calls]).toEqual([expect.stringContaining("store browsers"), []]);
 
     page.fetch.mockClear();
     await page.emit("onLogoutComplete");

@@ -1,4 +1,5 @@
 import { useTranslation } from "../../i18n/useTranslation.ts";
+import { StoresCloseNote } from "../../shell/companies/StoresCloseNote.tsx";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
 
@@ -25,7 +26,10 @@ export function LogoutDialog({ open, isLoggingOut, onConfirm, onClose }: LogoutD
         <Dialog.Header>
           <Dialog.Title>{t("confirmLogOut")}</Dialog.Title>
         </Dialog.Header>
-        <Dialog.Description>{t("logOutWillStopAllOngoingSessionsAndScheduledTasks")}</Dialog.Description>
+        <Dialog.Description>
+          {t("logOutWillStopAllOngoingSessionsAndScheduledTasks")}
+          <StoresCloseNote />
+        </Dialog.Description>
         <Dialog.Footer>
           <Button variant="outline" onClick={onClose}>
             {t("cancel")}

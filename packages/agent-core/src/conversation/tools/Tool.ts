@@ -9,7 +9,7 @@ import {
   z,
 } from "@korvane/protocol";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
-import type { Wording } from "../../ground/model/wording.ts";
+import type { TextKey, Wording } from "../../ground/model/wording.ts";
 import type { TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
@@ -137,16 +137,33 @@ export function previewItems(items: NamedValue[]): ApprovalPreviewItem[] {
 
 /** A change that the user has to allow only once outside text may have asked for it. The card shows all its details. */
 export function changeAfterOutsideText(
-  { sources }: ToolScope,
+  { run, sources }: ToolScope,
   title: string,
   name: string,
   details: object,
 ): Operation | undefined {
   if (!sources.holdsOutsideText) return undefined;
-  const given = Object.entries(details).filter(([, value]) => value !== undefined);
-  return operationOn(
-    title,
-    name,
-    given.map(([key, value]) => [key, key, typeof value === "string" ? value : JSON.stringify(value)]),
-  );
+  return operationOn(title, name, namedArguments(run, details));
+}
+
+/** The cards' names for what many tools are given. Rarer arguments keep their own. */
+const ARGUMENT_LABELS: Partial<Record<string, TextKey>> = {
+  action: "labels.action",
+  content: "labels.content",
+  cron: "labels.cron",
+  description: "labels.description",
+  files: "labels.files",
+  input: "labels.input",
+  name: "labels.name",
+  requestedSkills: "labels.skills",
+  type: "labels.type",
+  url: "labels.address",
+};
+
+export function namedArguments({ say }: ToolRun, given: object): NamedValue[] {
+  return Object.entries(given).flatMap(([key, value]) => {
+    if (value === undefined) return [];
+    const label = ARGUMENT_LABELS[key];
+    return [[key, label ? say(label) : key, typeof value === "string" ? value : JSON.stringify(value)]];
+  });
 }

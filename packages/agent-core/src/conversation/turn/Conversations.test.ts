@@ -128,7 +128,11 @@ test("a retry goes on after what the failed turn has done, and says anew only wh
   const { home, window } = await signedInAgent({ model });
   const failed = await window.answer(await window.run("Refund order 7"));
   const { sessionId } = failed;
-  expect(window.envelopes.at(-1)).toMatchObject({ sessionStatus: "failed" });
+  // What it had written stays in view beside the failure.
+  expect(window.envelopes.at(-1)).toMatchObject({
+    sessionStatus: "failed",
+    event: { finalAssistantMessageId: `${failed.turnId}:final` },
+  });
   const { turnId, event } = await window.run(null, {
     sessionId,
     requestKind: "regenerate",

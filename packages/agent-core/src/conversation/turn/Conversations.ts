@@ -181,17 +181,24 @@ export class Conversations {
     if (ended && !this.services.life.aborted) this.#tellOfEnd(ended);
     this.#toFollowUp.add(run);
     if (this.#followUps.signal.aborted) this.#followUps = new AbortController();
-    for (const due of this.#toFollowUp) void this.#followUp(due, this.#followUps.signal);
+    void this.#followUp(this.#followUps.signal);
   }
 
-  async #followUp(run: Run, overtaken: AbortSignal): Promise<void> {
-    this.#toFollowUp.delete(run);
-    try {
-      await followUpTurn(run, this.services.life, overtaken);
-    } catch (error) {
-      this.services.log.failure("no title or follow-ups", error);
+  /** One after the other, the newest first: some model servers do one thing at a time here, too. */
+  async #followUp(overtaken: AbortSignal): Promise<void> {
+    for (let run = this.#nextToFollowUp(); run && !overtaken.aborted; run = this.#nextToFollowUp()) {
+      this.#toFollowUp.delete(run);
+      try {
+        await followUpTurn(run, this.services.life, overtaken);
+      } catch (error) {
+        this.services.log.failure("no title or follow-ups", error);
+      }
+      if (overtaken.aborted) this.#toFollowUp.add(run);
     }
-    if (overtaken.aborted) this.#toFollowUp.add(run);
+  }
+
+  #nextToFollowUp(): Run | undefined {
+    return [...this.#toFollowUp].at(-1);
   }
 
   #tellOfEnd(turn: Turn): void {

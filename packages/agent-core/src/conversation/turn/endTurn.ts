@@ -62,10 +62,9 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   return turn;
 }
 
-/** The pages fold away all that isn't named as the answer, so a stopped turn names what it had written of one. */
+/** The pages fold away all that isn't named as the answer, so a turn that broke off names what it had written of one. */
 function answerOf(transcript: Transcript, { status }: TurnOutcome): ChatMessage | undefined {
-  if (status === "completed") return transcript.lastAnswer();
-  return status === "interrupted" ? transcript.finalAnswer() : undefined;
+  return status === "completed" ? transcript.lastAnswer() : transcript.finalAnswer();
 }
 
 function closeOpenWork({ transcript, store, turn }: Run): void {

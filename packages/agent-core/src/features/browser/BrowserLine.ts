@@ -77,14 +77,18 @@ export class BrowserLine {
     }
   }
 
-  /** As `call`, but a browser that is still launching, or just ending, refuses before it has done anything. */
-  async callWhenUp(call: BrowserCall, signal: AbortSignal): Promise<unknown> {
+  /**
+   * As `call`, but a browser that is still launching, or just ending, refuses before it has done anything. It is asked
+   * again unless `beforeRetry` throws.
+   */
+  async callWhenUp(call: BrowserCall, signal: AbortSignal, beforeRetry?: () => void): Promise<unknown> {
     for (;;) {
       try {
         return await this.call(call, signal);
       } catch (error) {
         if (!(error instanceof BrowserCallError) || error.code !== "CDP_UNAVAILABLE") throw error;
         await pause(RETRY_PAUSE_MS, undefined, { signal });
+        beforeRetry?.();
       }
     }
   }

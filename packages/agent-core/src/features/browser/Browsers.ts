@@ -51,8 +51,9 @@ export class Browsers {
       const signal = AbortSignal.any([run.signal, limit.signal]);
       const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
       const ask = (tool: BrowserToolName, params: object = {}, pageId?: string) =>
-        this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal);
+        this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
+        browser.tellIfClosed(run);
         if (needsSeenTab && !browser.tabOf(run)) throw new Error(lookFirst(say));
         await overlay.showFor(run.signal, ask);
         return await work(askIn(await browser.enterTab(run, ask), ask, say));

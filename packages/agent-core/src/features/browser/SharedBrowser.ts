@@ -30,6 +30,8 @@ export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
   /** By session id. */
   readonly #tabs = new Map<string, OwnTab>();
+  /** By session id: the turn that worked here when the browser closed, and hasn't heard of it yet. */
+  readonly #turnsToTell = new Map<string, string>();
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -73,7 +75,15 @@ export class SharedBrowser {
 
   /** They have gone with their browser. */
   forgetTabs(): void {
+    for (const { sessionId, logicalTurnId } of this.#tabs.values()) this.#turnsToTell.set(sessionId, logicalTurnId);
     this.#tabs.clear();
+  }
+
+  /** Refuses once, since the next call opens the browser again, and the person may have closed it on purpose. */
+  tellIfClosed({ turn: { sessionId, logicalTurnId }, say }: ToolRun): void {
+    const turn = this.#turnsToTell.get(sessionId);
+    this.#turnsToTell.delete(sessionId);
+    if (turn === logicalTurnId) throw new Error(say("browser.wasClosed"));
   }
 }
 

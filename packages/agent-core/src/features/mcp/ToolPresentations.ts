@@ -4,8 +4,8 @@ import { words } from "es-toolkit";
 import type { TurnServices } from "../../conversation/turn/TurnServices.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { RemoteTool } from "./catalogTools.ts";
-import { englishLinesOf } from "./englishToolLines.ts";
 import { type McpServer, remoteNameOf } from "./McpServerTable.ts";
+import { CHINESE_LINES, englishLinesOf } from "./ownToolLines.ts";
 
 // Together they keep a snapshot below its size limit. Tools beyond them read as the pages' own catalog has it.
 const MOST_ENTRIES = 2_000;
@@ -37,7 +37,7 @@ interface RemoteTools {
 
 /**
  * Tells the pages how the calls of the agent's tools read. Their own catalog speaks Chinese whatever their language is,
- * so an English interface gets a line for every tool.
+ * so an English interface gets a line for every tool, and a Chinese one for those that the catalog lacks.
  */
 export class ToolPresentations {
   #snapshotGeneration = 0;
@@ -71,12 +71,13 @@ export class ToolPresentations {
   private present() {
     const isEnglish = this.services.store.preferences.read().uiLocale === "en";
     const remote = remoteEntriesOf(this.remoteTools(), isEnglish);
-    const own = isEnglish ? this.services.tools.filter(({ name }) => name !== "tool_action") : [];
+    const own = this.services.tools.filter(({ name }) => name !== "tool_action");
     const entries = [
       ...remote,
-      ...own.flatMap(({ name }) =>
-        SURFACES.map((surface) => ({ targetKey: `builtin:${name}`, surface, ...englishLinesOf(name) })),
-      ),
+      ...own.flatMap(({ name }) => {
+        const lines = isEnglish ? englishLinesOf(name) : CHINESE_LINES[name];
+        return lines ? SURFACES.map((surface) => ({ targetKey: `builtin:${name}`, surface, ...lines })) : [];
+      }),
     ].flatMap((given) => {
       const entry = check(ToolPresentationEntryV1, given);
       return entry.ok ? [entry.value] : [];

@@ -16,6 +16,8 @@ const at = (url: string) => ({
 });
 const presentationsOf = ({ messages }: TestWindow) =>
   messages.all.flatMap((message) => (message.type === "tool-presentation.updated" ? message.payload : []));
+const remoteKeysIn = ({ entries }: { entries: { targetKey: string }[] }) =>
+  entries.flatMap(({ targetKey }) => (targetKey.startsWith("builtin:") ? [] : targetKey));
 
 test.each([
   ["/mcp", "streamable-http"],
@@ -97,7 +99,6 @@ test("the pairs change a server by revision, and a retry gets its operation back
 test("each window hears of changed tools under its own generation", async () => {
   const remote = await remoteServer();
   const { agent, window, setUp } = await mcpAgent();
-  // Where the pages' own catalog speaks, these are the only entries.
   await window.control("preference", "update", { uiLocale: "zh-Hans" });
   const other = agent.openPort(2, TEST_CONTEXT, 7);
   await other.control("toolPresentation", "get", {});
@@ -109,21 +110,21 @@ test("each window hears of changed tools under its own generation", async () => 
   await expect.poll(() => remote.requests.some(({ method }) => method === "GET"), { timeout: 10_000 }).toBe(true);
   await remote.servers[0]?.sendToolListChanged();
   await expect.poll(() => presentationsOf(other).length, { timeout: 10_000 }).toBe(2);
-  const entries = [{ targetKey: ECHO, displayName: "Say it back" }, { targetKey: "mcp:remote#orders/list" }];
-  expect(presentationsOf(other)[1]).toMatchObject({
-    contextLifecycleGeneration: 7,
-    snapshotGeneration: 4,
-    snapshot: { entries },
-  });
+  const [, heard] = presentationsOf(other);
+  expect(heard).toMatchObject({ contextLifecycleGeneration: 7, snapshotGeneration: 4 });
+  expect(heard && remoteKeysIn(heard.snapshot)).toEqual([ECHO, "mcp:remote#orders/list"]);
+  expect(heard?.snapshot.entries).toContainEqual(expect.objectContaining({ displayName: "Say it back" }));
+  const { snapshot } = heard ?? {};
   expect(await window.control("toolPresentation", "get", {})).toMatchObject({
-    data: { snapshotGeneration: 4, entries },
+    data: { snapshotGeneration: 4, entries: snapshot?.entries },
   });
 
   await setUp("delete", { serverId, expectedConfigRevision: 1 });
-  expect(presentationsOf(window).at(-1)).toMatchObject({ contextLifecycleGeneration: 1, snapshot: { entries: [] } });
+  const last = presentationsOf(window).at(-1);
+  expect([last?.contextLifecycleGeneration, last && remoteKeysIn(last.snapshot)]).toEqual([1, []]);
 });
 
-test("in an English interface no tool's line is left to the pages' Chinese catalog", async () => {
+test("a tool's line is in the interface's language, also where the pages' Chinese catalog lacks it", async () => {
   const { window } = await mcpAgent();
   const snapshot = Object(await window.control("toolPresentation", "get", {})).data;
   const entries = checked(ToolPresentationControlData, snapshot).entries;
@@ -134,7 +135,9 @@ test("in an English interface no tool's line is left to the pages' Chinese catal
   const named = JSON.stringify(entries).replaceAll("{工具名称}", "");
   expect(named).not.toMatch(/[\u3400-\u9fff]/);
   await window.control("preference", "update", { uiLocale: "zh-Hans" });
-  expect(presentationsOf(window).at(-1)?.snapshot.entries).toEqual([]);
+  const inChinese = presentationsOf(window).at(-1)?.snapshot.entries ?? [];
+  expect(inChinese.map(({ copy }) => copy?.running)).toContain("正在发出告警");
+  expect(JSON.stringify(inChinese)).not.toContain("Running");
 });
 
 test("a call survives the end of the server's session, but not a change of its tool", async () => {

@@ -9,7 +9,14 @@ import {
   z,
 } from "@korvane/protocol";
 import { pick } from "es-toolkit";
-import { defineTool, type Operation, operationOn, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import {
+  defineTool,
+  namedArguments,
+  type Operation,
+  operationOn,
+  type Tool,
+  type ToolScope,
+} from "../../conversation/tools/Tool.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
 import { templateFromSession } from "./templateFromSession.ts";
@@ -58,12 +65,7 @@ function operationOf(
   if (action === "list" || action === "get") return undefined;
   if (!tasks.hasStarted(run.turn) && !sources.holdsOutsideText) return undefined;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
-  const items = Object.entries({ action, ...task }).map(([key, value]): [string, string, string] => [
-    key,
-    key,
-    String(value),
-  ]);
-  const operation = operationOn(run.say("tasks.change"), name || action, items);
+  const operation = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
   return { ...operation, mayRunUnasked: !sources.holdsOutsideText };
 }
 

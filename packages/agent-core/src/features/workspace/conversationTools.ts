@@ -1,7 +1,11 @@
 import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption, z } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import { plainStartOf } from "../../ground/model/messageText.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
+
+/** The inbox shows a few lines of plain text. */
+const LONGEST_ALERT = 500;
 
 const id = nonBlankText.optional();
 const QuestionCard = openRecord({
@@ -66,7 +70,8 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
         description,
       }),
       async work() {
-        const { id } = inbox.raise(scope.run.session, "anomaly_alert", description, title);
+        const text = plainStartOf(description, LONGEST_ALERT);
+        const { id } = inbox.raise(scope.run.session, "anomaly_alert", text, plainStartOf(title, LONGEST_ALERT));
         return { ok: true, data: { messageId: id } };
       },
     }),

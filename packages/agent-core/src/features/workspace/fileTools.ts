@@ -1,7 +1,7 @@
-import { open, readFile, stat } from "node:fs/promises";
+import { type FileHandle, open, readFile, stat } from "node:fs/promises";
 import { resolve } from "node:path";
-import { replaceFile } from "@korvane/files";
-import { nonEmptyText, nonNegativeInteger, openRecord, z } from "@korvane/protocol";
+import { isMissingFileError, replaceFile } from "@korvane/files";
+import { encodingOf, nonEmptyText, nonNegativeInteger, openRecord, type TextEncoding, z } from "@korvane/protocol";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
   defineTool,
@@ -24,7 +24,7 @@ export const fileTools = (): Tool[] => [
     args: openRecord({ path: nonEmptyText, offset: nonNegativeInteger.default(0) }),
     prepare({ path: given, offset }, scope) {
       const path = resolve(scope.workspace, given);
-      return { operation: outsideRead(scope, path), work: () => read(path, offset) };
+      return { operation: outsideRead(scope, path), work: () => read(path, offset).catch(sayIfMissing(scope, path)) };
     },
   }),
   defineTool({
@@ -54,38 +54,57 @@ export const fileTools = (): Tool[] => [
           ["oldValue", scope.run.say("labels.oldValue"), oldText],
           ["newValue", scope.run.say("labels.newValue"), newText],
         ]),
-        work: () => edit(path, oldText, newText),
+        work: () => edit(path, oldText, newText).catch(sayIfMissing(scope, path)),
       };
     },
   }),
 ];
+
+/** The failure that people meet most, so it isn't left in the system's words. */
+const sayIfMissing =
+  ({ run }: ToolScope, path: string) =>
+  (error: unknown) => {
+    throw isMissingFileError(error) ? new Error(run.say("workspace.noSuchFile", { path })) : error;
+  };
 
 async function read(path: string, offset: number): Promise<WorkResult> {
   const stats = await stat(path);
   if (!stats.isFile()) throw new Error(`${path} is not a file.`);
   const file = await open(path);
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(READ_BYTES + 1), 0, READ_BYTES + 1, offset);
-    const kind = kindOf(path, buffer.subarray(0, bytesRead));
+    const bytes = await bytesAt(file, offset, READ_BYTES + 1);
+    // A mark of the encoding stands only at the beginning.
+    const encoding = encodingOf(offset > 0 ? Buffer.concat([await bytesAt(file, 0, 2), bytes]) : bytes);
+    const kind = kindOf(path, bytes, encoding);
     if (kind !== "text") return { ok: true, data: { path, kind, sizeBytes: stats.size }, shownAs: "key-value" };
-    const truncated = bytesRead > READ_BYTES;
-    const end = truncated ? startOfCharacterAt(buffer, READ_BYTES) : bytesRead;
-    const data = { path, kind, content: buffer.toString("utf8", 0, end), truncated };
-    return { ok: true, data: truncated ? { ...data, nextOffset: offset + end } : data, shownAs: "key-value" };
+    const truncated = bytes.length > READ_BYTES;
+    const { content, length } = wholeCharactersOf(bytes.subarray(0, READ_BYTES), encoding);
+    const data = { path, kind, ...(encoding !== "utf-8" && { encoding }), content, truncated };
+    return { ok: true, data: truncated ? { ...data, nextOffset: offset + length } : data, shownAs: "key-value" };
   } finally {
     await file.close();
   }
 }
 
-function kindOf(path: string, bytes: Buffer): "image" | "pdf" | "binary" | "text" {
-  if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return "image";
-  if (/\.pdf$/i.test(path)) return "pdf";
-  return bytes.includes(0) ? "binary" : "text";
+async function bytesAt(file: FileHandle, offset: number, length: number): Promise<Buffer> {
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, offset);
+  return buffer.subarray(0, bytesRead);
 }
 
-/** In UTF-8 a character has at most three more bytes, which all begin with the bits 10. */
-function startOfCharacterAt(bytes: Buffer, index: number): number {
-  return [index, index - 1, index - 2, index - 3].find((start) => bytes.readUInt8(start) >> 6 !== 0b10) ?? index;
+function kindOf(path: string, bytes: Buffer, encoding: TextEncoding): "image" | "pdf" | "binary" | "text" {
+  if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return "image";
+  if (/\.pdf$/i.test(path)) return "pdf";
+  return bytes.includes(0) && !encoding.startsWith("utf-16") ? "binary" : "text";
+}
+
+/** Without the one that the end has cut, of which there are at most three bytes. */
+function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: string; length: number } {
+  for (let length = bytes.length; length > Math.max(0, bytes.length - 4); length--) {
+    const decoder = new TextDecoder(encoding, { ignoreBOM: true });
+    const content = decoder.decode(bytes.subarray(0, length), { stream: true });
+    if (!decoder.decode()) return { content, length };
+  }
+  return { content: new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes), length: bytes.length };
 }
 
 async function edit(path: string, oldText: string, newText: string): Promise<WorkResult> {

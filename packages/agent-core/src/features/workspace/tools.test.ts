@@ -131,6 +131,25 @@ test("a long file is read in pieces that join to the whole", async () => {
   expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
 });
 
+test("a shop's table is read in the encoding in which its program wrote it, also in pieces", async () => {
+  const project = freshHome();
+  const text = `a${"店铺,\n".repeat(20_000)}`;
+  const inGbk = `a${"\xb5\xea\xc6\xcc,\n".repeat(20_000)}`;
+  writeFileSync(join(project, "gbk.csv"), inGbk, "latin1");
+  writeFileSync(join(project, "wide.csv"), `\uFEFF${text}`, "utf16le");
+  const model = modelCalling(
+    ["read", { path: "gbk.csv" }],
+    ["read", { path: "gbk.csv", offset: 99_999 }],
+    ["read", { path: "wide.csv" }],
+    ["read", { path: "wide.csv", offset: 100_000 }],
+  );
+  const { window } = await signedInAgent({ model });
+  await window.run("go", inProject(project));
+  const [first, second, ...wide] = outputsIn(window).map(({ data }) => data);
+  expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
+  expect(wide.map(({ content }) => content).join("") === `\uFEFF${text}`).toBe(true);
+});
+
 test("what isn't text is read as its kind, and a failure's text is in its output", async () => {
   const project = freshHome();
   const names = ["a.PNG", "b.pdf", "c.dat"];
@@ -140,7 +159,7 @@ test("what isn't text is read as its kind, and a failure's text is in its output
   await window.run("go", inProject(project));
   expect(outputsIn(window).map(({ data, error }) => error?.message ?? data.content ?? data.kind)).toEqual([
     ...["image", "pdf", "binary"],
-    expect.stringContaining("ENOENT"),
+    expect.stringMatching(/^There is no file .*gone\.$/),
   ]);
 });
 
@@ -216,6 +235,17 @@ test("a page is fetched over HTTP, and nothing else is", async () => {
   });
   await window.run(`Read ${url}`);
   expect(outputsIn(window)).toMatchObject([{ ok: true, data: { content: "你好" } }, { ok: false }]);
+});
+
+test("an alert shows in the inbox without the model's Markdown", async () => {
+  const model = modelCalling([
+    "report_anomaly",
+    { title: "**Low stock**", description: "Gone in **3 days**.\n\n- Order" },
+  ]);
+  const { window } = await signedInAgent({ model });
+  await window.run("go");
+  const alert = { eventType: "anomaly_alert", title: "Low stock", description: "Gone in 3 days. Order" };
+  expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{}, alert] } });
 });
 
 test("each question gets its own answer, whatever ids the model gives", async () => {

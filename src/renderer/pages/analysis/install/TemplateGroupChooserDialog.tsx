@@ -6,6 +6,7 @@ import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Field, FieldLabel } from "../../../ui-kit/controls/Field.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
+import { isComposingKey } from "../../../ui-kit/isComposingKey.ts";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { useDashboardTree } from "../service/analysisQueries.ts";
 import { BOARD_TREE_MAX_DEPTH } from "../service/boardTree.ts";
@@ -64,6 +65,7 @@ export function TemplateGroupChooserDialog(props: TemplateGroupChooserDialogProp
             value={name}
             placeholder={t("namePlaceholder")}
             onChange={({ target }) => setName(target.value)}
+            onKeyDown={(event) => event.key === "Enter" && !isComposingKey(event) && !isInstalling && confirm()}
           />
         </Field>
         <ul aria-label={t("selectGroup")} className="surface-frame max-h-60 overflow-y-auto rounded-md border p-1.5">

@@ -22,7 +22,11 @@ export function WordViewer({ stat }: ViewerProps) {
     return () => loading.abort();
   }, [url]);
 
-  if (opened.state === "failed") return <FilePreviewFailure path={stat.resolvedPath} reason={opened.reason} />;
+  if (opened.state === "failed") {
+    // Many programs write rich text or a web page under the old name, which other programs open without a word.
+    const reason = opened.reason === "damaged" && stat.ext === "doc" ? "oldWordFile" : opened.reason;
+    return <FilePreviewFailure path={stat.resolvedPath} reason={reason} />;
+  }
   if (opened.state === "opening") return <OpeningPreview />;
   return <WordDocument nodes={opened.nodes} />;
 }

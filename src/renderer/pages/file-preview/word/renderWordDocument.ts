@@ -1,5 +1,5 @@
 import { parseAsync, renderDocument } from "docx-preview";
-import { fetchFile, reasonOf, UnreadableFileError } from "../unreadable.ts";
+import { fetchFile, isOldOfficeFile, isProtected, reasonOf, UnreadableFileError } from "../unreadable.ts";
 import { tidyDocument } from "./ownStyles.ts";
 
 const OPTIONS = {
@@ -15,6 +15,8 @@ const OPTIONS = {
 /** The document's own elements and styles. */
 export async function renderWordDocument(url: string, signal: AbortSignal): Promise<Node[]> {
   const bytes = await fetchFile(url, signal);
+  // Not left to the reader: it would show a newer document that is embedded in an old one.
+  if (isOldOfficeFile(bytes)) throw new UnreadableFileError(isProtected(bytes) ? "protected" : "oldWordFile");
   try {
     const nodes: Node[] = await renderDocument(await parseAsync(bytes, OPTIONS), OPTIONS);
     tidyDocument(nodes);

@@ -299,6 +299,7 @@ test.each([
     "Weekly sales",
     3,
   ],
+  ["**标题：**《双十二备货》。", "[]", "双十二备货", 0],
   ["Sure!\nHere are some names", '[{"prompt":"A"}]', null, 0],
 ])("the answers %j and %j give a title and follow-ups, or none", async (title, followUps, expectedTitle, count) => {
   const server = await serving(({ messages }, reply) =>
@@ -327,6 +328,31 @@ test("the next message doesn't wait for a title, which comes after it", async ()
   await window.run("Hello again", { sessionId });
   await hungUp;
   expect((await window.snapshot(sessionId)).detail.title).toBe("Two greetings");
+});
+
+test("titles that later messages have overtaken are asked for one at a time", async () => {
+  let open = 0;
+  let mostOpen = 0;
+  const server = await serving(({ tools }, reply) => {
+    if (tools) return reply.say("Hi");
+    mostOpen = Math.max(mostOpen, ++open);
+    reply.response.on("close", () => open--);
+    setTimeout(() => reply.say("A greeting"), 50);
+  });
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const sessionIds: string[] = [];
+  for (const text of ["Hello", "Good day", "Hi"]) {
+    sessionIds.push((await window.send(text)).sessionId);
+    await window.until("TURN_FINALIZED");
+  }
+  await vi.waitUntil(
+    async () => {
+      const sessions = await Promise.all(sessionIds.map((id) => window.snapshot(id)));
+      return sessions.every(({ detail }) => detail.title === "A greeting");
+    },
+    { timeout: 10_000 },
+  );
+  expect(mostOpen).toBe(1);
 });
 
 test.each([

@@ -23,6 +23,7 @@ import { readAnswer } from "./readAnswer.ts";
 import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, systemPromptOf } from "./systemPrompt.ts";
 import { wireMessagesOf } from "./wireMessages.ts";
+import { withMarkedPlan } from "./withMarkedPlan.ts";
 
 /** Less than a page waits for its list. */
 const LIST_LIMIT_MS = 8_000;
@@ -65,7 +66,8 @@ export class GatewayModel implements TurnModel {
   async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     try {
       let hasAnswered = false;
-      for await (const chunk of this.#answer(input, signal)) {
+      const answer = this.#answer(input, signal);
+      for await (const chunk of input.mode === "plan" ? withMarkedPlan(answer) : answer) {
         hasAnswered ||= chunk.kind !== "reasoning";
         if (chunk.kind !== "tool") yield chunk;
         else
@@ -81,7 +83,7 @@ export class GatewayModel implements TurnModel {
   async title(input: ModelInput, signal: AbortSignal): Promise<string | null> {
     const task = "Name this conversation in at most six words. Give only the name.";
     const answer = await this.#askAside(input, task, signal);
-    const title = answer.trim().replace(/^["“「*#\s]+|["”」*。.\s]+$/g, "");
+    const title = bareNameIn(answer);
     return title && title.length <= LONGEST_TITLE && !title.includes("\n") ? title : null;
   }
 
@@ -236,6 +238,13 @@ export class GatewayModel implements TurnModel {
     return this.#listed;
   }
 }
+
+/** Models like to label a name, and to quote it. */
+const bareNameIn = (answer: string) =>
+  answer
+    .replace(/^[*#\s]*(title|标题)[*\s]*[:：]/i, "")
+    .replace(/^["“「*#\s]+|["”」*。.\s]+$/g, "")
+    .replace(/^《([^《》]*)》$/, "$1");
 
 /** Once a turn, since a shorter request that is refused as well wasn't too long. */
 function isPerhapsTooLong({ code }: GatewayFailure, { messages, turnId }: ModelInput): boolean {

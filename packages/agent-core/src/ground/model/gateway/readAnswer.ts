@@ -43,6 +43,11 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
   let stray = "";
   const events: string[] = [];
   const parser = createParser({ onEvent: ({ data }) => events.push(data) });
+  /** What came together is told together: after a stall, or from a quick model, that is a lot. */
+  function* answerSoFar(): Iterable<ModelChunk> {
+    if (isAnswering && held) yield { kind: "text", delta: held, final: true };
+    if (isAnswering) held = "";
+  }
 
   reading: for await (const received of stream) {
     parser.feed(received);
@@ -52,24 +57,30 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
         ending ||= "stop";
         break reading;
       }
-      const { delta, finish_reason } = choiceIn(data) ?? {};
+      const choice = choiceIn(data);
+      if (choice instanceof GatewayFailure) {
+        yield* answerSoFar();
+        throw choice;
+      }
+      const { delta, finish_reason } = choice ?? {};
       thoughtsField ??= ["reasoning_content", "reasoning"].find((name) => delta && name in delta);
       const written = marked.split(piecesIn(delta?.content, "text") + (delta?.refusal ?? ""));
       const thought =
         (delta?.reasoning_content || delta?.reasoning || piecesIn(delta?.content, "thinking")) + written.thought;
-      if (thought) yield { kind: "reasoning", delta: thought };
+      if (thought) {
+        yield* answerSoFar();
+        yield { kind: "reasoning", delta: thought };
+      }
       for (const piece of delta?.reasoning_details ?? []) addDetail(details, piece);
       for (const piece of delta?.tool_calls ?? []) calls.add(piece);
       held += written.text;
       isAnswering ||= calls.isEmpty && held.length > LONGEST_REMARK;
-      if (isAnswering && held) {
-        yield { kind: "text", delta: held, final: true };
-        held = "";
-      }
       ending = finish_reason?.toLowerCase();
       if (ending) break reading;
     }
+    yield* answerSoFar();
   }
+  yield* answerSoFar();
 
   if (!ending) throw /^\s*[{<]/.test(stray) ? failureOfStatus(404, stray) : new GatewayFailure("MODEL_CONNECTION_LOST");
   if (ending === "error") throw new GatewayFailure("MODEL_SERVICE_FAILED");
@@ -105,9 +116,9 @@ function addDetail(details: ThoughtPiece[], piece: ThoughtPiece): void {
 
 function choiceIn(data: string) {
   const event = StreamEvent.safeParse(parsed(data)).data;
-  if (!event) throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
+  if (!event) return new GatewayFailure("MODEL_ANSWER_UNREADABLE");
   if (!event.error) return event.choices?.[0];
   // A failure after the status line has gone out; some gateways put the status that it would have had into it.
   const code = isPlainObject(event.error) ? event.error.code : undefined;
-  throw failureOfStatus(typeof code === "number" ? code : 500, data);
+  return failureOfStatus(typeof code === "number" ? code : 500, data);
 }

@@ -1,6 +1,6 @@
 import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx";
+import { decodeText, encodingOf } from "@korvane/protocol";
 import { splitCsvRows } from "#shared/files/parseCsvText.ts";
-import { decodeText, encodingOf } from "#shared/files/textEncoding.ts";
 import type { SheetCellRange, SpreadsheetSheetInfo } from "../sheetMessages.ts";
 import { isTooLarge } from "./isTooLarge.ts";
 import { nameChineseFormats, usableFormat } from "./numberFormats.ts";

@@ -58,11 +58,25 @@ const ASKING: PresentationCopy = {
   cancelled: "You skipped the questions",
 };
 
-/** How the calls of one of our tools read in English. */
-export function englishLinesOf(toolName: string): {
+interface ToolLines {
   copy: PresentationCopy;
   bindings?: Record<string, PresentationBinding>;
-} {
+}
+
+const inChinese = (action: string): ToolLines => ({
+  copy: { running: `正在${action}`, completed: `已${action}`, failed: `${action}失败`, cancelled: `已取消${action}` },
+});
+
+/** For the tools that the pages' catalog doesn't have. */
+export const CHINESE_LINES: Partial<Record<string, ToolLines>> = {
+  report_anomaly: inChinese("发出告警"),
+  memory_save: inChinese("保存记忆"),
+  plugin_setup: inChinese("设置插件"),
+  board_validate_sql: inChinese("检查查询语句"),
+};
+
+/** How the calls of one of our tools read in English. */
+export function englishLinesOf(toolName: string): ToolLines {
   if (toolName === "request_user_waiting") return { copy: ASKING };
   const spoken = toolName.replace(/^(dunmere|tool)_/, "").replaceAll("_", " ");
   const line = LINES[toolName] ?? [`Running ${spoken}`, `Ran ${spoken}`, `run ${spoken}`];
