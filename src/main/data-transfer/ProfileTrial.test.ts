@@ -45,6 +45,7 @@ async function running(phase?: DataTransferPhase, { verifyRestoredData = false, 
     trial,
     userDataDir,
     order,
+    recorded: () => shell.test.recorded(),
     async outcome() {
       database.close();
       const phaseNow = (await readDataTransferJournal(userDataDir))?.phase;
@@ -100,4 +101,13 @@ test("the old profile goes once the agent has loaded the new one and the page ha
   await app.trial.onPreferencesTaken();
   expect(await app.outcome()).toEqual({ owner: "new", relaunches: [] });
   expect(readdirSync(join(app.userDataDir, ".data-transfer/rollback"))).toEqual([]);
+});
+
+test("where the old profile is set aside, and where it has to come back to, is told", async () => {
+  const app = await running("restart-pending");
+  const journal = await readDataTransferJournal(app.userDataDir);
+  if (journal) await writeDataTransferJournal(app.userDataDir, { ...journal, contexts: [] });
+  await app.trial.onAgentContextReady({ accountId: "a1", companyId: "c1" });
+  await expect.poll(async () => JSON.stringify(await app.recorded())).toContain(`${journal?.rollbackDir}\\n`);
+  expect(JSON.stringify(await app.recorded())).toContain(`rename ${app.userDataDir}, `);
 });

@@ -47,7 +47,7 @@ export class ProfileTrial {
     return this.inTurn(async () => {
       const setAside = await markDataTransferAgentHealthy({ userDataDir, context });
       profile.verifyRestoredData = false;
-      if (setAside) void showSetAsideNotice(setAside, this.parts);
+      if (setAside) void showSetAsideNotice(setAside, this.parts, userDataDir);
     });
   }
 

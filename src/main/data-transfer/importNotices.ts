@@ -23,6 +23,8 @@ interface Notice {
   answers: { text: keyof (typeof TEXTS)["zh-CN"]; choose(): Promise<unknown> }[];
   /** What Enter and Escape mean. */
   harmlessAnswer: number;
+  /** What the detail names as "{{folder}}" and the like. */
+  places?: Record<string, string>;
 }
 
 const goOn = async () => {};
@@ -67,8 +69,8 @@ export async function showRecoveryProfileNotice(
   );
 }
 
-/** The new profile is in use, but it may come from the wrong file: says that the old one is still there. */
-export async function showSetAsideNotice(folder: string, parts: NoticeParts): Promise<void> {
+/** The new profile is in use, but it may come from the wrong file: says where the old one is, and how it comes back. */
+export async function showSetAsideNotice(folder: string, parts: NoticeParts, userDataDir: string): Promise<void> {
   await showNotice(parts.shell, {
     topic: "setAside",
     answers: [
@@ -76,20 +78,21 @@ export async function showSetAsideNotice(folder: string, parts: NoticeParts): Pr
       { text: "migrationOpenDataDirectory", choose: () => openDataFolder(folder, "replaced data directory", parts) },
     ],
     harmlessAnswer: 0,
+    places: { folder, dataFolder: userDataDir },
   }).catch((error) =>
     parts.log.warn("[data-transfer] failed to show set-aside notice", { errorType: errorName(error) }),
   );
 }
 
 async function showNotice({ app, dialogs }: NoticeParts["shell"], notice: Notice): Promise<void> {
-  const { topic, answers, harmlessAnswer } = notice;
+  const { topic, answers, harmlessAnswer, places = {} } = notice;
   // No page has told its language yet.
   const texts = TEXTS[normalizeUiLanguage(app.locale())];
   const { button } = await dialogs.message({
     type: "warning",
     title: texts[`${topic}Title`],
     message: texts[`${topic}Message`],
-    detail: texts[`${topic}Detail`],
+    detail: texts[`${topic}Detail`].replace(/{{(\w+)}}/g, (_, name) => places[name] ?? ""),
     buttons: answers.map(({ text }) => texts[text]),
     defaultId: harmlessAnswer,
     cancelId: harmlessAnswer,

@@ -7,6 +7,8 @@ export interface FieldPlace {
   index: number;
   count: number;
   selection: [start: number, end: number] | undefined;
+  /** In a text with markup: the way from the field down to the cursor, by child numbers, and the offset there. */
+  cursor: number[] | undefined;
 }
 
 let stopWaiting: (() => void) | undefined;
@@ -26,38 +28,67 @@ export function placeOfFieldInUse(): FieldPlace | null {
   const namesakes = fieldsOnShow(name);
   const { selectionStart: start = null, selectionEnd: end = null } = field as Partial<HTMLInputElement>;
   const selection = start === null || end === null ? undefined : ([start, end] as [number, number]);
-  return { name, index: namesakes.indexOf(field), count: namesakes.length, selection };
+  return { name, index: namesakes.indexOf(field), count: namesakes.length, selection, cursor: cursorIn(field) };
 }
 
 /** Hands the focus back to the field, now or when it can be used again, unless the user has gone elsewhere by then. */
 export function awaitField(place: FieldPlace): void {
   stopWaiting?.();
   const ending = new AbortController();
+  let typed = "";
   const stop = () => {
     ending.abort();
     observer.disconnect();
     clearTimeout(timer);
     stopWaiting = undefined;
   };
-  const tryToReturn = () => returnTo(place) && stop();
+  const tryToReturn = () => {
+    if (!returnTo(place)) return false;
+    stop();
+    if (typed) document.execCommand("insertText", false, typed);
+    return true;
+  };
   const observer = new MutationObserver(tryToReturn);
   const timer = setTimeout(stop, LONGEST_WAIT_MS);
   stopWaiting = stop;
   if (tryToReturn()) return;
   observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ["disabled", "contenteditable"] });
-  for (const event of ["focusin", "pointerdown"]) {
-    document.addEventListener(event, stop, { capture: true, signal: ending.signal });
-  }
+  const whileWaiting = { capture: true, signal: ending.signal };
+  for (const event of ["focusin", "pointerdown"]) document.addEventListener(event, stop, whileWaiting);
+  const keep = (event: KeyboardEvent) => {
+    if (event.key.length > 1 || event.ctrlKey || event.metaKey || event.altKey) return;
+    event.preventDefault();
+    typed += event.key;
+  };
+  document.addEventListener("keydown", keep, whileWaiting);
 }
 
 /** Never to a field that might be another one: what is typed next would go astray. */
-function returnTo({ name, index, count, selection }: FieldPlace): boolean {
+function returnTo({ name, index, count, selection, cursor }: FieldPlace): boolean {
   const namesakes = fieldsOnShow(name);
   const field = namesakes.length === count ? namesakes[index] : undefined;
   if (!field || field.matches(":disabled")) return false;
   field.focus({ preventScroll: true });
   if (selection) (field as HTMLInputElement).setSelectionRange(...selection);
+  if (cursor) putCursor(field, cursor);
   return true;
+}
+
+function cursorIn(field: HTMLElement): number[] | undefined {
+  const { focusNode, focusOffset = 0 } = document.getSelection() ?? {};
+  if (!field.isContentEditable || !focusNode || !field.contains(focusNode)) return undefined;
+  const path = [focusOffset];
+  for (let node: Node = focusNode; node !== field && node.parentNode; node = node.parentNode) {
+    path.unshift([...node.parentNode.childNodes].indexOf(node as ChildNode));
+  }
+  return path;
+}
+
+function putCursor(field: HTMLElement, path: number[]): void {
+  let node: Node | undefined = field;
+  for (const index of path.slice(0, -1)) node = node?.childNodes[index];
+  const length = node instanceof Text ? node.length : node?.childNodes.length;
+  if (node) document.getSelection()?.collapse(node, Math.min(path.at(-1) ?? 0, length ?? 0));
 }
 
 const fieldsOnShow = (name: string): HTMLElement[] =>

@@ -339,6 +339,7 @@ test.each([
   }
   await userEvent.type(await screen.findByRole("textbox", { name: "Task name" }), "Report");
   await type("Fe");
+  field().focus();
 
   await mountAnew();
   expect(field()).toHaveFocus();

@@ -88,6 +88,10 @@ test("whoever types in a field when the pages are mounted anew goes on in it, al
   rerender(pages(2));
   expect([field() === document.activeElement, field().selectionStart, field().selectionEnd]).toEqual([true, 2, 3]);
   rerender(pages(3, false));
+  // jsdom has none.
+  document.execCommand = vi.fn();
+  for (const key of ["a", "Shift", "B"]) fireEvent.keyDown(document.body, { key });
   rerender(pages(3));
   await waitFor(() => expect(field()).toHaveFocus());
+  expect(document.execCommand).toHaveBeenCalledExactlyOnceWith("insertText", false, "aB");
 });

@@ -1,7 +1,7 @@
 import "./planEditor.css";
 import { Editor } from "@tiptap/core";
 import { debounce } from "es-toolkit";
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { useEffectEvent, useLayoutEffect, useRef } from "react";
 import { registerOpenDraft } from "../../shell/drafts/openDrafts.ts";
 import { PlanSource } from "./PlanSource.ts";
 import { planExtensions } from "./planExtensions.ts";
@@ -30,7 +30,7 @@ export function PlanMarkdownEditor({ label, value, onChange, onBlur }: PlanMarkd
     return opened.close;
   }, []);
   useLayoutEffect(() => openedRef.current?.show(value), [value]);
-  useEffect(() => openedRef.current?.setLabel(label), [label]);
+  useLayoutEffect(() => openedRef.current?.setLabel(label), [label]);
 
   return <div ref={frameRef} className="grid min-h-0 flex-1 grid-cols-1 overflow-y-auto" />;
 }

@@ -70,6 +70,7 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
     composer.isEditable && !visit.hasFailed && !session.readonly && sessionStatus !== "waiting" && !showsCard;
   const canSend =
     editable &&
+    composer.isAgentReady &&
     isLoaded &&
     !composer.isAuthorizationPending &&
     Boolean(modelRef?.trim()) &&

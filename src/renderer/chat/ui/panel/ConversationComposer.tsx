@@ -74,7 +74,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
     draftKey: composer.draftKey,
     isComposerReady: composer.isDraftLoaded && props.isLoaded,
     isFrozen: composer.isFrozen,
-    sendAllowed: composer.isEditable && !composer.isAuthorizationPending && isUpToDate,
+    sendAllowed: composer.isEditable && composer.isAgentReady && !composer.isAuthorizationPending && isUpToDate,
     send: sendQueued,
   });
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { translate } from "../../../i18n/i18n.ts";
-import { useReadyScope } from "../../../shell/state/sessionScope.ts";
+import { useReadyScope, useSessionScope } from "../../../shell/state/sessionScope.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import { pendingInputOf } from "../../openers/PendingInput.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
@@ -22,7 +22,8 @@ interface Visit {
 /** What a visit's next message is made with: draft, model, mode and authorization. */
 export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit) {
   const transport = useChatTransport();
-  const scope = useReadyScope();
+  const scope = useSessionScope();
+  const servedScope = useReadyScope();
   const scopeKey = sessionId ?? `new-session:${visitKey}`;
   const [queued] = useState(() => {
     const input = pendingInputOf(useAssistantPanelStore.getState());
@@ -34,7 +35,7 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
   const notify = (message: string) => setNotice({ id: Date.now(), message });
   const warnOfSwitch = () => notify(translate("modelSwitchWarning"));
-  const storeScope = scope && JSON.stringify([scope.accountId, scope.companyId]);
+  const storeScope = servedScope && JSON.stringify([servedScope.accountId, servedScope.companyId]);
   const model = useModelSelection(transport, sessionId, scopeKey, warnOfSwitch, notify, storeScope);
   useStudioModelSync(model.selectedModelRef);
 
@@ -48,6 +49,8 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
     authorization,
     isAuthorizationPending: authorization.pending || (authorization.supported && !authorization.ready),
     isEditable: scope !== null && !draft.isFrozen,
+    /** While the agent is away, one can go on writing. */
+    isAgentReady: servedScope !== null,
     isFrozen: draft.isFrozen,
     isDraftLoaded: scope !== null && !draft.isLoading,
     draftKey: draft.draftKey,

@@ -11,6 +11,7 @@ import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { isFieldInUse } from "../../../ui-kit/fieldInUse.ts";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import {
@@ -89,9 +90,10 @@ export function TaskForm(props: TaskFormProps) {
   const isReady = draft.name.trim() !== "" && draft.hasContent && model.selected !== null && !unreadableTime;
   const canSave = isReady && model.check === "passed" && !isSubmitting;
 
-  // Whoever was at the text when the agent restarted goes on there.
-  const [startsAt] = useState(draft.written ? composer : nameField);
-  useEffect(() => startsAt.current?.focus(), [startsAt]);
+  // Whoever was in one of the fields when the agent restarted goes on there.
+  useEffect(() => {
+    if (!isFieldInUse()) nameField.current?.focus();
+  }, []);
 
   function edit(changes: Partial<Draft>): void {
     setDraft((now) => ({ ...now, ...changes }));

@@ -50,6 +50,11 @@ export class ComposerDraftStore {
     return this.#current(scope, key).load();
   }
 
+  /** What `load` would give, if the page has it already. */
+  known(scope: DraftScope, key: ComposerDraftKey): ChatSendPayload | null {
+    return this.#current(scope, key).known;
+  }
+
   async flush(scope: DraftScope, key: ComposerDraftKey): Promise<void> {
     await this.#current(scope, key).flush();
     // The key may have been moved meanwhile, with its unsaved change.

@@ -29,7 +29,13 @@ export class DraftBinding {
     private readonly place: DraftPlace | undefined,
     public activeKey: ComposerDraftKey,
     private readonly onSaveKeepsFailing: () => void,
-  ) {}
+  ) {
+    // After an agent restart somebody may be typing already. A draft that came later than the first letter would be lost.
+    const known = place?.store.known(place.scope, activeKey);
+    if (!known) return;
+    this.#latest = known;
+    this.loaded.setState(known, true);
+  }
 
   readonly onDraftChange = (draft: ChatSendPayload | null | undefined): void => {
     if (draft && this.#latest && legacyIncompleteDrafts.has(this.#latest)) legacyIncompleteDrafts.add(draft);

@@ -42,6 +42,8 @@ export class DraftSlot {
   /** Only saved with the draft: composers get the draft alone, because the message itself is on screen. */
   #inFront: { message: ChatSendPayload; draft: ChatSendPayload | null } | undefined;
   #unsaved: UnsavedChange | undefined;
+  /** What this page has last read or written. */
+  #stored: ChatComposerDraft | null | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #writing: Promise<void> | undefined;
   #loading: Promise<ChatSendPayload | null> | undefined;
@@ -61,6 +63,13 @@ export class DraftSlot {
   /** The draft, if a message has been given back to it since a composer last changed it. */
   get givenBack(): ChatSendPayload | null {
     return this.#unsaved?.isGivenBack ? this.#unsaved.draft : null;
+  }
+
+  /** As `load` gives it, if that is known without asking the main process. */
+  get known(): ChatSendPayload | null {
+    if (this.#inFront) return this.#inFront.draft;
+    if (this.#unsaved) return this.#unsaved.draft;
+    return this.#stored ? this.codec.decode(this.#stored) : null;
   }
 
   get hasError(): boolean {
@@ -133,6 +142,7 @@ export class DraftSlot {
   /** From now on the session's slot stands for this one. */
   moveTo(session: DraftSlot): void {
     this.movedTo = session;
+    session.#stored = this.#stored;
     clearTimeout(this.#timer);
     if (this.#unsaved) session.stage(this.#unsaved.draft);
     this.#unsaved = undefined;
@@ -157,9 +167,11 @@ export class DraftSlot {
 
         const change = this.#unsaved;
         const draft = this.#withFront(change.draft);
-        const record = draft && this.codec.encode(draft);
-        if (record && this.codec.hasContent(record)) await this.api.save({ ...this.address, draft: record });
+        const encoded = draft && this.codec.encode(draft);
+        const record = encoded && this.codec.hasContent(encoded) ? encoded : null;
+        if (record) await this.api.save({ ...this.address, draft: record });
         else await this.api.clear(this.address);
+        this.#stored = record;
         this.#unsaved = this.#unsaved === change ? undefined : { ...this.#unsaved, hasFailed: false, retries: 0 };
       }
     } catch (error) {
@@ -185,6 +197,7 @@ export class DraftSlot {
     this.#loading ??= this.#read()
       .then((record) => {
         const draft = record && this.codec.decode(record);
+        this.#stored = record;
         this.#loadFailure = undefined;
         return draft;
       })

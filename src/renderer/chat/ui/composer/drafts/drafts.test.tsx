@@ -153,6 +153,16 @@ test("each company has its own draft; leaving saves at once, and a late load ove
   expect(result.current.draft).toEqual(draft("Acme's"));
 });
 
+test("a composer that comes again has its draft at once, so that the first letter doesn't replace it", async () => {
+  const { stored } = setUp();
+  const before = bind("new");
+  act(() => before.result.current.onDraftChange(draft("Half a")));
+  before.unmount();
+  expect(bind("new").result.current.draft?.text).toBe("Half a");
+  await pass(300);
+  expect([bind("new").result.current.draft?.text, stored()]).toEqual(["Half a", { "c1 new": "Half a" }]);
+});
+
 test("after the first message, what is typed goes under the pending key and then the session's", async () => {
   const { store, api, stored } = setUp();
   const { result, rerender } = bind("new");
