@@ -25,6 +25,13 @@ async function preview(page: TestPage, code: string): Promise<void> {
   await untilGone(page, "Cancel");
 }
 
+/** How far below the search field a card lies. */
+const depthOf = (page: TestPage, code: string) =>
+  page.evaluate((selector: string) => {
+    const topOf = (found: string) => (document.querySelector(found) as Element).getBoundingClientRect().top;
+    return topOf(selector) - topOf("[data-slot=analysis-page] input");
+  }, card(code));
+
 async function chooseGroup(page: TestPage, template: string, group: string): Promise<void> {
   await page.click(`${DIALOG} button[aria-label^="${template}: "]`);
   await clickOn(page, group);
@@ -44,10 +51,13 @@ test("templates are looked at, sent to two groups and installed while the person
   const previews = services.calls({ service: "console", path: "/bi/templates/*" });
   expect(previews.map(({ path }) => path)).toEqual(["/bi/templates/vendor-sales.md", "/bi/templates/weekly-review.md"]);
 
+  const depth = await depthOf(page, "returns-analysis");
   for (const code of Object.keys(CHOSEN)) {
     await page.movePointer(card(code));
     await page.click(`${card(code)} [role=checkbox]`);
   }
+  // The second card is still where it was when the first was chosen.
+  expect(await depthOf(page, "returns-analysis")).toBe(depth);
   expect(await accessibilityFaults(page, "[data-slot=analysis-page]")).toEqual([]);
   await clickOn(page, "Batch install");
   await page.click(`${DIALOG} [role=radio]:not([aria-checked=true])`);

@@ -36,7 +36,9 @@ const options = {
 };
 const services = await startWhenPortIsFree().catch((error: NodeJS.ErrnoException & { port?: number }) => {
   const isTaken = error.code === "EADDRINUSE";
-  console.error(isTaken ? `Port ${error.port} is taken: do the local services run already?` : error.message);
+  // Those that Korvane has started end ten seconds after it.
+  const advice = "If Korvane runs, they run already. If it has just ended, try again in ten seconds.";
+  console.error(isTaken ? `Port ${error.port} is taken. ${advice}` : error.message);
   process.exit(1);
 });
 

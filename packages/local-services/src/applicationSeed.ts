@@ -1,51 +1,144 @@
 import { createHash } from "node:crypto";
+import type { Reader } from "./reader.ts";
 import type { Application, ApplicationSkill, ApplicationTemplate, ApplicationTool } from "./state.ts";
 
 /** By their codes, in the order of the App Store's list. */
-export function acmeApplications(): Record<string, Application> {
+export function acmeApplications(say: Reader["say"]): Record<string, Application> {
   const channel = { appType: "channel", bizCategory: "ecommerce-channel" };
   const composio = { appType: "tool", bizCategory: "productivity-tool", authProvider: "composio" } as const;
   return {
-    AMAZON_VC: application("1", "Vendor Central", "Purchase orders, invoices and sales of your vendor accounts.", {
-      ...channel,
-      introduction: "## Vendor Central\n\nAsk about purchase orders and sales, and let Korvane prepare confirmations.",
-      introImages: ["Purchase orders", "Sales by product"],
-      tools: [
-        tool("vc_list_orders", "List purchase orders", "Lists the purchase orders of a period.", "read", "authorized"),
-        tool("vc_sales", "Query sales", "Sales and units, by product and day.", "read", "authorized"),
-        tool("vc_confirm_order", "Confirm an order", "Accepts or rejects an order's lines.", "write", "unauthorized"),
-      ],
-      skills: [
-        skill("vc-order-review", "Purchase order review", "Finds the open purchase orders that stock can't cover."),
-        skill("vc-chargeback-check", "Chargeback check", "Groups chargebacks by cause and names those to dispute."),
-      ],
-      templates: [
-        template("vendor-sales", "Vendor sales", "Sales, units and margin by week."),
-        template("vendor-inventory", "Vendor inventory", "Units in stock and on order, by product."),
-      ],
+    AMAZON_VC: application(
+      "1",
+      "Vendor Central",
+      say("Purchase orders, invoices and sales of your vendor accounts.", "供应商账号的采购订单、发票和销售。"),
+      {
+        ...channel,
+        introduction: say(
+          "## Vendor Central\n\nAsk about purchase orders and sales, and let Korvane prepare confirmations.",
+          "## Vendor Central\n\n可以询问采购订单和销售情况，并让 Korvane 准备订单确认。",
+        ),
+        introImages: [say("Purchase orders", "采购订单"), say("Sales by product", "按商品的销售")],
+        tools: [
+          tool(
+            "vc_list_orders",
+            say("List purchase orders", "列出采购订单"),
+            say("Lists the purchase orders of a period.", "列出某段时间的采购订单。"),
+            "read",
+            "authorized",
+          ),
+          tool(
+            "vc_sales",
+            say("Query sales", "查询销售"),
+            say("Sales and units, by product and day.", "按商品和日期的销售额与件数。"),
+            "read",
+            "authorized",
+          ),
+          tool(
+            "vc_confirm_order",
+            say("Confirm an order", "确认订单"),
+            say("Accepts or rejects an order's lines.", "接受或拒绝订单中的商品行。"),
+            "write",
+            "unauthorized",
+          ),
+        ],
+        skills: [
+          skill(
+            "vc-order-review",
+            say("Purchase order review", "采购订单检查"),
+            say("Finds the open purchase orders that stock can't cover.", "找出库存不足以满足的未结采购订单。"),
+          ),
+          skill(
+            "vc-chargeback-check",
+            say("Chargeback check", "扣款检查"),
+            say("Groups chargebacks by cause and names those to dispute.", "按原因归类扣款，并指出值得申诉的部分。"),
+          ),
+        ],
+        templates: [
+          template(
+            "vendor-sales",
+            say("Vendor sales", "供应商销售"),
+            say("Sales, units and margin by week.", "按周的销售额、件数和利润。"),
+          ),
+          template(
+            "vendor-inventory",
+            say("Vendor inventory", "供应商库存"),
+            say("Units in stock and on order, by product.", "各商品的在库和在途件数。"),
+          ),
+        ],
+      },
+    ),
+    AMAZON_ADS: application(
+      "2",
+      "Amazon Ads",
+      say("Campaigns, budgets and search terms.", "广告活动、预算和搜索词。"),
+      {
+        ...channel,
+        bizCategory: "marketing-ads",
+        templates: [
+          template(
+            "ads-campaigns",
+            say("Campaign performance", "广告活动表现"),
+            say("Spend, sales and cost of sales for each campaign.", "各广告活动的花费、销售额和花费占比。"),
+          ),
+          template(
+            "ads-search-terms",
+            say("Search terms", "搜索词"),
+            say("The terms that sell, and those that only cost.", "哪些搜索词带来订单，哪些只有花费。"),
+          ),
+        ],
+      },
+    ),
+    AMAZON_SC: application(
+      "3",
+      "Seller Central",
+      say("Orders, listings and stock of your seller accounts.", "卖家账号的订单、商品和库存。"),
+      channel,
+    ),
+    TIKTOK: application(
+      "4",
+      "TikTok Shop",
+      say("Orders and products of your TikTok shops.", "TikTok 店铺的订单和商品。"),
+      channel,
+    ),
+    LINGXING: application(
+      "5",
+      "Lingxing ERP",
+      say("Stores and figures from your Lingxing account.", "领星账号中的店铺和数据。"),
+    ),
+    GMAIL: application("6", "Gmail", say("Reads and drafts e-mail.", "阅读邮件并起草回复。"), {
+      ...composio,
+      toolkitSlug: "gmail",
     }),
-    AMAZON_ADS: application("2", "Amazon Ads", "Campaigns, budgets and search terms.", {
-      ...channel,
-      bizCategory: "marketing-ads",
-      templates: [
-        template("ads-campaigns", "Campaign performance", "Spend, sales and cost of sales for each campaign."),
-        template("ads-search-terms", "Search terms", "The terms that sell, and those that only cost."),
-      ],
-    }),
-    AMAZON_SC: application("3", "Seller Central", "Orders, listings and stock of your seller accounts.", channel),
-    TIKTOK: application("4", "TikTok Shop", "Orders and products of your TikTok shops.", channel),
-    LINGXING: application("5", "Lingxing ERP", "Stores and figures from your Lingxing account."),
-    GMAIL: application("6", "Gmail", "Reads and drafts e-mail.", { ...composio, toolkitSlug: "gmail" }),
-    FINANCE_MANAGER: application("7", "Finance", "Settlements, costs and profit."),
-    SUPPLY_CHAIN_MANAGEMENT: application("8", "Supply chain", "Purchasing and shipments.", {
-      userAppStatus: "comingsoon",
-    }),
-    PRODUCT_MANAGEMENT: application("9", "Products", "One catalogue for all stores.", { userAppStatus: "unactivated" }),
-    NOTION: application("10", "Notion", "Searches and writes pages.", {
+    FINANCE_MANAGER: application(
+      "7",
+      say("Finance", "财务"),
+      say("Settlements, costs and profit.", "结算、成本和利润。"),
+    ),
+    SUPPLY_CHAIN_MANAGEMENT: application(
+      "8",
+      say("Supply chain", "供应链"),
+      say("Purchasing and shipments.", "采购和发货。"),
+      {
+        userAppStatus: "comingsoon",
+      },
+    ),
+    PRODUCT_MANAGEMENT: application(
+      "9",
+      say("Products", "商品"),
+      say("One catalogue for all stores.", "所有店铺共用一份商品目录。"),
+      { userAppStatus: "unactivated" },
+    ),
+    NOTION: application("10", "Notion", say("Searches and writes pages.", "搜索和撰写页面。"), {
       ...composio,
       toolkitSlug: "notion",
       userAppStatus: "pending_authorization",
-      skills: [skill("notion-meeting-notes", "Meeting notes", "Files a meeting's decisions as a page.")],
+      skills: [
+        skill(
+          "notion-meeting-notes",
+          say("Meeting notes", "会议纪要"),
+          say("Files a meeting's decisions as a page.", "把会议决定整理成页面。"),
+        ),
+      ],
     }),
   };
 }

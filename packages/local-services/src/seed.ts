@@ -45,7 +45,7 @@ export function buildSeed(name: SeedName, now: number, consoleOrigin: string, la
           m4: { quotaStatus: "CAPPED", orgCapped: false, quota: 500 },
         }
       : {},
-    applications: filled ? { c1: acmeApplications() } : {},
+    applications: filled ? { c1: acmeApplications(say) } : {},
     applicationAccounts: filled ? { c1: acmeAccounts() } : {},
     datasets: filled ? { c1: acmeDatasets(now) } : {},
     taskSuggestions: filled ? { c1: acmeTaskSuggestions(say) } : {},

@@ -62,15 +62,28 @@ export function TemplateCenterGallery({ onPreview, onInstall, onInstallSelected 
 
   return (
     <div className="flex flex-col gap-4">
-      <Input
-        clearable
-        value={search}
-        aria-label={t("searchTemplates")}
-        placeholder={t("searchTemplatesPlaceholder")}
-        prefix={<MagnifyingGlassIcon size={16} />}
-        className="max-w-90"
-        onChange={({ target }) => setSearch(target.value)}
-      />
+      {/* Beside the search, so that the templates stay under the pointer that chooses them. */}
+      <div className="flex items-center gap-4">
+        <Input
+          clearable
+          value={search}
+          aria-label={t("searchTemplates")}
+          placeholder={t("searchTemplatesPlaceholder")}
+          prefix={<MagnifyingGlassIcon size={16} />}
+          className="max-w-90"
+          onChange={({ target }) => setSearch(target.value)}
+        />
+        {isAnySelected && (
+          <Checkbox
+            className="shrink-0"
+            checked={shown.length > 0 && selectedShown === shown.length}
+            indeterminate={selectedShown > 0 && selectedShown < shown.length}
+            onChange={(isTicked) => setSelected(selectAllShown(selected, shown, isTicked))}
+          >
+            {t("selectAllFilteredTemplates")}
+          </Checkbox>
+        )}
+      </div>
       {shown.length > 0 &&
         (search.trim() ? (
           <p role="status" className="text-muted-foreground text-sm">
@@ -101,16 +114,6 @@ export function TemplateCenterGallery({ onPreview, onInstall, onInstallSelected 
             )}
           </div>
         ))}
-      {isAnySelected && (
-        <Checkbox
-          className="self-start"
-          checked={shown.length > 0 && selectedShown === shown.length}
-          indeterminate={selectedShown > 0 && selectedShown < shown.length}
-          onChange={(isTicked) => setSelected(selectAllShown(selected, shown, isTicked))}
-        >
-          {t("selectAllFilteredTemplates")}
-        </Checkbox>
-      )}
       {shown.length === 0 ? (
         <StatusPanel
           icon={<MagnifyingGlassIcon />}
