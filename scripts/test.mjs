@@ -19,8 +19,8 @@ const stages = {
     ]),
   unit: async () => [await runTests("--project=node*", "--project=dom*")],
   app: async () => {
-    // Each of these tests starts a browser and several processes.
-    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() / 2)}`)];
+    // Each of these tests starts a browser and several processes, and waits for a good part of its time.
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`)];
   },
 };
 
