@@ -19,17 +19,23 @@ const stages = {
     ]),
   unit: async () => [await runTests("--project=node*", "--project=dom*")],
   app: async () => {
-    // Each of these tests starts a browser and several processes.
-    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() / 2)}`)];
+    // Each of these tests starts a browser and several processes, and waits for a good part of its time.
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`)];
   },
 };
 
 const opensWindows = only === undefined || only === "app";
 installPackages(opensWindows ? { ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY, ...TEST_CLIENTS } : {});
 const counts = [];
-for (const [name, run] of Object.entries(stages)) {
-  if (only === undefined || only === name) counts.push(...(await run()));
+/** @type {string[]} */
+const failedChecks = [];
+// The checks are done long before the unit tests, which leave them some of the machine.
+for (const together of [["check", "unit"], ["app"]]) {
+  const wanted = together.filter((name) => only === undefined || only === name);
+  counts.push(...(await Promise.all(wanted.map((name) => stages[name]?.()))).flatMap((found) => found ?? []));
 }
+// What they found stands among the tests' output.
+for (const title of failedChecks) console.log(`✗ ${title}`);
 const passed = counts.reduce((sum, count) => sum + count.passed, 0);
 const failed = counts.reduce((sum, count) => sum + count.failed, 0);
 const skipped = counts.reduce((sum, count) => sum + (count.skipped ?? 0), 0);
@@ -44,6 +50,7 @@ process.exit(failed > 0 || passed === 0 ? 1 : 0);
 async function check(title, tool, ...args) {
   const ok = await runTool(tool, args);
   console.log(`${ok ? "✓" : "✗"} ${title}`);
+  if (!ok) failedChecks.push(title);
   return { passed: Number(ok), failed: Number(!ok) };
 }
 

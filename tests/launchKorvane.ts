@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type LocalServices, type LocalServicesOptions, startLocalServices } from "@korvane/local-services";
@@ -85,11 +85,20 @@ export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korva
 
   const paths = resolveUserDataPaths(join(home, ".config", getAppProfile(RELEASE_CHANNEL).appName));
   services.writeSettings(paths.userDataDir);
+  drawAsOnBattery(paths.userDataDir);
   const machine = { home, paths, services, atEnd };
   await prepare?.(machine);
   const korvane = await launchOn(machine, launch);
   if (person) await korvane.signIn(person === true ? {} : person);
   return korvane;
+}
+
+/** 30 frames a second, as for somebody who saves power. Twice as many take the time of what the other tests do. */
+function drawAsOnBattery(userDataDir: string): void {
+  const profileDir = join(userDataDir, "shell-profile");
+  mkdirSync(profileDir, { recursive: true, mode: 0o700 });
+  const settings = { performance_tuning: { battery_saver_mode: { state: 3 } } };
+  writeFileSync(join(profileDir, "Local State"), JSON.stringify(settings));
 }
 
 const withTheTest: AtEnd = (end) =>

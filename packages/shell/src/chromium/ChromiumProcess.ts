@@ -54,6 +54,8 @@ const FLAGS = [
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   `--disable-features=${UNUSED_FEATURES.join(",")}`,
+  // Otherwise it runs in a process of its own, which takes a quarter of the work of a start.
+  "--enable-features=NetworkServiceInProcess2",
 ];
 
 /** Leaves of the context menu only what edits and copies text, in foreign frames too, and drops the browser's keys. */
