@@ -4,6 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { LOCAL_SERVICES_PORT } from "@korvane/settings";
+import { systemLanguage } from "../src/reader.ts";
 import { type LocalServices, startLocalServices } from "../src/startLocalServices.ts";
 import { whenUnused } from "../src/whenUnused.ts";
 
@@ -28,6 +29,7 @@ const options = {
   dir: resolve(values.dir),
   port: Number(values.port),
   seed: values.seed === "empty" ? ("empty" as const) : ("default" as const),
+  language: systemLanguage(),
   allowedOrigins: values["allow-origin"],
   boardTemplatesDir: join(workspace, "packages/agent-core/catalog/board-templates"),
   fontFile: join(workspace, "src/renderer/ui-kit/styles/fonts/hanken-grotesk-latin-wght-normal.woff2"),

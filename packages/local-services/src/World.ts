@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { readJsonFile, replaceFileSync } from "@korvane/files";
+import type { Language } from "./reader.ts";
 import { buildSeed, type SeedName } from "./seed.ts";
 import type { State } from "./state.ts";
 
@@ -22,19 +23,22 @@ const HOST_NAMES: Record<PlainRole, string> = {
 export class World {
   state: State;
   readonly objectsDir: string;
+  /** Of this system. */
+  readonly language: Language;
   private saved = "";
 
   /** Goes on with the stored state, else starts from the seed. */
   constructor(
     readonly dir: string,
-    start: { port: number; tlsPort: number; seed: SeedName; frozenAt: number | null },
+    start: { port: number; tlsPort: number; seed: SeedName; frozenAt: number | null; language: Language },
   ) {
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     this.objectsDir = join(dir, "objects");
-    const { port, tlsPort, seed, frozenAt } = start;
+    const { port, tlsPort, seed, frozenAt, language } = start;
+    this.language = language;
     this.state = {
       // Under the stored state, so that records which a later version adds are there too.
-      ...buildSeed(seed, frozenAt ?? Date.now(), originOf("console", port)),
+      ...buildSeed(seed, frozenAt ?? Date.now(), originOf("console", port), language),
       keys: { control: randomSecret(), signing: randomSecret() },
       clock: { frozenAt, offsetMs: 0 },
       ...readStoredState(dir),
@@ -76,7 +80,7 @@ export class World {
 
   reset(seed: SeedName): void {
     rmSync(this.objectsDir, { recursive: true, force: true });
-    this.state = { ...this.state, ...buildSeed(seed, this.now(), this.origin("console")) };
+    this.state = { ...this.state, ...buildSeed(seed, this.now(), this.origin("console"), this.language) };
   }
 
   /** Writes only when something has changed, and nothing into a folder that was deleted to begin anew. */

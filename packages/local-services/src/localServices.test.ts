@@ -180,6 +180,18 @@ test.each([
   expect(body).toContain(text);
 });
 
+test("pages and samples speak Chinese to who asks for it, and to everybody on a Chinese system", async () => {
+  const [english, chinese] = ["Choose a person and a company.", "请选择人员和公司。"];
+  const signInPage = async (language: string) =>
+    (await call("GET /auth/login", { host: "console.localhost", headers: { "accept-language": language } })).body;
+  expect(await signInPage("en-US,zh;q=0.8")).toContain(english);
+  expect(await signInPage("zh-CN,en;q=0.8")).toContain(chinese);
+  await services.close();
+  services = await startLocalServices({ language: "zh-CN" });
+  expect(await signInPage("en-US,en;q=0.9")).toContain(chinese);
+  expect(services.state().taskSuggestions.c1?.guidePrompts[1]).toMatchObject({ name: "每天收集新评价" });
+});
+
 test("notifications page backwards, and what happens to them comes as events", async () => {
   const token = services.tokens().accessToken;
   const get = async (rest: string) =>

@@ -16,6 +16,7 @@ import { TlsPort } from "./http/TlsPort.ts";
 import { PointOfPresence } from "./marketplace/PointOfPresence.ts";
 import { siteKeyDigest } from "./marketplace/siteCertificate.ts";
 import { createSites, type SiteFiles } from "./pages/sites.ts";
+import type { Language } from "./reader.ts";
 import { appStoreService } from "./routes/appStore.ts";
 import { boardService } from "./routes/boards.ts";
 import { browserCheckService } from "./routes/browserChecks.ts";
@@ -47,6 +48,8 @@ export interface LocalServicesOptions extends SiteFiles {
    */
   port?: number;
   seed?: SeedName;
+  /** In which samples are written, and pages for a browser that doesn't ask for Chinese. */
+  language?: Language;
   /** A new state's clock stands still at this time. */
   now?: number | string | Date;
   allowedOrigins?: string[];
@@ -105,11 +108,11 @@ class LocalServices extends Controls {
     tlsListener: Listener,
     private readonly options: LocalServicesOptions,
   ) {
-    const { dir = mkdtempSync(join(tmpdir(), "korvane-services-")), seed = "default", now } = options;
+    const { dir = mkdtempSync(join(tmpdir(), "korvane-services-")), seed = "default", language = "en", now } = options;
     const { port } = server.address() as AddressInfo;
     const { port: tlsPort } = tlsListener.address() as AddressInfo;
     const frozenAt = now === undefined ? null : new Date(now).getTime();
-    const world = new World(dir, { port, tlsPort, seed, frozenAt });
+    const world = new World(dir, { port, tlsPort, seed, frozenAt, language });
     const [record, faults] = [new CallRecord(), new Faults()];
     super(world, record, faults);
     this.dir = dir;

@@ -3,8 +3,11 @@ import type { Answer } from "../http/answers.ts";
 import type { Call, Service } from "../http/routing.ts";
 import type { ServiceRequest } from "../http/ServiceRequest.ts";
 import { html, ownScript, page } from "../pages/page.ts";
+import { readerIn } from "../reader.ts";
 import workPasskeyButtons from "./workPasskeyButtons.page.ts?script";
 
+/** An American one: it speaks English to everybody. */
+const MARKETPLACE = readerIn("en");
 const SIGNED_IN_SECONDS = 30 * 24 * 3600;
 
 /** What a store's browser finds behind the point of presence. It takes any password and code; the record shows which. */
@@ -31,7 +34,7 @@ function showSignIn({ request }: Call): Answer {
   <input class="field" id="password" name="password" type="password" aria-label="Password" placeholder="Password" required>
   <button class="primary" id="submit">Sign in</button>
 </form>`;
-  return page(`Sign in to ${request.url.hostname}`, form);
+  return page(MARKETPLACE, `Sign in to ${request.url.hostname}`, form);
 }
 
 function takePassword({ request }: Call): Answer {
@@ -44,7 +47,7 @@ function showCode(): Answer {
   <input class="field" id="code" name="code" aria-label="Code" placeholder="Code" autocomplete="one-time-code" required>
   <button class="primary" id="submit">Confirm</button>
 </form>`;
-  return page("One-time code", form);
+  return page(MARKETPLACE, "One-time code", form);
 }
 
 function takeCode({ request }: Call): Answer {
@@ -61,7 +64,7 @@ function showPasskey({ request }: Call): Answer {
   <button id="use">Use a passkey</button>
 </div>
 ${ownScript(`${workPasskeyButtons}()`)}`;
-  return page("Passkey", content);
+  return page(MARKETPLACE, "Passkey", content);
 }
 
 /** Without the policy of our other pages, which allows no frames. */
@@ -95,7 +98,7 @@ function showAnyPage({ request }: Call): Answer {
   <a class="button" href="/download/orders.csv">Download the orders</a>
   <a class="button" href="https://blocked.example/" target="_blank">A site that isn't allowed</a>
 </nav>`;
-  return page(request.url.hostname, content);
+  return page(MARKETPLACE, request.url.hostname, content);
 }
 
 function goOnTo(location: string, cookie: string): Answer {

@@ -4,6 +4,7 @@ import { type Answer, Refusal } from "../http/answers.ts";
 import type { Call, Service } from "../http/routing.ts";
 import { required } from "../http/ServiceRequest.ts";
 import { ONE_TIME_SESSION_MS } from "../logins.ts";
+import { readerOf } from "../reader.ts";
 import type { Identity } from "../state.ts";
 import type { World } from "../World.ts";
 import { html, page } from "./page.ts";
@@ -44,20 +45,25 @@ export function decideAuthorization(world: World, pageUrl: URL, allowing: Identi
   return redirect;
 }
 
-function showAuthorization({ world: { state }, request }: Call): Answer {
+function showAuthorization(call: Call): Answer {
+  const { request } = call;
+  const { state } = call.world;
+  const reader = readerOf(call);
+  const { say } = reader;
   const { host } = new URL(request.requireQuery(Asked).redirect_uri);
   const { account, company } = state.visitor;
   return page(
-    "Allow access?",
-    html`<p>Korvane asks to use the MCP server “Sample orders”.</p>
+    reader,
+    say("Allow access?", "允许访问？"),
+    html`<p>${say("Korvane asks to use the MCP server “Sample orders”.", "Korvane 请求使用 MCP 服务器“Sample orders”。")}</p>
       <dl class="card">
-        <div><dt>Account</dt><dd>${state.people[account]?.email ?? account}</dd></div>
-        <div><dt>Company</dt><dd>${state.companies[company]?.name ?? company}</dd></div>
-        <div><dt>Returns to</dt><dd>${host}</dd></div>
+        <div><dt>${say("Account", "账号")}</dt><dd>${state.people[account]?.email ?? account}</dd></div>
+        <div><dt>${say("Company", "公司")}</dt><dd>${state.companies[company]?.name ?? company}</dd></div>
+        <div><dt>${say("Returns to", "返回到")}</dt><dd>${host}</dd></div>
       </dl>
       <form method="post" class="pairs">
-        <button name="decision" value="deny">Deny</button>
-        <button name="decision" value="allow" class="primary">Allow</button>
+        <button name="decision" value="deny">${say("Deny", "拒绝")}</button>
+        <button name="decision" value="allow" class="primary">${say("Allow", "允许")}</button>
       </form>`,
   );
 }

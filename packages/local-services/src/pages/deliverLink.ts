@@ -4,6 +4,7 @@ import { readJsonFile } from "@korvane/files";
 import { check, nonEmptyText, openRecord, z } from "@korvane/protocol";
 import { type Answer, Refusal } from "../http/answers.ts";
 import type { Call, Handler } from "../http/routing.ts";
+import { type Reader, readerOf } from "../reader.ts";
 import type { World } from "../World.ts";
 import { html, page } from "./page.ts";
 
@@ -19,21 +20,24 @@ export function linkForm(linkFor: (call: Call) => string): Handler {
     if (call.request.header("origin") !== call.world.origin("console")) {
       throw new Refusal(403, "PERMISSION_DENIED", "The form was sent from another site.");
     }
-    return deliverLink(call.world, linkFor(call));
+    return deliverLink(call.world, linkFor(call), readerOf(call));
   };
 }
 
 /** One way or the other, never both: a login session works once. */
-function deliverLink(world: World, link: string): Answer {
+function deliverLink(world: World, link: string, reader: Reader): Answer {
+  const { say } = reader;
   if (startApplication(world, link)) {
-    return page("You can return to Korvane", html`<p>This tab is no longer needed.</p>`);
+    const farewell = say("This tab is no longer needed.", "此标签页可以关闭了。");
+    return page(reader, say("You can return to Korvane", "请返回 Korvane"), html`<p>${farewell}</p>`);
   }
   // Without its backslash, the script's end tag makes the compiler want a helper library that isn't installed.
   return page(
-    "Opening Korvane",
-    html`<p>If nothing happens, use the button or copy the link.</p>
-      <a class="button primary" href="${link}">Open Korvane</a>
-      <input readonly aria-label="Link" value="${link}" onfocus="this.select()">
+    reader,
+    say("Opening Korvane", "正在打开 Korvane"),
+    html`<p>${say("If nothing happens, use the button or copy the link.", "如果没有反应，请点击按钮或复制链接。")}</p>
+      <a class="button primary" href="${link}">${say("Open Korvane", "打开 Korvane")}</a>
+      <input readonly aria-label="${say("Link", "链接")}" value="${link}" onfocus="this.select()">
       <script>location.href = document.querySelector("a").href<\/script>`,
   );
 }

@@ -1,4 +1,5 @@
 import type { Answer } from "../http/answers.ts";
+import type { Language, Reader } from "../reader.ts";
 
 export const FONT_PATH = "/font.woff2";
 
@@ -16,7 +17,7 @@ export function html(parts: TemplateStringsArray, ...values: (string | Markup | 
 }
 
 /** A column under the mark, on the backdrop of the application's own sign-in screen. */
-export function page(title: string, content: Markup, status = 200): Answer {
+export function page({ language, say }: Reader, title: string, content: Markup, status = 200): Answer {
   const body = html`<svg class="backdrop" aria-hidden="true" viewBox="0 0 1440 900" preserveAspectRatio="xMinYMid slice">
   <path d="M0 0h150v900H0zM186 0h1010L954 450l242 450H186z"/>
 </svg>
@@ -25,16 +26,23 @@ export function page(title: string, content: Markup, status = 200): Answer {
   <h1>${title}</h1>
   ${content}
 </main>
-<footer>Local services: nothing here leaves this computer.</footer>`;
-  return htmlDocument(title, body, { status });
+<footer>${say("Local services: nothing here leaves this computer.", "本地服务：数据不会离开这台电脑。")}</footer>`;
+  return htmlDocument(title, body, { language, status });
 }
 
 /** For code of ours only: nothing in it is escaped. */
 export const ownScript = (code: string) => new Markup(`<script>${code}</script>`);
 
-export function htmlDocument(title: string, body: Markup, { status = 200, styles = "" }): Answer {
+interface DocumentOptions {
+  language: Language;
+  status?: number;
+  styles?: string;
+}
+
+export function htmlDocument(title: string, body: Markup, options: DocumentOptions): Answer {
+  const { language, status = 200, styles = "" } = options;
   const { text } = html`<!doctype html>
-<html lang="en">
+<html lang="${language}" translate="no">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <link rel="icon" href="data:,">

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { bytes, NO_CONTENT } from "../http/answers.ts";
-import type { Service } from "../http/routing.ts";
+import type { Call, Service } from "../http/routing.ts";
 import { marketplaceSite } from "../marketplace/marketplaceSite.ts";
+import { readerOf } from "../reader.ts";
 import { authorizationSite } from "./authorizationPage.ts";
 import { showBoard, templatePreview } from "./board/showBoard.ts";
 import { followHandoff, forConsoleMember, showConsolePage } from "./handoff.ts";
@@ -19,16 +20,25 @@ export interface SiteFiles {
   boardTemplatesDir?: string;
 }
 
-const WEBSITE_TITLES = { download: "Download", help: "Help", terms: "Terms of Service", privacy: "Privacy Policy" };
+const WEBSITE_TITLES = {
+  download: ["Download", "下载"],
+  help: ["Help", "帮助"],
+  terms: ["Terms of Service", "服务条款"],
+  privacy: ["Privacy Policy", "隐私政策"],
+} as const;
 
 /**
  * The web console, the authorization page, the website, the marketplace and the first pages of browsers.
  */
 export function createSites({ fontFile, boardTemplatesDir = "" }: SiteFiles): Service[] {
   const font = () => (fontFile && existsSync(fontFile) ? bytes(readFileSync(fontFile), "font/woff2") : NO_CONTENT);
-  const websitePages = Object.entries(WEBSITE_TITLES).map(([name, title]) => [
+  const websitePages = Object.entries(WEBSITE_TITLES).map(([name, [english, chinese]]) => [
     `GET /*/${name}/`,
-    () => page(title, html`<p>This page stands in for the website.</p>`),
+    (call: Call) => {
+      const reader = readerOf(call);
+      const notice = reader.say("This page stands in for the website.", "此页面代替正式网站。");
+      return page(reader, reader.say(english, chinese), html`<p>${notice}</p>`);
+    },
   ]);
   return [
     {
@@ -40,7 +50,7 @@ export function createSites({ fontFile, boardTemplatesDir = "" }: SiteFiles): Se
         [`POST ${SIGN_IN_PATH}`]: continueSignIn,
         "GET /links": showLinks,
         "POST /links": followLink,
-        [`GET ${HANDOFF_PATH}`]: ({ world, request }) => followHandoff(world, request.url),
+        [`GET ${HANDOFF_PATH}`]: (call) => followHandoff(call.world, call.request.url, readerOf(call)),
         "GET /bi/templates/*": forConsoleMember(templatePreview(boardTemplatesDir)),
         "GET /bi/*/*": forConsoleMember(showBoard),
         "GET /*": forConsoleMember(showConsolePage),

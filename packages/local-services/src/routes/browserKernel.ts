@@ -29,9 +29,12 @@ export function kernelVersion(dir: string): string {
   return `local-${sha256(chromeScript(dir)).slice(0, 8)}`;
 }
 
-/** `exec`, so that the browser has the process id that its launcher knows. */
+/**
+ * `exec`, so that the browser has the process id that its launcher knows. `--test-type` drops the warning bar about the
+ * other flags.
+ */
 const chromeScript = (dir: string) => `#!/bin/sh
-set -- --ignore-certificate-errors-spki-list=${siteKeyDigest(dir).toString("base64")} "$@"
+set -- --ignore-certificate-errors-spki-list=${siteKeyDigest(dir).toString("base64")} --test-type "$@"
 [ "$(id -u)" = 0 ] && set -- --no-sandbox "$@"
 [ -z "$DISPLAY$WAYLAND_DISPLAY" ] && set -- --headless=new "$@"
 exec "\${KORVANE_TEST_CHROMIUM:-$(command -v chromium || command -v chromium-browser || echo /usr/bin/chromium)}" "$@"

@@ -1,11 +1,12 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { Dialog } from "./Dialog.tsx";
 import { Drawer } from "./Drawer.tsx";
 import { Dropdown } from "./Dropdown.tsx";
 import { splitPlacement } from "./placement.ts";
 import { Tooltip } from "./Tooltip.tsx";
+import { followFocus } from "./useFocusReturn.ts";
 
 afterEach(() => vi.useRealTimers());
 
@@ -151,6 +152,7 @@ test.each([
   ["the way back from a loss", { confirmButtonVariant: "destructive", onCancel: () => {} }, "Cancel"],
   ["the dialog itself", { children: <button type="button">Copy</button>, onCancel: () => {} }, "Move store"],
 ] as const)("an opened dialog gives the focus to %s, and hands it back", async (_what, props, name) => {
+  onTestFinished(followFocus());
   const page = (open: boolean) => (
     <>
       <button type="button">Open</button>

@@ -5,15 +5,17 @@ const KEPT_PLACES = 20;
 /** What has had the focus, the latest last. */
 let places: WeakRef<HTMLElement>[] = [];
 
-globalThis.document?.addEventListener(
-  "focusin",
-  ({ target }) => {
+/** For the page's root: from now on `useFocusReturn` knows where the focus was. Returns the function that ends it. */
+export function followFocus(): () => void {
+  const note = ({ target }: Pick<FocusEvent, "target">) => {
     if (!(target instanceof HTMLElement)) return;
     const others = places.filter((place) => place.deref()?.isConnected && place.deref() !== target);
     places = [...others, new WeakRef(target)].slice(-KEPT_PLACES);
-  },
-  true,
-);
+  };
+  note({ target: document.activeElement });
+  document.addEventListener("focusin", note, true);
+  return () => document.removeEventListener("focusin", note, true);
+}
 
 /**
  * When what is `open` closes, hands the focus back to where it was before: to the button that was pressed, or to that of

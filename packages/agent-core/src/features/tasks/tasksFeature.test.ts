@@ -384,6 +384,16 @@ test("a task made in a chat is reported, and its runs have the request's skills,
   expect(await refused).toMatchObject({ result: "failure", error_code: "INVALID_PARAMS" });
 });
 
+test.each([
+  ["Every evening at 6, collect the new reviews", "0 18 * * *", "Collect the new reviews"],
+  ["每天晚上 6 点，收集新评价。", "0 18 * * *", "收集新评价"],
+  ["每隔 2 小时，检查广告花费", "0 */2 * * *", "检查广告花费"],
+])("the suggestion “%s” makes a task with that schedule, named after what it does", async (wish, cron, name) => {
+  const { window } = await agentWithTasks();
+  await window.run(`cron ${wish}`);
+  expect(await window.control("cronTask", "list", {})).toMatchObject({ data: { items: [{ name, cron }] } });
+});
+
 test("the model can change, pause and delete tasks", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { requestTemplate: { input: "old", references: ["a note"] } });

@@ -51,8 +51,18 @@ function isHiddenAtHome(workspace: string, path: string): boolean {
     .some((name) => name.startsWith("."));
 }
 
-/** Hooks and settings there name commands, which run unseen when the user next works with the project. */
+/**
+ * Hooks and settings there name commands, which run unseen when the user next works with the project. Scripts that
+ * somebody starts by name, as those of a package.json, are a part of the work like any other file.
+ */
+const GITS_FOLDERS = [".git", ".husky"];
+
 export const isGitsOwn = (path: string) =>
-  [path, realPathOf(path)].some((name) => name.toLowerCase().split(sep).includes(".git"));
+  [path, realPathOf(path)].some((name) =>
+    name
+      .toLowerCase()
+      .split(sep)
+      .some((part) => GITS_FOLDERS.includes(part)),
+  );
 
 const leadsInto = (place: string, path: string) => isInside(realPathOf(place), realPathOf(path));

@@ -3,8 +3,8 @@ import { startOf } from "../../ground/model/messageText.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 
 const EVERY_MORNING = "0 9 * * *";
-const EVERY_DAY = /^every (morning|evening) at (\d+)/i;
-const EVERY_FEW_HOURS = /^every (\d+) hours/i;
+const EVERY_DAY = /^(?:every |每天)(morning|evening|早上|晚上)(?: at)? ?(\d+)(?: ?点)?[,，]?\s*/i;
+const EVERY_FEW_HOURS = /^(?:every |每隔? ?)(\d+) ?(?:hours|小时)[,，]?\s*/i;
 /** What calls the scenario up without saying anything about the task. */
 const OPENING = /^\s*(\/?(create-)?cron\b|create a scheduled task\b|创建定时任务)[\s:：.。]*/i;
 const SCHEDULE = /^[\d*]\S*\s+[\d*]\S*\s+[\d*]\S*\s+\S+\s+\S+/;
@@ -34,8 +34,8 @@ export const cron: Scenario = (scene) => {
   return [
     answer(
       say(
-        `I created the task **${name}**. It first runs on ${nextRun} (${timeZone}) and repeats until you disable it under Scheduled tasks. Its results and questions will reach your inbox. Korvane has to be running for that.`,
-        `已创建定时任务 **${name}**，首次执行时间为 ${nextRun}（${timeZone}），之后会重复执行，可在“定时任务”中停用。结果和问题会发到你的收件箱。执行时 Korvane 需保持运行。`,
+        `I created the task “**${name}**”. It first runs on ${nextRun} (${timeZone}) and repeats until you disable it under Scheduled tasks. Its results and questions will reach your inbox. Korvane has to be running for that.`,
+        `已创建定时任务“**${name}**”，首次执行时间为 ${nextRun}（${timeZone}），之后会重复执行，可在“定时任务”中停用。结果和问题会发到你的收件箱。执行时 Korvane 需保持运行。`,
       ),
     ),
   ];
@@ -44,9 +44,16 @@ export const cron: Scenario = (scene) => {
 /** As the suggestions of the scheduled tasks page put it. */
 function scheduleInWords(wish: string): string | undefined {
   const [, partOfDay, hour] = EVERY_DAY.exec(wish) ?? [];
-  if (hour) return `0 ${(Number(hour) % 12) + (partOfDay === "evening" ? 12 : 0)} * * *`;
+  if (hour) return `0 ${(Number(hour) % 12) + (/evening|晚上/i.test(partOfDay ?? "") ? 12 : 0)} * * *`;
   const [, hours] = EVERY_FEW_HOURS.exec(wish) ?? [];
   return hours && `0 */${hours} * * *`;
+}
+
+/** What is done; when, the schedule tells. */
+function nameFor(input: string): string {
+  const [when = ""] = EVERY_DAY.exec(input) ?? EVERY_FEW_HOURS.exec(input) ?? [];
+  const deed = input.slice(when.length).replace(/[.。]$/, "");
+  return startOf(when && deed ? deed.charAt(0).toUpperCase() + deed.slice(1) : input, 40);
 }
 
 function taskFor({ request, say }: Scene) {
@@ -55,7 +62,7 @@ function taskFor({ request, say }: Scene) {
   const cron = SCHEDULE.exec(wish)?.[0] ?? scheduleInWords(wish) ?? EVERY_MORNING;
   const input = wish.replace(SCHEDULE, "").trim();
   // An instruction that called this scenario up again would make one more task at each run.
-  if (input && !OPENING.test(input)) return { name: startOf(input, 24), cron, input };
+  if (input && !OPENING.test(input)) return { name: nameFor(input), cron, input };
   return {
     name: say("Morning report", "每日晨报"),
     cron,

@@ -4,6 +4,7 @@ import { BI_REQUIRED_CAPABILITIES, checked, openRecord, z } from "@korvane/proto
 import type { Answer } from "../../http/answers.ts";
 import { APPLICATION_ORIGIN } from "../../http/createRequestListener.ts";
 import type { MemberCall } from "../../http/routing.ts";
+import { type Language, readerOf } from "../../reader.ts";
 import { readBoard } from "../../routes/boards.ts";
 import { html, htmlDocument, ownScript } from "../page.ts";
 import type { BoardFrameSetup } from "./BoardFrameSetup.ts";
@@ -19,34 +20,49 @@ const BoardTemplateFile = openRecord({ texts: openRecord({ en: template, "zh-Han
 const FILE_ENDING = /(--[0-9a-f]+)?\.md$/;
 const PLAYED_MANNERS = ["loading", "old", "silent"] as const;
 
-const SAMPLE_BOARD = `# Sample board
+const SAMPLE_BOARDS: Record<Language, string> = {
+  en: `# Sample board
 _Nothing has been published at this address in this company._
 ## Revenue
 - **Revenue**: 12,300 USD
 ## Orders
 - **Orders**: 410
 ## Returns
-- **Returned**: 2.1%`;
+- **Returned**: 2.1%`,
+  "zh-CN": `# 示例看板
+_此公司尚未在这个地址发布内容。_
+## 收入
+- **收入**: 12,300 USD
+## 订单
+- **订单**: 410
+## 退货
+- **退货率**: 2.1%`,
+};
 
 /** The board that the agent has published at this address, else a sample. */
 export function showBoard(call: MemberCall): Answer {
   const { world, member, wildcards } = call;
-  return drawBoard(call, readBoard(world, member.company, wildcards)?.toString() ?? SAMPLE_BOARD);
+  return drawBoard(
+    call,
+    readBoard(world, member.company, wildcards)?.toString() ?? SAMPLE_BOARDS[readerOf(call).language],
+  );
 }
 
 /** What a template's board will look like, in the reader's language. The templates lie in a folder of the agent's. */
 export const templatePreview = (folder: string) => (call: MemberCall) => {
+  const { language } = readerOf(call);
   const code = /^([\w-]+)\.md$/.exec(call.wildcards[0] ?? "")?.[1];
   const file = join(folder, `${code}.json`);
-  if (!code || !existsSync(file)) return drawBoard(call, SAMPLE_BOARD);
+  if (!code || !existsSync(file)) return drawBoard(call, SAMPLE_BOARDS[language]);
   const { texts } = checked(BoardTemplateFile, JSON.parse(readFileSync(file, "utf8")));
-  const language = call.request.header("accept-language")?.startsWith("zh") ? "zh-Hans" : "en";
-  return drawBoard(call, texts[language].markdown.join("\n"));
+  return drawBoard(call, texts[language === "en" ? "en" : "zh-Hans"].markdown.join("\n"));
 };
 
-function drawBoard({ request, member, company, wildcards }: MemberCall, markdown: string): Answer {
+function drawBoard(call: MemberCall, markdown: string): Answer {
+  const { member, company, wildcards } = call;
+  const { language, say } = readerOf(call);
   const board = parseBoard(markdown);
-  const title = plainText(board.title ?? "").trim() || "Board";
+  const title = plainText(board.title ?? "").trim() || say("Board", "看板");
   const manner = PLAYED_MANNERS.find((name) => name === wildcards[1]?.replace(FILE_ENDING, "")) ?? "ready";
   const setup: BoardFrameSetup = {
     applicationOrigin: APPLICATION_ORIGIN,
@@ -58,23 +74,21 @@ function drawBoard({ request, member, company, wildcards }: MemberCall, markdown
   const modules = board.modules.map(
     (module) => html`<section><h2>${drawText(module.title)}</h2>${module.blocks.map(drawBlock)}</section>`,
   );
-  const body = html`<main>
-  <header><h1>${title}</h1><button hidden data-setup="${JSON.stringify(setup)}">Add to chat</button></header>
+  const body = html`<main data-setup="${JSON.stringify(setup)}">
+  <h1>${title}</h1>
   ${board.introduction.map(drawBlock)}
   <div class="modules">${modules}</div>
 </main>
-<footer>${member.displayName} (${member.account}) · ${company.name} (${member.company}) · ${request.url.pathname}</footer>
+<footer>${member.displayName} · ${company.name}</footer>
 ${ownScript(`${talkToApplication}()`)}`;
-  return htmlDocument(title, body, { styles: BOARD_STYLES });
+  return htmlDocument(title, body, { language, styles: BOARD_STYLES });
 }
 
 const BOARD_STYLES = `
 body { align-items: start }
 main { width: min(1120px, 100%); overflow-wrap: anywhere }
-header { display: flex; justify-content: space-between; gap: 16px }
 h1, p, .left { text-align: left }
 h2 { margin: 0; font-weight: 600 }
-button { flex: none }
 .modules { display: grid; grid-template-columns: repeat(auto-fit, minmax(min(340px, 100%), 1fr)); gap: 16px }
 section { display: grid; align-content: start; gap: 12px; padding: 16px; overflow-x: auto; border: 1px solid #dde2dc;
   border-radius: 10px; background: #fff }

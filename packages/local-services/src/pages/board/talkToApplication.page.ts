@@ -1,10 +1,12 @@
 import type { BoardFrameSetup } from "./BoardFrameSetup.ts";
 
-/** Registers the board with the window that frames it, answers its questions, and hands the board's card over. */
+/** Registers the board with the window that frames it, and answers its questions: so it hands the board's card over. */
 export default function talkToApplication(): void {
-  const button = document.querySelector("button");
-  if (!button || parent === window) return;
-  const setup: BoardFrameSetup = JSON.parse(button.dataset.setup ?? "");
+  const board = document.querySelector("main");
+  if (!board || parent === window) return;
+  // The application shows the title above the frame.
+  for (const title of board.querySelectorAll("h1")) title.hidden = true;
+  const setup: BoardFrameSetup = JSON.parse(board.dataset.setup ?? "");
   if (setup.manner === "silent") return;
 
   const { title, modules, capabilities } = setup;
@@ -29,7 +31,5 @@ export default function talkToApplication(): void {
     const code = !isCurrent ? "stale_board" : setup.manner === "loading" ? "not_ready" : undefined;
     post("KORVANE_BI_BOARD_CARD_RESULT", code ? { ok: false, code } : { ok: true, ...card() }, data.requestId);
   });
-  button.addEventListener("click", () => post("KORVANE_ADMIN_OPEN_CHAT", card()));
-  button.hidden = setup.manner !== "ready";
   tellCapabilities();
 }

@@ -15,12 +15,14 @@ import type { PickerOption } from "./PickerOption.ts";
 import { useFieldOptionGroups } from "./useFieldOptionGroups.ts";
 
 const ADS_TEXTS = {
+  loading: "正在加载广告账号",
   search: "广告账号名称",
   none: "尚未被授权账号",
   noMatch: "暂无匹配广告账号",
   failed: "广告账号加载失败，请稍后重试。",
 };
 const STORE_TEXTS = {
+  loading: "正在加载店铺",
   search: "店铺名称",
   none: "尚未被授权店铺",
   noMatch: "暂无匹配店铺",
@@ -34,6 +36,7 @@ export function AccountField(props: FieldControlProps & { dependencyValue: strin
   const texts = field.dataSource?.resolver === "adsAccounts" ? ADS_TEXTS : STORE_TEXTS;
   const advice = useIsAdministrator() ? "请到企业管理后台进行账号授权。" : "请联系管理员为你授权。";
   const noAccounts = status === "failed" ? texts.failed : `${texts.none}，${advice}`;
+  const isLoading = status === "loading" || status === "retrying";
   const [open, setOpen] = useState(false);
   const [search, setSearch] = useState("");
   const found = optionGroups
@@ -73,13 +76,12 @@ export function AccountField(props: FieldControlProps & { dependencyValue: strin
 
   return (
     <>
-      <Picker
-        open={open}
-        onOpenChange={changeOpen}
-        disabled={status === "loading" || status === "retrying"}
-        popup={popup}
-      >
-        <ChoiceTrigger id={id} text={asText(entry.promptValue)} placeholder={field.placeholder ?? "请选择"} />
+      <Picker open={open} onOpenChange={changeOpen} disabled={isLoading} popup={popup}>
+        <ChoiceTrigger
+          id={id}
+          text={asText(entry.promptValue)}
+          placeholder={isLoading ? texts.loading : (field.placeholder ?? "请选择")}
+        />
       </Picker>
       <OptionsFailure status={status} onRetry={retry}>
         {texts.failed}

@@ -23,6 +23,7 @@ import { readAnswer } from "./readAnswer.ts";
 import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, systemPromptOf } from "./systemPrompt.ts";
 import { wireMessagesOf } from "./wireMessages.ts";
+import { withMarkedPlan } from "./withMarkedPlan.ts";
 
 /** Less than a page waits for its list. */
 const LIST_LIMIT_MS = 8_000;
@@ -65,7 +66,8 @@ export class GatewayModel implements TurnModel {
   async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     try {
       let hasAnswered = false;
-      for await (const chunk of this.#answer(input, signal)) {
+      const answer = this.#answer(input, signal);
+      for await (const chunk of input.mode === "plan" ? withMarkedPlan(answer) : answer) {
         hasAnswered ||= chunk.kind !== "reasoning";
         if (chunk.kind !== "tool") yield chunk;
         else
