@@ -25,7 +25,8 @@ function run([program = "", ...args]) {
   child.stdio[3]?.on("data", (text) => {
     next += text;
   });
-  child.on("close", (code) => {
+  child.on("close", (code, signal) => {
+    if (signal) console.error(`Korvane was killed (${signal}). Drafts are kept: \`npm start\` goes on.`);
     if (!next) process.exit(code ?? 1);
     application = run(JSON.parse(next));
   });

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { ACME, BETA, beSignedIn, pass, scriptPage } from "../../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../../shell/state/useAppStateStore.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
+import { useWorkspaceTabsStore } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { appStoreClient } from "../../appstore/service/appStoreClient.ts";
 import { isBatchInstalling, startTemplatesInstall, useTemplateInstalls } from "./templateInstalls.ts";
 
@@ -69,6 +70,15 @@ test("each template goes to its own group, and one message names those that fail
   ]);
   expect(toast.warning).toHaveBeenCalledWith(expect.objectContaining({ description: "Failed: The b" }));
   expect(useTemplateInstalls.getState().job).toBeNull();
+});
+
+test("a single board opens in a tab that bears its own name, not the template's", async () => {
+  const { status } = prepare();
+  const [item] = ended("j1").items;
+  status.mockResolvedValue({ ...ended("j1"), total: 1, succeeded: 1, failed: 0, items: [item] });
+  await startTemplatesInstall({ templates: [template("a")], name: "Mine", target: null });
+  await pass(1000);
+  expect(useWorkspaceTabsStore.getState().tabs.map(({ title }) => title)).toEqual(["Mine"]);
 });
 
 test("a late answer neither takes the place of a newer job nor lets its own go unheard", async () => {

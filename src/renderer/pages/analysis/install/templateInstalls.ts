@@ -119,7 +119,8 @@ async function follow(started: BatchInstallStatus, install: TemplateInstall): Pr
 
 const codeOf = (error: unknown): unknown => Object(error).code;
 
-function complete(status: BatchInstallStatus, { templates, source = "template_center", onCompleted }: TemplateInstall) {
+function complete(status: BatchInstallStatus, install: TemplateInstall) {
+  const { templates, source = "template_center", onCompleted } = install;
   const nameOf = (code: string) => templates.find(({ templateCode }) => templateCode === code)?.templateName;
   for (const { templateCode: template_id, state, nodeId: dashboard_id } of status.items) {
     if (state !== "succeeded" || !dashboard_id) continue;
@@ -129,7 +130,7 @@ function complete(status: BatchInstallStatus, { templates, source = "template_ce
   showOutcome(status, (code) => nameOf(code) ?? code);
   const [first] = status.items;
   if (status.total === 1 && first?.state === "succeeded" && first.nodeId) {
-    const name = nameOf(first.templateCode) ?? translate("analysis:installedBoard");
+    const name = install.name || translate("analysis:installedBoard");
     openAnalysisBoard({ nodeId: first.nodeId, url: first.url ?? "", name });
   }
   onCompleted?.(status);
