@@ -51,7 +51,7 @@ const FIRST_THINGS: Record<string, (newcomer: Newcomer) => Promise<void>> = {
       await untilReads(page, THREAD, "I changed 1 of 2 budgets.");
     },
 
-  "In **AI Browser**, launch Acme US. It opens in a browser of its own, signed in to nothing else, behind its own proxy. Click **Open the store** there once the security check has passed. Then write `browse s1` in Korvane, and watch the agent work there.":
+  "In **AI Browser**, launch Acme US. It opens in a browser of its own, signed in to nothing else, behind its own proxy. Click **Open the store** there once the security check has passed. Then write `browse s1` in Korvane: the agent reads the store's page and brings a picture of it.":
     async ({ page, home }) => {
       await openPage(page, "browser");
       await pressControl(page, "Launch", "tr:has(+ tr):first-child");
