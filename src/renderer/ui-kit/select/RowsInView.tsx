@@ -18,6 +18,8 @@ interface RowsInViewProps {
 const ROW_HEIGHT = 32;
 /** The list's own padding, on both sides. */
 const PADDING = 8;
+/** Rows drawn beyond those in view, on either side. */
+const SPARE_ROWS = 6;
 
 /** The only child of a long list that scrolls. Draws the rows in view, and the highlighted one wherever it is. */
 export function RowsInView({ options, highlight, drawRow }: RowsInViewProps) {
@@ -28,16 +30,21 @@ export function RowsInView({ options, highlight, drawRow }: RowsInViewProps) {
     getScrollElement: () => element?.parentElement ?? null,
     estimateSize: () => ROW_HEIGHT,
     rangeExtractor: (range) => union(defaultRangeExtractor(range), kept).sort((a, b) => a - b),
-    overscan: 6,
+    overscan: SPARE_ROWS,
     scrollPaddingEnd: PADDING,
   });
 
   useEffect(() => {
-    if (element && highlight.index >= 0 && !highlight.byPointer) rows.scrollToIndex(highlight.index);
+    const { index, byPointer } = highlight;
+    if (!element || index < 0 || byPointer) return;
+    const { startIndex = 0, endIndex = -1 } = rows.range ?? {};
+    // The primitive scrolls to a row that was drawn already.
+    const wasDrawn = index >= startIndex - SPARE_ROWS && index <= endIndex + SPARE_ROWS;
+    if (!wasDrawn) rows.scrollToIndex(index);
   }, [element, highlight, rows]);
 
   return (
-    <div ref={setElement} role="none" className="relative" style={{ height: rows.getTotalSize() }}>
+    <div ref={setElement} role="none" className="relative contain-strict" style={{ height: rows.getTotalSize() }}>
       {rows.getVirtualItems().map(({ index, start }) => {
         const option = options[index];
         return (
