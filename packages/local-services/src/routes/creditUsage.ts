@@ -90,7 +90,9 @@ function recordsBetween(call: MemberCall, first: Date, last: Date): UsageRecord[
   for (let day = startOfDay(first); day <= last && day.getTime() <= now; day = daysAfter(day, 1)) {
     for (let index = 0; index < (RECORDS_BY_WEEKDAY[day.getDay()] ?? 0); index++) {
       const seed = day.getDate() * 7 + index * 3;
-      const at = new Date(day.getFullYear(), day.getMonth(), day.getDate(), index * 4, (seed * 13) % 60);
+      // The first one right at midnight, so that a day or a week has some from the start.
+      const minute = index && (seed * 13) % 60;
+      const at = new Date(day.getFullYear(), day.getMonth(), day.getDate(), index * 4, minute);
       records.push({ at, model: MODELS[seed % MODELS.length] ?? null, usage: 3 + ((seed * 17) % 90) });
     }
   }
