@@ -1,5 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { getAppState } from "../../../shell/state/useAppStateStore.ts";
 import { Loading } from "../../../ui-kit/feedback/Loading.tsx";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import type { ChatPanelHostProps } from "../../../workbench/frame/regionSlots.ts";
@@ -49,7 +50,8 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
   }, [sessionId, firstSessionId, visitKey, seenSessionIds]);
 
   useEffect(() => {
-    if (error) reportChatLoadFailure({ sessionId: sessionId ?? "", error });
+    // While the agent is away, as for a backup, that is what is wrong, and it is told of apart.
+    if (error && getAppState().contextReady) reportChatLoadFailure({ sessionId: sessionId ?? "", error });
   }, [error, sessionId]);
 
   const { subscribe, getSnapshot } = context.runtime;
