@@ -84,7 +84,8 @@ export class DraftSlot {
   stage(draft: ChatSendPayload | null, isGivenBack = false): void {
     if (this.#inFront) this.#inFront.draft = draft;
     this.#unsaved = { hasFailed: false, retries: 0, ...this.#unsaved, draft, isGivenBack };
-    this.#flushAfter(draft ? QUIET_MS : 0);
+    // Nobody wants to see again what was deleted a moment before the page ended.
+    this.#flushAfter(this.#recordOf(draft) ? QUIET_MS : 0);
     this.notify();
   }
 
@@ -166,9 +167,7 @@ export class DraftSlot {
         if (this.#loadFailure) throw this.#loadFailure.error;
 
         const change = this.#unsaved;
-        const draft = this.#withFront(change.draft);
-        const encoded = draft && this.codec.encode(draft);
-        const record = encoded && this.codec.hasContent(encoded) ? encoded : null;
+        const record = this.#recordOf(this.#withFront(change.draft));
         if (record) await this.api.save({ ...this.address, draft: record });
         else await this.api.clear(this.address);
         this.#stored = record;
@@ -181,6 +180,12 @@ export class DraftSlot {
       this.#writing = undefined;
       this.notify();
     }
+  }
+
+  /** Null for an empty draft, which isn't stored. */
+  #recordOf(draft: ChatSendPayload | null): ChatComposerDraft | null {
+    const record = draft && this.codec.encode(draft);
+    return record && this.codec.hasContent(record) ? record : null;
   }
 
   #withFront(draft: ChatSendPayload | null): ChatSendPayload | null {

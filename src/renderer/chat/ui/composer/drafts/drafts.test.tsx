@@ -153,14 +153,18 @@ test("each company has its own draft; leaving saves at once, and a late load ove
   expect(result.current.draft).toEqual(draft("Acme's"));
 });
 
-test("a composer that comes again has its draft at once, so that the first letter doesn't replace it", async () => {
+test("a composer that comes again has its draft at once, before the first letter, and none once it was emptied", async () => {
   const { stored } = setUp();
   const before = bind("new");
   act(() => before.result.current.onDraftChange(draft("Half a")));
   before.unmount();
   expect(bind("new").result.current.draft?.text).toBe("Half a");
   await pass(300);
-  expect([bind("new").result.current.draft?.text, stored()]).toEqual(["Half a", { "c1 new": "Half a" }]);
+  const { result } = bind("new");
+  expect([result.current.draft?.text, stored()]).toEqual(["Half a", { "c1 new": "Half a" }]);
+  act(() => result.current.onDraftChange(draft("")));
+  await pass(50);
+  expect(stored()).toEqual({});
 });
 
 test("after the first message, what is typed goes under the pending key and then the session's", async () => {
