@@ -56,7 +56,7 @@ function enlargeFirstResult(home: string): void {
 /** Runs in the page. */
 async function clickFirstChip(): Promise<void> {
   const buttons = () => [...document.querySelectorAll<HTMLElement>("[data-slot=thread] button")];
-  const chip = () => buttons().find(({ textContent }) => /搜索.*hello 1/.test(textContent ?? ""));
+  const chip = () => buttons().find(({ textContent }) => /^Searched .*hello 1/.test(textContent ?? ""));
   for (let tries = 0; !chip() && tries < 100; tries++) await new Promise((resolve) => setTimeout(resolve, 100));
   chip()?.click();
 }
