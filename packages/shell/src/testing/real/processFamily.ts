@@ -19,8 +19,10 @@ export function processFamily(mark: string): number[] {
   return [...family];
 }
 
+/** One whose main thread has ended still holds its ports and files until the last of the others has. */
 export function isAlive(pid: number): boolean {
-  return /\) [^Z] /.test(read(pid, "stat"));
+  const isRunning = (file: string) => /\) [^ZX] /.test(read(pid, file));
+  return isRunning("stat") || threadsOf(pid).some((thread) => isRunning(`task/${thread}/stat`));
 }
 
 export function signal(pid: number, name: NodeJS.Signals): void {
@@ -28,6 +30,14 @@ export function signal(pid: number, name: NodeJS.Signals): void {
     process.kill(pid, name);
   } catch {
     // It has ended by itself.
+  }
+}
+
+function threadsOf(pid: number): string[] {
+  try {
+    return readdirSync(`/proc/${pid}/task`);
+  } catch {
+    return [];
   }
 }
 

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { ExtensionRuntime, PluginAutofillBootstrap } from "@korvane/protocol";
 import { anyFields } from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
@@ -54,6 +55,9 @@ export interface NativeCdpBrowserOptions {
 
 const NAVIGATION_TIMEOUT_MS = 20_000;
 const SCREENSHOT_QUALITY = 75;
+const SCREENSHOT_TIMEOUT_MS = 20_000;
+/** After this a picture is asked for once more, in case the browser has lost the first request. */
+const LOST_PICTURE_MS = 4000;
 const MAX_ROW_LENGTH = 120;
 
 /**
@@ -244,10 +248,15 @@ export class NativeCdpBrowser {
       const mark = (isCapturing: boolean) =>
         evaluateInSession(this.connection, sessionId, { expression: pageActionScript("markCapturing", isCapturing) });
       await mark(true);
-      // A document that has gone meanwhile took its mark along.
-      return this.connection
-        .send("Page.captureScreenshot", params, sessionId)
-        .finally(() => mark(false).catch(() => {}));
+      const limit = { timeoutMs: SCREENSHOT_TIMEOUT_MS };
+      const capture = () => this.connection.send("Page.captureScreenshot", params, sessionId, limit);
+      const first = capture();
+      try {
+        return (await Promise.race([first, sleep(LOST_PICTURE_MS)])) ?? (await Promise.race([first, capture()]));
+      } finally {
+        // A document that has gone meanwhile took its mark along.
+        await mark(false).catch(() => {});
+      }
     });
     return requiredString(data, "Page.captureScreenshot data");
   }
