@@ -67,6 +67,8 @@ export default defineConfig({
           name: "app",
           include: everywhere("*.app.test.ts"),
           globalSetup: "tests/buildFirst.ts",
+          // A page of a test doesn't live long enough for what V8's middle compiler costs: a tenth of all the work.
+          env: { SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev" },
           isolate: false,
           // These run against real deadlines, which a stalled machine can miss. A second try shows in the output.
           retry: 1,

@@ -26,7 +26,8 @@ export function createShell(config: ShellConfig): Shell {
   const { platform } = process;
   const env = childEnvironment(process.env);
   const manifest = readManifest(config.appPath);
-  const { SHELL_CONTROL: controlSocket, KORVANE_OPEN_EXTERNAL: linkVisitor } = isSteerable(manifest) ? env : {};
+  const testEnv = isSteerable(manifest) ? env : {};
+  const { SHELL_CONTROL: controlSocket, KORVANE_OPEN_EXTERNAL: linkVisitor } = testEnv;
   const script = controlSocket ? new FolderScript(dirname(controlSocket)) : undefined;
   const programs = new Programs(env);
   const channels = new ChannelTable();
@@ -63,6 +64,7 @@ export function createShell(config: ShellConfig): Shell {
     openExternal,
     warn,
     loadError,
+    browserFlags: testEnv.SHELL_BROWSER_FLAGS?.split(" "),
   });
   app.watchProcess();
   app.on("window-created", connectToTest);

@@ -6,7 +6,7 @@ type Environment = NodeJS.ProcessEnv;
 const NO_BUS = "disabled:";
 const NO_LOCALE = ["", "C", "POSIX"];
 const DESKTOP_VARIABLE = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|NO_AT_BRIDGE|XDG_.*|DBUS_.*)$/;
-const TEST_VARIABLE = /^(SHELL_(CONTROL|DESKTOP)|KORVANE_OPEN_EXTERNAL)$/;
+const TEST_VARIABLE = /^(SHELL_(CONTROL|DESKTOP|BROWSER_FLAGS)|KORVANE_OPEN_EXTERNAL)$/;
 
 /** The environment for programs with windows. */
 export function childEnvironment(env: Environment): Environment {

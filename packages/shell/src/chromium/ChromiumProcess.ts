@@ -16,6 +16,7 @@ export interface ChromiumOptions {
   /** The class of its X windows. */
   windowClass: string;
   env: NodeJS.ProcessEnv;
+  moreFlags?: string[];
 }
 
 /** A link to "HOST-PID". */
@@ -88,7 +89,8 @@ export class ChromiumProcess {
   private constructor(readonly options: ChromiumOptions) {
     this.isHeadless = !options.env.DISPLAY;
     const screen = this.isHeadless ? HEADLESS_FLAGS : SCREEN_FLAGS;
-    this.#child = spawn(options.binary, [...FLAGS, ...this.#sharedFlags(), ...screen], {
+    const flags = [...FLAGS, ...this.#sharedFlags(), ...screen, ...(options.moreFlags ?? [])];
+    this.#child = spawn(options.binary, flags, {
       env: options.env,
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // Ctrl+C in a terminal goes to the whole process group; the pages must outlive it to save their drafts.

@@ -27,6 +27,8 @@ export interface ChromiumWindowsOptions {
   warn(message: string): void;
   /** For tests: unless it is "", pages fail to load with this text. */
   loadError?(): string;
+  /** For tests. */
+  browserFlags?: string[];
 }
 
 /** The application's windows, and the browser that draws them. When it dies, the next window starts another. */
@@ -116,12 +118,13 @@ export class ChromiumWindows implements Windows {
   }
 
   async #launch(): Promise<ChromiumBrowser> {
-    const { config, env, app, previews, warn } = this.options;
+    const { config, env, app, previews, warn, browserFlags } = this.options;
     const process = await ChromiumProcess.launch({
       binary: findChromium(env),
       profileDir: this.profileDir,
       windowClass: config.appName,
       env,
+      moreFlags: browserFlags,
     });
     return new ChromiumBrowser(process, {
       rules: {
