@@ -64,7 +64,9 @@ test("what another page queues is sent once, also without frames; what can't be 
   await page.waitFor(`${ASSISTANT}[inert]`);
   await queue(page, "Restock", { newSession: true });
   await untilReads(page, THREAD, "found on “Restock”");
-  const [sessionId] = await sessionIds(page);
+  // It was closed with the chat, and other tests choose from it.
+  await page.click(`${ASSISTANT} button[aria-label="Session list"]`);
+  const [sessionId, ...earlier] = await sessionIds(page);
 
   // A suggestion goes out alone, and what was being written stays.
   await focusComposer(page);
@@ -96,7 +98,7 @@ test("what another page queues is sent once, also without frames; what can't be 
   await page.evaluate(() => void Object.assign(window, { requestAnimationFrame: () => 0 }));
   await queue(page, "Unseen", { newSession: true });
   await expect.poll(() => storedWishes(page)).toEqual(["Unseen"]);
-  expect(await sessionIds(page)).toHaveLength(2);
+  expect(await sessionIds(page)).toHaveLength(earlier.length + 2);
 });
 
 test("a refused decision says so, and Retry carries the plan out as it was edited", async () => {
@@ -128,7 +130,7 @@ test("a refused decision says so, and Retry carries the plan out as it was edite
 });
 
 test("a child session opens over its parent, and a visit is left alone by what an earlier one still gets", async () => {
-  const app = await launchWithPanel({ mainScript });
+  const app = await launch();
   const { page } = app;
   const title = "Research competitors' prices";
   const overlay = `${ASSISTANT} section[aria-label="${title}"]`;
@@ -176,10 +178,12 @@ test("a child session opens over its parent, and a visit is left alone by what a
 });
 
 test("a thread that can't be read again stays, says so, and can be written to", async () => {
-  const app = await connect(await launchWithPanel({ mainScript }));
+  const app = await connect(await launch());
   const { page } = app;
   const notice = "The latest messages could not be loaded.";
   for (const title of ["Lamps", "Hoses"]) await run(app, chatRequest(title));
+  // The new row moves the other.
+  await page.waitFor(sessionRow("Hoses"));
   for (const title of ["Lamps", "Hoses"]) {
     await page.click(sessionRow(title));
     await untilReads(page, THREAD, `found on “${title}”`);

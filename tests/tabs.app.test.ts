@@ -7,6 +7,7 @@ import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import { loadableAddressOf } from "./previewFrames.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { buildWithStandIns } from "./stand-ins/buildWithStandIns.ts";
 
 const STRIP = "[data-slot=tab-bar]";
@@ -14,11 +15,14 @@ const MORE_TABS = '[aria-label="More tabs"]';
 /** Room for a dozen tabs. */
 const WIDE = 2400;
 
-let withSamplePages: string;
+let mainScript: string;
+const launch = shareKorvane({ signIn: true, state: { secureStorage: true } }, (options) =>
+  launchKorvane({ ...options, mainScript }),
+);
 
 beforeAll(async () => {
   const build = await buildWithStandIns("samplePages.fixture.tsx");
-  withSamplePages = build.mainScript;
+  mainScript = build.mainScript;
   return build.remove;
 });
 
@@ -83,7 +87,7 @@ async function atWork(app: Korvane, width: number): Promise<Korvane> {
 }
 
 test("a dozen tabs are arranged in a narrow window, and each company finds its own again after a quit", async () => {
-  const app = await atWork(await launchKorvane({ signIn: true, state: { secureStorage: true } }), 900);
+  const app = await atWork(await launch(), 900);
   const { page } = app;
   for (const [appCode, names] of Object.entries({ "": "a1 a2 a3 a4", ads: "b1 b2 b3 b4", erp: "c1 c2 c3 c4" })) {
     for (const name of names.split(" ")) await openFile(app, name, appCode);
@@ -146,8 +150,12 @@ test("a dozen tabs are arranged in a narrow window, and each company finds its o
 });
 
 test("a page that throws offers Retry while its neighbours work on, and Ctrl+W in an embedded page closes its tab", async () => {
-  const app = await atWork(await launchKorvane({ mainScript: withSamplePages, signIn: true }), 900);
+  const app = await launch();
   const { page } = app;
+  // Somebody who has no tabs yet.
+  await page.call("authAPI.logout");
+  await app.signIn({ account: "a2" });
+  await atWork(app, 900);
   const report = join(app.home, "report.html");
   writeFileSync(report, `<script>onclick = () => top.postMessage("clicked", "*")</script>`);
   await page.evaluate(

@@ -6,8 +6,8 @@ import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, run } from "./chatInWindow.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
-import { openPage, switchCompany } from "./navigationInWindow.ts";
+import type { Korvane } from "./launchKorvane.ts";
+import { logOut, openPage, switchCompany } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 import { copyWithSlowAgent } from "./stand-ins/copyWithSlowAgent.ts";
@@ -138,7 +138,12 @@ test("a region that throws offers Retry while the others work on", async () => {
 });
 
 test("a link opens after sign-in, and one that starts the application waits for a slow agent", async () => {
-  const app = await launchKorvane({ state: { secureStorage: true } });
+  const app = await launch();
+  const forwarded = () => app.log().filter(({ message }) => message.includes("deep link forwarded"));
+  const earlier = forwarded();
+  await logOut(app.page);
+  // Somebody who has no tabs yet.
+  app.services.patchState({ visitor: { account: "a2", company: "c1" } });
   await untilShown(app.page, "Sign in");
   await app.page.heard("desktopAPI.onDeepLink");
   for (const label of ["Skills", "Inbox", "An unknown page"])
@@ -152,7 +157,7 @@ test("a link opens after sign-in, and one that starts the application waits for 
   const next = await app.restart({ mainScript, args: [await linkBehind(app, "Settings")] });
   await next.page.waitFor(labelled("Workspace"));
   await next.test.emit("open-url", `korvane://conversation?sessionId=${sessionId}`);
-  await expect.poll(() => next.log().filter(({ message }) => message.includes("deep link forwarded"))).toHaveLength(5);
+  await expect.poll(forwarded).toHaveLength(earlier.length + 5);
   await expectTabs(next.page, []);
 
   letAgentStart();
@@ -162,4 +167,6 @@ test("a link opens after sign-in, and one that starts the application waits for 
   await expect
     .poll(() => next.page.evaluate(chosen, '[aria-label="Assistant history"] [aria-current]'))
     .toContain("Count the lanterns");
+  // Its build goes with this test.
+  await next.quit();
 });
