@@ -23,7 +23,8 @@ async function openApplication(page: TestPage, appCode: string): Promise<string>
 }
 
 test("applications come once the gateway is back, are found by category and name, and Lark is connected", async () => {
-  const { page, services, signIn, test } = await launch();
+  const app = await launch();
+  const { page, services, signIn } = app;
   const outage = { path: "*/app/list", status: 503 };
   services.addFault(outage);
   await page.reload();
@@ -51,7 +52,7 @@ test("applications come once the gateway is back, are found by category and name
   await openPage(page, "appstore");
   await untilReads(page, `${STORE} [data-plugin=lark]`, "Awaiting Lark authorization");
 
-  await test.set({ locale: "zh-CN" });
+  await app.test.set({ locale: "zh-CN" });
   await page.reload();
   await untilReads(page, STORE, "TikTok Shop");
   expect(await textOf(page, STORE)).not.toContain("Vendor Central");
@@ -67,7 +68,7 @@ test("applications come once the gateway is back, are found by category and name
   await openPage(page, "appstore");
   await page.waitFor(`${STORE} [data-app=TIKTOK]`);
   expect(await textOf(page, STORE)).not.toContain("管理应用");
-  await test.set({ locale: "en-US" });
+  await app.test.set({ locale: "en-US" });
 }, 120_000);
 
 test("an application's new skills are fetched, and then work; its accounts and datasets are looked through", async () => {
