@@ -1,17 +1,33 @@
+import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
+import { MESSAGE_FIELD } from "./composerInWindow.ts";
+import { hiddenStops } from "./hiddenStops.ts";
 import { logOut, openPage } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
-import { launchWithPanel, textOf, untilReads } from "./panelInWindow.ts";
+import { launchWithPanel, sendInNewSession, THREAD, textOf, untilReads } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
+
+const launch = shareKorvane({ signIn: true }, launchWithPanel);
 
 const STORE = "[data-slot=app-store]";
 const SEARCH = `${STORE} input`;
 
+const detail = (appCode: string) => `[data-application=${appCode}]`;
+
+async function openApplication(page: TestPage, appCode: string): Promise<string> {
+  await openPage(page, "appstore");
+  await page.click(`[data-app=${appCode}] button`);
+  await page.waitFor(detail(appCode));
+  return detail(appCode);
+}
+
 test("applications come once the gateway is back, are found by category and name, and Lark is connected", async () => {
+  const app = await launch();
+  const { page, services, signIn } = app;
   const outage = { path: "*/app/list", status: 503 };
-  const { page, services, restart } = await launchWithPanel({
-    prepare: ({ services }) => services.addFault(outage),
-  });
+  services.addFault(outage);
+  await page.reload();
   await openPage(page, "appstore");
   await untilReads(page, STORE, "Unable to load applications");
   await page.waitFor(`${STORE} [aria-label="Connect Lark"]`);
@@ -36,19 +52,73 @@ test("applications come once the gateway is back, are found by category and name
   await openPage(page, "appstore");
   await untilReads(page, `${STORE} [data-plugin=lark]`, "Awaiting Lark authorization");
 
-  const next = await restart({ state: { locale: "zh-CN" } });
-  await untilReads(next.page, STORE, "TikTok Shop");
-  expect(await textOf(next.page, STORE)).not.toContain("Vendor Central");
-  await clickOn(next.page, "管理应用");
+  await app.test.set({ locale: "zh-CN" });
+  await page.reload();
+  await untilReads(page, STORE, "TikTok Shop");
+  expect(await textOf(page, STORE)).not.toContain("Vendor Central");
+  await clickOn(page, "管理应用");
   const lastVisit = () => JSON.stringify(services.calls({ service: "visit" }).at(-1)?.body);
   await expect.poll(lastVisit).toContain("/desktop/handoff");
   services.addFault({ path: "*/auth/sessions", status: 500 });
-  await clickOn(next.page, "管理应用");
-  await untilShown(next.page, "无法打开浏览器");
+  await clickOn(page, "管理应用");
+  await untilShown(page, "无法打开浏览器");
 
-  await logOut(next.page);
-  await next.signIn({ account: "a2" });
-  await openPage(next.page, "appstore");
-  await next.page.waitFor(`${STORE} [data-app=TIKTOK]`);
-  expect(await textOf(next.page, STORE)).not.toContain("管理应用");
+  await logOut(page);
+  await signIn({ account: "a2" });
+  await openPage(page, "appstore");
+  await page.waitFor(`${STORE} [data-app=TIKTOK]`);
+  expect(await textOf(page, STORE)).not.toContain("管理应用");
+  await app.test.set({ locale: "en-US" });
+}, 120_000);
+
+test("an application's new skills are fetched, and then work; its accounts and datasets are looked through", async () => {
+  const { page, services, signIn } = await launch();
+  const skills = services.state().applications.c1?.AMAZON_VC?.skills ?? [];
+  services.patchState({
+    applications: { c1: { AMAZON_VC: { skills: skills.map((skill) => ({ ...skill, sha256: `${skill.sha256}-2` })) } } },
+  });
+  const vendor = await openApplication(page, "AMAZON_VC");
+  const path = "*/app/AMAZON_VC";
+  services.addFault({ path, status: 500 });
+  await clickOn(page, "Skills");
+  await untilReads(page, vendor, "Skills update failed");
+  services.clearFaults();
+  services.addFault({ path, delayMs: 1500 });
+  await clickOn(page, "Retry");
+  await untilReads(page, vendor, "Skills updating");
+  const useInChat = `${vendor} button[aria-label="Use Purchase order review in chat"]`;
+  await page.waitFor(useInChat);
+  await sendInNewSession(page, "skill vc-order-review");
+  await untilReads(page, THREAD, "I've loaded /vc-order-review");
+  await page.click(useInChat);
+  await untilReads(page, MESSAGE_FIELD, "/vc-order-review");
+  expect(await accessibilityFaults(page, vendor)).toEqual([]);
+
+  const ads = await openApplication(page, "AMAZON_ADS");
+  await untilReads(page, ads, "expired");
+  await page.waitFor(`${ads} td svg`);
+  expect(await accessibilityFaults(page, ads)).toEqual([]);
+  expect(await hiddenStops(page, ads, 40)).toEqual([]);
+  for (const account of ["Acme Ads 11", "Acme Ads 23"]) {
+    await page.click(`${ads} button[aria-label="Go to next page"]`);
+    await untilReads(page, ads, account);
+  }
+  await clickOn(page, "Data & metrics");
+  await untilReads(page, ads, "按日增量条数");
+  await page.click(`${ads} input[aria-label="搜索数据集"]`);
+  await page.type("周报表");
+  await untilReads(page, ads, "共 5 条");
+  await clickOn(page, "总条数");
+  await untilReads(page, `${ads} [data-testid^=data-assets-dataset]`, "25 次");
+  await clickOn(page, "25 次");
+  await untilReads(page, ads, "共 25 条");
+  expect(await textOf(page, ads)).toContain("处理中");
+  expect(await accessibilityFaults(page, ads)).toEqual([]);
+
+  await logOut(page);
+  await signIn({ account: "a2" });
+  const products = await openApplication(page, "PRODUCT_MANAGEMENT");
+  expect(await textOf(page, products)).not.toContain("Activate");
+  await clickOn(page, "Contact to activate");
+  await untilReads(page, "[role=dialog]", "ann@example.com");
 }, 120_000);
