@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { connect } from "./chatInWindow.ts";
@@ -8,7 +8,11 @@ import { untilShown } from "./onScreen.ts";
 import { dialogsShown, findProcess, untilReady } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 
-const logged = (app: Korvane, text: string) => app.log().filter(({ message }) => message.includes(text));
+const logged = (app: Korvane, text: string, since = 0) =>
+  app
+    .log()
+    .slice(since)
+    .filter(({ message }) => message.includes(text));
 const openLink = (app: Korvane, link: string) => app.test.emit("second-instance", [link]);
 const isConnected = ({ page }: Korvane) =>
   page.call("agentAPI.getPortHealth").then(
@@ -47,43 +51,23 @@ test("closing the terminal quits in order", async () => {
   expect(logged(app, "uncaughtException")).toEqual([]);
 });
 
-test("a crashed page and a killed browser come back by themselves; when it goes on, the user is asked", async () => {
-  const app = await connect(await launchKorvane({ signIn: true }));
-  const killBrowser = async () => {
-    process.kill(Number(findProcess(app, "--no-startup-window")), "SIGKILL");
-    await expect.poll(() => logged(app, "child-process-gone")).not.toEqual([]);
-  };
-  const crashPage = () => app.page.crash();
-  await app.test.answer("message", 0);
-
-  for (const mishap of [crashPage, killBrowser, crashPage, crashPage]) {
-    expect(await dialogsShown(app)).toEqual([]);
-    await mishap();
-    await expect.poll(() => isConnected(app)).toBe(true);
-  }
-  expect(await dialogsShown(app)).toMatchObject([{ buttons: ["Try again", "Quit Korvane"] }]);
-
-  await app.page.crash();
-  await app.quit();
-  expect(await app.exited).toBe(0);
-  expect(logged(app, "Draft save timed out")).toEqual([]);
-});
-
 test("a link to a company that isn't one's own changes nothing, be it a switch or a sign-in", async () => {
   const app = await launch();
+  const linesSoFar = app.log().length;
+  const loggedSince = (text: string) => logged(app, text, linesSoFar);
   await expectEverybodyOn(app, ANN);
   await openLink(app, "korvane://workspace/switch?sessionId=x&accountId=a1&companyId=nonsense");
   await untilShown(app.page, "The link couldn't be followed");
   await openLink(app, `${app.services.signIn({ account: "a1" }).link}&companyId=nonsense`);
-  await expect.poll(() => logged(app, "deep link handling failed")).toHaveLength(2);
+  await expect.poll(() => loggedSince("deep link handling failed")).toHaveLength(2);
   await expectEverybodyOn(app, ANN);
 
   await app.page.call("authAPI.logout");
   await app.test.answer("message", 1);
   await openLink(app, `${app.services.signIn({ account: "a1" }).link}&companyId=nonsense`);
-  await expect.poll(() => logged(app, "deep link handling failed")).toHaveLength(3);
+  await expect.poll(() => loggedSince("deep link handling failed")).toHaveLength(3);
   await expectEverybodyOn(app, ANN);
-  expect(logged(app, "auth.switch_company.started")).toEqual([]);
+  expect(loggedSince("auth.switch_company.started")).toEqual([]);
 });
 
 test("what is private stays so: in the folders, the log and the window's error reports", async () => {
@@ -110,32 +94,32 @@ test("what is private stays so: in the folders, the log and the window's error r
   expect(logged(app, "[bridge] agent port arrived")[0]).toMatchObject({ source: "preload" });
 });
 
-test("a launch during the shutdown starts the application again, with its link", async () => {
-  const first = await connect(await launch());
-  // A frozen agent keeps the shutdown going for some seconds.
-  process.kill((await first.page.call("agentAPI.getContextState")).pid, "SIGSTOP");
-  await untilReady(first);
-  first.process.kill("SIGTERM");
-  await expect.poll(() => first.healthJournal().map(({ stage }) => stage)).toContain("agent-shutdown");
-
-  const second = await first.launchAgain({
-    args: ["korvane://workspace/switch?sessionId=x&accountId=a1&companyId=c2"],
-  });
-
-  await first.exited;
-  await expectEverybodyOn(second, ANN_AT_BETA);
-});
-
-test("a locked keyring costs one start, not the session; Log out doesn't wait for a hanging service", async () => {
+test("a locked keyring costs one start, not the session; a launch during the shutdown starts again, with its link", async () => {
   const first = await launch();
   const stored = readFileSync(first.paths.authSessionPath, "utf8");
   const locked = await first.restart({ state: { secureStorage: false } });
   await untilShown(locked.page, "Sign in");
   expect(readFileSync(first.paths.authSessionPath, "utf8")).toBe(stored);
 
-  const app = await locked.restart({ state: {} });
-  await expectEverybodyOn(app, ANN);
+  // A frozen agent keeps the shutdown going for some seconds.
+  process.kill((await locked.page.call("agentAPI.getContextState")).pid, "SIGSTOP");
+  await untilReady(locked);
+  const stagesBefore = locked.healthJournal().length;
+  locked.process.kill("SIGTERM");
+  const stages = () => locked.healthJournal().slice(stagesBefore);
+  await expect.poll(() => stages().map(({ stage }) => stage)).toContain("agent-shutdown");
 
+  const app = await locked.launchAgain({
+    args: ["korvane://workspace/switch?sessionId=x&accountId=a1&companyId=c2"],
+    state: {},
+  });
+
+  await locked.exited;
+  await expectEverybodyOn(app, ANN_AT_BETA);
+});
+
+test("Log out doesn't wait for a hanging service", async () => {
+  const app = await launch();
   app.services.addFault({ path: "*/auth/logout", delayMs: 60_000 });
   const startedAt = performance.now();
   await app.page.call("authAPI.logout");
@@ -144,22 +128,27 @@ test("a locked keyring costs one start, not the session; Log out doesn't wait fo
   await untilShown(app.page, "Sign in");
 });
 
-test("a restart by the watchdog keeps the services that the environment named", async () => {
-  const app = await launchKorvane({ prepare: ({ paths }) => rmSync(join(paths.userDataDir, "service-settings.json")) });
-  await untilReady(app);
-  await app.test.answer("message", 1);
-  process.kill(await app.mainPid(), "SIGSTOP");
-  await app.exited;
-  expect(await settingsOfPage(app)).toContain(app.services.url);
-});
+test("a crashed page and a killed browser come back by themselves; when it goes on, the user is asked", async () => {
+  const app = await connect(await launch());
+  const questions = (await dialogsShown(app)).length;
+  const newQuestions = async () => (await dialogsShown(app)).slice(questions);
+  const killBrowser = async () => {
+    const losses = logged(app, "child-process-gone").length;
+    process.kill(Number(findProcess(app, "--no-startup-window")), "SIGKILL");
+    await expect.poll(() => logged(app, "child-process-gone").length).toBeGreaterThan(losses);
+  };
+  const crashPage = () => app.page.crash();
+  await app.test.answer("message", 0);
 
-test("the recovery profile keeps the services that the settings file names", async () => {
-  const first = await launchKorvane();
-  const env = Object.fromEntries(Object.keys(first.services.env).map((name) => [name, ""]));
-  const app = await first.restart({ env, args: ["--quorell-data-recovery"] });
-  expect(await settingsOfPage(app)).toContain(app.services.url);
-});
+  for (const mishap of [crashPage, killBrowser, crashPage, crashPage]) {
+    expect(await newQuestions()).toEqual([]);
+    await mishap();
+    await expect.poll(() => isConnected(app)).toBe(true);
+  }
+  expect(await newQuestions()).toMatchObject([{ buttons: ["Try again", "Quit Korvane"] }]);
 
-function settingsOfPage({ page }: Korvane) {
-  return page.evaluate(() => document.getElementById("settings")?.textContent);
-}
+  await app.page.crash();
+  await app.quit();
+  expect(await app.exited).toBe(0);
+  expect(logged(app, "Draft save timed out")).toEqual([]);
+});

@@ -1,14 +1,25 @@
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { makeChatRequest } from "@korvane/protocol/testing";
-import { expect, test } from "vitest";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { findChromium } from "@korvane/shell/testing";
+import { chromium } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { ANN_AT_BETA, expectEverybodyOn } from "./expectEverybodyOn.ts";
+import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
 import { chooseCompany, logOut, openCompanyList, switchCompany } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
-import { reportedCodes } from "./processWatching.ts";
+import { reportedCodes, untilReady } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 
 const ME = "/identity/v1/auth/me";
 
 const launch = shareKorvane({ state: { secureStorage: true } });
+/** By a link, with nothing that visits the sign-in page in the browser's place, and services that only `env` names. */
+const launchByLink = shareKorvane({
+  args: ["korvane://mcp/oauth/callback?code=hush&state=s"],
+  env: { KORVANE_OPEN_EXTERNAL: "" },
+  prepare: ({ paths }) => rmSync(join(paths.userDataDir, "service-settings.json")),
+});
 
 /** Until nothing covers the signed-in screen any more. */
 async function untilWorkingIn({ page }: Korvane, company: string): Promise<void> {
@@ -183,3 +194,55 @@ test("the sign-in screen speaks the system's language, and says when no service 
   await app.page.press("Escape");
   await untilGone(app.page, "1. 选择备份文件");
 });
+
+test("links of an MCP authorization reach neither page nor log, well-formed or not", async () => {
+  const app = await launchByLink();
+  await app.page.heard("desktopAPI.onDeepLink");
+  for (const link of ["korvane://mcp/oauth/callback?code=hush&code=2&state=s", "korvane://inbox"]) {
+    await app.test.emit("second-instance", [link]);
+  }
+  await expect.poll(() => app.page.heard("desktopAPI.onDeepLink")).toEqual(["korvane://inbox"]);
+  expect(JSON.stringify(app.log())).not.toContain("hush");
+});
+
+test("a person signs in through a real browser, though no URL scheme is registered", async () => {
+  const app = await launchByLink();
+  const url = `${app.services.consoleUrl}/auth/login?source=desktop&app=korvane&channel=prod`;
+  await app.page.call("authAPI.openLoginBrowser", { attemptId: "1", url });
+  const secondLaunch = { command: [process.execPath, MAIN_SCRIPT], env: { HOME: app.home } };
+  writeFileSync(join(app.services.dir, "app.json"), JSON.stringify(secondLaunch));
+
+  const browser = await chromium.launch({ executablePath: findChromium(process.env) });
+  onTestFinished(() => browser.close());
+  const tab = await browser.newPage();
+  await tab.goto(url);
+  await tab.getByText("Beta Trading").click();
+  await tab.getByRole("button", { name: "Continue" }).click();
+  await tab.getByText("You can return to Korvane").waitFor();
+  await expectEverybodyOn(app, ANN_AT_BETA);
+});
+
+test("a restart by the watchdog keeps the services that the environment named", async () => {
+  const app = await launchByLink();
+  await untilReady(app);
+  await app.test.answer("message", 1);
+  process.kill(await app.mainPid(), "SIGSTOP");
+  await app.exited;
+  expect(await settingsOfPage(app)).toContain(app.services.url);
+});
+
+test("the recovery profile keeps the services that the settings file names", async () => {
+  const env: Record<string, string> = {};
+  const app = await launchKorvane({
+    env,
+    args: ["--quorell-data-recovery"],
+    prepare({ services }) {
+      for (const name of Object.keys(services.env)) env[name] = "";
+    },
+  });
+  expect(await settingsOfPage(app)).toContain(app.services.url);
+});
+
+function settingsOfPage({ page }: Korvane) {
+  return page.evaluate(() => document.getElementById("settings")?.textContent);
+}

@@ -1,22 +1,20 @@
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { findChromium } from "@korvane/shell/testing";
-import { chromium } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { ANN, ANN_AT_BETA, expectEverybodyOn, WANG } from "./expectEverybodyOn.ts";
-import { MAIN_SCRIPT } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { dialogsShown } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 
-const launch = shareKorvane({ signIn: true, state: { secureStorage: true } });
-/** By a link, with nobody signed in, and with nothing that visits the sign-in page in the browser's place. */
-const launchByLink = shareKorvane({
-  args: ["korvane://mcp/oauth/callback?code=hush&state=s"],
-  env: { KORVANE_OPEN_EXTERNAL: "" },
-});
+const launch = shareKorvane({ state: { secureStorage: true } });
 
-test("a day's work: sign in, switch, lose the network, refresh, restart, become somebody else, sign out", async () => {
+/** Each test signs in for itself, as some count what the page hears of it. */
+async function launchSignedIn(): Promise<Korvane> {
   const app = await launch();
+  await app.signIn();
+  return app;
+}
+
+test("a day's work: sign in, switch, lose the network, quit in mid-refresh, become somebody else, sign out, start by a sign-in link", async () => {
+  const app = await launchSignedIn();
   const { services } = app;
   await expectEverybodyOn(app, ANN);
   expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({ status: "switched" });
@@ -33,9 +31,16 @@ test("a day's work: sign in, switch, lose the network, refresh, restart, become 
   expect(await app.page.evaluate(askThreeTimesAtOnce, services.url)).toEqual(Array(3).fill([401, 200]));
   expect(services.calls({ path: "*/auth/refresh" })).toMatchObject([{ company: "c2", status: 200 }]);
 
+  // The quit waits for the rotated token, without which the next run would be signed out.
+  services.clearCalls();
+  services.addFault({ path: "*/auth/refresh", delayMs: 2000, times: 1 });
+  await app.page.evaluate(() => void window.authAPI.ensureFreshSession({ forceRefresh: true }).catch(() => {}));
+  await services.wait({ path: "*/auth/refresh" });
   const next = await app.restart();
+  await expect.poll(() => services.calls({ path: "*/auth/refresh" })).toMatchObject([{ status: 200 }]);
   await expectEverybodyOn(next, ANN_AT_BETA);
-  await next.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
+  const refreshed = await next.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
+  expect(refreshed).toMatchObject({ status: "authenticated" });
 
   await next.page.heard("authAPI.onPendingDeepLinkRequest");
   await next.launchAgain({ args: [services.signIn({ account: "a2" }).link] });
@@ -52,7 +57,12 @@ test("a day's work: sign in, switch, lose the network, refresh, restart, become 
   expect(await next.page.heard("authAPI.onLogoutComplete")).toHaveLength(1);
   await expectEverybodyOn(next, null);
   expect(JSON.stringify(next.log())).not.toMatch(/eyJhbGci|\b(rt|ls)-\d+-/);
-  await expectEverybodyOn(await next.restart(), null);
+
+  // Only where nobody is signed in is a sign-in link asked about.
+  const last = await next.restart({ args: [services.signIn().link], state: { locale: "zh-CN" } });
+  await last.test.answer("message", 1);
+  await expectEverybodyOn(last, ANN);
+  expect(await dialogsShown(last)).toMatchObject([{ buttons: ["取消", "登录"], defaultId: 0 }]);
 });
 
 /** In the page. Gives the two statuses of each request: with the old token, and with the one it then asked for. */
@@ -70,7 +80,7 @@ async function askThreeTimesAtOnce(api: string) {
 }
 
 test("with the agent killed in mid-switch, everybody is still on the old company", async () => {
-  const app = await launch();
+  const app = await launchSignedIn();
   const { page } = app;
   await expectEverybodyOn(app, ANN);
   const { pid } = await page.call("agentAPI.getContextState");
@@ -91,7 +101,7 @@ test("with the agent killed in mid-switch, everybody is still on the old company
 });
 
 test("a refresh whose answer is lost ends, at the next one, in a sign-out that everybody hears of", async () => {
-  const app = await launch();
+  const app = await launchSignedIn();
   const refresh = () => app.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
   await app.page.heard("authAPI.onExpired");
   app.services.addFault({ path: "*/auth/refresh", drop: "after", times: 1 });
@@ -102,52 +112,4 @@ test("a refresh whose answer is lost ends, at the next one, in a sign-out that e
   await app.signIn();
   await expectEverybodyOn(app, ANN);
   await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
-});
-
-test("a quit in mid-refresh waits for the rotated token, so that the next run is still signed in", async () => {
-  const app = await launch();
-  app.services.addFault({ path: "*/auth/refresh", delayMs: 2000, times: 1 });
-  await app.page.evaluate(() => void window.authAPI.ensureFreshSession({ forceRefresh: true }).catch(() => {}));
-  await app.services.wait({ path: "*/auth/refresh" });
-
-  const next = await app.restart();
-  await expect.poll(() => app.services.calls({ path: "*/auth/refresh" })).toMatchObject([{ status: 200 }]);
-  const refreshed = await next.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
-  expect(refreshed).toMatchObject({ status: "authenticated" });
-});
-
-test("links of an MCP authorization reach neither page nor log, well-formed or not", async () => {
-  const app = await launchByLink();
-  await app.page.heard("desktopAPI.onDeepLink");
-  for (const link of ["korvane://mcp/oauth/callback?code=hush&code=2&state=s", "korvane://inbox"]) {
-    await app.test.emit("second-instance", [link]);
-  }
-  await expect.poll(() => app.page.heard("desktopAPI.onDeepLink")).toEqual(["korvane://inbox"]);
-  expect(JSON.stringify(app.log())).not.toContain("hush");
-});
-
-test("a person signs in through a real browser, though no URL scheme is registered", async () => {
-  const app = await launchByLink();
-  const url = `${app.services.consoleUrl}/auth/login?source=desktop&app=korvane&channel=prod`;
-  await app.page.call("authAPI.openLoginBrowser", { attemptId: "1", url });
-  const secondLaunch = { command: [process.execPath, MAIN_SCRIPT], env: { HOME: app.home } };
-  writeFileSync(join(app.services.dir, "app.json"), JSON.stringify(secondLaunch));
-
-  const browser = await chromium.launch({ executablePath: findChromium(process.env) });
-  onTestFinished(() => browser.close());
-  const tab = await browser.newPage();
-  await tab.goto(url);
-  await tab.getByText("Beta Trading").click();
-  await tab.getByRole("button", { name: "Continue" }).click();
-  await tab.getByText("You can return to Korvane").waitFor();
-  await expectEverybodyOn(app, ANN_AT_BETA);
-});
-
-test("a sign-in link that starts the application is asked about, in the system's language", async () => {
-  const app = await launchByLink();
-  await app.quit();
-  const started = await app.launchAgain({ args: [app.services.signIn().link], state: { locale: "zh-CN" } });
-  await started.test.answer("message", 1);
-  await expectEverybodyOn(started, ANN);
-  expect(await dialogsShown(started)).toMatchObject([{ buttons: ["取消", "登录"], defaultId: 0 }]);
 });
