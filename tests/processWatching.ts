@@ -16,6 +16,9 @@ export async function untilReady(app: Korvane): Promise<void> {
   await expect.poll(hasHeardHeartbeat, { interval: 200 }).toBe(true);
 }
 
+export const untilVisible = ({ page }: Korvane, visible: boolean) =>
+  expect.poll(() => page.call("desktopAPI.getWindowVisibility")).toBe(visible);
+
 export async function dialogsShown(app: Korvane): Promise<MessageBox[]> {
   return (await app.test.recorded()).filter(({ kind }) => kind === "dialog").map(({ data }) => data);
 }

@@ -7,8 +7,12 @@ import { type Korvane, type KorvaneOptions, launchKorvane } from "./launchKorvan
  * do. Each test gets it with a page that has just loaded, the same person signed in, and no faults or recorded calls in
  * the services. What else is in the services' state and in the profile stays, so a test puts back what would disturb
  * others. It may start the application again. After a test that fails or leaves it ended, the next gets a fresh home.
+ * So does a test that gives something to prepare; those after it go on there.
  */
-export function shareKorvane(options: KorvaneOptions = {}, launch = launchKorvane): () => Promise<Korvane> {
+export function shareKorvane(
+  options: KorvaneOptions = {},
+  launch = launchKorvane,
+): (own?: Pick<KorvaneOptions, "prepare">) => Promise<Korvane> {
   let launches: Korvane[] = [];
   let ends: ((hasFailed: boolean) => unknown)[] = [];
 
@@ -28,17 +32,17 @@ export function shareKorvane(options: KorvaneOptions = {}, launch = launchKorvan
     };
   }
 
-  return async () => {
+  return async (own) => {
     onTestFinished(async ({ task }) => {
       if (task.result?.state === "fail") await endAll(true);
     });
     const running = launches.findLast((app) => app.processIds().length > 0);
-    if (running) {
+    if (running && !own) {
       await startOver(running, options);
       return keep(running);
     }
     await endAll(false);
-    return keep(await launch({ ...options, atEnd: (end) => ends.push(end) }));
+    return keep(await launch({ ...options, ...own, atEnd: (end) => ends.push(end) }));
   };
 }
 

@@ -1,34 +1,39 @@
-import { writeFileSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { launchKorvane } from "./launchKorvane.ts";
 import { dialogsShown, findProcess, reportedCodes, untilReady, withSabotage } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 
 const KEEP_WAITING = 0;
 const ACT = 1;
 const BLOCK_UNTIL_RELEASED = `while (!process.getBuiltinModule("fs").existsSync(process.env.HOME + "/released"))
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50);`;
 
+const { env, sabotage } = withSabotage();
+const launch = shareKorvane({ env });
+
 async function launchWatched() {
-  const { env, sabotage } = withSabotage();
-  const app = await launchKorvane({ env });
+  const app = await launch();
+  rmSync(join(app.home, "released"), { force: true });
   await untilReady(app);
   const pid = await app.mainPid();
   // On a busy machine start-up has short stalls of its own.
   const linesSoFar = app.healthJournal().length;
+  const dialogsSoFar = (await dialogsShown(app)).length;
   const story = (observer = "detached") =>
     app
       .healthJournal()
       .slice(linesSoFar)
       .filter((line) => line.observer === observer && !/^(system-|main-stage-changed)/.test(line.type));
-  return { app, pid, story, sabotage: (code: string) => sabotage(app, code) };
+  const dialogs = async () => (await dialogsShown(app)).slice(dialogsSoFar);
+  return { app, pid, story, dialogs, sabotage: (code: string) => sabotage(app, code) };
 }
 
 const typesOf = (lines: { type: string }[]) => lines.map(({ type }) => type);
 
 test("a long stall brings exactly one prompt, and both watchers see the recovery", async () => {
-  const { app, pid, story, sabotage } = await launchWatched();
+  const { app, pid, story, dialogs, sabotage } = await launchWatched();
   await app.test.answer("message", KEEP_WAITING);
 
   await sabotage(BLOCK_UNTIL_RELEASED);
@@ -42,12 +47,12 @@ test("a long stall brings exactly one prompt, and both watchers see the recovery
     .toEqual(["main-unresponsive", "recovery-prompt-requested", "recovery-prompt-choice", "main-responsive"]);
   await expect.poll(() => typesOf(story("utility"))).toEqual(["main-unresponsive", "main-responsive"]);
   await expect.poll(() => JSON.stringify(app.log())).toMatch(/main process unresponsive.*main process recovered/);
-  expect(await dialogsShown(app)).toMatchObject([{ buttons: ["继续等待", "重启 Korvane"] }]);
+  expect(await dialogs()).toMatchObject([{ buttons: ["继续等待", "重启 Korvane"] }]);
   expect(await app.mainPid()).toBe(pid);
 });
 
 test('"restart" brings a blocked application back; when that one stops too, it can only be ended', async () => {
-  const { app, pid, story, sabotage } = await launchWatched();
+  const { app, pid, story, dialogs, sabotage } = await launchWatched();
   const oldProcesses = app.processIds();
   await app.test.answer("message", ACT);
 
@@ -69,7 +74,7 @@ test('"restart" brings a blocked application back; when that one stops too, it c
   process.kill(successor, "SIGSTOP");
   await expect.poll(app.allProcessIds, { timeout: 30_000 }).toEqual([]);
   expect(story().at(-1)).toMatchObject({ type: "main-force-quit-completed", pid: successor });
-  expect((await dialogsShown(app)).map(({ buttons }) => buttons[ACT])).toEqual(["重启 Korvane", "退出 Korvane"]);
+  expect((await dialogs()).map(({ buttons }) => buttons[ACT])).toEqual(["重启 Korvane", "退出 Korvane"]);
 });
 
 test("lost watchers are replaced; a killed main process is journaled and takes everything with it", async () => {
@@ -91,7 +96,7 @@ test("lost watchers are replaced; a killed main process is journaled and takes e
 });
 
 test("a process that hangs after its shutdown is ended without a question", async () => {
-  const { app, pid, story, sabotage } = await launchWatched();
+  const { app, pid, story, dialogs, sabotage } = await launchWatched();
   await sabotage(`process.on("exit", () => { ${BLOCK_UNTIL_RELEASED} }); console.log("armed")`);
   await expect.poll(app.output).toContain("armed");
 
@@ -99,5 +104,5 @@ test("a process that hangs after its shutdown is ended without a question", asyn
 
   await expect.poll(app.allProcessIds).toEqual([]);
   expect(story().at(-1)).toMatchObject({ type: "main-final-exit-terminated", pid, shutdownReason: "user" });
-  expect(await dialogsShown(app)).toEqual([]);
+  expect(await dialogs()).toEqual([]);
 });

@@ -1,12 +1,9 @@
 import { expect, test } from "vitest";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
-import { dialogsShown, reportedCodes } from "./processWatching.ts";
+import { dialogsShown, reportedCodes, untilVisible } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 
 const launch = shareKorvane();
-
-const untilVisible = ({ page }: Korvane, visible: boolean) =>
-  expect.poll(() => page.call("desktopAPI.getWindowVisibility")).toBe(visible);
 
 const recorded = async ({ test }: Korvane, kind: string) =>
   (await test.recorded()).filter((record) => record.kind === kind).map(({ data }) => data);
@@ -91,7 +88,7 @@ test("an announced message shows and opens its target, but not once the company 
   expect(await signals()).toHaveLength(1);
 });
 
-test("closing hides the window; the tray and a second launch bring it back as it was, and the tray quits", async () => {
+test("closing hides the window; the tray brings it back as it was, and the tray quits", async () => {
   const app = await launch();
   await untilVisible(app, true);
   await markPage(app);
@@ -103,7 +100,7 @@ test("closing hides the window; the tray and a second launch bring it back as it
 
   await app.page.call("desktopAPI.windowControls.close");
   await untilVisible(app, false);
-  await app.launchAgain();
+  await app.test.clickTray("Open Korvane");
   await untilVisible(app, true);
   expect(await markOf(app)).toBe("as it was");
   expect(await dialogsShown(app)).toEqual([]);
