@@ -7,7 +7,7 @@ import type { UiLanguage } from "#shared/uiLanguage.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { answerAll, connect, envelopes, lastWordOf, orderFault, patiently, snapshot } from "./chatInWindow.ts";
 import { sendFromComposer } from "./composerInWindow.ts";
-import type { KorvaneOptions } from "./launchKorvane.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { untilGone, untilShown } from "./onScreen.ts";
 import { CARD, launchWithPanel, THREAD, untilReads } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -17,15 +17,20 @@ import { writeLongSession } from "./writeLongSession.ts";
 const DIALOG = "[role=dialog]";
 const refusal = { chat: "chat-feedback-submit", error: { code: "STORE_BUSY", message: "Not now" } };
 
-const chatIn = (locale: UiLanguage, speed: string): KorvaneOptions => ({
-  signIn: true,
-  state: { locale },
-  env: { KORVANE_AGENT_SPEED: speed },
-});
-const launchQuick = {
-  en: shareKorvane(chatIn("en", "0.05"), launchWithPanel),
-  "zh-CN": shareKorvane(chatIn("zh-CN", "0.05"), launchWithPanel),
-};
+const withSpeed = (speed: string) =>
+  shareKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: speed } }, launchWithPanel);
+const launchQuick = withSpeed("0.05");
+/** Its answers can be seen, and stopped, on their way. */
+const launchSlow = withSpeed("1");
+
+/** The system's language is asked for as the page loads, and then told to the agent. */
+async function launchIn(locale: UiLanguage, launch: () => Promise<Korvane>): Promise<Korvane> {
+  const app = await launch();
+  await app.test.set({ locale });
+  await app.page.reload();
+  await app.page.waitFor(`html[lang=${locale}]`);
+  return app;
+}
 
 const count = (page: TestPage, selector: string) =>
   page.evaluate((wanted: string) => document.querySelectorAll(wanted).length, selector);
@@ -51,7 +56,7 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
   const inOrder = (...pieces: string[]) => new RegExp(`^${pieces.join(".*")}`);
 
   test("every kind of turn folds its work above its answer, and reads the same after a reload", async () => {
-    const { page } = await launchQuick[language]();
+    const { page } = await launchIn(language, launchQuick);
     /** Folded, the answer follows the header at once. Suggestions come last, when the turn is over. */
     const answered = (answer: string, ...rest: string[]) =>
       expectLastRow(page, inOrder(`${completed} ${answer}`, ...rest, suggestion));
@@ -118,7 +123,7 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
   });
 
   test("so do the turns that use the agent's features", async () => {
-    const app = await connect(await launchQuick[language]());
+    const app = await connect(await launchIn(language, launchQuick));
     const { page } = app;
     for (const word of ["alert", "remember my lamps", "cron", "skill", "board", "mcp"]) {
       const heard = (await envelopes(app)).length;
@@ -137,10 +142,13 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
   });
 
   test("a link asks, a failure is reported and retried, refused feedback is kept, and a stopped answer stays", async () => {
-    const app = await launchWithPanel(chatIn(language, "1"));
+    const app = await launchIn(language, launchSlow);
     const { page } = app;
+    const earlier = (await app.test.recorded()).length;
     const opened = async () =>
-      (await app.test.recorded()).filter(({ kind, data }) => kind === "opened" && data.url?.includes("example.com"));
+      (await app.test.recorded())
+        .slice(earlier)
+        .filter(({ kind, data }) => kind === "opened" && data.url?.includes("example.com"));
 
     // The answer repeats the wish. A header that is on screen for a moment only is noted as it comes.
     await page.evaluate((rows: string) => {
@@ -205,7 +213,7 @@ describe.for<UiLanguage>(["en", "zh-CN"])("in %s", (language) => {
 });
 
 test("a long session opens at its end, and older turns go in above without moving what is being read", async () => {
-  const { page } = await launchQuick.en();
+  const { page } = await launchIn("en", launchQuick);
   await writeLongSession(page, "Wish", 30);
   await reloadAndOpen(page);
   await expectLastRow(page, /found on “Wish 30”/);
