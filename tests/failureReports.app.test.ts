@@ -23,36 +23,6 @@ async function warnInPage(app: Korvane, text: string): Promise<void> {
   await expect.poll(() => app.log().some(({ message }) => message === text)).toBe(true);
 }
 
-test("after a kill the next start reports one lost process with the masked end of its log, once the service is back", async () => {
-  const killed = await launchKorvane();
-  await untilReady(killed);
-  await warnInPage(killed, "[page] ann@acme.example sent Bearer abcdefgh123");
-  const pid = await killed.mainPid();
-  process.kill(pid, "SIGKILL");
-  await killed.exited;
-  await killed.stop();
-
-  const comeBack = killed.services.addFault({ path: "/api/*", drop: "before" });
-  const next = await killed.launchAgain();
-  await next.services.wait({ service: "error-reports", count: 2 });
-  expect(hasJournal(next, "crash-session.pending.json")).toBe(true);
-  comeBack();
-  await expect.poll(() => hasJournal(next, "crash-session.pending.json")).toBe(false);
-
-  await untilReady(next);
-  const last = await next.restart();
-  await untilReady(last);
-  await last.quit();
-  const lastWords = expect.stringContaining("renderer warn [page] ***@*** sent Bearer [redacted]");
-  expect(last.services.errorReports()).toMatchObject([
-    {
-      tags: { error_code: "MAIN_PROCESS_LOST" },
-      contexts: { failure: { previousPid: pid }, log_tail: { entries: expect.arrayContaining([lastWords]) } },
-    },
-  ]);
-  expect(JSON.stringify(last.services.errorReports())).not.toContain(last.home);
-});
-
 test("an exception before the reporter has started is told by the next start", async () => {
   // Reading the settings is the last thing before the reporter's start, and checks every address.
   const breakSettings = `URL.canParse = () => { throw new RangeError("too early") }`;
@@ -75,9 +45,8 @@ test("an exception before the reporter has started is told by the next start", a
 });
 
 test("warnings arrive masked and once, though the service was away and the application quit meanwhile", async () => {
-  const first = await launchKorvane({
-    prepare: ({ services }) => services.addFault({ path: LOG_UPLOAD, drop: "before" }),
-  });
+  const first = await launch();
+  first.services.addFault({ path: LOG_UPLOAD, drop: "before" });
   await expect.poll(() => existsSync(first.paths.logShipperCursorPath)).toBe(true);
   await warnInPage(first, `[page] 13812345678 can't open ${first.home}/a.csv`);
   await first.quit();
@@ -120,4 +89,36 @@ test("a page that crashes is reported, and the launch's whole log goes with it",
         expect.stringContaining("[main][render-process-gone]"),
       ]),
     );
+  // The window has come back for whoever is next.
+  await expect.poll(() => app.page.evaluate(() => document.readyState)).toBe("complete");
+});
+
+test("after a kill the next start reports one lost process with the masked end of its log, once the service is back", async () => {
+  const killed = await launch();
+  await untilReady(killed);
+  await warnInPage(killed, "[page] ann@acme.example sent Bearer abcdefgh123");
+  const pid = await killed.mainPid();
+  process.kill(pid, "SIGKILL");
+  await killed.exited;
+  await killed.stop();
+
+  const comeBack = killed.services.addFault({ path: "/api/*", drop: "before" });
+  const next = await killed.launchAgain();
+  await next.services.wait({ service: "error-reports", count: 2 });
+  expect(hasJournal(next, "crash-session.pending.json")).toBe(true);
+  comeBack();
+  await expect.poll(() => hasJournal(next, "crash-session.pending.json")).toBe(false);
+
+  await untilReady(next);
+  const last = await next.restart();
+  await untilReady(last);
+  await last.quit();
+  const lastWords = expect.stringContaining("renderer warn [page] ***@*** sent Bearer [redacted]");
+  expect(last.services.errorReports()).toMatchObject([
+    {
+      tags: { error_code: "MAIN_PROCESS_LOST" },
+      contexts: { failure: { previousPid: pid }, log_tail: { entries: expect.arrayContaining([lastWords]) } },
+    },
+  ]);
+  expect(JSON.stringify(last.services.errorReports())).not.toContain(last.home);
 });

@@ -16,13 +16,16 @@ import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { untilShown } from "./onScreen.ts";
 import { sessionRow } from "./panelInWindow.ts";
 import { dialogsShown, untilReady } from "./processWatching.ts";
+import { shareKorvane } from "./shareKorvane.ts";
+
+const launch = shareKorvane({ signIn: true });
 
 const STORE = "korvane/accounts/a1/companies/c1/store.sqlite";
 const CANCEL_IMPORT = 1;
 
-/** Ann's profile with one chat, and a copy of it staged for the next start. Each place says whose it is. */
-async function launchWithStagedImport(): Promise<{ app: Korvane; sessionId: string; stage(): Promise<string> }> {
-  const app = await connect(await launchKorvane({ signIn: true }));
+/** Ann's profile with a chat, and a copy of it staged for the next start. Each place says whose it is. */
+async function quitForImport(): Promise<{ app: Korvane; sessionId: string; stage(): Promise<string> }> {
+  const app = await connect(await launch());
   const { sessionId } = await run(app, chatRequest("hello"));
   await app.quit();
   const { userDataDir } = app.paths;
@@ -77,21 +80,23 @@ const killedAtStep = (step: number) => ({
 });
 
 test("an application that is killed while it imports comes up with one whole profile", async () => {
-  const { app, stage } = await launchWithStagedImport();
-  // In the middle of the moves, and after the last.
-  for (const step of [8, 15]) {
+  const { app, stage } = await quitForImport();
+  async function killAt(step: number): Promise<Korvane> {
     await stage();
     const killed = await app.launchAgain(killedAtStep(step));
     expect(await killed.exited).toBe(null);
     const next = await app.launchAgain();
     await untilReady(next);
     expect(new Set(marksIn(app.paths.userDataDir)).size).toBe(1);
-    await next.quit();
+    return next;
   }
+  const inTheMiddleOfTheMoves = await killAt(8);
+  await inTheMiddleOfTheMoves.quit();
+  await killAt(15);
 });
 
 test("an import that the agent can't load gives way to the old profile, and a damaged one is told of", async () => {
-  const { app, sessionId, stage } = await launchWithStagedImport();
+  const { app, sessionId, stage } = await quitForImport();
   inDatabase(await stage(), "PRAGMA user_version = 99", STORE);
 
   const imported = await app.launchAgain();

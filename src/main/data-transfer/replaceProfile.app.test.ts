@@ -1,11 +1,22 @@
 import { spawn } from "node:child_process";
-import { cpSync, symlinkSync, truncateSync } from "node:fs";
+import { cpSync, mkdtempSync, rmSync, symlinkSync, truncateSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { bundleForNode } from "@korvane/shell/build";
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { ownerOf, startOn, writeProfile } from "./stagedProfile.fixture.ts";
 import { stagedImportJournal, writeDataTransferJournal } from "./transferJournal.ts";
+
+let script = "";
+
+beforeAll(async () => {
+  const outDir = mkdtempSync(join(tmpdir(), "korvane-start-"));
+  await bundleForNode({ input: { start: join(import.meta.dirname, "killedImport.fixture.ts") }, outDir });
+  symlinkSync(join(import.meta.dirname, "../../../node_modules"), join(outDir, "node_modules"));
+  script = join(outDir, "start.js");
+  return () => rmSync(outDir, { recursive: true });
+});
 
 // The first steps are the same in each, so the first case sees to them.
 test.each([
@@ -17,7 +28,6 @@ test.each([
   "killed at any step, and again while it recovers, an import of $database database that the agent $agent leaves one whole profile",
   async ({ database, agent, from, ends }) => {
     const folder = temporaryFolder();
-    const script = await bundleStart(join(folder, "bundle"));
     writeProfile(join(folder, "old"), "old");
     writeProfile(join(folder, "new"), "new");
     if (database === "an empty") truncateSync(join(folder, "new/korvane.db"));
@@ -60,9 +70,3 @@ test.each([
     expect(next).toBeGreaterThan(from + 8);
   },
 );
-
-async function bundleStart(outDir: string): Promise<string> {
-  await bundleForNode({ input: { start: join(import.meta.dirname, "killedImport.fixture.ts") }, outDir });
-  symlinkSync(join(import.meta.dirname, "../../../node_modules"), join(outDir, "node_modules"));
-  return join(outDir, "start.js");
-}
