@@ -122,12 +122,16 @@ test.each([
 const PLAN = "[role=tabpanel]:not([hidden]) [role=textbox]";
 
 test.each([
-  { where: "a message", field: MESSAGE_FIELD, open: ({ page }: Korvane) => page.click(MESSAGE_FIELD) },
+  {
+    where: "a message",
+    field: MESSAGE_FIELD,
+    open: ({ page }: Korvane) => page.click(MESSAGE_FIELD),
+    leave: ({ page }: Korvane) => clearComposer(page),
+  },
   {
     where: "the middle of a plan",
     field: PLAN,
     async open({ page }: Korvane) {
-      await clearComposer(page);
       await sendFromComposer(page, "plan");
       await page.waitFor(`${CARD} [data-slot=option]:enabled`);
       await page.click(`${THREAD} button[aria-label^="Open plan"]`);
@@ -137,7 +141,7 @@ test.each([
   },
 ])(
   "whoever types on in $where while the agent crashes and comes back loses no letter",
-  async ({ field, open }) => {
+  async ({ field, open, leave }) => {
     const app = await launch();
     const { page } = app;
     await open(app);
@@ -151,6 +155,7 @@ test.each([
     }
     const text = (wanted: string) => document.querySelector(wanted)?.textContent;
     await expect.poll(() => page.evaluate(text, field)).toContain(typed);
+    await leave?.(app);
   },
   180_000,
 );

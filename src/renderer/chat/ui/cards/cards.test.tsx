@@ -125,6 +125,17 @@ describe("approvals", () => {
     showWaiting(approvals);
     expect(screen.getByRole("textbox")).toHaveFocus();
   });
+
+  test("a card that comes up takes the focus from a menu that is closing", () => {
+    render(
+      <menu data-closed="">
+        <button type="button">Edit in chat</button>
+      </menu>,
+    );
+    button("Edit in chat").focus();
+    showWaiting(approvals);
+    expect(screen.getByRole("heading").closest("section")).toHaveFocus();
+  });
 });
 
 test("feedback on a plan lasts until the plan is decided", async () => {
