@@ -5,6 +5,9 @@ import { answer, answerAll, connect, envelopes, lastWordOf, run, snapshot, until
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { reportedCodes } from "./processWatching.ts";
 
+const launch = async (speed: string) =>
+  connect(await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: speed } }));
+
 const withSkill = (skillId: string) =>
   chatRequest("Set this up for me", { requestedSkills: [{ id: skillId, skillId, order: 1 }] });
 
@@ -28,23 +31,8 @@ async function play(app: Korvane, request: ChatRequestMessage): Promise<string> 
   return sessionId;
 }
 
-/** Reloads the page while an answer comes, and stops the answer later. Gives what the page has of it then. */
-async function reloadInMidAnswer(app: Korvane) {
-  const slow = chatRequest("slow");
-  await app.page.call("agentAPI.chat.request", slow);
-  const { sessionId } = await until(app, ({ requestId, seq }) => requestId === slow.requestId && seq > 5);
-
-  await app.page.reload();
-  const { streamEpoch, atSeq, messages } = await snapshot(await connect(app), sessionId);
-  await app.page.call("agentAPI.chat.subscribe", sessionId, { streamEpoch, afterSeq: atSeq });
-  await until(app, ({ seq }) => seq > atSeq + 20);
-  await app.page.call("agentAPI.chat.cancel", { type: "chat-cancel", requestId: slow.requestId, sessionId });
-  await lastWordOf(app, slow.requestId);
-  return { sessionId, seen: liveThread(await envelopes(app), storedThread(messages)) };
-}
-
-test("every scenario does its work, and gives the same thread live, in a second window, after a reload in mid-answer and after a restart, through which an approval waits", async () => {
-  const app = await connect(await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0.5" } }));
+test("every scenario does its work, and gives the same thread live, in a second window, after a reload and after a restart", async () => {
+  const app = await launch("0.02");
   const requests = everyScenario();
   const sessionIds = await Promise.all(requests.map((request) => play(app, request)));
   const shownBy = async (shown: Pick<Korvane, "page">) => {
@@ -75,12 +63,34 @@ test("every scenario does its work, and gives the same thread live, in a second 
 
   await app.page.call("browserModeAPI.openTrafficMonitor");
   expect(await shownBy(await connect({ page: app.test.page(1) }))).toEqual(stored);
-  const asked = await run(app, chatRequest("approve"));
-  const { sessionId, seen } = await reloadInMidAnswer(app);
-  expect(await shownBy(app)).toEqual(stored);
-
+  await app.page.reload();
+  expect(await shownBy(await connect(app))).toEqual(stored);
   const restarted = await connect(await app.restart());
   expect(await shownBy(restarted)).toEqual(stored);
+
+  // Two questions about one session at once get each their own answer.
+  const planId = sessionIds[SCENARIO_WORDS.indexOf("plan")] ?? "";
+  const ranges = await Promise.all([snapshot(restarted, planId), snapshot(restarted, planId, { turnLimit: 1 })]);
+  expect(ranges.map(({ turns }) => turns.length)).toEqual([2, 1]);
+  expect(reportedCodes(restarted)).toEqual([]);
+}, 150_000);
+
+test("a reload in mid-answer misses and repeats nothing, and an approval waits through a restart", async () => {
+  const app = await launch("1");
+  const asked = await run(app, chatRequest("approve"));
+  const slow = chatRequest("slow");
+  await app.page.call("agentAPI.chat.request", slow);
+  const { sessionId } = await until(app, ({ requestId, seq }) => requestId === slow.requestId && seq > 5);
+
+  await app.page.reload();
+  const { streamEpoch, atSeq, messages } = await snapshot(await connect(app), sessionId);
+  await app.page.call("agentAPI.chat.subscribe", sessionId, { streamEpoch, afterSeq: atSeq });
+  await until(app, ({ seq }) => seq > atSeq + 20);
+  await app.page.call("agentAPI.chat.cancel", { type: "chat-cancel", requestId: slow.requestId, sessionId });
+  await lastWordOf(app, slow.requestId);
+  const seen = liveThread(await envelopes(app), storedThread(messages));
+
+  const restarted = await connect(await app.restart());
   expect(storedThread((await snapshot(restarted, sessionId)).messages)).toEqual(seen);
   const { turnId } = await answer(restarted, asked);
   expect(
@@ -89,10 +99,4 @@ test("every scenario does its work, and gives the same thread live, in a second 
     turnId: asked.turnId,
     summary: { totalCount: 2, fullySucceededCount: 1, notExecutedCount: 1 },
   });
-
-  // Two questions about one session at once get each their own answer.
-  const planId = sessionIds[SCENARIO_WORDS.indexOf("plan")] ?? "";
-  const ranges = await Promise.all([snapshot(restarted, planId), snapshot(restarted, planId, { turnLimit: 1 })]);
-  expect(ranges.map(({ turns }) => turns.length)).toEqual([2, 1]);
-  expect(reportedCodes(restarted)).toEqual([]);
-}, 300_000);
+}, 150_000);

@@ -13,7 +13,7 @@ async function launchSignedIn(): Promise<Korvane> {
   return app;
 }
 
-test("a day's work: sign in, switch, lose the network, quit in mid-refresh, become somebody else, sign out, start by a sign-in link", async () => {
+test("a day's work: sign in, switch, lose the network, refresh, restart, become somebody else, sign out", async () => {
   const app = await launchSignedIn();
   const { services } = app;
   await expectEverybodyOn(app, ANN);
@@ -31,16 +31,9 @@ test("a day's work: sign in, switch, lose the network, quit in mid-refresh, beco
   expect(await app.page.evaluate(askThreeTimesAtOnce, services.url)).toEqual(Array(3).fill([401, 200]));
   expect(services.calls({ path: "*/auth/refresh" })).toMatchObject([{ company: "c2", status: 200 }]);
 
-  // The quit waits for the rotated token, without which the next run would be signed out.
-  services.clearCalls();
-  services.addFault({ path: "*/auth/refresh", delayMs: 2000, times: 1 });
-  await app.page.evaluate(() => void window.authAPI.ensureFreshSession({ forceRefresh: true }).catch(() => {}));
-  await services.wait({ path: "*/auth/refresh" });
   const next = await app.restart();
-  await expect.poll(() => services.calls({ path: "*/auth/refresh" })).toMatchObject([{ status: 200 }]);
   await expectEverybodyOn(next, ANN_AT_BETA);
-  const refreshed = await next.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
-  expect(refreshed).toMatchObject({ status: "authenticated" });
+  await next.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
 
   await next.page.heard("authAPI.onPendingDeepLinkRequest");
   await next.launchAgain({ args: [services.signIn({ account: "a2" }).link] });
@@ -57,12 +50,7 @@ test("a day's work: sign in, switch, lose the network, quit in mid-refresh, beco
   expect(await next.page.heard("authAPI.onLogoutComplete")).toHaveLength(1);
   await expectEverybodyOn(next, null);
   expect(JSON.stringify(next.log())).not.toMatch(/eyJhbGci|\b(rt|ls)-\d+-/);
-
-  // Only where nobody is signed in is a sign-in link asked about.
-  const last = await next.restart({ args: [services.signIn().link], state: { locale: "zh-CN" } });
-  await last.test.answer("message", 1);
-  await expectEverybodyOn(last, ANN);
-  expect(await dialogsShown(last)).toMatchObject([{ buttons: ["取消", "登录"], defaultId: 0 }]);
+  await expectEverybodyOn(await next.restart(), null);
 });
 
 /** In the page. Gives the two statuses of each request: with the old token, and with the one it then asked for. */
@@ -112,4 +100,26 @@ test("a refresh whose answer is lost ends, at the next one, in a sign-out that e
   await app.signIn();
   await expectEverybodyOn(app, ANN);
   await expect.poll(() => app.page.call("agentAPI.getTransportState")).toMatchObject({ status: "connected" });
+});
+
+test("a quit in mid-refresh waits for the rotated token, so that the next run is still signed in", async () => {
+  const app = await launchSignedIn();
+  app.services.clearCalls();
+  app.services.addFault({ path: "*/auth/refresh", delayMs: 2000, times: 1 });
+  await app.page.evaluate(() => void window.authAPI.ensureFreshSession({ forceRefresh: true }).catch(() => {}));
+  await app.services.wait({ path: "*/auth/refresh" });
+
+  const next = await app.restart();
+  await expect.poll(() => app.services.calls({ path: "*/auth/refresh" })).toMatchObject([{ status: 200 }]);
+  const refreshed = await next.page.call("authAPI.ensureFreshSession", { forceRefresh: true });
+  expect(refreshed).toMatchObject({ status: "authenticated" });
+});
+
+test("a sign-in link that starts the application is asked about, in the system's language", async () => {
+  const app = await launch();
+  await app.quit();
+  const started = await app.launchAgain({ args: [app.services.signIn().link], state: { locale: "zh-CN" } });
+  await started.test.answer("message", 1);
+  await expectEverybodyOn(started, ANN);
+  expect(await dialogsShown(started)).toMatchObject([{ buttons: ["取消", "登录"], defaultId: 0 }]);
 });

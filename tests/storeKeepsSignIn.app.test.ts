@@ -2,7 +2,6 @@ import { rmSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { processFamily } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
-import type { Korvane } from "./launchKorvane.ts";
 import { findProcess } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 import { inShop, signInToShop, visitShop, whoIsInShop } from "./shopInStore.ts";
@@ -15,29 +14,6 @@ const launch = shareKorvane({ signIn: true });
 
 // Each opens the store twice, which a busy machine takes long for.
 const PATIENT = 180_000;
-
-const browserProcesses = (app: Korvane, storeId: string) => processFamily(profileOf(app, storeId));
-
-async function openStores({ page, services }: Korvane, ...storeIds: string[]): Promise<void> {
-  // A killed application's session counts until the service has missed its heartbeats.
-  const roomy = { concurrencyLimit: 9 };
-  services.patchState({ stores: { s1: { envs: { e1: roomy } }, s2: { envs: { e7: roomy } } } });
-  await Promise.all(storeIds.map((storeId) => openStore(page, storeId)));
-}
-
-const untilNextSnapshot = () => sleep(2500);
-
-function stopBrowser(app: Korvane, storeId: string): void {
-  const processIds = () => browserProcesses(app, storeId);
-  process.kill(Number(findProcess({ ...app, processIds }, "--proxy-server=")), "SIGSTOP");
-}
-
-async function launchSignedIn(killed: Korvane): Promise<Korvane> {
-  const app = await killed.launchAgain();
-  await expect.poll(() => ["s1", "s2"].flatMap((storeId) => browserProcesses(app, storeId)), SLOW).toEqual([]);
-  await expect.poll(() => app.page.call("authAPI.getAppContext"), SLOW).toMatchObject({ companyId: "c1" });
-  return app;
-}
 
 test(
   "a store stays signed in through an upload that fails",
@@ -80,45 +56,31 @@ test(
   PATIENT,
 );
 
-test(
-  "a killed application leaves a browser that hangs until its watchdog ends it, and its store stays signed in",
-  async () => {
+test.each(["quits", "hangs until its watchdog ends it", "hangs until the next start ends it"])(
+  "a killed application leaves a browser that %s, and its store stays signed in",
+  async (fate) => {
     const app = await launch();
-    await openStores(app, "s1");
-    const who = await signInToShop(app, "watched@example.com");
-    await untilNextSnapshot();
-    stopBrowser(app, "s1");
+    // A killed application's session counts until the service has missed its heartbeats.
+    app.services.patchState({ stores: { s1: { envs: { e1: { concurrencyLimit: 9 } } } } });
+    await openStore(app.page, "s1");
+    const who = await signInToShop(app, `${fate.length}@example.com`);
+    // Until the next regular snapshot.
+    await sleep(2500);
+    const browsers = () => processFamily(profileOf(app, "s1"));
+    const watchdog = Number(findProcess(app, "--korvane-watchdog"));
+    const isWatchdogLost = !fate.includes("watchdog");
+    if (isWatchdogLost) process.kill(watchdog, "SIGSTOP");
+    if (fate !== "quits") process.kill(Number(findProcess(app, "--proxy-server=")), "SIGSTOP");
     process.kill(await app.mainPid(), "SIGKILL");
-    await expect.poll(() => browserProcesses(app, "s1"), SLOW).toEqual([]);
+    if (isWatchdogLost) process.kill(watchdog, "SIGKILL");
+    if (!fate.includes("start")) await expect.poll(browsers, SLOW).toEqual([]);
 
-    const again = await launchSignedIn(app);
+    const again = await app.launchAgain();
+    await expect.poll(browsers, SLOW).toEqual([]);
+    await expect.poll(() => again.page.call("authAPI.getAppContext"), SLOW).toMatchObject({ companyId: "c1" });
     await openStore(again.page, "s1");
     expect(await whoIsInShop(again)).toBe(who);
     await closeStore(again.page, "s1");
-  },
-  PATIENT,
-);
-
-test(
-  "without its watchdog it leaves one that quits and one that hangs until the next start ends it, both signed in",
-  async () => {
-    const app = await launch();
-    await openStores(app, "s1", "s2");
-    const signIns = [signInToShop(app, "quits@example.com"), signInToShop(app, "hangs@example.com", "s2")];
-    const who = await Promise.all(signIns);
-    await untilNextSnapshot();
-    const watchdog = Number(findProcess(app, "--korvane-watchdog"));
-    process.kill(watchdog, "SIGSTOP");
-    stopBrowser(app, "s2");
-    process.kill(await app.mainPid(), "SIGKILL");
-    process.kill(watchdog, "SIGKILL");
-    await expect.poll(() => browserProcesses(app, "s1"), SLOW).toEqual([]);
-    expect(browserProcesses(app, "s2")).not.toEqual([]);
-
-    const again = await launchSignedIn(app);
-    await Promise.all(["s1", "s2"].map((storeId) => openStore(again.page, storeId)));
-    expect(await Promise.all([whoIsInShop(again), whoIsInShop(again, "s2")])).toEqual(who);
-    await Promise.all(["s1", "s2"].map((storeId) => closeStore(again.page, storeId)));
   },
   PATIENT,
 );
