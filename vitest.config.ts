@@ -2,7 +2,9 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { pageScripts } from "@korvane/shell/build";
 import react from "@vitejs/plugin-react";
+import { partition } from "es-toolkit";
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { filesIn, root } from "./scripts/project.mjs";
 
 const FOLDERS = ["packages", "src", "scripts", "tests"];
@@ -20,9 +22,22 @@ const NEEDING_NODE = [
   "src/renderer/shell/uploads/uploads.test.tsx",
 ];
 
+/** Begun last, these would keep the whole run waiting: they take minutes, or start a thread of their own. */
+const LONG_FILES = /\/(agentComesBack|chatEngine|startup|storeKeepsSignIn|updates)\.app\.test\.ts$/;
+const WITH_OWN_THREADS = ["dom-in-node", "node-replacing"];
+
+class LongFilesFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const isLong = ({ project, moduleId }: TestSpecification) =>
+      LONG_FILES.test(moduleId) || WITH_OWN_THREADS.includes(project.name);
+    return partition(await super.sort(files), isLong).flat();
+  }
+}
+
 export default defineConfig({
   plugins: [pageScripts()],
   test: {
+    sequence: { sequencer: LongFilesFirst },
     testTimeout: 20_000,
     hookTimeout: 30_000,
     projects: [

@@ -17,10 +17,16 @@ const stages = {
       check("format and lint", "@biomejs/biome", "check", "--error-on-warnings"),
       ...["node", "page", "tests"].map((side) => check(`types (${side})`, "typescript", "-p", `tsconfig.${side}.json`)),
     ]),
-  unit: async () => [await runTests("--project=node*", "--project=dom*")],
+  // A thread waits for a part of its time here, too.
+  unit: async () => [await runTests("--project=node*", "--project=dom*", `--maxWorkers=${availableParallelism() + 1}`)],
+  // The application tests do it themselves where they come alone. Most of it runs in one thread.
+  build: async () => {
+    await run([join(root, "scripts/build.mjs")], { NODE_ENV: "production" });
+    return [];
+  },
   app: async () => {
     // Each of these tests starts a browser and several processes, and waits for a good part of its time.
-    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`)];
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.7)}`)];
   },
 };
 
@@ -30,7 +36,7 @@ const counts = [];
 /** @type {string[]} */
 const failedChecks = [];
 // The checks are done long before the unit tests, which leave them some of the machine.
-for (const together of [["check", "unit"], ["app"]]) {
+for (const together of [["check", "unit", "build"], ["app"]]) {
   const wanted = together.filter((name) => only === undefined || only === name);
   counts.push(...(await Promise.all(wanted.map((name) => stages[name]?.()))).flatMap((found) => found ?? []));
 }
@@ -77,9 +83,19 @@ async function runTests(...args) {
  */
 function runTool(tool, args) {
   const [command] = Object.values(readJson(`node_modules/${tool}/package.json`).bin);
-  const child = spawn(process.execPath, [join(root, "node_modules", tool, command), ...args], {
+  return run([join(root, "node_modules", tool, command), ...args]);
+}
+
+/**
+ * @param {string[]} script with its arguments
+ * @param {NodeJS.ProcessEnv} [env]
+ * @returns {Promise<boolean>}
+ */
+function run(script, env) {
+  const child = spawn(process.execPath, script, {
     cwd: root,
     stdio: ["ignore", "inherit", "inherit"],
+    env: { ...process.env, ...env },
   });
   return new Promise((resolve) => child.on("close", (code) => resolve(code === 0)));
 }

@@ -62,6 +62,10 @@ test("applications come once the gateway is back, are found by category and name
   services.addFault({ path: "*/auth/sessions", status: 500 });
   await clickOn(page, "管理应用");
   await untilShown(page, "无法打开浏览器");
+  await page.click(SEARCH);
+  await page.press("Control+a");
+  await page.press("Backspace");
+  await untilReads(page, STORE, "Vendor Central");
 
   await logOut(page);
   await signIn({ account: "a2" });
