@@ -22,15 +22,12 @@ const NEEDING_NODE = [
   "src/renderer/shell/uploads/uploads.test.tsx",
 ];
 
-/** Begun last, these would keep the whole run waiting: they take minutes, or start a thread of their own. */
+/** Begun last, these would keep the whole run waiting. */
 const LONG_FILES = /\/(agentComesBack|chatEngine|startup|storeKeepsSignIn|updates)\.app\.test\.ts$/;
-const WITH_OWN_THREADS = ["dom-in-node", "node-replacing"];
 
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const isLong = ({ project, moduleId }: TestSpecification) =>
-      LONG_FILES.test(moduleId) || WITH_OWN_THREADS.includes(project.name);
-    return partition(await super.sort(files), isLong).flat();
+    return partition(await super.sort(files), ({ moduleId }) => LONG_FILES.test(moduleId)).flat();
   }
 }
 
@@ -82,8 +79,8 @@ export default defineConfig({
           name: "app",
           include: everywhere("*.app.test.ts"),
           globalSetup: "tests/buildFirst.ts",
-          // A page of a test doesn't live long enough for what V8's middle compiler costs: a tenth of all the work.
-          env: { SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev" },
+          // What a page of a test doesn't live long enough for: V8's middle compiler, and a process that only draws.
+          env: { SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu" },
           isolate: false,
           // These run against real deadlines, which a stalled machine can miss. A second try shows in the output.
           retry: 1,

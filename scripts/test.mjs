@@ -12,21 +12,19 @@ const [only, ...filters] = process.argv.slice(2);
 
 /** @type {Record<string, () => Promise<Count[]>>} */
 const stages = {
-  check: () =>
-    Promise.all([
+  check: async () => {
+    const counts = await Promise.all([
       check("format and lint", "@biomejs/biome", "check", "--error-on-warnings"),
       ...["node", "page", "tests"].map((side) => check(`types (${side})`, "typescript", "-p", `tsconfig.${side}.json`)),
-    ]),
-  // A thread waits for a part of its time here, too.
-  unit: async () => [await runTests("--project=node*", "--project=dom*", `--maxWorkers=${availableParallelism() + 1}`)],
-  // The application tests do it themselves where they come alone. Most of it runs in one thread.
-  build: async () => {
-    await run([join(root, "scripts/build.mjs")], { NODE_ENV: "production" });
-    return [];
+    ]);
+    // The application tests would do it themselves, with most of the machine idle.
+    if (only === undefined) await run([join(root, "scripts/build.mjs")], { NODE_ENV: "production" });
+    return counts;
   },
+  unit: async () => [await runTests("--project=node*", "--project=dom*")],
   app: async () => {
     // Each of these tests starts a browser and several processes, and waits for a good part of its time.
-    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.7)}`)];
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`)];
   },
 };
 
@@ -36,7 +34,7 @@ const counts = [];
 /** @type {string[]} */
 const failedChecks = [];
 // The checks are done long before the unit tests, which leave them some of the machine.
-for (const together of [["check", "unit", "build"], ["app"]]) {
+for (const together of [["check", "unit"], ["app"]]) {
   const wanted = together.filter((name) => only === undefined || only === name);
   counts.push(...(await Promise.all(wanted.map((name) => stages[name]?.()))).flatMap((found) => found ?? []));
 }
