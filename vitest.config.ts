@@ -22,8 +22,9 @@ const NEEDING_NODE = [
   "src/renderer/shell/uploads/uploads.test.tsx",
 ];
 
-/** Begun last, these would keep the whole run waiting. */
-const LONG_FILES = /\/(agentComesBack|chatEngine|startup|storeKeepsSignIn|updates)\.app\.test\.ts$/;
+/** For their size. Begun last, they would keep the whole run waiting. */
+const LONG_FILES =
+  /\/(agentComesBack|chatEngine|pressedTwice|realShell|replaceProfile|startup|storeKeepsSignIn|storeSignIn|testRuns|updates)\.app\.test\.ts$/;
 
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {

@@ -40,7 +40,10 @@ export function installPackages(needed = {}, useful = {}) {
   installSystemPackages(needed, hasSqlite || existsSync(sqliteCache()) ? useful : { ...useful, ...COMPILER });
   if (!hasPackages) {
     console.log("Installing packages…");
-    exitOnFailure(npm("ci", "--ignore-scripts", "--no-audit", "--no-fund"));
+    const install = ["ci", "--ignore-scripts", "--no-audit", "--no-fund"];
+    // What the cache knows of a package may be older than the lock; asking about each takes a third of the time.
+    const { status } = npm(...install, "--prefer-offline");
+    if (status !== 0) exitOnFailure(npm(...install));
   }
   if (!hasSqlite) provideSqlite();
   writeMark("sqlite", modules);

@@ -22,7 +22,8 @@ export interface ChromiumOptions {
 /** A link to "HOST-PID". */
 const PROFILE_LOCK = "SingletonLock";
 const PREDECESSOR_WAIT_MS = 3000;
-const CLOSE_WAIT_MS = 3000;
+/** A busy machine needs some seconds, and a browser that is killed loses what its pages have just stored. */
+const CLOSE_WAIT_MS = 10_000;
 const KEPT_ERROR_OUTPUT = 2000;
 
 const UNUSED_FEATURES = [
