@@ -3,6 +3,7 @@ import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { UiMessage } from "../messages/UiMessage.ts";
 import type { PendingChatRequest } from "../requests/ChatSendPayload.ts";
 import type { ChatConnection } from "../stream/createChatConnection.ts";
+import type { ChatFollower } from "../stream/streamChatEvents.ts";
 import { applyRunEvent } from "./applyRunEvent.ts";
 
 export type ChatClientState = Readonly<{
@@ -25,6 +26,10 @@ export interface OutgoingMessage {
 export class ChatClient {
   private state: ChatClientState;
   private readonly listeners = new ListenerSet();
+  private readonly follower: ChatFollower = {
+    receive: (envelope) => this.receive(envelope),
+    onRefused: ({ error }) => this.update({ error: error.message }),
+  };
   private stopWatchingRun: (() => void) | undefined;
 
   /** A client that begins in the middle of a run has missed its start, and is told. */
@@ -39,12 +44,13 @@ export class ChatClient {
 
   subscribe = (listener: () => void): (() => void) => this.listeners.add(listener);
 
+  catchUp(): void {
+    this.connection.catchUp(this.follower);
+  }
+
   /** Catches up and follows the session's events, until the returned function is called. */
   follow(): () => void {
-    return this.connection.subscribe({
-      receive: (envelope) => this.receive(envelope),
-      onRefused: ({ error }) => this.update({ error: error.message }),
-    });
+    return this.connection.subscribe(this.follower);
   }
 
   /** Shows the message and sends the request. When it returns, both have happened; when it throws, neither. */

@@ -15,11 +15,21 @@ export function enrichLiveMessage(live: UiMessage, stored: UiMessage, liveApprov
   const last = lastEnriched.get(live);
   if (last?.stored === stored && last.liveApprovals === liveApprovals) return last.result;
   const { feedback, metadata } = stored;
-  const [merged = live] = mergeActionApprovalParts([overlaySnapshotToolState(live, stored)], liveApprovals);
+  // The snapshot may have come before the events that it already tells of. What it showed of them stays on screen.
+  const isBehind = writtenLength(live) < writtenLength(stored);
+  const newest = isBehind ? stored : overlaySnapshotToolState(live, stored);
+  const [merged = newest] = mergeActionApprovalParts([newest], liveApprovals);
   const result =
     feedback || metadata ? { ...merged, ...(feedback && { feedback }), ...(metadata && { metadata }) } : merged;
   lastEnriched.set(live, { stored, liveApprovals, result });
   return result;
+}
+
+function writtenLength({ parts }: UiMessage): number {
+  return parts.reduce(
+    (sum, part) => sum + (part.type === "text" || part.type === "thinking" ? part.content.length : 0),
+    0,
+  );
 }
 
 function overlaySnapshotToolState(live: UiMessage, stored: UiMessage): UiMessage {

@@ -32,6 +32,10 @@ test("a message being written keeps its live text and takes the snapshot's news,
   expect(merge([live], [stored])[0]).toBe(merged);
   expect(merge([live], [work(call)])[0]).toBe(live);
 
+  // The events that this snapshot tells of are still on their way.
+  const ahead = work(call, text("Half and more than that"));
+  expect(merge([live], [ahead])[0]).toBe(ahead);
+
   const finalizationsByTurnId = new Map([["t", { finalAssistantMessageId: null, status: "completed" } as const]]);
   expect(merge([live], [stored], { finalizationsByTurnId })[0]).toBe(stored);
 });

@@ -31,14 +31,15 @@ export function ChatClientProvider({
 }: ChatClientProviderProps) {
   // Messages and cursor come from the very same snapshot, or text would be doubled or lost.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a later snapshot is joined with the client, and starts no other
-  const client = useMemo(
-    () =>
-      new ChatClient(connection(snapshot), {
-        messages: snapshot ? snapshotToUiMessages(snapshot.messages, snapshot.turns).messages : [],
-        sessionGenerating: snapshot?.detail.status === "in_progress",
-      }),
-    [clientKey],
-  );
+  const client = useMemo(() => {
+    const made = new ChatClient(connection(snapshot), {
+      messages: snapshot ? snapshotToUiMessages(snapshot.messages, snapshot.turns).messages : [],
+      sessionGenerating: snapshot?.detail.status === "in_progress",
+    });
+    // The client before it may have shown more than the snapshot has.
+    if (live) made.catchUp();
+    return made;
+  }, [clientKey]);
   useEffect(() => (live ? client.follow() : undefined), [client, live]);
 
   const state = useStoreOnceAFrame(client.subscribe, client.getState);

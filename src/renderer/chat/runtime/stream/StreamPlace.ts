@@ -17,19 +17,21 @@ export class StreamPlace {
     }
   }
 
-  /** Moves on when the envelope is the next. "lost": some are missing before it, or it is of another epoch. */
-  take(envelope: ChatEventMessage): "next" | "old" | "lost" {
+  /** "lost": some are missing before it, or it is of another epoch. */
+  standingOf(envelope: ChatEventMessage): "next" | "old" | "lost" {
     const { streamEpoch, seq } = envelope;
     const key = durableEventKey(envelope);
     if (key !== null && this.deliveredKeys.has(key)) return "old";
-    if (typeof streamEpoch === "string" && typeof seq === "number") {
-      this.cursor ??= { streamEpoch, nextSeq: seq };
-      if (streamEpoch !== this.cursor.streamEpoch || seq > this.cursor.nextSeq) return "lost";
-      if (seq < this.cursor.nextSeq) return "old";
-      this.cursor.nextSeq += 1;
-    }
+    if (typeof streamEpoch !== "string" || typeof seq !== "number" || !this.cursor) return "next";
+    if (streamEpoch !== this.cursor.streamEpoch || seq > this.cursor.nextSeq) return "lost";
+    return seq < this.cursor.nextSeq ? "old" : "next";
+  }
+
+  /** The client has taken this envelope, which was the next. */
+  moveOn(envelope: ChatEventMessage): void {
+    const { streamEpoch, seq } = envelope;
+    if (typeof streamEpoch === "string" && typeof seq === "number") this.cursor = { streamEpoch, nextSeq: seq + 1 };
     this.noteDelivered(envelope);
-    return "next";
   }
 
   resume({ streamEpoch, baselineSeq }: ChatRunEventOf<"STREAM_RESUMED">): void {

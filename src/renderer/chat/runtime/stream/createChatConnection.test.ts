@@ -62,6 +62,19 @@ test("replay, history and live events meet without a seam, over several subscrip
   expect([textOf(client), onResync.mock.calls.length]).toEqual(["5 6 7 8 9 ", 0]);
 });
 
+test("a client that catches up before it follows has every piece once, and its subscription finds what was lost", () => {
+  const { connect, deliver, onResync } = setUp();
+  deliver(piece(5), piece(6));
+  const client = connect();
+  client.catchUp();
+  expect(textOf(client)).toBe("5 6 ");
+  deliver(piece(7, "e1", "unknown"), piece(8));
+  client.catchUp();
+  expect(onResync).not.toHaveBeenCalled();
+  client.follow();
+  expect([textOf(client), onResync.mock.calls.length]).toEqual(["5 6 ", 1]);
+});
+
 test("an epoch that began while the client didn't follow isn't taken for an earlier one", () => {
   const { connect, deliver, onResync } = setUp();
   const client = connect();

@@ -4,10 +4,12 @@ import { buildChatRequest } from "../requests/buildChatRequest.ts";
 import type { PendingChatRequest } from "../requests/ChatSendPayload.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
 import { StreamPlace } from "./StreamPlace.ts";
-import { type ChatFollower, type ChatStream, streamChatEvents } from "./streamChatEvents.ts";
+import { type ChatFollower, type ChatStream, catchUpWithEvents, streamChatEvents } from "./streamChatEvents.ts";
 
 /** Between one runtime and one chat client. */
 export interface ChatConnection {
+  /** Hands over what has come since the snapshot, and no more. */
+  catchUp(follower: ChatFollower): void;
   /** In place of the subscription before it. Returns the function that ends it. */
   subscribe(follower: ChatFollower): () => void;
   /** `onEnd` hears that the request's run is over or waits. Returns the function that stops asking. */
@@ -35,6 +37,7 @@ export function createChatConnection(
   let unsubscribe: (() => void) | undefined;
 
   return {
+    catchUp: (follower) => catchUpWithEvents(stream, follower),
     subscribe(follower) {
       unsubscribe?.();
       unsubscribe = streamChatEvents(stream, follower);

@@ -40,8 +40,17 @@ export function streamChatEvents(stream: ChatStream, follower: ChatFollower): ()
   }
 
   const listeners = [stream.events.onChatEvent(receive), stream.events.onChatError(receiveRefusal)];
-  for (const envelope of [...stream.bootstrapEvents, ...stream.events.getRoutedEventHistory()]) receive(envelope);
+  for (const envelope of missedEvents(stream)) receive(envelope);
   return stop;
+}
+
+/** For a client that isn't shown yet. What can't be trusted is left for its subscription to find. */
+export function catchUpWithEvents(stream: ChatStream, follower: ChatFollower): void {
+  missedEvents(stream).every((envelope) => isInOrder(stream, envelope, follower));
+}
+
+function missedEvents({ bootstrapEvents, events }: ChatStream): ChatEventMessage[] {
+  return [...bootstrapEvents, ...events.getRoutedEventHistory()];
 }
 
 function isInOrder({ place }: ChatStream, envelope: ChatEventMessage, follower: ChatFollower): boolean {
@@ -50,10 +59,12 @@ function isInOrder({ place }: ChatStream, envelope: ChatEventMessage, follower: 
     if (event.type === "STREAM_RESUMED") place.resume(event);
     return event.type !== "STREAM_FAILED";
   }
-  const standing = place.take(envelope);
+  const standing = place.standingOf(envelope);
   if (standing !== "next") return standing === "old";
   if (!turnId) {
     console.error("[agui-connection] received event without turnId", { type: event.type, sessionId, requestId });
   }
-  return follower.receive(envelope);
+  const isTaken = follower.receive(envelope);
+  if (isTaken) place.moveOn(envelope);
+  return isTaken;
 }
