@@ -22,31 +22,15 @@ const NEEDING_NODE = [
   "src/renderer/shell/uploads/uploads.test.tsx",
 ];
 
-/** Application tests that need a worker for minutes, and hardly the machine. */
-const MOSTLY_WAITING = ["tests/agentComesBack.app.test.ts", "tests/agentHost.app.test.ts"];
-
 /** For their size. Begun last, they would keep the whole run waiting. */
 const LONG_FILES =
-  /\/(chatEngine|pressedTwice|realShell|replaceProfile|startup|storeKeepsSignIn|storeSignIn|testRuns|updates)\.app\.test\.ts$/;
+  /\/(agentComesBack|chatEngine|pressedTwice|realShell|replaceProfile|startup|storeKeepsSignIn|storeSignIn|testRuns|updates)\.app\.test\.ts$/;
 
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     return partition(await super.sort(files), ({ moduleId }) => LONG_FILES.test(moduleId)).flat();
   }
 }
-
-const applicationTests = {
-  include: everywhere("*.app.test.ts"),
-  globalSetup: "tests/buildFirst.ts",
-  // What a page of a test doesn't live long enough for: V8's middle compiler, and a process that only draws.
-  env: { SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu" },
-  isolate: false,
-  // These run against real deadlines, which a stalled machine can miss. A second try shows in the output.
-  retry: 1,
-  testTimeout: 90_000,
-  hookTimeout: 90_000,
-  expect: { poll: { timeout: 20_000 } },
-};
 
 export default defineConfig({
   plugins: [pageScripts()],
@@ -92,9 +76,20 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: { ...applicationTests, name: "app", exclude: ["**/node_modules/**", ...MOSTLY_WAITING] },
+        test: {
+          name: "app",
+          include: everywhere("*.app.test.ts"),
+          globalSetup: "tests/buildFirst.ts",
+          // What a page of a test doesn't live long enough for: V8's middle compiler, and a process that only draws.
+          env: { SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu" },
+          isolate: false,
+          // These run against real deadlines, which a stalled machine can miss. A second try shows in the output.
+          retry: 1,
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
+          expect: { poll: { timeout: 20_000 } },
+        },
       },
-      { extends: true, test: { ...applicationTests, name: "app-waiting", include: MOSTLY_WAITING } },
     ],
   },
 });

@@ -10,26 +10,34 @@ import { BROWSER, DESKTOP_TOOLS, installPackages, TEST_CLIENTS, TEST_DISPLAY } f
 
 const [only, ...filters] = process.argv.slice(2);
 
-/** Each of these tests starts a browser and several processes, and waits for a good part of its time. */
-const APP_WORKERS = `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`;
-
+/** @type {Record<string, () => Promise<Count[]>>} */
 const stages = {
-  check: () =>
-    Promise.all([
+  check: async () => {
+    const counts = await Promise.all([
       check("format and lint", "@biomejs/biome", "check", "--error-on-warnings"),
       ...["node", "page", "tests"].map((side) => check(`types (${side})`, "typescript", "-p", `tsconfig.${side}.json`)),
-    ]),
+    ]);
+    // The application tests would do it themselves, with most of the machine idle.
+    if (only === undefined) await run([join(root, "scripts/build.mjs")], { NODE_ENV: "production" });
+    return counts;
+  },
   unit: async () => [await runTests("--project=node*", "--project=dom*")],
-  app: async () => [await runTests("--project=app*", APP_WORKERS)],
+  app: async () => {
+    // Each of these tests starts a browser and several processes, and waits for a good part of its time.
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`)];
+  },
 };
 
 const opensWindows = only === undefined || only === "app";
 installPackages(opensWindows ? { ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY, ...TEST_CLIENTS } : {});
+const counts = [];
 /** @type {string[]} */
 const failedChecks = [];
-/** @type {Record<string, () => Promise<Count[]>>} */
-const commands = { "": runEverything, ...stages };
-const counts = (await commands[only ?? ""]?.()) ?? [];
+// The checks are done long before the unit tests, which leave them some of the machine.
+for (const together of [["check", "unit"], ["app"]]) {
+  const wanted = together.filter((name) => only === undefined || only === name);
+  counts.push(...(await Promise.all(wanted.map((name) => stages[name]?.()))).flatMap((found) => found ?? []));
+}
 // What they found stands among the tests' output.
 for (const title of failedChecks) console.log(`✗ ${title}`);
 const passed = counts.reduce((sum, count) => sum + count.passed, 0);
@@ -37,16 +45,6 @@ const failed = counts.reduce((sum, count) => sum + count.failed, 0);
 const skipped = counts.reduce((sum, count) => sum + (count.skipped ?? 0), 0);
 console.log(`${passed} passed, ${failed} failed, ${skipped} skipped`);
 process.exit(failed > 0 || passed === 0 ? 1 : 0);
-
-/** The unit tests leave some of the machine to the checks, the build, and what mostly waits. */
-async function runEverything() {
-  const unitTests = stages.unit();
-  const checks = await stages.check();
-  await run([join(root, "scripts/build.mjs")], { NODE_ENV: "production" });
-  const waitingTests = runTests("--project=app-waiting", "--maxWorkers=1");
-  const units = await unitTests;
-  return [...checks, ...units, await runTests("--project=app", APP_WORKERS), await waitingTests];
-}
 
 /**
  * @param {string} title

@@ -19,23 +19,35 @@ const HOST_NAMES: Record<PlainRole, string> = {
   storage: "storage.localhost",
 };
 
+interface WorldStart {
+  port: number;
+  tlsPort: number;
+  seed: SeedName;
+  frozenAt: number | null;
+  language: Language;
+  /** The folder goes when the services end, so nobody would read the state again. */
+  isTemporary: boolean;
+}
+
 /** The state on disk, with the clock and the counters that every service shares. */
 export class World {
   state: State;
   readonly objectsDir: string;
   /** Of this system. */
   readonly language: Language;
+  private readonly isTemporary: boolean;
   private saved = "";
 
   /** Goes on with the stored state, else starts from the seed. */
   constructor(
     readonly dir: string,
-    start: { port: number; tlsPort: number; seed: SeedName; frozenAt: number | null; language: Language },
+    start: WorldStart,
   ) {
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     this.objectsDir = join(dir, "objects");
     const { port, tlsPort, seed, frozenAt, language } = start;
     this.language = language;
+    this.isTemporary = start.isTemporary;
     this.state = {
       // Under the stored state, so that records which a later version adds are there too.
       ...buildSeed(seed, frozenAt ?? Date.now(), originOf("console", port), language),
@@ -85,6 +97,7 @@ export class World {
 
   /** Writes only when something has changed, and nothing into a folder that was deleted to begin anew. */
   save(): void {
+    if (this.isTemporary) return;
     if (this.saved && !existsSync(join(this.dir, "services.json"))) return;
     const text = JSON.stringify(this.state, null, 2);
     if (text === this.saved) return;

@@ -40,7 +40,7 @@ import { pluginPackageService } from "./stores/demoPlugin.ts";
 import { readStoredState, World } from "./World.ts";
 
 export interface LocalServicesOptions extends SiteFiles {
-  /** Without it, a temporary folder that `close` removes. */
+  /** Without it, a temporary folder that `close` removes, and a state that is only in memory. */
   dir?: string;
   /**
    * The TLS port is the next one, or any if that is taken. 0, the default, means two free ports; a restart in the same
@@ -112,7 +112,8 @@ class LocalServices extends Controls {
     const { port } = server.address() as AddressInfo;
     const { port: tlsPort } = tlsListener.address() as AddressInfo;
     const frozenAt = now === undefined ? null : new Date(now).getTime();
-    const world = new World(dir, { port, tlsPort, seed, frozenAt, language });
+    const isTemporary = options.dir === undefined;
+    const world = new World(dir, { port, tlsPort, seed, frozenAt, language, isTemporary });
     const [record, faults] = [new CallRecord(), new Faults()];
     super(world, record, faults);
     this.dir = dir;
