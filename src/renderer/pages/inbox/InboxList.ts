@@ -1,5 +1,6 @@
 import { range, uniqBy } from "es-toolkit";
 import { createStore } from "zustand";
+import { logAgentFailure } from "../../chat/runtime/transport/logAgentFailure.ts";
 import { getInboxUnreadCount, listInbox } from "../../shell/inbox/inboxControl.ts";
 import { useInboxBadgeStore } from "../../shell/inbox/useInboxBadgeStore.ts";
 import { FIRST_FILTER, type InboxFilter, requestFor } from "./InboxFilter.ts";
@@ -49,7 +50,7 @@ export class InboxList {
       this.store.setState({ ...page, status: "loaded" });
       useInboxBadgeStore.getState().setUnreadCount(count);
     } catch (error) {
-      console.error("Failed to load inbox data", error);
+      logAgentFailure("Failed to load inbox data", error);
       if (!isCurrent()) return;
       // Rows that were right a moment ago stay. Another filter's rows, or none, would pass for the answer.
       const { status, items } = this.store.getState();
@@ -71,7 +72,7 @@ export class InboxList {
         this.store.setState((state) => ({ items: distinct([...state.items, ...items]), lastPage, total }));
       }
     } catch (error) {
-      console.error("Failed to load more inbox", error);
+      logAgentFailure("Failed to load more inbox", error);
     }
     if (isCurrent()) this.store.setState({ status: "loaded" });
   }
@@ -89,7 +90,7 @@ export class InboxList {
       this.store.setState((state) => ({ items: distinct([...items, ...state.items]), total }));
       setUnreadCount(count);
     } catch (error) {
-      console.error("Failed to flush pending inbox messages", error);
+      logAgentFailure("Failed to flush pending inbox messages", error);
       // The button comes back: they are still unseen.
       if (isCurrent()) useInboxBadgeStore.setState((badge) => ({ pendingCount: badge.pendingCount + pendingCount }));
     }

@@ -55,7 +55,7 @@ const pageOf = (items: object[], page = 1, total = items.length) => ({ items, pa
 /** `answers` has what the agent says to each action, such as "cronTask.pause". A code refuses. */
 async function showPage(tasks: CronTask[], answers: Record<string, Answer> = {}) {
   const page = scriptPage();
-  for (const level of ["debug", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  for (const level of ["debug", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const all: Record<string, Answer> = {
     "cronTask.list": () => pageOf(tasks),
     "cronTask.get": ({ id }) => tasks.find((it) => it.id === id),
@@ -109,9 +109,20 @@ test("every task is listed, and stays when the list can't be read again", async 
   const list = vi.fn<Answer>(({ page }) => pageOf(tasks.slice((Number(page) - 1) * 100, Number(page) * 100), 1, 101));
   await showPage(tasks, { "cronTask.list": (params) => list(params) });
   expect(document.querySelectorAll("article")).toHaveLength(101);
+  const away = Object.assign(new Error("Agent context is switching"), { code: "AGENT_NOT_READY" });
+  const readAgain = async () => {
+    await act(() => queryClient.invalidateQueries());
+    expect(document.querySelectorAll("article")).toHaveLength(101);
+  };
+  list.mockImplementation(() => {
+    throw away;
+  });
+  await readAgain();
+  // That happens whenever the company changes, and is nothing to report.
+  expect(console.error).not.toHaveBeenCalledWith(expect.stringContaining("listTasks"), away);
   list.mockReturnValue("INTERNAL_ERROR");
-  await act(() => queryClient.invalidateQueries());
-  expect(document.querySelectorAll("article")).toHaveLength(101);
+  await readAgain();
+  expect(console.error).toHaveBeenCalledWith(expect.stringContaining("listTasks"), expect.anything());
 });
 
 test("a list that can't be read at first says so, and offers another try", async () => {

@@ -1,6 +1,7 @@
 import { type QueryKey, queryOptions, useInfiniteQuery, useMutationState, useQuery } from "@tanstack/react-query";
 import { countBy, isEqual } from "es-toolkit";
 import { useEffect, useMemo } from "react";
+import { logAgentFailure } from "../../../chat/runtime/transport/logAgentFailure.ts";
 import { buildObservabilityMeta, queryClient } from "../../../shell/operations/queryClient.ts";
 import { useAppState } from "../../../shell/state/useAppStateStore.ts";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
@@ -131,7 +132,7 @@ async function fetchTasks(): Promise<ScheduledTaskItem[]> {
     refetchWhatRan(queryClient.getQueryData(scheduleKeys.tasks), tasks);
     return tasks;
   } catch (error) {
-    console.error("[schedule:listTasks] ERROR:", error);
+    logAgentFailure("[schedule:listTasks] ERROR:", error);
     throw error;
   }
 }
