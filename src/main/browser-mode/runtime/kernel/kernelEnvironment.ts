@@ -12,6 +12,8 @@ export function defaultLaunchFlags(env: KernelEnvironment): string[] {
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
     "--disable-renderer-backgrounding",
+    // The address bar's suggestions as two web pages, loaded at each start: half of its work. Without them it draws its own.
+    "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup",
     ...(env[KERNEL_AUTO_UPDATE_VARIABLE] === "false" ? [`--check-for-update-interval=${yearInSeconds}`] : []),
   ];
 }

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
+import { defaultLaunchFlags } from "../../kernel/kernelEnvironment.ts";
 import { CdpPipe } from "../connection/CdpPipe.ts";
 import { NativeCdpBrowser } from "../NativeCdpBrowser.ts";
 
@@ -63,6 +64,7 @@ export async function openLoadedPage(browser: NativeCdpBrowser, url: string): Pr
 
 function baseFlags(home: string): string[] {
   return [
+    ...defaultLaunchFlags({}),
     "--headless=new",
     "--remote-debugging-pipe",
     `--user-data-dir=${join(home, "profile")}`,
