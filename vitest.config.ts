@@ -22,13 +22,17 @@ const NEEDING_NODE = [
   "src/renderer/shell/uploads/uploads.test.tsx",
 ];
 
-/** For their size. Begun last, they would keep the whole run waiting. */
-const LONG_FILES =
-  /\/(agentComesBack|chatEngine|pressedTwice|realShell|replaceProfile|startup|storeKeepsSignIn|storeSignIn|testRuns|updates)\.app\.test\.ts$/;
+/** Begun last, they would keep the whole run waiting. */
+const LONG_FILES = [
+  /\/(agentComesBack|chatEngine|pressedTwice|realShell|replaceProfile|startup|storeKeepsSignIn|storeSignIn|testRuns|updates)\.app\.test\.ts$/,
+  /\/(plugins\/plugins|session\/scenarios)\.test\.tsx?$/,
+  // Each loads all its modules itself.
+  ...replacingModules,
+];
 
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    return partition(await super.sort(files), ({ moduleId }) => LONG_FILES.test(moduleId)).flat();
+    return partition(await super.sort(files), ({ moduleId }) => LONG_FILES.some((file) => moduleId.match(file))).flat();
   }
 }
 
@@ -46,12 +50,15 @@ export default defineConfig({
           include: everywhere("*.test.ts"),
           exclude: ["**/node_modules/**", "**/*.app.test.ts", ...replacingModules],
           isolate: false,
+          setupFiles: "tests/nodeSetup.ts",
         },
       },
       { extends: true, test: { name: "node-replacing", include: replacingModules } },
       {
         extends: true,
         plugins: [react()],
+        // There are none to find, and looking for them holds up the first tests.
+        environments: { __vitest_vm__: { optimizeDeps: { noDiscovery: true } } },
         test: {
           name: "dom",
           environment: "jsdom",
