@@ -89,6 +89,11 @@ test("what is written to the agent is sent, kept or given back, in an old and in
   await untilWritten(expect.stringMatching(/^Please continue analyzing .*Why the$/));
   await clickOn(page, "+ New Session");
 
+  // A session whose answer ends moves to the top of the list, and another slips under the pointer.
+  const statuses = async () =>
+    (await page.call("agentAPI.chat.getSessionList", {})).items.map(({ status }: { status: string }) => status);
+  await expect.poll(statuses).not.toContain("in_progress");
+
   // Archived while it runs: it says why nobody can write, and can be stopped.
   await clearComposer(page);
   await sendFromComposer(page, "slow walk");

@@ -98,6 +98,8 @@ test("what the README says first works for somebody who types `npm start`", asyn
   expect(things.slice(1)).toEqual(Object.keys(FIRST_THINGS));
   const { page, home } = await startAsNewcomer();
   await expect.poll(() => screenText(page), SLOW).toContain("Sign in");
+  // The window fills the screen a moment after its page is there. A click that falls into that moment misses its button.
+  await expect.poll(() => page.evaluate(() => innerWidth)).toBe(1600);
   await clickOn(page, "Sign in");
   const browser = await connectOnceRunning(join(home, "browser"));
   await (await findPage(browser, "/auth/login")).press("Continue");
