@@ -87,7 +87,8 @@ export class BrowserLine {
         return await this.call(call, signal);
       } catch (error) {
         if (!(error instanceof BrowserCallError) || error.code !== "CDP_UNAVAILABLE") throw error;
-        await pause(RETRY_PAUSE_MS, undefined, { signal });
+        // What ends the pause by itself says only that it was aborted.
+        await pause(RETRY_PAUSE_MS, undefined, { signal }).catch(() => signal.throwIfAborted());
         beforeRetry?.();
       }
     }

@@ -13,7 +13,7 @@ export async function awaitedDownloads(listed: unknown, knownPaths: string[], as
   for (let round = 0; round < ROUNDS; round++) {
     const { downloads } = checked(DownloadList, latest);
     if (downloads.some(({ savePath }) => savePath && !knownPaths.includes(savePath))) break;
-    await pause(PAUSE_MS, undefined, { signal });
+    await pause(PAUSE_MS, undefined, { signal }).catch(() => signal.throwIfAborted());
     latest = await ask(BROWSER_TOOLS.GET_DOWNLOADS);
   }
   return latest;
