@@ -15,7 +15,6 @@ export interface ProofPair {
 
 /** What the parts of the extension tell each other. No web page can send any of it. */
 export type ExtensionMessage =
-  | { type: "open-side-panel" }
   | { type: "ask-language" }
   | { type: "ask-overlay" }
   | { type: "overlay"; label: string | null }

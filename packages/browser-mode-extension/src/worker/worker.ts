@@ -54,9 +54,6 @@ async function answerMessage(message: ExtensionMessage, sender: MessageSender): 
   const { tab, origin } = sender;
   if (!tab) return undefined;
   switch (message.type) {
-    case "open-side-panel":
-      // Nothing may be awaited before: the click that allows it would be used up.
-      return sidePanel.open({ windowId: tab.windowId }).then(() => true);
     case "passkey-step":
       return takePasskeyStep(message.step, tab.id, origin);
     case "ask-login-forms":

@@ -13,6 +13,7 @@ import {
 import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
+import { listTargets } from "../devtools/targets/targetInfo.ts";
 import { resolveStoreProfileDir } from "../profile/browserFolders.ts";
 import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
 import { prepareTestLauncher } from "./testLauncher.fixture.ts";
@@ -178,7 +179,7 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
   expect([store.onSnapshot.mock.calls, launcher.takeCookiesBeforeClose("s1")]).toEqual([[], undefined]);
 });
 
-test("our extension gets its panel, page ids and identity, replaces forbidden pages, and reports downloads", async () => {
+test("our extension gets its panel without a click in any page, page ids and identity, replaces forbidden pages, and reports downloads", async () => {
   const { launcher, openStore, options, launcherOptions, entries, routes } = await setUp();
   const server = `http://127.0.0.1:${launcherOptions.getBrowserServerPort()}`;
   const extensionDir = join(options.resourcesPath, "chrome-mv3");
@@ -188,14 +189,14 @@ test("our extension gets its panel, page ids and identity, replaces forbidden pa
       name: "Test",
       version: "1",
       key: KORVANE_BROWSER_EXTENSION_KEY,
-      permissions: ["storage", "downloads"],
+      permissions: ["storage", "downloads", "sidePanel"],
+      side_panel: { default_path: "sidepanel.html" },
       host_permissions: ["http://127.0.0.1/*"],
       background: { service_worker: "worker.js" },
-      content_scripts: [{ matches: ["http://*/*"], js: ["trigger.js"] }],
+      content_scripts: [{ matches: ["http://*/*"], js: ["clicks.js"] }],
     }),
-    "trigger.js": `const trigger = document.body.appendChild(document.createElement("button"));
-      Object.assign(trigger, { id: "__kv_sp_trigger__", textContent: "Open" });
-      trigger.onclick = ({ isTrusted }) => isTrusted && (trigger.dataset.kvSidepanelStatus = "done");`,
+    "clicks.js": `addEventListener("mousedown", () => (document.documentElement.title = "clicked"), true);`,
+    "sidepanel.html": "Panel",
     "worker.js": `chrome.downloads.onChanged.addListener(async ({ id }) => {
       const [{ finalUrl: url, filename, state }] = await chrome.downloads.search({ id });
       const body = JSON.stringify({ storeId: "s1", id, url, filename, state });
@@ -210,6 +211,10 @@ test("our extension gets its panel, page ids and identity, replaces forbidden pa
 
   const store = await openStore("s1");
   await expect.poll(() => entries("opened sidepanel")).toHaveLength(1);
+  const panel = { type: "page", url: `${KORVANE_BROWSER_EXTENSION_ORIGIN}/sidepanel.html` };
+  const targets = async () => listTargets((await store.browser()).connection);
+  await expect.poll(targets).toContainEqual(expect.objectContaining(panel));
+  expect(await store.evaluate("document.documentElement.title")).toBe("");
   await store.visit(`${SHOP}/`);
   await expect
     .poll(() => store.evaluate(`document.documentElement.getAttribute("${PAGE_ID_ATTRIBUTE}")`))
