@@ -1,6 +1,7 @@
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { readJsonFile } from "@korvane/files";
@@ -111,13 +112,16 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
   await expect.poll(processes).toEqual([]);
 }, 180_000);
 
-test("a page's calls for a direct connection don't leave past the store's proxy", async () => {
+test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {
   const { openStore } = await setUp();
   const stun = createSocket("udp4");
   onTestFinished(() => void stun.close());
   const onRequest = vi.fn();
   stun.on("message", onRequest);
   await once(stun.bind(0, "127.0.0.1"), "listening");
+  const otherProgram = createServer((_request, response) => void response.end(onRequest("http")));
+  onTestFinished(() => void otherProgram.close());
+  await once(otherProgram.listen(0, "127.0.0.1"), "listening");
 
   const store = await openStore("s1");
   await store.visit(`${SHOP}/call`);
@@ -125,10 +129,12 @@ test("a page's calls for a direct connection don't leave past the store's proxy"
     window.call = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:${stun.address().port}" }] });
     call.createDataChannel("data");
     await call.setLocalDescription(await call.createOffer());
+    fetch("http://127.0.0.1:${Object(otherProgram.address()).port}", { mode: "no-cors" }).catch(() => {});
     // The first request leaves at once, and nobody answers it.
     await new Promise((resolve) => setTimeout(resolve, 2000));
   })()`);
-  expect([await store.evaluate("call.iceGatheringState"), onRequest.mock.calls]).toEqual(["complete", []]);
+  await expect.poll(() => store.evaluate("call.iceGatheringState")).toBe("complete");
+  expect(onRequest.mock.calls).toEqual([]);
 });
 
 test("a refused host shows the blocked page: typed, from a link to a new tab, and after a wake-up", async () => {
