@@ -223,7 +223,7 @@ export class NativeCdpBrowser {
     await this.evaluate(pageId, script);
   }
 
-  async getText(pageId: string, maxLength: number): Promise<string> {
+  async getText(pageId: string, maxLength?: number): Promise<string> {
     const text = await this.evaluate(pageId, pageActionScript("visibleText", maxLength));
     return typeof text === "string" ? text : "";
   }

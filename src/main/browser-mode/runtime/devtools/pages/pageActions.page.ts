@@ -49,7 +49,7 @@ export default {
 
   visibleText(maxLength) {
     // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-    return (document.body?.innerText ?? "").slice(0, maxLength);
+    return (document.body?.innerText ?? "").slice(0, maxLength ?? undefined);
   },
 } satisfies PageActions;
 

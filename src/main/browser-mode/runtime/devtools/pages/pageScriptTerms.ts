@@ -75,5 +75,6 @@ export interface PageActions {
   markCapturing(isCapturing: boolean): void;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
-  visibleText(maxLength: number): string;
+  /** All of it without a length, which arrives as null. */
+  visibleText(maxLength?: number | null): string;
 }
