@@ -8,6 +8,7 @@ import { downloadPluginArchive } from "./package/downloadPluginArchive.ts";
 import { cacheEntryPath } from "./pluginCache.ts";
 import { SharedPreparation } from "./SharedPreparation.ts";
 import { startTimeLimit } from "./startTimeLimit.ts";
+import { clearStaging } from "./withStagingFolder.ts";
 
 export type ManagedPluginProgress = "pending" | InstallState | "failed" | "timed_out";
 
@@ -38,6 +39,7 @@ export class ManagedPlugins {
   /** By the path in the cache. */
   private readonly preparations = new Map<string, SharedPreparation>();
   private readonly leases = new PluginPathLeases();
+  private leftoversGone: Promise<void> | undefined;
 
   constructor(private readonly parts: ManagedPluginsParts) {}
 
@@ -46,6 +48,9 @@ export class ManagedPlugins {
     plugins: readonly ManagedBrowserPlugin[],
     options: PrepareOptions,
   ): Promise<ManagedPluginPrepareResult[]> {
+    // A process that was killed has left its folder behind.
+    this.leftoversGone ??= clearStaging(options.userDataPath);
+    await this.leftoversGone;
     const { totalTimeoutMs = 30_000, concurrency = MAX_CONCURRENCY } = options.budgets ?? {};
     const batch = startTimeLimit(totalTimeoutMs, "Managed browser plugin batch preparation timed out", options.signal);
     const results: ManagedPluginPrepareResult[] = [];
