@@ -48,9 +48,6 @@ export class ManagedPlugins {
     plugins: readonly ManagedBrowserPlugin[],
     options: PrepareOptions,
   ): Promise<ManagedPluginPrepareResult[]> {
-    // A process that was killed has left its folder behind.
-    this.leftoversGone ??= clearStaging(options.userDataPath);
-    await this.leftoversGone;
     const { totalTimeoutMs = 30_000, concurrency = MAX_CONCURRENCY } = options.budgets ?? {};
     const batch = startTimeLimit(totalTimeoutMs, "Managed browser plugin batch preparation timed out", options.signal);
     const results: ManagedPluginPrepareResult[] = [];
@@ -109,9 +106,21 @@ export class ManagedPlugins {
   private startPreparation(plugin: ManagedBrowserPlugin, path: string, { userDataPath, launchId }: PrepareOptions) {
     const { leases, parts } = this;
     const { workerPath, download = (url, signal) => downloadPluginArchive(url, signal, parts) } = parts;
-    const preparation = new SharedPreparation(plugin.extensionId, (signal, report) =>
-      installManagedPlugin(plugin, { path, userDataPath, launchId, workerPath, download, leases, signal, report }),
-    );
+    const preparation = new SharedPreparation(plugin.extensionId, async (signal, report) => {
+      // A process that was killed has left its folder behind.
+      this.leftoversGone ??= clearStaging(userDataPath);
+      await this.leftoversGone;
+      await installManagedPlugin(plugin, {
+        path,
+        userDataPath,
+        launchId,
+        workerPath,
+        download,
+        leases,
+        signal,
+        report,
+      });
+    });
     this.preparations.set(path, preparation);
     void preparation.settled.then(() => this.preparations.get(path) === preparation && this.preparations.delete(path));
     return preparation;
