@@ -1,7 +1,7 @@
 import type { AgentPhase, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
 import type { ModelSkills } from "../../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
-import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
+import type { Compaction, CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { SessionStream } from "../chat/SessionStream.ts";
@@ -24,6 +24,8 @@ export class Run implements ToolRun {
   isAttended = true;
   /** Read for the first round and then kept, since it takes a file for every skill. */
   modelSkills: ModelSkills | undefined;
+  /** Made after a refusal that may have had other reasons. It stays if the shorter question is taken. */
+  compactionOnTrial: Compaction | undefined;
   /** Set by a played fault. */
   afterText: (() => void) | undefined;
   readonly #life = new AbortController();
@@ -86,6 +88,11 @@ export class Run implements ToolRun {
     const { todoCard } = this.session;
     const snapshot = { status: "running" as const, phase: this.#phase, ...(todoCard && { todoCard }) };
     this.emit({ type: "STATE_SNAPSHOT", runId: this.turn.requestId, snapshot });
+  }
+
+  keepCompaction(): void {
+    if (this.compactionOnTrial) this.store.saveCompaction(this.turn.sessionId, this.compactionOnTrial);
+    this.compactionOnTrial = undefined;
   }
 
   end(): void {
