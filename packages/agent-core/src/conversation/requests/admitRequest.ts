@@ -1,7 +1,7 @@
 import type { ChatRequestMessage, WaitingRequest } from "@korvane/protocol";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
-import { ChatRefusal } from "../chat/ChatRefusal.ts";
+import { ChatRefusal, modelRefusal } from "../chat/ChatRefusal.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { bindingsOf, markRunning, openSession, openTurn, type TurnOrder } from "./openTurn.ts";
 import { resumeFailedTurn } from "./resumeFailedTurn.ts";
@@ -24,7 +24,7 @@ export function admitRequest(services: TurnServices, request: ChatRequestMessage
   const { sessionId, requestId, modelRef, requestKind = "user_message" } = request;
   const session = sessionId === undefined ? undefined : writableSession(services, sessionId);
   if (!services.catalog.isAvailable(modelRef)) {
-    throw new ChatRefusal("USER_TENANT_MODEL_UNAVAILABLE", `The model ${request.modelDisplayName} is not available`);
+    throw modelRefusal(services.store, request.modelDisplayName ?? modelRef);
   }
   const order = { requestId, modelRef, requestKind };
   if (requestKind === "user_message") return admitMessage(services, request, order, session);

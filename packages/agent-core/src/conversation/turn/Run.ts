@@ -1,4 +1,5 @@
-import type { AgentPhase, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
+import type { AgentPhase, ChatMessage, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
+import { groupBy } from "es-toolkit";
 import type { ModelSkills } from "../../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import type { Compaction, CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -30,18 +31,24 @@ export class Run implements ToolRun {
   afterText: (() => void) | undefined;
   readonly #life = new AbortController();
   readonly signal = this.#life.signal;
+  readonly #ownTurnIds: Set<string>;
   #phase: AgentPhase | undefined;
   #sessionAtLastStep: Session;
 
   constructor(
     readonly services: TurnServices,
     readonly turn: Turn,
+    /** Those of the session's earlier turns that have been read. They don't change any more. */
+    private readonly earlier = new Map<string, ChatMessage[]>(),
   ) {
     const { store, streams, surroundings } = services;
     this.stream = streams.of(turn.sessionId);
     this.say = wordingFor(store.preferences.read().uiLocale);
     this.#sessionAtLastStep = this.session;
-    this.transcript = new Transcript(turn, store.messages.ofTurns(store.turns.logicalTurnOf(turn)), {
+    const ownTurns = store.turns.logicalTurnOf(turn);
+    for (const { id } of ownTurns) earlier.delete(id);
+    this.#ownTurnIds = new Set(ownTurns.map(({ id }) => id));
+    this.transcript = new Transcript(turn, store.messages.ofTurns(ownTurns), {
       save: (message, fromPart) => this.store.messages.saveSoon(turn.sessionId, message, fromPart),
       keepParts: ({ messageId }, count) => this.store.messages.keepParts(messageId, count),
       emit: (event) => this.emit(event),
@@ -57,6 +64,20 @@ export class Run implements ToolRun {
   /** Read afresh: the user may change it during the run. */
   get session(): Session {
     return this.store.sessions.require(this.turn.sessionId);
+  }
+
+  /** As they stand now. */
+  messagesOf(turns: Turn[]): ChatMessage[] {
+    const unread = turns.filter(({ id }) => !this.#ownTurnIds.has(id) && !this.earlier.has(id));
+    if (unread.length > 0) {
+      const read = groupBy(this.services.store.messages.ofTurns(unread), ({ turnId }) => turnId);
+      for (const { id } of unread) this.earlier.set(id, read[id] ?? []);
+    }
+    const own = this.transcript.messages.map((message) => ({
+      ...message,
+      parts: message.parts.map((part) => ({ ...part })),
+    }));
+    return turns.flatMap(({ id }) => this.earlier.get(id) ?? own.filter(({ turnId }) => turnId === id));
   }
 
   get ids() {

@@ -33,10 +33,10 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
     shareOfReading((await model.readingOf({ ...input, messages })).tokens);
   // The model reads an earlier turn in short, since another request comes after it.
   const next: ChatMessage = { messageId: "", turnId: turn.id, role: "user", parts: [], createdAt: "" };
-  const shareOfEarlier = (some: Turn[]) => shareOf([...store.messages.ofTurns(some), next]);
+  const shareOfEarlier = (some: Turn[]) => shareOf([...run.messagesOf(some), next]);
 
   if (!isRefused && earlier.length <= MOST_TURNS && shareOfReading(reading.tokens) <= FULL) return;
-  const ownShare = await shareOf(store.messages.ofTurns(store.turns.logicalTurnOf(turn)));
+  const ownShare = await shareOf(run.messagesOf(store.turns.logicalTurnOf(turn)));
   // The running turn isn't summed up: its own work is shortened, from the first such mark on.
   const triggerReason = isRefused || ownShare > ONE_READING ? "overflow" : "threshold";
   const marks = transcript.partsOf("context-compaction");
@@ -60,7 +60,7 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
   let summary = earlierSummary;
   let isWhole = true;
   for (const portion of await portionsOf(leaving, shareOfEarlier)) {
-    const messages = store.messages.ofTurns(portion);
+    const messages = run.messagesOf(portion);
     const written = (await model.summarize({ ...input, summary, messages }, signal)).trim();
     isWhole &&= written !== "";
     summary = (written || plainSummaryOf(summary, messages)).slice(0, SUMMARY_LENGTH);

@@ -12,7 +12,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
   const { store, tools, skills, memories } = run.services;
   const session = store.sessions.require(turn.sessionId);
   const { turns, summary } = rememberedOf(run);
-  const messages = store.messages.ofTurns(turns);
+  const messages = run.messagesOf(turns);
   const requests = messages.filter(({ role }) => role === "user").reverse();
   run.modelSkills ??= skills.forModel(requests[0] ? requestedSkillsOf(requests[0]) : []);
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();

@@ -1,3 +1,4 @@
+import { modelRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
 import type { TurnServices } from "../../conversation/turn/TurnServices.ts";
 import { type ControlHandlers, ControlRefusal, type ResourceHandlers } from "../../ground/control/ControlPlane.ts";
@@ -17,7 +18,7 @@ export function controlHandlers(services: TurnServices, conversations: Conversat
 
 function modelHandlers({ store, catalog }: TurnServices): ResourceHandlers<"model"> {
   const nameOf = (modelRef: string) => catalog.describe(modelRef).displayName ?? modelRef;
-  const unavailable = (modelRef: string) => `The model ${nameOf(modelRef)} is not available`;
+  const unavailable = (modelRef: string) => modelRefusal(store, nameOf(modelRef)).message;
   return {
     list: async () => ({ models: await catalog.refresh() }),
     get({ sessionId }) {

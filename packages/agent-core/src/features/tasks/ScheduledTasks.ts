@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import type { CheckedControlParams, ControlPage, CronTask, CronTaskExecution } from "@korvane/protocol";
 import { isEqual, omitBy } from "es-toolkit";
+import { modelRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
 import { millisecondsBetween } from "../../conversation/turn/Transcript.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
@@ -164,7 +165,7 @@ export class ScheduledTasks {
 
   #checkModel({ modelRef, modelDisplayName = modelRef }: Task): void {
     if (this.services.catalog.isAvailable(modelRef)) return;
-    throw new ControlRefusal("INVALID_STATE", `The model ${modelDisplayName} is not available`);
+    throw new ControlRefusal("INVALID_STATE", modelRefusal(this.services.store, modelDisplayName).message);
   }
 
   #checkAgent(id: string): void {
