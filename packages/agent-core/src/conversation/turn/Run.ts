@@ -66,9 +66,10 @@ export class Run implements ToolRun {
     return this.store.sessions.require(this.turn.sessionId);
   }
 
-  /** As they stand now. */
+  /** Of this turn and earlier ones, as they stand now. */
   messagesOf(turns: Turn[]): ChatMessage[] {
-    const unread = turns.filter(({ id }) => !this.#ownTurnIds.has(id) && !this.earlier.has(id));
+    const known = turns.filter(({ position }) => position <= this.turn.position);
+    const unread = known.filter(({ id }) => !this.#ownTurnIds.has(id) && !this.earlier.has(id));
     if (unread.length > 0) {
       const read = groupBy(this.services.store.messages.ofTurns(unread), ({ turnId }) => turnId);
       for (const { id } of unread) this.earlier.set(id, read[id] ?? []);
@@ -77,7 +78,7 @@ export class Run implements ToolRun {
       ...message,
       parts: message.parts.map((part) => ({ ...part })),
     }));
-    return turns.flatMap(({ id }) => this.earlier.get(id) ?? own.filter(({ turnId }) => turnId === id));
+    return known.flatMap(({ id }) => this.earlier.get(id) ?? own.filter(({ turnId }) => turnId === id));
   }
 
   get ids() {
