@@ -172,8 +172,9 @@ function resultText(result: ToolResultPart | undefined, limit: number): string {
   if (!result) return "The call was cut off and has no result.";
   const { output } = result;
   if (output === undefined) return startWithNote(result.displayContent ?? "", limit);
-  const text = resultTexts.get(output) ?? JSON.stringify(output);
-  resultTexts.set(output, text);
+  const known: object = Object(output);
+  const text = resultTexts.get(known) ?? JSON.stringify(output);
+  resultTexts.set(known, text);
   return startWithNote(text, limit);
 }
 
