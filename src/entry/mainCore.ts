@@ -51,6 +51,7 @@ export function createMainCore(parts: MainCoreParts) {
   const paths = resolveUserDataPaths(app.path("userData"));
   const ipcRegistry = new IpcRegistry(shell.channels);
   const firstWindowLoads = whenFirstWindowLoads(app);
+  const language = new ShellLanguage(() => app.systemLocale());
   const browserMode = createBrowserMode({
     shell,
     settings,
@@ -61,6 +62,7 @@ export function createMainCore(parts: MainCoreParts) {
     getAppContext,
     getFreshAccessToken,
     firstWindowLoads,
+    getLanguage: language.selectShellLanguage,
   });
   const broadcast = createBroadcast(shell.windows, log);
   const updates = new Updates({
@@ -132,7 +134,7 @@ export function createMainCore(parts: MainCoreParts) {
     ipcRegistry,
     firstWindowLoads,
     broadcast,
-    language: new ShellLanguage(() => app.systemLocale()),
+    language,
     writeGate,
     drafts,
     urlScheme: new UrlScheme({
