@@ -47,7 +47,7 @@ export class StoreCookies {
     store.unsentCookies = await this.parts.unsentCookies.find(owner);
     store.cookies = new BrowserCookies({
       ...owner,
-      storeName: store.info.storeName ?? "",
+      storeName: store.info.storeName,
       stored,
       unsent: store.unsentCookies,
     });
@@ -105,18 +105,18 @@ export class StoreCookies {
     const underItsCompany = { getCompanyId: () => companyId };
     const fetchStored = async () => {
       const stored = await management.fetchStoreCookies(storeId, envId, underItsCompany);
-      return (stored?.cookies ?? []).map((cookie): Cookie => ({ ...cookie }));
+      return stored?.cookies.map((cookie): Cookie => ({ ...cookie }));
     };
     if (!unsent.cookies) throw new Error("The keyring is closed");
     let stored = await fetchStored();
-    let newest: "here" | "service" = "service";
-    if (unsent.mayHaveSignedIn && areDisputed(stored, unsent)) {
+    let newest: "here" | "service" = stored ? "service" : "here";
+    if (stored && unsent.mayHaveSignedIn && areDisputed(stored, unsent)) {
       newest = await this.ask(unsent);
       stored = await fetchStored();
     }
     // A launch that didn't wait for the answer goes on from there.
     if ((await unsentCookies.find(unsent)) !== unsent) return;
-    const cookies = applyChanges(stored, unsent, newest);
+    const cookies = applyChanges(stored ?? [], unsent, newest);
     await management.uploadStoreCookies(storeId, envId, cookies, underItsCompany).catch((error) => {
       const isStoreGone = error instanceof BrowserManagementError && error.status === 404;
       if (!isStoreGone) throw error;

@@ -122,6 +122,17 @@ test.each(["here", "service"] as const)(
   },
 );
 
+test("while the keyring is closed, an earlier run's cookies come from the browser's own profile", async () => {
+  const { service, use, kernel, unsentCookies, management } = playService();
+  management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
+  await use(LATER);
+  for (const unsent of await unsentCookies.list()) delete unsent.cookies;
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(service.stored).toEqual(SIGNED_IN);
+  await use(LATER);
+  expect([kernel.taken, service.stored]).toEqual([LATER, LATER]);
+});
+
 test("cookies of a store that is gone aren't tried again", async () => {
   const { use, management, unsettled } = playService();
   const gone = new BrowserManagementError("ENV_CONFIG_FETCH_FAILED", "no such store", { status: 404 });
