@@ -74,6 +74,7 @@ export function createMainCore(parts: MainCoreParts) {
     log,
     reporter,
     broadcast,
+    getAppContext,
     flushReports: () => reporter.flush(2000),
     async exitInOrder() {
       parts.diagnostics.crashSession.settleCleanExit();
@@ -83,7 +84,7 @@ export function createMainCore(parts: MainCoreParts) {
     fetch,
     now: Date.now,
   });
-  updates.registerSnapshotIpc(ipcRegistry);
+  updates.registerEarlyIpc(ipcRegistry);
   const agentRef = new AgentRef({ testTagPath: paths.testTagPath, isQuitting: () => life.isQuitting, log });
 
   const draftSaves = createDraftSaveRequester({ getRenderer: getMainWindow });
