@@ -5,7 +5,6 @@ import type { Conversations } from "../../conversation/turn/Conversations.ts";
 import { millisecondsBetween } from "../../conversation/turn/Transcript.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { DEFAULT_AGENT_ID } from "../../ground/store/agentDatabases.ts";
-import type { Turn } from "../../ground/store/Turn.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { CronSchedule, CronSyntaxError } from "./CronSchedule.ts";
 import { type Execution, ExecutionTable } from "./ExecutionTable.ts";
@@ -40,7 +39,7 @@ export class ScheduledTasks {
 
   start(): void {
     this.#keepEarlierPictures();
-    this.#runner.start();
+    this.#runner.start(() => this.#scheduler.look());
     this.#scheduler.start();
   }
 
@@ -101,11 +100,6 @@ export class ScheduledTasks {
     const { executionId } = this.#runner.enqueue(task, "manual");
     this.#runner.startQueued();
     return this.execution(executionId);
-  }
-
-  /** Whether a task set this turn off, rather than the user. */
-  hasStarted({ logicalTurnId }: Turn): boolean {
-    return this.#executions.open().some(({ turnId }) => turnId === logicalTurnId);
   }
 
   execution(id: string): CronTaskExecution {

@@ -63,7 +63,7 @@ function operationOf(
   { run, sources }: ToolScope,
 ): Operation | undefined {
   if (action === "list" || action === "get") return undefined;
-  if (!tasks.hasStarted(run.turn) && !sources.holdsOutsideText) return undefined;
+  if (run.turn.taskId === null && !sources.holdsOutsideText) return undefined;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const operation = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
   return { ...operation, mayRunUnasked: !sources.holdsOutsideText };
