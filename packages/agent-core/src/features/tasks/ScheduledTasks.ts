@@ -66,10 +66,15 @@ export class ScheduledTasks {
   /** A turn that is under way goes on in its session, where it can be stopped like any other. */
   delete(id: string): void {
     this.#require(id);
+    // The messages of its runs show its pictures.
+    const isShown = this.#executions
+      .list({ taskId: id })
+      .items.some(({ sessionId }) => sessionId && this.services.store.sessions.find(sessionId));
     this.services.store.atomically(() => {
       this.#executions.removeOf(id);
       this.#tasks.remove(id);
     });
+    if (isShown) return;
     const { store, log } = this.services;
     rm(store.folder.ofTask(id), { recursive: true, force: true, maxRetries: 3 }).catch((error) =>
       log.failure("a deleted task's folder was left behind", error),
@@ -78,6 +83,19 @@ export class ScheduledTasks {
 
   get(id: string): CronTask {
     return this.#describe(this.#require(id));
+  }
+
+  /** In milliseconds; fewer for a task that is paused or runs only when asked. */
+  nextTimesOf({ cron, status }: Pick<CronTask, "cron" | "status">, count: number): number[] {
+    const times: number[] = [];
+    if (cron === null || status === "disabled") return times;
+    const schedule = new CronSchedule(cron);
+    let next = schedule.nextAfter(this.services.surroundings.now(), this.zone);
+    while (next !== null && times.length < count) {
+      times.push(next);
+      next = schedule.nextAfter(next, this.zone);
+    }
+    return times;
   }
 
   /** Newest first. */

@@ -350,8 +350,14 @@ test("a pasted picture outlasts the temporary folder, and a run without one of i
 
   await rm(plain);
   expect(await runNow(id)).toMatchObject({ status: "startup_failed", error: expect.stringContaining("prices.csv") });
+  const unused = await create("", { cron: null, requestTemplate: { input: "", data: { context: { files } } } });
   await window.control("cronTask", "delete", { id });
-  await eventually(() => expect(access(picture?.path ?? "")).rejects.toThrow());
+  await window.control("cronTask", "delete", { id: unused.id });
+  // The chat of the first run shows it.
+  expect(await readFile(picture?.path ?? "", "utf8")).toBe("clip-1.png");
+  await eventually(() =>
+    expect(access(dirname(unused.requestTemplate.data?.context?.files?.[0]?.path ?? ""))).rejects.toThrow(),
+  );
 });
 
 test("a picture that an earlier version left in the temporary folder is kept from the next start on", async () => {
