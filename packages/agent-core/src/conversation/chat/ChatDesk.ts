@@ -9,6 +9,7 @@ import {
   type PagePortMessageOf,
 } from "@korvane/protocol";
 import type { WindowPort } from "../../ground/context/WindowPort.ts";
+import { isDiskFull } from "../../ground/store/isDiskFull.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import { UnknownSessionError } from "../../ground/store/SessionTable.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
@@ -192,8 +193,9 @@ export class ChatDesk {
     if (error instanceof UnknownSessionError)
       return { code: "SESSION_NOT_FOUND", message: error.message, retryable: false };
     this.services.surroundings.reportDefect(error);
-    const isDiskFull = ["SQLITE_FULL", "ENOSPC"].includes(Object(error).code);
-    const message = isDiskFull ? "The disk is full. Free some space, then try again." : "The agent failed unexpectedly";
+    const message = isDiskFull(error)
+      ? "The disk is full. Free some space, then try again."
+      : "The agent failed unexpectedly";
     return { code: "INTERNAL_ERROR", message, retryable: true };
   }
 }

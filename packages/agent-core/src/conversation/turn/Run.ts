@@ -1,5 +1,5 @@
 import type { AgentPhase, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
-import type { ModelSkills } from "../../ground/model/TurnModel.ts";
+import type { ModelInput, ModelSkills } from "../../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
@@ -24,6 +24,8 @@ export class Run implements ToolRun {
   isAttended = true;
   /** Read for the first round and then kept, since it takes a file for every skill. */
   modelSkills: ModelSkills | undefined;
+  /** Those that the request touches. What is saved during the run stands among its messages. */
+  memories: ModelInput["memories"] | undefined;
   /** Set by a played fault. */
   afterText: (() => void) | undefined;
   readonly #life = new AbortController();
