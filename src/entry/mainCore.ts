@@ -51,6 +51,7 @@ export function createMainCore(parts: MainCoreParts) {
   const paths = resolveUserDataPaths(app.path("userData"));
   const ipcRegistry = new IpcRegistry(shell.channels);
   const firstWindowLoads = whenFirstWindowLoads(app);
+  const language = new ShellLanguage(() => app.systemLocale());
   const browserMode = createBrowserMode({
     shell,
     settings,
@@ -61,6 +62,7 @@ export function createMainCore(parts: MainCoreParts) {
     getAppContext,
     getFreshAccessToken,
     firstWindowLoads,
+    getLanguage: language.selectShellLanguage,
   });
   const broadcast = createBroadcast(shell.windows, log);
   const updates = new Updates({
@@ -72,6 +74,7 @@ export function createMainCore(parts: MainCoreParts) {
     log,
     reporter,
     broadcast,
+    getAppContext,
     flushReports: () => reporter.flush(2000),
     async exitInOrder() {
       parts.diagnostics.crashSession.settleCleanExit();
@@ -81,7 +84,7 @@ export function createMainCore(parts: MainCoreParts) {
     fetch,
     now: Date.now,
   });
-  updates.registerSnapshotIpc(ipcRegistry);
+  updates.registerEarlyIpc(ipcRegistry);
   const agentRef = new AgentRef({ testTagPath: paths.testTagPath, isQuitting: () => life.isQuitting, log });
 
   const draftSaves = createDraftSaveRequester({ getRenderer: getMainWindow });
@@ -132,7 +135,7 @@ export function createMainCore(parts: MainCoreParts) {
     ipcRegistry,
     firstWindowLoads,
     broadcast,
-    language: new ShellLanguage(() => app.systemLocale()),
+    language,
     writeGate,
     drafts,
     urlScheme: new UrlScheme({

@@ -74,6 +74,8 @@ async function askWhatToDo(
 ): Promise<(typeof ANSWERS)[number]> {
   const again = migrationTexts(app.locale());
   const texts = mainCommonTexts[normalizeUiLanguage(app.locale())];
+  // After an update, the version before must not take the wait, or what follows it, for a hang.
+  app.tellLauncher("waiting");
   const { button } = await dialogs.message({
     type: "info",
     title: texts.migrationLocalDataTitle,

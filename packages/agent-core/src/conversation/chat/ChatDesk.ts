@@ -11,6 +11,7 @@ import {
 } from "@korvane/protocol";
 import type { WindowPort } from "../../ground/context/WindowPort.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
+import { isDiskFull } from "../../ground/store/isDiskFull.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import { UnknownSessionError } from "../../ground/store/SessionTable.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
@@ -201,8 +202,7 @@ export class ChatDesk {
     if (error instanceof UnknownSessionError)
       return { code: "SESSION_NOT_FOUND", message: error.message, retryable: false };
     this.services.surroundings.reportDefect(error);
-    const isDiskFull = ["SQLITE_FULL", "ENOSPC"].includes(Object(error).code);
-    const message = wordingFor(this.#locale)(isDiskFull ? "turn.diskFull" : "turn.failedUnexpectedly");
+    const message = wordingFor(this.#locale)(isDiskFull(error) ? "turn.diskFull" : "turn.failedUnexpectedly");
     return { code: "INTERNAL_ERROR", message, retryable: true };
   }
 }

@@ -1,6 +1,6 @@
 import type { AgentPhase, ChatMessage, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
 import { groupBy } from "es-toolkit";
-import type { ModelSkills } from "../../ground/model/TurnModel.ts";
+import type { ModelInput, ModelSkills } from "../../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import type { Compaction, CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
@@ -27,6 +27,8 @@ export class Run implements ToolRun {
   modelSkills: ModelSkills | undefined;
   /** Made after a refusal that may have had other reasons. It stays if the shorter question is taken. */
   compactionOnTrial: Compaction | undefined;
+  /** Those that the request touches. What is saved during the run stands among its messages. */
+  memories: ModelInput["memories"] | undefined;
   /** Set by a played fault. */
   afterText: (() => void) | undefined;
   readonly #life = new AbortController();

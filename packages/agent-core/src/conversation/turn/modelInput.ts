@@ -16,6 +16,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
   const requests = messages.filter(({ role }) => role === "user").reverse();
   run.modelSkills ??= skills.forModel(requests[0] ? requestedSkillsOf(requests[0]) : []);
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
+  run.memories ??= recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [];
   return {
     turnId: turn.id,
     messages,
@@ -39,7 +40,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     echoes: Object.fromEntries(
       store.callEchoes.ofSession(session.id).map(({ toolCallId, echo }) => [toolCallId, echo]),
     ),
-    memories: recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [],
+    memories: run.memories,
   };
 }
 

@@ -62,7 +62,7 @@ export interface ModelInput {
   locale: AgentUiLocale;
   /** How the user wants to be answered. */
   personalization: { instructions: string; language: PersonalizationLanguage; style: PersonalizationStyle };
-  /** A few saved memories, those that bear most on the request first. None while recall is switched off. */
+  /** All preferences, then the few facts that bear most on the request. None while recall is switched off. */
   memories: MemoryItem[];
   /** By the ids of the calls that they came with. */
   echoes: Record<string, CallEcho>;

@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { closeDatabase, createDatabase, type Database, hasTable } from "@korvane/db";
+import { closeDatabase, type Database, hasTable, openForRaising } from "@korvane/db";
 import { FEATURE_TABLES } from "./featureTables.ts";
 
 export const DEFAULT_AGENT_ID = "main";
@@ -115,10 +115,12 @@ function openCheckpoints(path: string): Database {
 
 function openUpToDate(path: string, steps: string[], makeRoom?: (database: Database) => void): Database {
   mkdirSync(dirname(path), { recursive: true });
-  const database = createDatabase(path);
+  const database = openForRaising(path, steps.length, (opened) => {
+    if (makeRoom) opened.transaction(makeRoom)(opened);
+    return formatOf(opened);
+  });
   try {
-    if (makeRoom) database.transaction(makeRoom)(database);
-    const version = Number(database.pragma("user_version", { simple: true }));
+    const version = formatOf(database);
     if (version > steps.length) throw new Error("The agent's data was written by a newer version of the application");
     if (version < steps.length) {
       database.transaction(() => {
@@ -132,3 +134,5 @@ function openUpToDate(path: string, steps: string[], makeRoom?: (database: Datab
     throw error;
   }
 }
+
+const formatOf = (database: Database) => Number(database.pragma("user_version", { simple: true }));
