@@ -1,7 +1,7 @@
 import { lstat, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { removeSideFiles, SIDE_FILE_SUFFIXES } from "@korvane/db";
-import { flushFolder, isMissingFileError, retryTransientFileOp } from "@korvane/files";
+import { flushFolder, isMissingFileError, removeFolder, retryTransientFileOp } from "@korvane/files";
 import { type AppContext, isSameContext } from "@korvane/protocol";
 import { assertNever } from "#shared/assertNever.ts";
 import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
@@ -276,7 +276,7 @@ async function discardWhatCanBe(userDataDir: string, journal: DataTransferJourna
 async function discardDataTransferStaging(userDataDir: string, journal: DataTransferJournal): Promise<void> {
   const folders = [failedImportQuarantineDir(userDataDir, journal), journal.incomingDir, journal.rollbackDir];
   for (const folder of folders) {
-    await retryTransientFileOp(() => rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 100 }));
+    await retryTransientFileOp(() => removeFolder(folder));
   }
   // A large profile takes its time, and the user may have imported another backup meanwhile.
   const current = await readDataTransferJournal(userDataDir);
