@@ -81,7 +81,7 @@ export function createDataTransferService(parts: DataTransferServiceParts): Data
     },
     preflightImport: (backupPath) => run(() => jobs.previewBackup({ backupPath, userDataDir })),
     async importData(backup, isGivenUp) {
-      await raceWithSignal(backups.allMade(), isGivenUp);
+      await raceWithSignal(Promise.all([backups.allMade(), cleanedUp]), isGivenUp);
       return run(() => importBackup({ ...backup, userDataDir, platform }, jobs, isGivenUp));
     },
     async readPendingRendererPreferences() {
