@@ -20,6 +20,7 @@ import { Watchdogs } from "../main/app/watchdog/Watchdogs.ts";
 import { createBrowserMode } from "../main/browser-mode/browserMode.ts";
 import { createDataTransfer } from "../main/data-transfer/dataTransfer.ts";
 import { inTransferWorker } from "../main/data-transfer/inTransferWorker.ts";
+import { RunningBackups } from "../main/data-transfer/RunningBackups.ts";
 import type { Diagnostics } from "../main/telemetry/createDiagnostics.ts";
 import { Updates } from "../main/update/updates.ts";
 import { builtFiles } from "./builtFiles.ts";
@@ -122,7 +123,9 @@ export function createMainCore(parts: MainCoreParts) {
   });
 
   const writeGate = new WriteGate();
-  const drafts = createDraftProtections(draftSaves, { platform, log });
+  const { dialogs } = shell;
+  const backups = new RunningBackups({ dialogs, getLanguage: language.selectShellLanguage, log });
+  const drafts = createDraftProtections(draftSaves, { platform, log, letBackupsEnd: () => backups.letEnd() });
   const { userDataDir } = paths;
   const followedLink = findDeepLink(process.argv, DEEP_LINK_SCHEME);
   const args = process.argv.slice(1).filter((argument) => argument !== followedLink);
@@ -161,6 +164,7 @@ export function createMainCore(parts: MainCoreParts) {
       browserMode,
       writeGate,
       drafts,
+      backups,
       transferJobs,
       log,
     }),
