@@ -133,8 +133,7 @@ test("a page's calls for a direct connection don't leave past the store's proxy,
     // The first request leaves at once, and nobody answers it.
     await new Promise((resolve) => setTimeout(resolve, 2000));
   })()`);
-  await expect.poll(() => store.evaluate("call.iceGatheringState")).toBe("complete");
-  expect(onRequest.mock.calls).toEqual([]);
+  expect([await store.evaluate("call.iceGatheringState"), onRequest.mock.calls]).toEqual(["complete", []]);
 });
 
 test("a refused host shows the blocked page: typed, from a link to a new tab, and after a wake-up", async () => {
