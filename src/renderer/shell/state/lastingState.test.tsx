@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useEffect, useRef } from "react";
 import { expect, test, vi } from "vitest";
-import { isFocusLost } from "../../chat/ui/isFocusLost.ts";
+import { isFocusLost } from "../../ui-kit/focus.ts";
 import { LastingPlace, LastingStateProvider, useLastingState } from "./lastingState.tsx";
 
 function Field({ onEnd }: { onEnd(last: string): void }) {

@@ -1,5 +1,5 @@
 import { type KeyboardEventHandler, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
-import { isFocusLost } from "../isFocusLost.ts";
+import { isFocusLost } from "../../../ui-kit/focus.ts";
 
 interface DecisionCardProps {
   /** Changes when the card shows something else; the control that had the focus may be gone then. */

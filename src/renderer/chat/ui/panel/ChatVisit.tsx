@@ -70,7 +70,7 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
   );
 
   return (
-    <div className="flex h-full flex-col">
+    <div data-message-place="chat" className="flex h-full flex-col">
       <ChatPanelHeader
         title={title || (firstSessionId ? "" : t("chat.newSession"))}
         draggable={window.desktopAPI?.platform === "darwin"}

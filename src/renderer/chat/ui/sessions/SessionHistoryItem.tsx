@@ -3,9 +3,10 @@ import { BoxArrowUpIcon } from "@phosphor-icons/react/BoxArrowUp";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
 import { TrashIcon } from "@phosphor-icons/react/Trash";
-import { memo, useRef, useState } from "react";
+import { memo, useRef } from "react";
 import { flushSync } from "react-dom";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import {
@@ -30,7 +31,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
   const { session, isActive, actions } = props;
   const { sessionId, title, archived, updatedAt } = session;
   const { t } = useTranslation("chat");
-  const [isRenaming, setRenaming] = useState(false);
+  const [isRenaming, setRenaming] = useLastingState(`rename:${sessionId}`, false);
   const row = useRef<HTMLButtonElement>(null);
   const activeLook = isActive && "surface-sheet font-medium shadow-xs";
 
@@ -40,6 +41,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
         <SessionStatusMark session={session} />
         <SessionTitleField
           key={title}
+          name={`rename:${sessionId}:title`}
           title={title}
           onDone={({ newTitle, byKey }) => {
             if (newTitle) actions.rename(sessionId, newTitle);
@@ -55,6 +57,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
     <li className={cn("group/row relative rounded-md", activeLook || "text-gray-700 hover:bg-gray-50")}>
       <button
         ref={row}
+        data-message-place="chat"
         type="button"
         title={title}
         aria-current={isActive || undefined}

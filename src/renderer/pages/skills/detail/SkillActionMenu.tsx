@@ -5,7 +5,7 @@ import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { FolderOpenIcon } from "@phosphor-icons/react/FolderOpen";
 import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
 import { TrashIcon } from "@phosphor-icons/react/Trash";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import {
@@ -27,35 +27,15 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
   const isPersonal = skill.kind === "personal";
   const canEdit = isPersonal && skill.enabled;
   const close = () => setDialog(undefined);
-  // What is typed next is meant for the chat, not for this menu's button.
-  const leadsToChat = useRef(false);
-  const inChat = (act: () => void) => () => {
-    leadsToChat.current = true;
-    act();
-  };
   return (
     <>
-      <DropdownMenu
-        onOpenChange={(open) => {
-          if (open) leadsToChat.current = false;
-        }}
-      >
+      <DropdownMenu>
         <DropdownMenuTrigger render={<IconButton label={t("openSkillActions", { title: skill.title })} />}>
           <DotsThreeIcon size={18} weight="bold" />
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" className="w-auto min-w-47" finalFocus={() => !leadsToChat.current}>
-          {skill.canUseInChat &&
-            item(
-              ChatCircleIcon,
-              t("useMenuAction"),
-              inChat(() => addSkillToChat(skill)),
-            )}
-          {canEdit &&
-            item(
-              PencilSimpleIcon,
-              t("editInChat"),
-              inChat(() => openSkillChatRequest(buildEditSkillRequest(skill))),
-            )}
+        <DropdownMenuContent align="end" className="w-auto min-w-47">
+          {skill.canUseInChat && item(ChatCircleIcon, t("useMenuAction"), () => addSkillToChat(skill))}
+          {canEdit && item(PencilSimpleIcon, t("editInChat"), () => openSkillChatRequest(buildEditSkillRequest(skill)))}
           {canEdit && <DropdownMenuSeparator />}
           {item(CopyIcon, t(isPersonal ? "copy" : "copyAsPersonalSkill"), () => setDialog("copy"))}
           {isPersonal && (
