@@ -1,15 +1,13 @@
 import { join } from "node:path";
-import { chatRequest } from "@korvane/agent-core/testing";
 import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
-import { connect, run } from "./chatInWindow.ts";
 import { clearComposer, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { ANN, expectEverybodyOn } from "./expectEverybodyOn.ts";
 import { FORM, openTemplate } from "./homeInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { openCompanyList, openPage } from "./navigationInWindow.ts";
 import { clickOn } from "./onScreen.ts";
-import { CARD, chooseInMenu, THREAD } from "./panelInWindow.ts";
+import { CARD, THREAD } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 
 const FRAME = "[role=tabpanel] iframe";
@@ -141,16 +139,6 @@ test.each([
       await page.press("End");
     },
   },
-  {
-    where: "a session's new name",
-    field: 'input[aria-label="Rename"]',
-    async open(app: Korvane) {
-      await run(await connect(app), chatRequest("compact the hoses"));
-      await chooseInMenu(app.page, "Compact the hoses", "Rename");
-      await app.page.waitFor('input[aria-label="Rename"]:focus');
-    },
-    leave: ({ page }: Korvane) => page.press("Escape"),
-  },
 ])(
   "whoever types on in $where while the agent crashes and comes back loses no letter",
   async ({ field, open, leave }) => {
@@ -165,10 +153,7 @@ test.each([
       await page.press(letter);
       typed += letter;
     }
-    const text = (wanted: string) => {
-      const shown = document.querySelector<HTMLInputElement>(wanted);
-      return shown?.value ?? shown?.textContent;
-    };
+    const text = (wanted: string) => document.querySelector(wanted)?.textContent;
     await expect.poll(() => page.evaluate(text, field)).toContain(typed);
     await leave?.(app);
   },

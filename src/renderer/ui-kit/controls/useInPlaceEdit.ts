@@ -18,8 +18,6 @@ export function useInPlaceEdit(onEnd: (end: EditEnd) => void, canKeep = true) {
   // A frame later, since the menu that has just closed first gives the focus back.
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
-      // Whoever typed here when the pages were mounted anew goes on behind the last letter.
-      if (document.activeElement === ref.current) return;
       ref.current?.focus({ preventScroll: true });
       ref.current?.select();
       ref.current?.scrollIntoView({ block: "nearest" });

@@ -287,8 +287,8 @@ test("neither the same draft again nor a late echo of its own undoes typing", as
   change({ restoreDraft: { ...stored } });
   change({ restoreDraft: onDraftChange.mock.calls[1]?.[0] });
   expect(payload().text).toBe("Raise bids");
-  change({ restoreDraft: { text: "Another", data: {} } });
-  expect(payload().text).toBe("Another");
+  change({ restoreDraft: { text: "Another", data: {}, requestedMode: "plan" } });
+  expect(payload()).toMatchObject({ text: "Another", requestedMode: "plan" });
 });
 
 test("Stop takes the place of Send in a chat, but never on the home page", async () => {

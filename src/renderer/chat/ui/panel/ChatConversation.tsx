@@ -137,7 +137,10 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
             <WaitingCardPanel
               {...waiting}
               topic={title}
-              onSubmit={(waitingId, answers) => actions.sendWaitingAnswer(waitingId, answers, waiting.version)}
+              sessionId={sessionId}
+              onSubmit={(waitingId, answers, onTaken) =>
+                actions.sendWaitingAnswer(waitingId, answers, waiting.version, onTaken)
+              }
               renderDetailsAction={(card, waitingId) => <ViewApprovalButton {...{ sessionId, waitingId, card }} />}
             />
           )}

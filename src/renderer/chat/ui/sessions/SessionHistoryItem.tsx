@@ -3,10 +3,9 @@ import { BoxArrowUpIcon } from "@phosphor-icons/react/BoxArrowUp";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
 import { TrashIcon } from "@phosphor-icons/react/Trash";
-import { memo, useRef } from "react";
+import { memo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
-import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import {
@@ -31,7 +30,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
   const { session, isActive, actions } = props;
   const { sessionId, title, archived, updatedAt } = session;
   const { t } = useTranslation("chat");
-  const [isRenaming, setRenaming] = useLastingState(`rename:${sessionId}`, false);
+  const [isRenaming, setRenaming] = useState(false);
   const row = useRef<HTMLButtonElement>(null);
   const activeLook = isActive && "surface-sheet font-medium shadow-xs";
 
@@ -41,7 +40,6 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
         <SessionStatusMark session={session} />
         <SessionTitleField
           key={title}
-          name={`rename:${sessionId}:title`}
           title={title}
           onDone={({ newTitle, byKey }) => {
             if (newTitle) actions.rename(sessionId, newTitle);

@@ -1,12 +1,9 @@
-import { useId } from "react";
+import { useId, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
-import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { useInPlaceEdit } from "../../../ui-kit/controls/useInPlaceEdit.ts";
 
 interface SessionTitleFieldProps {
-  /** Under which an agent restart keeps what is typed. */
-  name: string;
   title: string;
   /** Without a new title, nothing is to change. */
   onDone(result: { newTitle?: string; byKey: boolean }): void;
@@ -14,9 +11,9 @@ interface SessionTitleFieldProps {
 
 const MAX_TITLE_LENGTH = 100;
 
-export function SessionTitleField({ name, title, onDone }: SessionTitleFieldProps) {
+export function SessionTitleField({ title, onDone }: SessionTitleFieldProps) {
   const { t } = useTranslation("chat");
-  const [text, setText] = useLastingState(name, title);
+  const [text, setText] = useState(title);
   const errorId = useId();
   const trimmed = text.trim();
   const tooLong = trimmed.length > MAX_TITLE_LENGTH;
