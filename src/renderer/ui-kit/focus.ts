@@ -14,6 +14,8 @@ const openers = new WeakMap<Element, Element[]>();
 /** The key that was pressed last, if nothing was clicked since. */
 let lastKey = "";
 let unwantedKey = "";
+/** What a click or key has still to settle, once the page has answered it. */
+let unsettled: (() => void) | undefined;
 
 /**
  * For the page's root. From now on one rule says who gets the keys: whoever uses a control of the chat goes on writing in
@@ -52,6 +54,17 @@ export function topmostPopup(): HTMLElement | undefined {
   return [...document.querySelectorAll<HTMLElement>("[aria-modal][data-open]")].at(-1);
 }
 
+function settleSoon(settle: () => void): void {
+  unsettled = settle;
+  setTimeout(settleNow);
+}
+
+function settleNow(): void {
+  const settle = unsettled;
+  unsettled = undefined;
+  settle?.();
+}
+
 function settleFocus(): void {
   if (isFocusLost() || isCovered(document.activeElement)) goOnFrom(trail);
 }
@@ -84,7 +97,10 @@ function trailOf(element: Element | null): Element[] {
 function noteFocus({ target }: FocusEvent): void {
   if (!(target instanceof HTMLElement) || target.matches("[data-base-ui-focus-guard]")) return;
   // An answer may place the focus before it closes the dialog.
-  if (isCovered(target)) return void setTimeout(settleFocus);
+  if (isCovered(target)) {
+    settleSoon(settleFocus);
+    return;
+  }
   const opened = target.closest(OPENED);
   if (opened && !trail.includes(opened)) openers.set(opened, trail);
   trail = trailOf(target);
@@ -104,7 +120,7 @@ function noteClick({ target, detail }: MouseEvent): void {
   const control = detail > 0 && target instanceof Element && target.closest(CONTROLS);
   if (detail > 0) lastKey = unwantedKey = "";
   const used = control ? trailOf(control) : [];
-  setTimeout(() => {
+  settleSoon(() => {
     const focused = document.activeElement;
     const isStillThere = focused && used.includes(focused) && !used[0]?.matches("[data-popup-open]");
     if (isStillThere && placeIn(used) && !focused.matches(TEXTS)) goOnFrom(used);
@@ -114,6 +130,13 @@ function noteClick({ target, detail }: MouseEvent): void {
 
 function noteKey(event: KeyboardEvent): void {
   const { key, repeat } = event;
+  const focused = document.activeElement;
+  // On a busy machine the next key comes before any timer. It is still on its way to where the focus was.
+  settleNow();
+  if (document.activeElement !== focused) {
+    event.stopImmediatePropagation();
+    if (key.length > 1) event.preventDefault();
+  }
   // The second press of a double one, or a key held down, was meant for what has just closed, and would send the text.
   if (key === unwantedKey && (key === "Enter" || key === " ")) {
     event.preventDefault();
@@ -121,7 +144,7 @@ function noteKey(event: KeyboardEvent): void {
   }
   if (!repeat) unwantedKey = "";
   lastKey = key;
-  if (key.length > 1) setTimeout(settleFocus);
+  if (key.length > 1) settleSoon(settleFocus);
 }
 
 function takesFocus(element: Element): boolean {

@@ -9,6 +9,7 @@ import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
 import { TruncatedTextWithTooltip } from "../../ui-kit/display/TruncatedTextWithTooltip.tsx";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { DropdownMenuItem } from "../../ui-kit/overlays/DropdownMenu.tsx";
+import { useOneRowPerPress } from "../../ui-kit/useOneRowPerPress.ts";
 import { FoldCaret } from "../navigation/FoldCaret.tsx";
 import { RailMenuButton } from "../navigation/RailMenuButton.tsx";
 import { NAV_ROW } from "../navigation/railLook.ts";
@@ -21,6 +22,7 @@ export function FavoritesSection() {
   const { t } = useTranslation("common");
   const boards = useFavoriteBoards();
   const [open, setOpen] = useState(true);
+  const keepToOneRow = useOneRowPerPress();
   return (
     <div data-slot="favorites" className="mt-auto pt-2">
       <div className="border-t pt-1.5 pb-2">
@@ -35,12 +37,12 @@ export function FavoritesSection() {
           <FoldCaret open={open} />
         </button>
         {open && (
-          <div className="max-h-51 overflow-y-auto">
-            {boards.length === 0 && <p className="py-2 pl-9 text-gray-500 text-xs">{t("noFavorites")}</p>}
+          <ul aria-label={t("favorites")} className="max-h-51 overflow-y-auto" onClickCapture={keepToOneRow}>
+            {boards.length === 0 && <li className="py-2 pl-9 text-gray-500 text-xs">{t("noFavorites")}</li>}
             {boards.map((board) => (
               <FavoriteBoardItem key={board.nodeId} board={board} />
             ))}
-          </div>
+          </ul>
         )}
       </div>
     </div>
@@ -71,7 +73,7 @@ function FavoriteBoardItem({ board }: { board: FavoriteBoard }) {
         toast.error({ title: t("removeFavoriteFailed"), description: errorMessage(error) }),
       );
   return (
-    <div className="group relative">
+    <li className="group relative">
       <button
         type="button"
         className={cn(
@@ -91,7 +93,7 @@ function FavoriteBoardItem({ board }: { board: FavoriteBoard }) {
       >
         <XIcon size={12} weight="bold" />
       </IconButton>
-    </div>
+    </li>
   );
 }
 

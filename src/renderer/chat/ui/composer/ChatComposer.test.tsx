@@ -81,6 +81,8 @@ test("Enter sends unless there is something to pick, and never while an input me
 
 test.each([
   { text: "What sells best on https://www.amazon.com/", keys: [], sent: "What sells best on https://www.amazon.com/" },
+  { text: "看 https://example.com/产品/", keys: [], sent: "看 https://example.com/产品/" },
+  { text: "Raise by 50%/", keys: [], sent: "Raise by 50%/" },
   { text: "Write to ann@", keys: [], sent: "Write to ann@" },
   { text: "and/", keys: ["ArrowDown"], sent: "and/reviews" },
 ])("in a word or an address Enter sends: $sent", async ({ text, keys, sent }) => {
