@@ -41,14 +41,19 @@ export function useFocusReturn(open = true): void {
   useEffect(() => (open ? () => queueMicrotask(settleFocus) : undefined), [open]);
 }
 
-/** Nothing that takes keys has the focus, and nobody is about to get it back. */
-export function isFocusLost(): boolean {
+/**
+ * Nothing that takes keys has the focus, which was last at this message field or at what belongs to it. While nobody has
+ * used anything yet, it is the chat's.
+ */
+export function isFocusFreeFor(place: string): boolean {
+  const last = trail.length > 0 ? placeIn(trail)?.getAttribute("data-message-place") : "chat";
+  return isFocusLost() && last === place;
+}
+
+function isFocusLost(): boolean {
   const focused = document.activeElement;
   return !isFieldAwaited() && (!focused || focused === document.body || focused.matches(WITHOUT_USE));
 }
-
-/** The focus was last in this message field, or at what belongs to it. */
-export const wasFocusAt = (place: string): boolean => placeIn(trail)?.getAttribute("data-message-place") === place;
 
 export function topmostPopup(): HTMLElement | undefined {
   return [...document.querySelectorAll<HTMLElement>("[aria-modal][data-open]")].at(-1);

@@ -10,7 +10,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { LastingPlace, useLastingState } from "../../shell/state/lastingState.tsx";
 import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
 import { Toast } from "../../ui-kit/feedback/toast.ts";
-import { isFocusLost, wasFocusAt } from "../../ui-kit/focus.ts";
+import { isFocusFreeFor } from "../../ui-kit/focus.ts";
 import { useFileDropZone } from "../../ui-kit/useFileDropZone.ts";
 import { HomeComposer } from "./HomeComposer.tsx";
 import { parseSkillMentions } from "./parseSkillMentions.ts";
@@ -56,7 +56,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   // only comes to light, a focus elsewhere stays.
   useEffect(() => {
     const isChosen = document.activeElement?.matches("[data-nav-item=home]");
-    if (isChosen || (isFocusLost() && wasFocusAt("home"))) composerRef.current?.focus();
+    if (isChosen || isFocusFreeFor("home")) composerRef.current?.focus();
   }, []);
 
   function fillComposer(text: string, files?: ComposerAttachment[]): void {
