@@ -12,6 +12,7 @@ import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
+  type DropdownMenuItemProps,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../../ui-kit/overlays/DropdownMenu.tsx";
@@ -34,15 +35,19 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
           <DotsThreeIcon size={18} weight="bold" />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" className="w-auto min-w-47">
-          {skill.canUseInChat && item(ChatCircleIcon, t("useMenuAction"), () => addSkillToChat(skill))}
-          {canEdit && item(PencilSimpleIcon, t("editInChat"), () => openSkillChatRequest(buildEditSkillRequest(skill)))}
+          {skill.canUseInChat &&
+            item(ChatCircleIcon, t("useMenuAction"), () => addSkillToChat(skill), { "data-message-place": "chat" })}
+          {canEdit &&
+            item(PencilSimpleIcon, t("editInChat"), () => openSkillChatRequest(buildEditSkillRequest(skill)), {
+              "data-message-place": "chat",
+            })}
           {canEdit && <DropdownMenuSeparator />}
           {item(CopyIcon, t(isPersonal ? "copy" : "copyAsPersonalSkill"), () => setDialog("copy"))}
           {isPersonal && (
             <>
               {item(FolderOpenIcon, t("openMenuAction"), () => showInFolder(skill.skillPath))}
               <DropdownMenuSeparator />
-              {item(TrashIcon, t("deleteMenuAction"), () => setDialog("delete"), "destructive")}
+              {item(TrashIcon, t("deleteMenuAction"), () => setDialog("delete"), { variant: "destructive" })}
             </>
           )}
         </DropdownMenuContent>
@@ -53,9 +58,14 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
   );
 }
 
-function item(ItemIcon: Icon, text: string, act: () => void, variant?: "destructive") {
+function item(
+  ItemIcon: Icon,
+  text: string,
+  act: () => void,
+  props?: DropdownMenuItemProps & { "data-message-place"?: string },
+) {
   return (
-    <DropdownMenuItem variant={variant} onClick={act}>
+    <DropdownMenuItem {...props} onClick={act}>
       <ItemIcon size={14} />
       {text}
     </DropdownMenuItem>
