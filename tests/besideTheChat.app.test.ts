@@ -52,7 +52,7 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await typeOn(page, " and hoses");
       expect(await composerContent(page)).toMatchObject({ text: "" });
       await page.click(sessionRow("compact lamps"));
-      await page.waitFor(MESSAGE_FIELD);
+      await expect.poll(() => composerContent(page)).toMatchObject({ text: "Half" });
     },
   };
   const elsewhere: Record<string, () => Promise<unknown>> = {
