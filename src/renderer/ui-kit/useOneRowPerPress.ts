@@ -4,7 +4,7 @@ const DOUBLE_CLICK_MS = 500;
 const SAME_PLACE_PX = 5;
 
 /**
- * For the `onClickCapture` of a list or tab bar. A double click on what removes a row reaches that row alone, and not also
+ * For a list's `onClickCapture`. A double click on what removes a row reaches that row alone, and not also
  * the next one, which has slid under the pointer meanwhile. Where an answer has to come first, that may be seconds later.
  */
 export function useOneRowPerPress(): (event: MouseEvent) => void {
@@ -13,13 +13,13 @@ export function useOneRowPerPress(): (event: MouseEvent) => void {
   const observer = useRef<MutationObserver>(undefined);
   useEffect(() => () => observer.current?.disconnect(), []);
   return useCallback((event) => {
-    const { clientX: x, clientY: y, target, currentTarget } = event;
-    const at = performance.now();
+    const { clientX: x, clientY: y, timeStamp: at, target, currentTarget } = event;
     observer.current ??= new MutationObserver(() => {
-      movedAt.current = performance.now();
+      // By the clock of the clicks, which on a busy machine are heard some time after they were made.
+      movedAt.current = new Event("moved").timeStamp;
     });
     observer.current.observe(currentTarget, { childList: true, subtree: true });
-    const row = target instanceof Element ? target.closest("li, [role=tab]") : null;
+    const row = target instanceof Element ? target.closest("li") : null;
     const before = first.current;
     const isSecondHalf =
       before &&

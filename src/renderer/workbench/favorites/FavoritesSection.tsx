@@ -7,9 +7,9 @@ import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { cn } from "../../ui-kit/cn.ts";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
 import { TruncatedTextWithTooltip } from "../../ui-kit/display/TruncatedTextWithTooltip.tsx";
+import { endsDoubleClick } from "../../ui-kit/endsDoubleClick.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { DropdownMenuItem } from "../../ui-kit/overlays/DropdownMenu.tsx";
-import { useOneRowPerPress } from "../../ui-kit/useOneRowPerPress.ts";
 import { FoldCaret } from "../navigation/FoldCaret.tsx";
 import { RailMenuButton } from "../navigation/RailMenuButton.tsx";
 import { NAV_ROW } from "../navigation/railLook.ts";
@@ -22,7 +22,6 @@ export function FavoritesSection() {
   const { t } = useTranslation("common");
   const boards = useFavoriteBoards();
   const [open, setOpen] = useState(true);
-  const keepToOneRow = useOneRowPerPress();
   return (
     <div data-slot="favorites" className="mt-auto pt-2">
       <div className="border-t pt-1.5 pb-2">
@@ -37,7 +36,7 @@ export function FavoritesSection() {
           <FoldCaret open={open} />
         </button>
         {open && (
-          <ul aria-label={t("favorites")} className="max-h-51 overflow-y-auto" onClickCapture={keepToOneRow}>
+          <ul aria-label={t("favorites")} className="max-h-51 overflow-y-auto">
             {boards.length === 0 && <li className="py-2 pl-9 text-gray-500 text-xs">{t("noFavorites")}</li>}
             {boards.map((board) => (
               <FavoriteBoardItem key={board.nodeId} board={board} />
@@ -89,7 +88,7 @@ function FavoriteBoardItem({ board }: { board: FavoriteBoard }) {
         label={t("removeFavorite", { name: board.name })}
         tooltipPlacement="right"
         className="absolute top-1 right-1 size-6 opacity-0 hover:bg-gray-100 group-hover:opacity-100 group-focus-within:opacity-100"
-        onClick={remove}
+        onClick={(event) => !endsDoubleClick(event) && remove()}
       >
         <XIcon size={12} weight="bold" />
       </IconButton>

@@ -1,6 +1,5 @@
 import { Fragment, type KeyboardEvent, memo, useEffect, useRef } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
-import { useOneRowPerPress } from "../../ui-kit/useOneRowPerPress.ts";
 import { tabButtonId } from "../tabs/tabElementIds.ts";
 import { useActiveTabId, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 import { GroupContextMenu, TabContextMenu } from "./contextMenus.tsx";
@@ -23,7 +22,6 @@ export function WorkspaceTabBar() {
   const { layout, tagWidthOf } = useTabStripLayout(strip);
   const activeTabId = useActiveTabId();
   useFocusAfterClosing(activeTabId);
-  const keepToOneTab = useOneRowPerPress();
   const shownIds = layout ? tabIdsOf(layout.main) : [];
   // Without the active tab in it, the keyboard must still find a way into the strip.
   const standInId = activeTabId !== null && shownIds.includes(activeTabId) ? undefined : shownIds[0];
@@ -37,7 +35,6 @@ export function WorkspaceTabBar() {
       onPointerDown={({ currentTarget, target }) =>
         currentTarget.contains(target as Node) && cancelDragOnLeaving(currentTarget)
       }
-      onClickCapture={keepToOneTab}
       onKeyDown={(event) => moveFocus(event, shownIds)}
     >
       {layout && (
