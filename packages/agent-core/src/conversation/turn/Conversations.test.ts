@@ -1,10 +1,19 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isStreamControlEvent } from "@korvane/protocol";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { answer, call } from "../../scripted/Scene.ts";
-import { answerIn, chatRequest, liveThread, ModelError, storedThread, TEST_CONTEXT } from "../../testing/index.ts";
+import {
+  answerIn,
+  chatRequest,
+  liveThread,
+  ModelError,
+  storedThread,
+  TEST_CONTEXT,
+  usualAnswersTo,
+} from "../../testing/index.ts";
 import { companyFolderIn, modelCalling, signedInAgent, storyOf } from "../../testing/testAgent.fixture.ts";
+import { NOTES } from "../tools/ToolOutput.ts";
 
 test.each([
   { word: "slow", at: "TEXT_MESSAGE_CONTENT" },
@@ -147,6 +156,26 @@ test("a retry goes on after what the failed turn has done, and says anew only wh
   const log = join(companyFolderIn(home), "sessions", `${sessionId}`, "log.txt");
   expect(readFileSync(log, "utf8")).toBe("refunded\n");
   expect(JSON.stringify(messages)).not.toContain(failed.turnId);
+});
+
+test.each(["stop", "kill"])("after a %s, the model hears which call may have been carried out", async (how) => {
+  const commands = ["echo refunded >> log.txt; sleep 9", "echo never"];
+  const model = modelCalling(...commands.map((command): [string, { command: string }] => ["exec", { command }]));
+  const { agent, home, window } = await signedInAgent({ model });
+  const asked = await window.run("Refund order 7");
+  const { sessionId } = asked;
+  const answers = usualAnswersTo(asked).map(({ cardId }) => ({ cardId, actionId: "allow_once" }));
+  void window.answer(asked, answers);
+  const log = join(companyFolderIn(home), "sessions", sessionId, "log.txt");
+  await vi.waitUntil(() => existsSync(log));
+  if (how === "stop") await window.control("session", "stop", { id: sessionId });
+  else agent.kill();
+  const after = how === "stop" ? window : (await signedInAgent({ home })).window;
+  const parts = (await after.snapshot(sessionId)).messages.flatMap((message) => message.parts);
+  expect(parts.flatMap((part) => (part.type === "tool-result" ? Object(part.output).note : []))).toEqual([
+    NOTES.cutOff,
+    NOTES.notBegun,
+  ]);
 });
 
 test("after a compaction the model gets earlier turns as a summary, while the user keeps them", async () => {

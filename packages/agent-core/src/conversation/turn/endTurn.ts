@@ -1,6 +1,7 @@
 import type { ChatArtifact, ChatMessage, ChatRunEventBody, ToolCallPart } from "@korvane/protocol";
 import { plainStartOf, textOf } from "../../ground/model/messageText.ts";
 import type { Turn, TurnError } from "../../ground/store/Turn.ts";
+import { NOTES, type ToolOutput } from "../tools/ToolOutput.ts";
 import { reviewAfterTurn } from "./planReviews.ts";
 import type { Run } from "./Run.ts";
 import { millisecondsBetween, type Transcript } from "./Transcript.ts";
@@ -67,13 +68,15 @@ function answerOf(transcript: Transcript, { status }: TurnOutcome): ChatMessage 
   return status === "completed" ? transcript.lastAnswer() : transcript.finalAnswer();
 }
 
-function closeOpenWork({ transcript, store, turn }: Run): void {
+function closeOpenWork(run: Run): void {
+  const { transcript, store, turn } = run;
   transcript.endProse();
   for (const compaction of transcript.partsOf("context-compaction")) {
     if (compaction.status === "running") transcript.endCompaction(compaction, "cancelled");
   }
+  const begunCalls = new Set(store.begunCalls.ofTurn(turn.id).map(({ toolCallId }) => toolCallId));
   for (const call of transcript.openCalls()) {
-    transcript.endCall(call, "cancelled", { ok: false, data: cancellationOf(call, turn) });
+    transcript.endCall(call, "cancelled", cancellationOf(run, call, begunCalls.has(call.toolCallId)));
   }
   for (const approval of transcript.partsOf("action-approval")) {
     const isOpen = approval.toolExecutionStatus === "not_started" || approval.toolExecutionStatus === "running";
@@ -85,10 +88,15 @@ function closeOpenWork({ transcript, store, turn }: Run): void {
   }
 }
 
-/** The pages show a question's cards from its result. */
-function cancellationOf({ toolName }: ToolCallPart, { waiting }: Turn): object {
-  if (toolName !== "request_user_waiting" || !waiting) return { toolExecutionStatus: "cancelled" };
-  return { waitingId: waiting.waitingId, cards: waiting.cards, resolution: "cancelled", answers: [] };
+function cancellationOf({ turn: { waiting } }: Run, { toolName }: ToolCallPart, hasBegun: boolean): ToolOutput {
+  if (toolName === "request_user_waiting" && waiting) {
+    // The pages show a question's cards from its result.
+    const { waitingId, cards } = waiting;
+    return { ok: false, data: { waitingId, cards, resolution: "cancelled", answers: [] } };
+  }
+  return hasBegun
+    ? { ok: false, data: { toolExecutionStatus: "unknown" }, note: NOTES.cutOff }
+    : { ok: false, data: { toolExecutionStatus: "cancelled" }, note: NOTES.notBegun };
 }
 
 function runEndOf(

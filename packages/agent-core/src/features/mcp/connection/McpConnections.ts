@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import { isEqual } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
-import { McpFailure, SessionEnded } from "../McpFailure.ts";
+import { McpFailure } from "../McpFailure.ts";
 import type { McpServerTable, McpTool } from "../McpServerTable.ts";
 import type { Grants } from "../oauth/Grants.ts";
 import { requireAuthentication } from "../sealedAuthentication.ts";
@@ -48,29 +48,39 @@ export class McpConnections {
     await this.#lineTo(serverId).ready;
   }
 
-  /** `tool` is what the model knew when it chose the arguments. */
-  async call(serverId: string, tool: McpTool, args: Record<string, unknown>, signal: AbortSignal) {
-    const send = async (): Promise<CallToolResult> => {
-      const { ready, ending } = this.#lineTo(serverId);
-      const connection = await ready;
-      const current = this.table.require(serverId).catalog?.tools.find(({ name }) => name === tool.name);
-      if (!current) throw new McpFailure("MCP_TOOL_NOT_FOUND");
-      if (!isEqual(current.inputSchema, tool.inputSchema)) throw new McpFailure("MCP_TOOL_SCHEMA_CHANGED");
-      try {
-        return await connection.callTool(tool.name, args, signal);
-      } catch (error) {
-        if (error instanceof McpFailure) this.#lose(serverId, ending, error);
-        throw error;
-      }
-    };
-    // Only a call that the server has surely not carried out is sent again.
-    return send().catch((error) => (error instanceof SessionEnded ? send() : Promise.reject(error)));
+  /** `tool` is what the model knew when it chose the arguments. Whatever comes back, the call goes out only once. */
+  async call(
+    serverId: string,
+    tool: McpTool,
+    args: Record<string, unknown>,
+    signal: AbortSignal,
+  ): Promise<CallToolResult> {
+    const { ready, ending } = await this.#openLineTo(serverId);
+    const connection = await ready;
+    const current = this.table.require(serverId).catalog?.tools.find(({ name }) => name === tool.name);
+    if (!current) throw new McpFailure("MCP_TOOL_NOT_FOUND");
+    if (!isEqual(current.inputSchema, tool.inputSchema)) throw new McpFailure("MCP_TOOL_SCHEMA_CHANGED");
+    try {
+      return await connection.callTool(tool.name, args, signal);
+    } catch (error) {
+      if (error instanceof McpFailure) this.#lose(serverId, ending, error);
+      throw error;
+    }
   }
 
   close(serverId: string): void {
     const line = this.#lines.get(serverId);
     this.#lines.delete(serverId);
     line?.ending.abort(new McpFailure("MCP_OPERATION_SUPERSEDED"));
+  }
+
+  /** Asks before the call, since afterwards nobody could tell whether it was carried out. */
+  async #openLineTo(serverId: string): Promise<Line> {
+    const isNew = !this.#lines.has(serverId);
+    const line = this.#lineTo(serverId);
+    if (isNew || (await (await line.ready).isOpen())) return line;
+    this.#lose(serverId, line.ending, new McpFailure("MCP_CONNECTION_UNAVAILABLE"));
+    return this.#lineTo(serverId);
   }
 
   #lineTo(serverId: string): Line {
