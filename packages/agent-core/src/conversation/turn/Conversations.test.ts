@@ -4,6 +4,7 @@ import { isStreamControlEvent } from "@korvane/protocol";
 import { expect, test, vi } from "vitest";
 import { answer, call } from "../../scripted/Scene.ts";
 import {
+  answerFieldsFor,
   answerIn,
   chatRequest,
   liveThread,
@@ -165,7 +166,7 @@ test.each(["stop", "kill"])("after a %s, the model hears which call may have bee
   const asked = await window.run("Refund order 7");
   const { sessionId } = asked;
   const answers = usualAnswersTo(asked).map(({ cardId }) => ({ cardId, actionId: "allow_once" }));
-  void window.answer(asked, answers);
+  await window.send(null, { ...answerFieldsFor(asked), answers });
   const log = join(companyFolderIn(home), "sessions", sessionId, "log.txt");
   await vi.waitUntil(() => existsSync(log));
   if (how === "stop") await window.control("session", "stop", { id: sessionId });
@@ -176,6 +177,46 @@ test.each(["stop", "kill"])("after a %s, the model hears which call may have bee
     NOTES.cutOff,
     NOTES.notBegun,
   ]);
+});
+
+test.each([
+  {
+    what: "after a long remark, what the last step brought",
+    last: [answer("You have lost 312 EUR.")],
+    result: "You have lost 312 EUR.",
+  },
+  { what: "after work without a word, its files", last: [], result: "orders.csv" },
+])("thread and inbox tell the same result: $what", async ({ last, result }) => {
+  const model = modelCalling();
+  const steps = [
+    [
+      answer(`I'll first look at the orders. ${"Then I compare. ".repeat(20)}`),
+      call("write", { path: "orders.csv", content: "7" }),
+    ],
+    [call("read", { path: "orders.csv" })],
+    last,
+  ];
+  model.respond = async function* () {
+    yield* steps.shift() ?? [];
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("What did I lose?");
+  const { messages, turns } = await window.snapshot(sessionId);
+  expect(liveThread(window.envelopes)).toEqual(storedThread(messages));
+  const named = messages.find(({ messageId }) => messageId === turns[0]?.finalAssistantMessageId);
+  expect(named).toMatchObject({
+    parts: [{ type: "text", text: last.length > 0 ? result : "" }],
+    metadata: { turnArtifacts: [{ fileName: "orders.csv" }] },
+  });
+  expect(
+    messages
+      .slice(1)
+      .flatMap(({ parts }) => parts.map(({ type }) => type))
+      .join(),
+  ).toBe("text,tool-call,tool-result,tool-call,tool-result,text");
+  expect(await window.control("inbox", "list", { scope: "all" })).toMatchObject({
+    data: { items: [{ description: result }] },
+  });
 });
 
 test("after a compaction the model gets earlier turns as a summary, while the user keeps them", async () => {

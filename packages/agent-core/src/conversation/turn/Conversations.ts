@@ -234,7 +234,7 @@ export class Conversations {
     const ended = parentRun.store.turns.find(turn.id);
     const status = ended?.status === "completed" || ended?.status === "failed" ? ended.status : "interrupted";
     tellOfChild(parentRun, child, status);
-    return { sessionId: child.id, status, answer: ended?.error?.message ?? textOf(run.transcript.lastAnswer()) };
+    return { sessionId: child.id, status, answer: ended?.error?.message ?? textOf(run.transcript.answer()) };
   };
 
   /** The pages drop a turn's end once another turn has begun, so it goes first. */

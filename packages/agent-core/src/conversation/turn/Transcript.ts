@@ -52,13 +52,20 @@ export class Transcript {
     return this.partsOf("tool-call").filter(({ status }) => status === "running");
   }
 
-  finalAnswer(): ChatMessage | undefined {
-    return this.#find(finalMessageIdOf(this.turn.id));
+  /** What has been said since the last call. */
+  answer(): ChatMessage | undefined {
+    const last = this.messages.at(-1);
+    return last?.messageId.startsWith(finalMessageIdOf(this.turn.id)) ? last : undefined;
   }
 
-  /** The turn's last answer or, when it gave none, its work. */
-  lastAnswer(): ChatMessage | undefined {
-    return this.finalAnswer() ?? this.#find(assistantMessageIdOf(this.turn.id));
+  /** A turn that ends without words gets an empty answer: it carries the files, and the work can fold away. */
+  answerOrEmpty(): ChatMessage {
+    const answer = this.answer();
+    if (answer) return answer;
+    const empty = this.#open(finalMessageIdOf(this.turn.id));
+    this.#beginProse(empty, "text");
+    this.endProse();
+    return empty;
   }
 
   addReasoning(delta: string): void {
@@ -70,7 +77,7 @@ export class Transcript {
   }
 
   addText(delta: string, isFinal: boolean): void {
-    const message = isFinal ? this.#message(finalMessageIdOf(this.turn.id)) : this.#work();
+    const message = isFinal ? (this.answer() ?? this.#open(finalMessageIdOf(this.turn.id))) : this.#work();
     const open = this.#prose?.message === message && this.#prose.part.type === "text" ? this.#prose.part : undefined;
     const part = open ?? this.#beginProse(message, "text");
     part.text += delta;
@@ -108,7 +115,9 @@ export class Transcript {
     const json = JSON.stringify(args);
     const started = { toolCallId, status: "running", startedAt: this.outlets.timestamp() } as const;
     const call = { partId: toolCallId, state: "input-streaming", toolName, arguments: json } as const;
-    const { messageId } = this.#append(this.#work(), {
+    // What was said before a call is part of the work, however long it is. It keeps its place there.
+    const work = this.answer() ? this.#open(assistantMessageIdOf(this.turn.id)) : this.#work();
+    const { messageId } = this.#append(work, {
       type: "tool-call",
       ...call,
       ...started,
@@ -183,8 +192,10 @@ export class Transcript {
     this.endProse();
     const { messageId } = message;
     const startedAt = this.outlets.timestamp();
-    const number = message.parts.filter((part) => part.type === type).length + 1;
-    const partId = type === "text" ? `${messageId}:text:${number}` : `${this.turn.id}:reasoning:${number}`;
+    const partId =
+      type === "text"
+        ? `${messageId}:text:${message.parts.filter((part) => part.type === type).length + 1}`
+        : `${this.turn.id}:reasoning:${this.partsOf(type).length + 1}`;
     const part = { type, partId, state: "streaming", text: "", startedAt };
     this.#append(message, part);
     this.#prose = { message, part };
@@ -232,16 +243,14 @@ export class Transcript {
   }
 
   #work(): ChatMessage {
-    return this.#message(assistantMessageIdOf(this.turn.id));
+    const id = assistantMessageIdOf(this.turn.id);
+    return this.messages.findLast(({ messageId }) => messageId.startsWith(id)) ?? this.#open(id);
   }
 
-  #find(id: string): ChatMessage | undefined {
-    return this.messages.find(({ messageId }) => messageId === id);
-  }
-
-  #message(messageId: string): ChatMessage {
-    const found = this.#find(messageId);
-    if (found) return found;
+  /** The first of its kind has the plain id. */
+  #open(id: string): ChatMessage {
+    const earlier = this.messages.filter(({ messageId }) => messageId.startsWith(id)).length;
+    const messageId = earlier === 0 ? id : `${id}:${earlier + 1}`;
     const { id: turnId, modelRef } = this.turn;
     const createdAt = this.outlets.timestamp();
     const message: ChatMessage = { messageId, turnId, modelRef, role: "assistant", parts: [], createdAt };
