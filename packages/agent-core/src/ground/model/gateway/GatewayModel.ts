@@ -23,7 +23,6 @@ import { readAnswer } from "./readAnswer.ts";
 import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, systemPromptOf } from "./systemPrompt.ts";
 import { wireMessagesOf } from "./wireMessages.ts";
-import { withMarkedPlan } from "./withMarkedPlan.ts";
 
 /** Less than a page waits for its list. */
 const LIST_LIMIT_MS = 8_000;
@@ -66,8 +65,7 @@ export class GatewayModel implements TurnModel {
   async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     try {
       let hasAnswered = false;
-      const answer = this.#answer(input, signal);
-      for await (const chunk of input.mode === "plan" ? withMarkedPlan(answer) : answer) {
+      for await (const chunk of this.#answer(input, signal)) {
         hasAnswered ||= chunk.kind !== "reasoning";
         if (chunk.kind !== "tool") yield chunk;
         else
