@@ -134,8 +134,15 @@ export class Transcript {
     { artifacts = [], shownAs }: { artifacts?: ChatArtifact[]; shownAs?: ToolResultPresentation["kind"] } = {},
   ): void {
     const { toolCallId, toolName } = call;
-    // An event has no field for a failure's text, so a live page looks for it in the output.
-    const output = given.errorText ? { ...given, error: { message: given.errorText } } : given;
+    const { ok, note, errorText, ...rest } = given;
+    const output = {
+      ok,
+      // Before the data, since the model may get only the start of a long result.
+      ...(note && { note }),
+      ...rest,
+      // An event has no field for a failure's text, so a live page looks for it in the output.
+      ...(errorText && { errorText, error: { message: errorText } }),
+    };
     const extras = {
       ...(artifacts.length > 0 && { artifacts }),
       ...(output.ok && { presentation: presentationOf(output, shownAs) }),
