@@ -4,6 +4,7 @@ import { memo, type ReactNode } from "react";
 import { asRecord } from "#shared/looseRecords.ts";
 import { parseJson } from "../../chat/runtime/tools/toolArguments.ts";
 import { WAITING_TOOL } from "../../chat/runtime/tools/toolNames.ts";
+import { wasCutOff } from "../../chat/runtime/tools/toolStatus.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { BrowserToolResultView } from "../results/browser/BrowserToolResultView.tsx";
@@ -37,7 +38,11 @@ export const ToolResultPanel = memo(function ToolResultPanel({ call }: { call: T
       tabIndex={0}
       className="focus-ring flex min-h-0 flex-1 select-text flex-col gap-3 overflow-auto rounded-t-lg border border-border border-b-0 p-4 *:shrink-0"
     >
-      {viewOf(call)}
+      {call.status === "cancelled" && wasCutOff(call.result?.raw) ? (
+        <StatusPanel className="flex-1" icon={<ProhibitIcon />} title={t("tool.cutOff")} />
+      ) : (
+        viewOf(call)
+      )}
       {artifacts && <ToolArtifactsSection artifacts={artifacts} />}
     </section>
   );

@@ -12,6 +12,7 @@ export interface NormalizedToolCall {
   state?: string;
   status?: string;
   result?: unknown;
+  isCutOff?: boolean;
 }
 
 /** Undefined for another kind of part, and for a call without a name or an id. */
