@@ -18,7 +18,7 @@ export interface NormalizedToolCall {
 /** Undefined for another kind of part, and for a call without a name or an id. */
 export function normalizeToolCallPart(part: UiMessagePart): NormalizedToolCall | undefined {
   if (part.type !== "tool-call") return undefined;
-  const { toolCallId: id, toolName: name, conditionArguments, state, status, result } = part;
+  const { toolCallId: id, toolName: name, conditionArguments, state, status, result, isCutOff } = part;
   if (typeof id !== "string" || typeof name !== "string") return undefined;
   return {
     type: "tool-call",
@@ -29,5 +29,6 @@ export function normalizeToolCallPart(part: UiMessagePart): NormalizedToolCall |
     ...(state !== undefined && { state }),
     ...(status !== undefined && { status }),
     ...(result !== undefined && { result }),
+    ...(isCutOff && { isCutOff }),
   };
 }

@@ -43,10 +43,7 @@ test.each<[string, UiMessagePart[], string[]]>([
   ],
   [
     "a call that was stopped at work doesn't count as not done",
-    [
-      makeCall("exec", {}, { ...cancelled, toolCallId: "stopped" }),
-      { type: "tool-result", toolCallId: "stopped", output: { data: { toolExecutionStatus: "unknown" } } },
-    ],
+    [makeCall("exec", {}, { ...cancelled, isCutOff: true })],
     ["中途停止，可能已生效：正在执行命令"],
   ],
   [

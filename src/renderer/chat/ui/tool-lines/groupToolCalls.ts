@@ -2,7 +2,6 @@ import type { ToolPresentationSnapshot } from "@korvane/protocol";
 import type { Icon } from "@phosphor-icons/react";
 import type { UiMessagePart } from "../../runtime/messages/UiMessage.ts";
 import { normalizeToolName, WAITING_TOOL } from "../../runtime/tools/toolNames.ts";
-import { wasCutOff } from "../../runtime/tools/toolStatus.ts";
 import { buildToolDisplayItem, type ToolDisplayItem } from "./buildToolDisplayItem.ts";
 import { SILENT_TOOLS } from "./catalog/silentTools.ts";
 import { getToolLineEntry } from "./catalog/toolLineCatalog.ts";
@@ -28,9 +27,6 @@ interface Stretch {
 
 /** The lines of a run of calls. Silent calls, results and compactions neither show nor part two calls of a group. */
 export function groupToolCalls(parts: readonly UiMessagePart[], snapshot: ToolPresentationSnapshot): ToolListEntry[] {
-  const cutOffIds = new Set(
-    parts.flatMap((part) => (part.type === "tool-result" && wasCutOff(part.output) ? part.toolCallId : [])),
-  );
   const stretches: Stretch[] = [];
   let open: Stretch | undefined;
   for (const part of markCancelledApprovals(mergeWaitingResults(parts))) {
@@ -43,7 +39,7 @@ export function groupToolCalls(parts: readonly UiMessagePart[], snapshot: ToolPr
       open = { groupId, tools: [] };
       stretches.push(open);
     }
-    open.tools.push(buildToolDisplayItem({ ...call, isCutOff: cutOffIds.has(call.id) }, snapshot));
+    open.tools.push(buildToolDisplayItem(call, snapshot));
   }
   return stretches.flatMap<ToolListEntry>(({ groupId, tools }) =>
     groupId && tools.length > 1 ? toGroup(groupId, tools) : tools,
