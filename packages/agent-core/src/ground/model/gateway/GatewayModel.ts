@@ -24,7 +24,6 @@ import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, systemPromptOf } from "./systemPrompt.ts";
 import { sizeOf, wireMessagesOf, withPictures } from "./wireMessages.ts";
 import { wireToolsOf } from "./wireTools.ts";
-import { withMarkedPlan } from "./withMarkedPlan.ts";
 
 /** Less than a page waits for its list. */
 const LIST_LIMIT_MS = 8_000;
@@ -66,8 +65,7 @@ export class GatewayModel implements TurnModel {
   async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     try {
       let hasAnswered = false;
-      const answer = this.#answer(input, signal);
-      for await (const chunk of input.mode === "plan" ? withMarkedPlan(answer) : answer) {
+      for await (const chunk of this.#answer(input, signal)) {
         if (chunk.kind !== "reasoning") hasAnswered = true;
         else if (chunk.takesBack) hasAnswered = false;
         if (chunk.kind !== "tool") yield chunk;
