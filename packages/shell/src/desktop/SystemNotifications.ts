@@ -16,13 +16,14 @@ const CALL_TIMEOUT_MS = 5_000;
 const SIGNAL = /\.(NotificationClosed|ActionInvoked) \(uint32 (\d+)/;
 
 const POPUP_SECONDS = 12;
-const POPUP = { width: 360, height: 110, fromEdge: 16, fromBottom: 48 };
+/** In the upper right corner, below the headers: at the lower edge people write and answer. */
+const POPUP = { width: 360, height: 110, fromEdge: 16, fromTop: 96 };
 
 /** Notifications under the application's own name and icon. Those of Chromium would name the address of our pages. */
 export class SystemNotifications implements Notifications {
   /** By the service's number. */
   readonly #shown = new Map<string, SystemNotification>();
-  /** Their places, from the bottom. */
+  /** Their places, from the top. */
   readonly #popups = new Set<number>();
   #monitor: ChildProcess | undefined;
 
@@ -97,15 +98,15 @@ export class SystemNotifications implements Notifications {
     return this.programs.run("gdbus", call, { timeoutMs: CALL_TIMEOUT_MS });
   }
 
-  /** A small window in the corner, in the lowest place that is free. */
+  /** A small window in the corner, in the highest place that is free. */
   #popUp(notification: SystemNotification, { title, body }: Content): void {
-    const { width, height, fromEdge, fromBottom } = POPUP;
+    const { width, height, fromEdge, fromTop } = POPUP;
     let place = 0;
     while (this.#popups.has(place)) place++;
     const text = yadText(fitToBox(`${this.appName} · ${oneLine(title)}\n${body}`));
     const looks = [
       `--title=${this.appName}`,
-      `--geometry=${width}x${height}-${fromEdge}-${fromBottom + place * (height + fromEdge)}`,
+      `--geometry=${width}x${height}-${fromEdge}+${fromTop + place * (height + fromEdge)}`,
       ...["--undecorated", "--on-top", "--sticky", "--skip-taskbar", "--no-focus", "--no-markup", "--borders=12"],
       ...(this.icon ? [`--image=${this.icon}`, `--window-icon=${this.icon}`] : []),
       `--timeout=${POPUP_SECONDS}`,
