@@ -73,11 +73,11 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
 
   const broken = { name: "bad", value: "a;b", domain: "shop.test" };
   const foreign = { name: "foreign", value: "1", domain: "else.test" };
-  const initialCookies = [broken, foreign, ...(launcher.takeCookiesBeforeClose("s1") ?? [])];
-  const store = await openStore("s1", { initialCookies });
-  expect(store.outcome).toEqual({ exitIp: null, cookiesRestored: false });
+  const addressed = { name: "addressed", value: "1", url: "http://seller.shop.test/" };
+  const kept = [broken, foreign, addressed, ...(launcher.takeCookiesBeforeClose("s1") ?? [])];
+  const store = await openStore("s1", { chooseCookies: () => kept });
   const restored = (await (await store.browser()).getCookies()).map(({ name }) => name);
-  expect(restored.sort()).toEqual(["late", "session"]);
+  expect(restored.sort()).toEqual(["addressed", "late", "session"]);
   expect(readJsonFile(profileFile("s1", "Default/Preferences"))).toMatchObject({ credentials_enable_service: false });
 
   const activeWindow = (...command: string[]) => display?.run("xdotool", "getactivewindow", ...command);
