@@ -40,8 +40,6 @@ interface MainCoreParts {
   getMainDatabase(): Database | undefined;
   getAppContext(): AppContext | null;
   getFreshAccessToken(): Promise<string | null>;
-  /** Settled at once where the services are real ones. */
-  localServicesStarted: Promise<void>;
   showMainWindow(): void;
 }
 

@@ -17,7 +17,15 @@ const WORTH_TELLING_SECONDS = 5;
 
 /** Streams one answer of the model into the transcript. Its tool calls are left open. */
 export async function askModel(run: Run): Promise<void> {
-  const { model } = run.services;
+  try {
+    await askUntilAnswered(run);
+  } finally {
+    run.services.modelQueue.leave(run);
+  }
+}
+
+async function askUntilAnswered(run: Run): Promise<void> {
+  const { model, modelQueue } = run.services;
   const { pause } = run.services.surroundings;
   let hasCompacted = false;
   let hasBrokenOff = false;
@@ -32,7 +40,8 @@ export async function askModel(run: Run): Promise<void> {
     };
     const pieces = new PieceJoiner((chunk) => write(run, chunk), run.signal);
     try {
-      for await (const chunk of model.respond(modelInputOf(run, attempt), run.signal)) {
+      const request = () => model.respond(modelInputOf(run, attempt), run.signal);
+      for await (const chunk of modelQueue.ask(run, request)) {
         if (run.signal.aborted) trackDropped(run, chunk);
         run.signal.throwIfAborted();
         run.keepCompaction();
@@ -65,7 +74,7 @@ export async function askModel(run: Run): Promise<void> {
       if (needsRoom) {
         hasCompacted = true;
         await makeRoom(run, true);
-      } else {
+      } else if (!error.retryable || !(await modelQueue.letPass(run))) {
         const pauses = PAUSES[run.isAttended && error.code !== "MODEL_LOADING" ? "attended" : "unattended"];
         const seconds = Math.max(pauses[attempt - 1] ?? Number.POSITIVE_INFINITY, error.retryAfterSeconds);
         if (seconds > LONGEST_PAUSE_SECONDS || !mayPass(error, run)) throw error;

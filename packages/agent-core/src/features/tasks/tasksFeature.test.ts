@@ -260,6 +260,31 @@ test("of twenty tasks that are due together three are at work at a time, and one
   );
 });
 
+test("with a service that takes one request at a time, each task is done, and the user's own message comes first", async () => {
+  const model = modelCalling();
+  const order: string[] = [];
+  let isBusy = false;
+  model.respond = async function* ({ messages }) {
+    const asked = JSON.stringify(messages.at(-1));
+    if (isBusy) throw new ModelError("One at a time", { code: "MODEL_RATE_LIMITED", retryable: true });
+    isBusy = true;
+    await nextTurnOfTheLoop();
+    isBusy = false;
+    order.push(asked.includes("Mine") ? "user" : "task");
+    yield answer("Done");
+  };
+  const { create, window } = await agentWithTasks({ model });
+  for (let count = 0; count < 8; count++) await create("Report");
+  vi.advanceTimersByTime(30 * MINUTE);
+  await window.run("Mine");
+  expect(order.indexOf("user")).toBeLessThan(4);
+  await eventually(async () => {
+    await nextTurnOfTheLoop();
+    const { total } = await dataOf(window.control("cronTaskExecution", "list", { status: "success" }));
+    expect(total).toBe(8);
+  });
+});
+
 test("a time that comes while the disk is full is made up, and takes nothing down", async () => {
   const { create, expectRuns } = await agentWithTasks();
   const { id } = await create("hello");

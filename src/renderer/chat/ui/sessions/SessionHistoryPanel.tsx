@@ -65,7 +65,12 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
           fieldClassName="px-2.5"
           onChange={setSearchText}
         />
-        <Button variant="ghost" className="justify-start px-2.5 text-primary" onClick={() => onNewSession()}>
+        <Button
+          variant="ghost"
+          data-message-place="chat"
+          className="justify-start px-2.5 text-primary"
+          onClick={() => onNewSession()}
+        >
           {t("session.newSession")}
         </Button>
       </div>
