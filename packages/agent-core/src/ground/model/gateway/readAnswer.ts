@@ -127,5 +127,5 @@ function choiceIn(data: string) {
   if (!event.error && !Object(event.base_resp).status_code) return event.choices?.[0];
   // A failure after the status line has gone out; some gateways put the status that it would have had into it.
   const code = isPlainObject(event.error) ? event.error.code : undefined;
-  return failureOfStatus(typeof code === "number" ? code : 500, data);
+  return failureOfStatus(typeof code === "number" ? code : 500, JSON.stringify([event.error, event.base_resp]));
 }
