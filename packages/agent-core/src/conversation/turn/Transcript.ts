@@ -9,6 +9,7 @@ import {
   type CompactionTrigger,
   type ContextCompactionPart,
   finalMessageIdOf,
+  parseProposedPlan,
   type TextPart,
   type ThinkingPart,
   type ToolCallOutcome,
@@ -77,7 +78,9 @@ export class Transcript {
   }
 
   addText(delta: string, isFinal: boolean): void {
-    const message = isFinal ? (this.answer() ?? this.#open(finalMessageIdOf(this.turn.id))) : this.#work();
+    const message = isFinal
+      ? (this.answer() ?? this.#plan() ?? this.#open(finalMessageIdOf(this.turn.id)))
+      : this.#work();
     const open = this.#prose?.message === message && this.#prose.part.type === "text" ? this.#prose.part : undefined;
     const part = open ?? this.#beginProse(message, "text");
     part.text += delta;
@@ -247,6 +250,13 @@ export class Transcript {
 
   #runIds() {
     return { runId: this.turn.requestId, threadId: this.turn.sessionId };
+  }
+
+  /** The turn's answer is the message with its plan, so that also takes what is said after more work. */
+  #plan(): ChatMessage | undefined {
+    if (this.turn.mode !== "plan") return undefined;
+    const answers = this.messages.filter(({ messageId }) => messageId.startsWith(finalMessageIdOf(this.turn.id)));
+    return answers.findLast((message) => parseProposedPlan(textOf(message), true).plan);
   }
 
   #work(): ChatMessage {

@@ -62,7 +62,7 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   services.log.info("turn ended", { sessionId: session.id, turnId: turn.id, status, errorCode: turn.error?.code });
   if (status === "interrupted") services.inbox.closeWaitings(session.id);
   else if (!session.parent) {
-    const result = textOf(answer) || artifacts.map(({ fileName }) => fileName).join(", ");
+    const result = textOf(answer) || artifacts.map(({ fileName }) => fileName).join(", ") || session.title;
     services.inbox.raise(session, status, plainStartOf(turn.error?.message ?? result, 120));
   }
   return turn;

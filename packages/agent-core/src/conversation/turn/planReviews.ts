@@ -11,18 +11,16 @@ import { recordArtifacts } from "./recordArtifacts.ts";
 export function reviewAfterTurn(run: Run, hasCompleted: boolean): PlanReview | undefined {
   if (run.session.parent) return undefined;
   const { planReview } = run.session;
-  const isRevising = planReview?.state === "revising";
   const proposal = hasCompleted && run.turn.mode === "plan" ? proposalIn(run.transcript.messages) : undefined;
   const interaction = { id: `interaction_${run.turn.id}`, state: "pending" } as const;
   if (!proposal) {
-    if (!isRevising) return undefined;
-    if (!hasCompleted) return closedReview(planReview, "failed", "failed");
-    // A question about the plan was answered. The plan still waits, as the user has edited it.
+    if (planReview?.state !== "revising") return undefined;
+    // A question about the plan was answered, or failed. The plan still waits, as the user has edited it.
     const document = planReview.document && { ...planReview.document, writable: true };
     return { ...planReview, state: "awaiting_decision", interaction, document };
   }
   const filePath = run.store.folder.planOf(run.turn.sessionId);
-  if (!isRevising) keepEditedPlan(run, filePath);
+  keepEditedPlan(run, filePath);
   const markdown = `${proposal.markdown}\n`;
   replaceFileSync(filePath, markdown, { mode: 0o600 });
   return {
@@ -34,9 +32,13 @@ export function reviewAfterTurn(run: Run, hasCompleted: boolean): PlanReview | u
   };
 }
 
-/** What the agent wrote stands in its messages. What the user made of it stands only in the file that is to be replaced. */
+/**
+ * What the agent wrote stands in its messages. What the user made of it stands only in the file that is to be replaced,
+ * unless this turn was given it to revise.
+ */
 function keepEditedPlan(run: Run, filePath: string): void {
   const markdown = existsSync(filePath) ? readFileSync(filePath, "utf8").trim() : "";
+  if (markdown === run.turn.plan?.trim()) return;
   if (run.store.messages.ofSession(run.turn.sessionId).some((message) => textOf(message).includes(markdown))) return;
   const keptPath = join(dirname(filePath), `plan-${run.turn.id.slice(0, 8)}.md`);
   copyFileSync(filePath, keptPath);
@@ -53,6 +55,13 @@ function proposalIn(messages: ChatMessage[]) {
     return plan ? { messageId, markdown: plan.markdown } : [];
   });
   return proposals.at(-1);
+}
+
+/** The user's next message ends the wait for a decision. A question about the plan that is asked again only halts it. */
+export function reviewDuring({ turn }: Run, review: PlanReview): PlanReview {
+  return turn.mode === "plan" && turn.plan !== null
+    ? closedReview(review, "revising", "consumed")
+    : closedReview(review, "superseded", "superseded");
 }
 
 /** The review once nobody can decide on it any more. `markdown` is the plan as it then stood. */

@@ -184,6 +184,23 @@ test.each([400, 404, 500, "cut"] as const)(
   },
 );
 
+test("a call at work goes on when another session's call finds that the server refuses a ping", async () => {
+  const remote = await remoteServer();
+  const { setUp, act } = await mcpAgent();
+  await setUp("create", at(remote.url));
+  remote.pingStatus = 400;
+  let finish = () => {};
+  remote.untilDone = new Promise((resolve) => {
+    finish = resolve;
+  });
+  const slow = act(ECHO, saying("Slow"));
+  await expect.poll(() => remote.calls, { timeout: 10_000 }).toBe(1);
+  remote.untilDone = undefined;
+  expect(await act(ECHO, saying("Quick"))).toMatchObject({ data: { text: "Quick" } });
+  finish();
+  expect(await slow).toMatchObject({ data: { text: "Slow" } });
+});
+
 test("long texts are cut, and pictures become files", async () => {
   const { setUp, act } = await mcpAgent();
   await setUp("create", at((await remoteServer()).url));

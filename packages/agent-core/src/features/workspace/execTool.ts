@@ -26,7 +26,9 @@ export const execTool = (): Tool =>
           ok,
           data: { command, ...outcome },
           files,
-          ...(!ok && { errorText: failureOf(outcome), note: NOTES.failed }),
+          ...(!ok && { errorText: failureOf(outcome) }),
+          // One that ended by itself has said what it had to say.
+          ...((outcome.timedOut || outcome.exitCode === null) && { note: NOTES.failed }),
         };
       },
     }),

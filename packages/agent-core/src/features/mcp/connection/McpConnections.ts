@@ -14,6 +14,8 @@ interface Line {
   state: Exclude<ConnectionState, "closed">;
   ending: AbortController;
   ready: Promise<ServerConnection>;
+  /** How many are at work. */
+  calls: number;
 }
 
 /** At most one connection to each server: opened when it is needed, and again after it was lost. */
@@ -55,16 +57,19 @@ export class McpConnections {
     args: Record<string, unknown>,
     signal: AbortSignal,
   ): Promise<CallToolResult> {
-    const { ready, ending } = await this.#openLineTo(serverId);
-    const connection = await ready;
-    const current = this.table.require(serverId).catalog?.tools.find(({ name }) => name === tool.name);
-    if (!current) throw new McpFailure("MCP_TOOL_NOT_FOUND");
-    if (!isEqual(current.inputSchema, tool.inputSchema)) throw new McpFailure("MCP_TOOL_SCHEMA_CHANGED");
+    const line = await this.#takeLineTo(serverId);
     try {
-      return await connection.callTool(tool.name, args, signal);
-    } catch (error) {
-      if (error instanceof McpFailure) this.#lose(serverId, ending, error);
-      throw error;
+      const connection = await line.ready;
+      const current = this.table.require(serverId).catalog?.tools.find(({ name }) => name === tool.name);
+      if (!current) throw new McpFailure("MCP_TOOL_NOT_FOUND");
+      if (!isEqual(current.inputSchema, tool.inputSchema)) throw new McpFailure("MCP_TOOL_SCHEMA_CHANGED");
+      return await connection.callTool(tool.name, args, signal).catch((error) => {
+        // Another call that is at work would end unanswered.
+        if (error instanceof McpFailure && line.calls === 1) this.#lose(serverId, line.ending, error);
+        throw error;
+      });
+    } finally {
+      line.calls--;
     }
   }
 
@@ -75,12 +80,17 @@ export class McpConnections {
   }
 
   /** Asks before the call, since afterwards nobody could tell whether it was carried out. */
-  async #openLineTo(serverId: string): Promise<Line> {
+  async #takeLineTo(serverId: string): Promise<Line> {
     const isNew = !this.#lines.has(serverId);
-    const line = this.#lineTo(serverId);
-    if (isNew || (await (await line.ready).isOpen())) return line;
-    this.#lose(serverId, line.ending, new McpFailure("MCP_CONNECTION_UNAVAILABLE"));
-    return this.#lineTo(serverId);
+    let line = this.#lineTo(serverId);
+    const isOpen = isNew || line.calls > 0 || (await (await line.ready).isOpen());
+    // A line on which another call has begun meanwhile is good enough, whatever the server thinks of the question.
+    if (!isOpen && line.calls === 0) {
+      this.#lose(serverId, line.ending, new McpFailure("MCP_CONNECTION_UNAVAILABLE"));
+      line = this.#lineTo(serverId);
+    }
+    line.calls++;
+    return line;
   }
 
   #lineTo(serverId: string): Line {
@@ -99,7 +109,7 @@ export class McpConnections {
         throw ending.signal.reason;
       },
     );
-    const line: Line = { state: "connecting", ending, ready };
+    const line: Line = { state: "connecting", ending, ready, calls: 0 };
     this.#lines.set(serverId, line);
     return line;
   }
