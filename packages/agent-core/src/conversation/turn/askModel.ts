@@ -1,3 +1,5 @@
+import { parseProposedPlan } from "@korvane/protocol";
+import { textOf } from "../../ground/model/messageText.ts";
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
 import { makeRoom } from "./makeRoom.ts";
 import { modelInputOf } from "./modelInput.ts";
@@ -52,6 +54,10 @@ async function askUntilAnswered(run: Run): Promise<void> {
         pieces.add(chunk);
       }
       pieces.flush();
+      // A plan that the model has marked ends with its answer at the latest.
+      const isPlanOpen =
+        run.turn.mode === "plan" && parseProposedPlan(textOf(run.transcript.answer()), false).generating;
+      if (isPlanOpen) run.transcript.addText("\n</proposed_plan>", true);
       return run.transcript.endProse();
     } catch (error) {
       pieces.flush();
