@@ -77,8 +77,11 @@ export class ContextWindow {
       before &&
       before.size.messages.length < size.messages.length &&
       before.size.messages.every((bytes, place) => bytes === size.messages[place]);
+    if (!goesOn) this.#highest.delete(session);
+    // Thoughts leave the count with the user's next word, and it falls although all is read.
+    if (size.hasThoughts) return;
     const highest = this.#highest.get(session);
-    if (!goesOn || !highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
+    if (!highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
     else if (++highest.followers >= 3 && this.#knownFrom !== "its service") {
       this.#lower(highest.tokens, "a count that stood still");
     }
