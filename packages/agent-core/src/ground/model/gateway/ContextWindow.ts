@@ -69,7 +69,7 @@ export class ContextWindow {
   noteCount({ outputFolder: session }: Asker, size: RequestSize, tokens: number): void {
     if (tokens < size.bytes * LEAST_TOKENS_PER_BYTE) return;
     const before = this.#counted.get(session);
-    const tokensPerByte = before && size.hasThoughts ? before.tokensPerByte : tokens / size.bytes;
+    const tokensPerByte = size.hasThoughts ? (before?.tokensPerByte ?? USUAL_TOKENS_PER_BYTE) : tokens / size.bytes;
     this.#counted.set(session, { size, tokens, tokensPerByte });
 
     // Some servers drop the beginning without a word. Then the same talk goes on, and its count doesn't grow.
