@@ -21,12 +21,13 @@ process.on("SIGTERM", () => application.kill("SIGTERM"));
 function run([program = "", ...args]) {
   const env = { ...process.env, SHELL_LAUNCHER: String(process.pid) };
   const child = spawn(program, args, { env, stdio: ["inherit", "inherit", "inherit", "pipe"] });
-  let next = "";
+  let told = "";
   child.stdio[3]?.on("data", (text) => {
-    next += text;
+    told += text;
   });
   child.on("close", (code, signal) => {
     if (signal) console.error(`Korvane was killed (${signal}). Drafts are kept: \`npm start\` goes on.`);
+    const next = told.split("\n").find((line) => line.startsWith("["));
     if (!next) process.exit(code ?? 1);
     application = run(JSON.parse(next));
   });

@@ -133,7 +133,7 @@ test("what somebody has on one computer is there on the next, and no secret is i
   await next.exited;
   // The link has been followed, and isn't again.
   expect(await next.test.recorded()).toContainEqual({ kind: "relaunch", data: { args: [MAIN_SCRIPT] } });
-  await untilShown(page, "Sign in");
+  await untilShown(page, "Your backup has been imported");
 
   // Whoever sees now that it was the wrong file can choose another.
   const readJournal = () =>

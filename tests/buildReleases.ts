@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import packageJson from "../package.json" with { type: "json" };
 
 export const VERSION = packageJson.version;
@@ -40,8 +40,8 @@ export function buildReleases() {
       copy(release, target);
       return join(target, "korvane");
     },
-    /** The same again under another version, as an archive for the feed. `main` replaces its main script. */
-    pack(release: string, version: string, main?: string): string {
+    /** The same again under another version, as an archive for the feed. `edits` name a file by how its path begins. */
+    pack(release: string, version: string, edits: Record<string, (content: string) => string> = {}): string {
       const draft = mkdtempSync(join(folder, "next-"));
       mkdirSync(join(draft, "korvane"));
       const next = join(draft, "korvane", version);
@@ -49,9 +49,15 @@ export function buildReleases() {
       rmSync(join(next, "package.json"));
       const manifest = { version, packaged: true, type: "module", main: "dist/main/main.js" };
       writeFileSync(join(next, "package.json"), JSON.stringify(manifest));
-      if (main !== undefined) {
-        rmSync(join(next, "dist/main/main.js"));
-        writeFileSync(join(next, "dist/main/main.js"), main);
+      for (const [start, edit] of Object.entries(edits)) {
+        const folder = join(next, dirname(start));
+        const isMeant = (name: string) => name.startsWith(basename(start)) && !name.endsWith(".map");
+        const path = join(folder, readdirSync(folder).find(isMeant) ?? basename(start));
+        const content = readFileSync(path, "utf8");
+        const edited = edit(content);
+        if (edited === content) throw new Error(`The edit of ${path} changes nothing`);
+        rmSync(path);
+        writeFileSync(path, edited);
       }
       const file = join(draft, `korvane-${version}.tar.gz`);
       run("tar", "-cf", file, "-I", "gzip -1", "-C", draft, `korvane/${version}`);

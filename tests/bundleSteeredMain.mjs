@@ -4,5 +4,5 @@ import { buildConstants } from "../scripts/buildConstants.mjs";
 import { entriesIn } from "../scripts/project.mjs";
 
 const [outDir = ""] = process.argv.slice(2);
-const define = { ...buildConstants, __STEERED_RELEASE__: "true" };
+const define = { ...buildConstants, __STEERED_RELEASE__: "true", __START_LIMIT_MS__: "45000" };
 await bundleForNode({ input: entriesIn("src/entry"), outDir, define });

@@ -10,6 +10,9 @@ configure({ asyncUtilTimeout: 10_000 });
 // jsdom has no layout. What depends on sizes is tested in the real browser; here the calls only have to exist.
 Element.prototype.scrollTo ??= () => {};
 Element.prototype.scrollIntoView ??= () => {};
+Element.prototype.checkVisibility ??= function () {
+  return this.isConnected;
+};
 globalThis.ResizeObserver ??= class {
   observe() {}
   unobserve() {}

@@ -15,6 +15,13 @@ test("a store passes its security check, and its extension reports tabs, downloa
   server.pushState("s1", { ...state, mode: "busy" });
   await expect.poll(panel.text).toMatch(/^Acme US\s+amazon · us · 203\.0\.113\.7\s+The agent is working/);
 
+  // As many windows as a browser keeps connections to one address, each with its panel.
+  const panelUrl = `${KORVANE_BROWSER_EXTENSION_ORIGIN}/sidepanel.html`;
+  for (let window = 0; window < 6; window++) {
+    const { targetId } = await browser.connection.send("Target.createTarget", { url: panelUrl, hidden: true });
+    await expect.poll(pageOf(browser, String(targetId)).text).toContain("The agent is working");
+  }
+
   await page.press("Open the store");
   const secondId = await browser.createPage("https://sellercentral.amazon.com/orders");
   const reportedTabs = () => heard.tabs.mock.lastCall?.[0];

@@ -67,6 +67,8 @@ export interface Korvane extends LaunchedApp, Machine {
   launchAgain(launch?: Launch): Promise<Korvane>;
   /** Quits in order, then launches again. */
   restart(launch?: Launch): Promise<Korvane>;
+  /** A second home with the same services, for as long as this one. Ann signs in there, too. */
+  launchOnOtherComputer(launch?: Launch): Promise<Korvane>;
 }
 
 export type HealthRecord = { type: string; observer: "detached" | "utility" } & Record<string, unknown>;
@@ -74,23 +76,26 @@ export type HealthRecord = { type: string; observer: "detached" | "utility" } & 
 /** The built application in a fresh home, with local services of its own. All of it is gone when the test ends. */
 export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korvane> {
   const { services: serviceOptions, prepare, signIn: person, atEnd = withTheTest, ...launch } = options;
-  // First the launches end, then the services, then the home goes.
+  const services = await startLocalServices({ boardTemplatesDir: BOARD_TEMPLATES, ...serviceOptions });
+  atEnd(() => services.close());
+  const machine = createMachine(services, atEnd);
+  await prepare?.(machine);
+  const korvane = await launchOn(machine, launch);
+  if (person) await korvane.signIn(person === true ? {} : person);
+  return korvane;
+}
+
+/** With a fresh home, which goes once the launches in it have ended. */
+function createMachine(services: LocalServices, atEnd: AtEnd): Machine {
   const home = mkdtempSync(join(tmpdir(), "korvane-home-"));
   atEnd(async () => {
     await killAll(() => processFamily(home));
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
-  const services = await startLocalServices({ boardTemplatesDir: BOARD_TEMPLATES, ...serviceOptions });
-  atEnd(() => services.close());
-
   const paths = resolveUserDataPaths(join(home, ".config", getAppProfile(RELEASE_CHANNEL).appName));
   services.writeSettings(paths.userDataDir);
   drawAsOnBattery(paths.userDataDir);
-  const machine = { home, paths, services, atEnd };
-  await prepare?.(machine);
-  const korvane = await launchOn(machine, launch);
-  if (person) await korvane.signIn(person === true ? {} : person);
-  return korvane;
+  return { home, paths, services, atEnd };
 }
 
 /** 30 frames a second, as for somebody who saves power. Twice as many take the time of what the other tests do. */
@@ -131,6 +136,11 @@ async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
     async restart(next) {
       await app.quit();
       return launchAgain(next);
+    },
+    async launchOnOtherComputer(next) {
+      const other = await launchOn(createMachine(services, machine.atEnd), { ...launch, args: [], ...next });
+      await other.signIn();
+      return other;
     },
   };
 }

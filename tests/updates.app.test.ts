@@ -1,11 +1,12 @@
 import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { chatRequest } from "@korvane/agent-core/testing";
 import { startDisplay } from "@korvane/shell/testing";
 import { once } from "es-toolkit";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { buildReleases, VERSION } from "./buildReleases.ts";
-import { connect } from "./chatInWindow.ts";
+import { connect, run } from "./chatInWindow.ts";
 import { clickPrimaryButton } from "./clickByColor.ts";
 import { composerContent, focusComposer } from "./composerInWindow.ts";
 import { type Korvane, type KorvaneOptions, launchKorvane } from "./launchKorvane.ts";
@@ -66,18 +67,51 @@ test("a release finds a newer one before anybody has signed in, and restarts int
   expect(app.healthJournal().filter(({ type }) => /unexpected/.test(type))).toEqual([]);
 });
 
-test("a version that can't start leaves the one before running, which says so", async () => {
-  const file = releases.pack(releases.steered, "9.2.0", 'throw new Error("Broken release");');
-  const app = await launchRelease(({ services }) => services.release({ version: "9.2.0", file }), { signIn: true });
-  await untilReads(app, "New update available");
-  await clickOn(app.page, "Download update");
-  await untilReads(app, "Update ready");
-  const before = await app.mainPid();
-  await clickOn(app.page, "Restart now");
-  await expect.poll(app.mainPid, SLOW).not.toBe(before);
-  await expect.poll(() => dialogsShown(app), SLOW).toMatchObject([{ message: "Korvane 9.2.0 could not start." }]);
-  expect(installed(app)).toBe(VERSION);
-  await expect.poll(() => readdirSync(join(app.home, "korvane")).sort(), SLOW).toEqual([VERSION, "current", "korvane"]);
+const broken = () => 'throw new Error("Broken release");';
+/** A page that never gets its script, and agent and main process that raise the format of their data before. */
+const WITHOUT_PAGE = {
+  "dist/renderer/index.html": (html: string) => html.replaceAll("./assets/index-", "./assets/missing-"),
+  "dist/main/agentDatabases-": (code: string) =>
+    code.replace("inbox_message (created_at);`", "$&,`CREATE TABLE later (id TEXT);`"),
+  "dist/main/stageBackupImport-": (code: string) =>
+    code.replace(/(?<=openForRaising\(path,|version>|version===|metadata VALUES \(1, \?\)`\)\.run\()1/g, "2"),
+};
+
+test("a version that fails gives way to the one before, with all chats", {
+  timeout: 300_000,
+}, async () => {
+  const app = await launchRelease(undefined, { signIn: true });
+  await connect(app);
+  await run(app, chatRequest("Kept through all updates"));
+  const list = { resource: "session", action: "list", params: {} };
+  const chats = async () => Object(await app.page.call("agentAPI.control", list)).data.items;
+  const before = await chats();
+  expect(before).toHaveLength(1);
+
+  for (const [version, edits, mandatory] of [
+    ["9.2.0", WITHOUT_PAGE, false],
+    ["9.3.0", { "dist/main/main.js": broken }, true],
+  ] as const) {
+    const file = releases.pack(releases.steered, version, edits);
+    app.services.release({ version, file, mandatory });
+    await expect.poll(() => app.page.call("updateAPI.check"), SLOW).toMatchObject({ status: "available", version });
+    if (!mandatory) {
+      await clickOn(app.page, "Download update");
+      await untilReads(app, "Update ready");
+    } else await untilReads(app, `What is new in ${version}`);
+    await clickOn(app.page, mandatory ? "Update Now" : "Restart now");
+    await expect
+      .poll(async () => (await dialogsShown(app)).at(-1), { timeout: 120_000 })
+      .toMatchObject({ message: `Korvane ${version} could not start.` });
+    await connect(app);
+    expect(await chats()).toEqual(before);
+    expect(installed(app)).toBe(VERSION);
+    // Offered again, but never forced upon anybody.
+    await untilReads(app, "New update available");
+    await expect
+      .poll(() => readdirSync(join(app.home, "korvane")).sort(), SLOW)
+      .toEqual([VERSION, "current", "failed", "korvane"]);
+  }
 });
 
 test("a wrong hash is never installed; a mandatory update that didn't arrive is asked about at the next start", async () => {

@@ -1,7 +1,7 @@
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
 import type { MainChannels } from "./mainChannels.ts";
 
-export function createSystemApis({ request, listen }: MainChannels) {
+export function createSystemApis({ request, send, listen }: MainChannels) {
   return {
     systemAPI: {
       getLocale: request(IpcChannels.SYSTEM_GET_LOCALE),
@@ -39,6 +39,7 @@ export function createSystemApis({ request, listen }: MainChannels) {
       download: (updateSessionId: string) => request(IpcChannels.UPDATE_DOWNLOAD)({ updateSessionId }),
       install: (updateSessionId: string) => request(IpcChannels.UPDATE_INSTALL)({ updateSessionId }),
       quit: request(IpcChannels.UPDATE_QUIT),
+      tellStartState: send(IpcChannels.UPDATE_START_STATE),
     },
     dataTransferAPI: {
       pickExportPath: request(IpcChannels.DATA_TRANSFER_PICK_EXPORT),

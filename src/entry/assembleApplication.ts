@@ -2,9 +2,7 @@ import { type AppContext, findDeepLink } from "@korvane/protocol";
 import type { AppWindow } from "@korvane/shell";
 import { DEEP_LINK_SCHEME, RELEASE_CHANNEL } from "#shared/release.ts";
 import { isMcpLink } from "../main/agent-host/mcp-oauth/McpOAuthRedirectBroker.ts";
-import { DATA_RECOVERY_FLAG } from "../main/app/bootstrap/recoveryProfile.ts";
 import { showStartupFailedDialog } from "../main/app/bootstrap/startupFailedDialog.ts";
-import { ensureLocalServices } from "../main/app/ensureLocalServices.ts";
 import { registerFileIpc } from "../main/app/files/fileIpc.ts";
 import { MissingSoftwareNotices } from "../main/app/system/MissingSoftwareNotices.ts";
 import { registerSystemIpc } from "../main/app/system/registerSystemIpc.ts";
@@ -31,7 +29,6 @@ export function assembleApplication({ earlyEvents, ...ground }: Ground): void {
     diagnostics,
     profile,
     life,
-    localServicesStarted: startLocalServices(ground),
     getMainWindow: (): AppWindow | null => bootstrap.currentServices.windowManager?.getMain() ?? null,
     getMainDatabase: () => bootstrap.currentServices.sqlite,
     getAppContext: (): AppContext | null => bootstrap.currentServices.auth?.getReadyContext() ?? null,
@@ -46,17 +43,6 @@ export function assembleApplication({ earlyEvents, ...ground }: Ground): void {
   followApplication(core, bootstrap, earlyEvents);
   tellOfMissingSoftware(core);
   void startWhenReady(core, bootstrap);
-}
-
-async function startLocalServices({ shell: { app }, settings, profile, diagnostics }: Omit<Ground, "earlyEvents">) {
-  if (!settings.local) return;
-  await ensureLocalServices({
-    ...settings.localServices,
-    serverCommand: [app.path("exe"), builtFiles.localServices],
-    applicationCommand: [app.path("exe"), app.path("app"), ...(profile.onRecoveryProfile ? [DATA_RECOVERY_FLAG] : [])],
-    env: process.env,
-    log: diagnostics.log,
-  });
 }
 
 /** The channels that need no phase, or wait for its gate by themselves. */

@@ -20,6 +20,7 @@ import { Watchdogs } from "../main/app/watchdog/Watchdogs.ts";
 import { createBrowserMode } from "../main/browser-mode/browserMode.ts";
 import { createDataTransfer } from "../main/data-transfer/dataTransfer.ts";
 import { inTransferWorker } from "../main/data-transfer/inTransferWorker.ts";
+import { RunningBackups } from "../main/data-transfer/RunningBackups.ts";
 import type { Diagnostics } from "../main/telemetry/createDiagnostics.ts";
 import { Updates } from "../main/update/updates.ts";
 import { builtFiles } from "./builtFiles.ts";
@@ -39,8 +40,6 @@ interface MainCoreParts {
   getMainDatabase(): Database | undefined;
   getAppContext(): AppContext | null;
   getFreshAccessToken(): Promise<string | null>;
-  /** Settled at once where the services are real ones. */
-  localServicesStarted: Promise<void>;
   showMainWindow(): void;
 }
 
@@ -51,6 +50,7 @@ export function createMainCore(parts: MainCoreParts) {
   const paths = resolveUserDataPaths(app.path("userData"));
   const ipcRegistry = new IpcRegistry(shell.channels);
   const firstWindowLoads = whenFirstWindowLoads(app);
+  const language = new ShellLanguage(() => app.systemLocale());
   const browserMode = createBrowserMode({
     shell,
     settings,
@@ -61,6 +61,7 @@ export function createMainCore(parts: MainCoreParts) {
     getAppContext,
     getFreshAccessToken,
     firstWindowLoads,
+    getLanguage: language.selectShellLanguage,
   });
   const broadcast = createBroadcast(shell.windows, log);
   const updates = new Updates({
@@ -72,6 +73,7 @@ export function createMainCore(parts: MainCoreParts) {
     log,
     reporter,
     broadcast,
+    getAppContext,
     flushReports: () => reporter.flush(2000),
     async exitInOrder() {
       parts.diagnostics.crashSession.settleCleanExit();
@@ -81,7 +83,7 @@ export function createMainCore(parts: MainCoreParts) {
     fetch,
     now: Date.now,
   });
-  updates.registerSnapshotIpc(ipcRegistry);
+  updates.registerEarlyIpc(ipcRegistry);
   const agentRef = new AgentRef({ testTagPath: paths.testTagPath, isQuitting: () => life.isQuitting, log });
 
   const draftSaves = createDraftSaveRequester({ getRenderer: getMainWindow });
@@ -119,7 +121,9 @@ export function createMainCore(parts: MainCoreParts) {
   });
 
   const writeGate = new WriteGate();
-  const drafts = createDraftProtections(draftSaves, { platform, log });
+  const { dialogs } = shell;
+  const backups = new RunningBackups({ dialogs, getLanguage: language.selectShellLanguage, log });
+  const drafts = createDraftProtections(draftSaves, { platform, log, letBackupsEnd: () => backups.letEnd() });
   const { userDataDir } = paths;
   const followedLink = findDeepLink(process.argv, DEEP_LINK_SCHEME);
   const args = process.argv.slice(1).filter((argument) => argument !== followedLink);
@@ -132,7 +136,7 @@ export function createMainCore(parts: MainCoreParts) {
     ipcRegistry,
     firstWindowLoads,
     broadcast,
-    language: new ShellLanguage(() => app.systemLocale()),
+    language,
     writeGate,
     drafts,
     urlScheme: new UrlScheme({
@@ -158,6 +162,7 @@ export function createMainCore(parts: MainCoreParts) {
       browserMode,
       writeGate,
       drafts,
+      backups,
       transferJobs,
       log,
     }),

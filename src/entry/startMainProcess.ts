@@ -18,7 +18,7 @@ import { EarlyEvents } from "./EarlyEvents.ts";
  * most of our own code is loaded beside it.
  */
 export async function startMainProcess(): Promise<void> {
-  const { shell, getSettings } = createAppShell();
+  const { shell, loadSettings } = createAppShell();
   const life = { isQuitting: false };
   const diagnostics = createDiagnostics({ shell, isQuitting: () => life.isQuitting });
   watchForFailures(shell, diagnostics);
@@ -29,11 +29,14 @@ export async function startMainProcess(): Promise<void> {
   try {
     // The crash session and the queue of reports belong to the launch that holds the lock; a second leaves them alone.
     if (!shell.app.requestSingleInstanceLock()) return shell.app.quit();
-    const settings = getSettings();
+    const settingsLoad = loadSettings(async (wanted) => {
+      const { startLocalServices } = await import("./startLocalServices.ts");
+      return startLocalServices(wanted, { shell, profile, diagnostics });
+    });
     const earlyEvents = new EarlyEvents(shell.app);
     // The build names this file after its content, and so after all that it loads.
     keepCompiledCode(resolveUserDataPaths(shell.app.path("userData")).compiledCodeDir, basename(import.meta.url));
-    const { assembleApplication } = await import("./assembleApplication.ts");
+    const [settings, { assembleApplication }] = await Promise.all([settingsLoad, import("./assembleApplication.ts")]);
     assembleApplication({ shell, settings, diagnostics, profile, life, earlyEvents });
   } catch (failure) {
     diagnostics.recordEarlyFailure(failure);

@@ -23,7 +23,7 @@ export async function embedAgent(parent: ParentLine, context: AppContext, home: 
   const settings = { ...readAgentSettings(process.env), home };
   const log = new AgentLog(home, Date.now);
   const reportDefect = (error: unknown) => log.failure("unexpected error", error);
-  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit };
+  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit, setTimeZone };
   return new EmbeddedAgent(parent, createSurroundings(outside), await loadStandIns(settings), context);
 }
 
@@ -35,7 +35,7 @@ export async function runGateway(parent: ParentLine, failures: FailureSink): Pro
     log.failure("unexpected error", error);
     failures.capture(error);
   };
-  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit };
+  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit, setTimeZone };
   const agent = new AgentProcess(parent, createSurroundings(outside), await loadStandIns(settings));
   await agent.start();
 
@@ -55,4 +55,9 @@ async function loadStandIns(settings: AgentSettings): Promise<StandIns | undefin
   if (!settings.isScripted) return undefined;
   // A file of its own in the build, which a release leaves out.
   return (await import("./scripted/createStandIns.ts")).createStandIns(settings);
+}
+
+/** Node.js keeps the one of its start otherwise, also on a journey. */
+function setTimeZone(name: string): void {
+  process.env.TZ = name;
 }

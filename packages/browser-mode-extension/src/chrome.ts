@@ -36,7 +36,6 @@ interface ExtensionApi {
     onFocusChanged: Event<[]>;
   };
   sidePanel: {
-    open(where: { windowId: number }): Promise<void>;
     setPanelBehavior(behavior: { openPanelOnActionClick: boolean }): Promise<void>;
   };
   /** A kernel may be built without it. */

@@ -1,4 +1,4 @@
-import type { PluginAutofillField, PluginAutofillFillIntent } from "@korvane/protocol";
+import type { PluginAutofillField, PluginAutofillFillIntent, StoreAgentUiState } from "@korvane/protocol";
 import { chrome } from "./chrome.ts";
 import type { PasskeyStep } from "./passkeySteps.ts";
 
@@ -15,8 +15,9 @@ export interface ProofPair {
 
 /** What the parts of the extension tell each other. No web page can send any of it. */
 export type ExtensionMessage =
-  | { type: "open-side-panel" }
   | { type: "ask-language" }
+  | { type: "ask-state" }
+  | { type: "state"; state: StoreAgentUiState | null }
   | { type: "ask-overlay" }
   | { type: "overlay"; label: string | null }
   | { type: "ask-login-forms" }

@@ -10,6 +10,12 @@ export class DatabaseIntegrityError extends Error {
   }
 }
 
+/** Whether the file itself is at fault, rather than the disk, its rights or another program. */
+export function isDamage(error: unknown): error is Error {
+  if (error instanceof DatabaseIntegrityError) return true;
+  return error instanceof Sqlite.SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code);
+}
+
 /** Returns only for a sound database. A missing file fails, and is not created. */
 export function assertDatabaseIntegrity(path: string): void {
   // Not read-only: such a connection would leave the write-ahead log's files beside the one it checked.
@@ -21,8 +27,7 @@ export function assertDatabaseIntegrity(path: string): void {
     if (finding !== "ok") throw new DatabaseIntegrityError(String(finding));
   } catch (cause) {
     // Damage to the header or the schema stops the check before it can name a finding.
-    const isDamage = cause instanceof Sqlite.SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(cause.code);
-    throw isDamage ? new DatabaseIntegrityError(cause.message, { cause }) : cause;
+    throw isDamage(cause) ? new DatabaseIntegrityError(cause.message, { cause }) : cause;
   } finally {
     database.close();
   }

@@ -8,4 +8,5 @@ export * from "./isInside.ts";
 export * from "./makePrivateFolder.ts";
 export * from "./pastedPictures.ts";
 export * from "./readJsonFile.ts";
+export * from "./removeFolder.ts";
 export * from "./replaceFile.ts";

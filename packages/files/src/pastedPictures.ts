@@ -1,2 +1,2 @@
-/** The folder, in the system's one for temporary files, that holds pictures which have been pasted. */
+/** The name of the folder, among the temporary files, that holds pictures which have been pasted. */
 export const PASTED_PICTURES = "korvane-screenshots";

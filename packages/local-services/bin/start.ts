@@ -6,11 +6,13 @@ import { parseArgs } from "node:util";
 import { LOCAL_SERVICES_PORT } from "@korvane/settings";
 import { systemLanguage } from "../src/reader.ts";
 import { type LocalServices, startLocalServices } from "../src/startLocalServices.ts";
+import { readStoredState } from "../src/World.ts";
 import { whenUnused } from "../src/whenUnused.ts";
 
 const CERTIFICATES_AFTER_MS = 3_000;
 /** Longer than a server whose folder was deleted takes to notice it and end. */
 const PREDECESSOR_WAIT_MS = 3_000;
+const PORT_STEP = 100;
 
 // This file runs as dist/local-services/start.js.
 const workspace = fileURLToPath(new URL("../..", import.meta.url));
@@ -18,16 +20,16 @@ const workspace = fileURLToPath(new URL("../..", import.meta.url));
 const { values } = parseArgs({
   options: {
     dir: { type: "string", default: join(workspace, ".local-services") },
-    port: { type: "string", default: String(LOCAL_SERVICES_PORT) },
+    port: { type: "string" },
     seed: { type: "string" },
     "allow-origin": { type: "string", multiple: true },
     "until-unused": { type: "boolean" },
   },
 });
 
+const dir = resolve(values.dir);
 const options = {
-  dir: resolve(values.dir),
-  port: Number(values.port),
+  dir,
   seed: values.seed === "empty" ? ("empty" as const) : ("default" as const),
   language: systemLanguage(),
   allowedOrigins: values["allow-origin"],
@@ -53,13 +55,18 @@ for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, end);
 if (values["until-unused"]) await whenUnused(services.dir).then(end);
 
 async function startWhenPortIsFree(): Promise<LocalServices> {
-  const deadline = performance.now() + (values["until-unused"] ? PREDECESSOR_WAIT_MS : 0);
+  let port = Number(values.port ?? readStoredState(dir).port ?? LOCAL_SERVICES_PORT);
+  let deadline = performance.now() + PREDECESSOR_WAIT_MS;
   for (;;) {
     try {
-      return await startLocalServices(options);
+      return await startLocalServices({ ...options, port });
     } catch (error) {
-      if (Object(error).code !== "EADDRINUSE" || performance.now() > deadline) throw error;
+      if (Object(error).code !== "EADDRINUSE" || !values["until-unused"]) throw error;
       await delay(100);
+      if (performance.now() < deadline) continue;
+      // Somebody else's. All who start in this folder try the same ports in turn, so that only one of them succeeds.
+      port += PORT_STEP;
+      deadline = performance.now() + PREDECESSOR_WAIT_MS;
     }
   }
 }

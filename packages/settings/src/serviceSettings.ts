@@ -8,7 +8,11 @@ export interface ServiceAddress {
 export interface ServiceSettings {
   /** Whether the local services stand in for the cloud. */
   local: boolean;
-  localServices: { dir: string; port: number };
+  localServices: {
+    dir: string;
+    /** Unless another is asked for, the last start's port is taken again, and at first `LOCAL_SERVICES_PORT`. */
+    port: number | undefined;
+  };
   business: ServiceAddress;
   /** Where the main process and the agent reach the identity service. */
   identity: ServiceAddress;
@@ -66,9 +70,9 @@ export function resolveServiceSettings({ env, stored, isPackaged, localServicesD
     !isPackaged && given("KORVANE_LOCAL_SERVICES") !== "off" && !given("KORVANE_BUSINESS_ORIGIN") && !identityName;
   const localServices = {
     dir: given("KORVANE_LOCAL_SERVICES_DIR") || localServicesDir,
-    port: Number(given("KORVANE_LOCAL_SERVICES_PORT")) || LOCAL_SERVICES_PORT,
+    port: Number(given("KORVANE_LOCAL_SERVICES_PORT")) || undefined,
   };
-  const localValues = local ? localServiceVariables(localServices.port, localServices.dir) : {};
+  const localValues = local ? localServiceVariables(localServices.port ?? LOCAL_SERVICES_PORT, localServices.dir) : {};
   const text = (name: string) => given(name) || localValues[name] || "";
 
   const refused = new Set<string>();

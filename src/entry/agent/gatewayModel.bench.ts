@@ -12,7 +12,7 @@ const inProcess: TurnModel = {
   async *respond() {
     yield* PIECES;
   },
-  fillOf: async () => 0,
+  readingOf: async () => ({ tokens: 0, limit: 1, limitKnownFrom: "nothing" }),
   summarize: async () => "",
   title: async () => null,
   followUps: async () => [],

@@ -9,7 +9,6 @@ export type AuthServices = Awaited<ReturnType<typeof runAuthPhase>>;
 export async function runAuthPhase(core: MainCore, { sqlite }: InfrastructureServices) {
   const { shell, settings, paths, diagnostics, broadcast, writeGate, browserMode, ipcRegistry } = core;
   const { language, drafts, agentRef } = core;
-  await core.localServicesStarted;
   const auth = await startSession({
     shell,
     paths,

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import type { MainCore } from "../mainCore.ts";
 import { startDevTestHarness } from "../startDevTestHarness.ts";
 import { type AuthServices, deliverDeepLink } from "./authPhase.ts";
@@ -7,7 +6,6 @@ import type { WindowServices } from "./windowPhase.ts";
 
 /** Long enough for the first screen to have the machine to itself. */
 const BACKGROUND_WORK_DELAY_MS = 3000;
-const LOOK_INTERVAL_MS = 1000;
 
 type Services = InfrastructureServices & AuthServices & WindowServices;
 
@@ -32,26 +30,8 @@ export async function runDeferredStartup(core: MainCore, services: Services, ini
   attemptLater("auto updater init", () => startUpdater(core, services));
   attemptLater("log shipper init", () => core.diagnostics.startLogShipper(core.settings));
   void attempt("failed update notice", () => core.updates.tellOfFailedVersion());
-  void attempt("version confirmation", async () => {
-    await untilAllWorks(core);
-    await core.updates.confirmVersion();
-  });
   core.watchdogs.threadpoolProbe.start();
   if (!core.shell.app.isPackaged) void attempt("test run", () => startDevTestHarness(core, services.auth.coordinator));
-}
-
-/** The window has loaded, the agent answers, and whoever was signed in is so again. */
-async function untilAllWorks({ firstWindowLoads, agentRef, paths, ipcRegistry }: MainCore): Promise<void> {
-  await firstWindowLoads;
-  await new Promise<void>((resolve) => {
-    const timer = setInterval(() => {
-      const agent = agentRef.current;
-      if (!agent?.getHttpConfig() || (existsSync(paths.authSessionPath) && !agent.isContextReady())) return;
-      clearInterval(timer);
-      resolve();
-    }, LOOK_INTERVAL_MS);
-    ipcRegistry.addCleanup(() => clearInterval(timer));
-  });
 }
 
 function startUpdater({ updates, ipcRegistry, drafts, getMainWindow, log }: MainCore, services: Services): void {

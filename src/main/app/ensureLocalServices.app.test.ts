@@ -1,9 +1,11 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { readJsonFile } from "@korvane/files";
 import { expect, onTestFinished, test } from "vitest";
-import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { ensureLocalServices } from "./ensureLocalServices.ts";
 import { temporaryFolder } from "./temporaryFolder.fixture.ts";
 
@@ -12,18 +14,27 @@ const SERVER = join(import.meta.dirname, "../../../dist/local-services/start.js"
 function launchIn(dir: string, port = 0) {
   const serverCommand: [string, ...string[]] = [process.execPath, SERVER];
   const env = { HOME: "/home/ann", KORVANE_X: "1", AWS_SECRET: "no" };
-  return { dir, port, serverCommand, applicationCommand: ["korvane"], env, log: createRecordingLogger() };
+  return { dir, port, serverCommand, applicationCommand: ["korvane"], env };
 }
 
-test("the services are started once, whatever an earlier run left behind, and a taken port only warns", async () => {
+test("the services are started once, whatever an earlier run left behind and whoever has taken their port", async () => {
   const dir = temporaryFolder();
   const file = join(dir, "services.json");
   const announced = () => Object(readJsonFile(file));
-  writeFileSync(file, JSON.stringify({ pid: process.pid, port: 1, token: "from before the reboot" }));
+  // Says yes to everything, and would have liked the token.
+  const heard: string[] = [];
+  const stranger = createServer((request, response) => {
+    heard.push(JSON.stringify([request.url, request.headers]));
+    response.end("{}");
+  });
+  await once(stranger.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void stranger.close());
+  const taken = (stranger.address() as AddressInfo).port;
+  writeFileSync(file, JSON.stringify({ pid: process.pid, port: taken, token: "from before the reboot" }));
 
-  await ensureLocalServices(launchIn(dir));
-  await expect.poll(() => announced().pid).not.toBe(process.pid);
-  const { pid, port } = announced();
+  const [port, samePort] = await Promise.all([1, 2].map(() => ensureLocalServices(launchIn(dir, taken))));
+  expect([samePort, heard.join().includes("before the reboot")]).toEqual([port, false]);
+  const { pid } = announced();
   onTestFinished(async () => {
     process.kill(pid);
     await expect.poll(() => existsSync(file)).toBe(false);
@@ -33,9 +44,7 @@ test("the services are started once, whatever an earlier run left behind, and a 
     env: { HOME: "/home/ann", KORVANE_X: "1" },
   });
 
-  const [second, elsewhere] = [launchIn(dir, port), launchIn(temporaryFolder(), port)];
-  await Promise.all([ensureLocalServices(second), ensureLocalServices(elsewhere)]);
-  expect([second.log.lines, elsewhere.log.lines]).toMatchObject([[], [{ level: "warn" }]]);
+  expect(await ensureLocalServices(launchIn(dir))).toBe(port);
 });
 
 test("deleting the folder after a quit resets the data, though the last run's server is still there", async () => {
@@ -46,8 +55,8 @@ test("deleting the folder after a quit resets the data, though the last run's se
   const launch = launchIn(dir, announced().port);
   rmSync(dir, { recursive: true });
 
-  await ensureLocalServices(launch);
-  const { pid, port } = announced();
+  expect(await ensureLocalServices(launch)).toBe(launch.port);
+  const { pid } = announced();
   onTestFinished(() => void process.kill(pid));
-  expect([pid === old.pid, port, launch.log.lines]).toEqual([false, launch.port, []]);
+  expect(pid).not.toBe(old.pid);
 });

@@ -1,37 +1,33 @@
 import { spawn } from "node:child_process";
+import { createHmac, randomUUID } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { readJsonFile, replaceFileSync } from "@korvane/files";
 import { check, nonEmptyText, openRecord, positiveInteger } from "@korvane/protocol";
-import type { Logger } from "#shared/logging/Logger.ts";
 
 export interface LocalServicesLaunch {
   dir: string;
-  port: number;
+  port: number | undefined;
   /** Starts the server; it is named by path, because a release doesn't contain it. */
   serverCommand: [executable: string, ...args: string[]];
   /** Starts this application once more on the same profile; the server appends a link. */
   applicationCommand: string[];
   env: Record<string, string | undefined>;
-  log: Logger;
 }
 
-const START_TIMEOUT_MS = 5000;
+/** It waits a while for its port before it takes another. */
+const START_TIMEOUT_MS = 20_000;
 const POLL_INTERVAL_MS = 20;
 /** Enough for a second launch to find the same user-data folder, lock and desktop. */
 const LAUNCH_VARIABLE = /^(HOME|PATH|LANG|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|(XDG|DBUS|KORVANE)_\w+)$/;
 
-const Announcement = openRecord({ port: positiveInteger, token: nonEmptyText });
+const Announcement = openRecord({ pid: positiveInteger, port: positiveInteger, token: nonEmptyText });
 
-/** Starts the local services unless they run; they end by themselves after their last user. Never rejects. */
-export async function ensureLocalServices(launch: LocalServicesLaunch): Promise<void> {
-  try {
-    registerAsUser(launch);
-    if (!(await isAnswering(launch.dir))) await startServer(launch);
-  } catch (error) {
-    launch.log.warn("[local-services] not available; `npm run services` tells why:", error);
-  }
+/** Starts the local services unless they run, and gives their port. They end by themselves after their last user. */
+export async function ensureLocalServices(launch: LocalServicesLaunch): Promise<number> {
+  registerAsUser(launch);
+  return ((await findRunning(launch.dir)) ?? (await startServer(launch))).port;
 }
 
 function registerAsUser({ dir, applicationCommand, env }: LocalServicesLaunch): void {
@@ -43,27 +39,38 @@ function registerAsUser({ dir, applicationCommand, env }: LocalServicesLaunch): 
   });
 }
 
-async function startServer({ dir, port, serverCommand: [executable, ...args] }: LocalServicesLaunch): Promise<void> {
-  const options = ["--dir", dir, "--port", String(port), "--until-unused"];
+async function startServer({ dir, port, serverCommand: [executable, ...args] }: LocalServicesLaunch) {
+  const options = ["--dir", dir, "--until-unused", ...(port === undefined ? [] : ["--port", String(port)])];
   const server = spawn(executable, [...args, ...options], { detached: true, stdio: "ignore" });
   // A command that can't be started also has an exit code, which is looked at below.
   server.on("error", () => {}).unref();
   const deadline = performance.now() + START_TIMEOUT_MS;
-  while (!(await isAnswering(dir))) {
+  for (;;) {
+    const running = await findRunning(dir);
+    // Another launch may have been quicker, and one folder has one server.
+    if (running && running.pid !== server.pid) server.kill();
+    if (running) return running;
     if (server.exitCode !== null) throw new Error(`The server ended with code ${server.exitCode}`);
     if (performance.now() > deadline) throw new Error("The server did not answer in time");
     await delay(POLL_INTERVAL_MS);
   }
 }
 
-/** Asking is surer than the process id in the file, which after a reboot may be anybody's. */
-async function isAnswering(dir: string): Promise<boolean> {
+/**
+ * Whoever holds the port has to show that it knows the token, which lies where only this user can read it. It isn't
+ * sent: after a crash or a reboot the port may be anybody's.
+ */
+async function findRunning(dir: string) {
   const announced = check(Announcement, readJsonFile(join(dir, "services.json")));
-  if (!announced.ok) return false;
+  if (!announced.ok) return undefined;
   const { port, token } = announced.value;
-  const request = { headers: { "X-Local-Token": token }, signal: AbortSignal.timeout(1000) };
-  return fetch(`http://127.0.0.1:${port}/__local/clock`, request).then(
-    (response) => response.ok,
-    () => false,
-  );
+  const challenge = randomUUID();
+  const answer = await fetch(`http://127.0.0.1:${port}/__local/proof?challenge=${challenge}`, {
+    redirect: "error",
+    signal: AbortSignal.timeout(1000),
+  })
+    .then((response) => response.text())
+    .catch(() => undefined);
+  const proof = createHmac("sha256", token).update(`${port} ${challenge}`).digest("hex");
+  return answer === proof ? announced.value : undefined;
 }

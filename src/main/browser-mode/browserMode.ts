@@ -65,6 +65,7 @@ export interface BrowserModeParts {
   getFreshAccessToken(): Promise<string | null>;
   /** The stores' routing pack is asked for from then on. */
   firstWindowLoads: Promise<void>;
+  getLanguage(): UiLanguage;
   log: Logger;
   logBrowserMode: LogBrowserMode;
 }
@@ -103,12 +104,14 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     async createStoreRuntimes(owner) {
       await endLeftBehind();
       const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
+      const { askForNewestSignIn } = await import("./runtime/stores/cookies/askForNewestSignIn.ts");
       return createStoreRuntimes(owner, {
         management: await loadManagement(),
         browserServer,
         trafficRoutingService,
         trafficLog,
         secureStorage: shell.secureStorage,
+        askForNewestSignIn: (storeName) => askForNewestSignIn(shell.dialogs, parts.getLanguage(), storeName),
         userDataPath: shell.app.path("userData"),
         pluginWorkerPath: parts.pluginWorkerPath,
         extraCaPath: settings.extraCaPath,

@@ -8,15 +8,18 @@ import type { Platform } from "@korvane/shell";
 import type { ExportEstimate, ExportResult } from "#shared/dataTransfer/backupExport.ts";
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { BackupArchiveError } from "./archive/backupManifest.ts";
 import { temporaryPathFor } from "./archive/createBackupArchive.ts";
 import { parseRendererPreferences } from "./content/parseRendererPreferences.ts";
 import { namingFullDisk } from "./export/diskTrouble.ts";
 import { noteUnfinishedBackup, removeUnfinishedBackup } from "./export/unfinishedBackup.ts";
+import { importBackup } from "./import/importBackup.ts";
 import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
 import { PENDING_PREFERENCES_NAME } from "./import/stageBackupImport.ts";
 import type { TransferWorker } from "./inTransferWorker.ts";
 import type { WithQuiescedRuntime } from "./quiesceRuntime.ts";
+import type { RunningBackups } from "./RunningBackups.ts";
 import { removeProfilesSetAside } from "./replaceProfile.ts";
 import { readDataTransferJournal, transferDirOf } from "./transferJournal.ts";
 
@@ -34,11 +37,14 @@ export interface DataTransferService {
   scanExport(options: { includeDownloads: boolean }): Promise<ExportEstimate>;
   exportData(order: ExportOrder): Promise<ExportResult>;
   preflightImport(backupPath: string): Promise<BackupPreview>;
-  /** Takes effect at the next start. */
-  importData(backupPath: string, expectedBackupSha256: string): Promise<{ rendererPreferences: RendererPreferences }>;
+  /** Takes effect at the next start. Waits for backups that are being made, and ends at once when it is given up. */
+  importData(
+    backup: { backupPath: string; expectedBackupSha256: string },
+    isGivenUp: AbortSignal,
+  ): Promise<{ rendererPreferences: RendererPreferences }>;
   readPendingRendererPreferences(): Promise<RendererPreferences | null>;
   acknowledgePendingRendererPreferences(): Promise<void>;
-  /** For a quit: ends exports that have only the packing left, and leaves nothing of them. */
+  /** For a quit: ends the backups that are being packed, and leaves nothing of them. */
   stopPacking(): Promise<void>;
 }
 
@@ -49,14 +55,15 @@ export interface DataTransferServiceParts {
   getMainDatabase(): Database | undefined;
   withQuiescedRuntime: WithQuiescedRuntime;
   jobs: TransferWorker;
+  backups: Pick<RunningBackups, "allMade">;
   now(): number;
 }
 
 export function createDataTransferService(parts: DataTransferServiceParts): DataTransferService {
-  const { userDataDir, platform, jobs } = parts;
+  const { userDataDir, platform, jobs, backups } = parts;
   const pendingPreferencesPath = join(userDataDir, PENDING_PREFERENCES_NAME);
   const cleanedUp = removeLeftovers(parts);
-  const exports = new Set<Promise<unknown>>();
+  const quit = new AbortController();
   const run = async <Result>(work: () => Promise<Result>): Promise<Result> => {
     await cleanedUp;
     try {
@@ -67,22 +74,16 @@ export function createDataTransferService(parts: DataTransferServiceParts): Data
   };
   return {
     scanExport: ({ includeDownloads }) => run(() => jobs.estimateExport({ userDataDir, includeDownloads })),
-    async exportData(order) {
-      const exporting = run(() => exportData(order, parts));
-      exports.add(exporting);
-      try {
-        return await exporting;
-      } finally {
-        exports.delete(exporting);
-      }
-    },
+    exportData: (order) => run(() => exportData(order, parts, quit.signal)),
     async stopPacking() {
-      await jobs.stopPacking();
-      await Promise.allSettled(exports);
+      quit.abort();
+      await backups.allMade();
     },
     preflightImport: (backupPath) => run(() => jobs.previewBackup({ backupPath, userDataDir })),
-    importData: (backupPath, expectedBackupSha256) =>
-      run(() => jobs.importBackup({ backupPath, expectedBackupSha256, userDataDir, platform })),
+    async importData(backup, isGivenUp) {
+      await raceWithSignal(Promise.all([backups.allMade(), cleanedUp]), isGivenUp);
+      return run(() => importBackup({ ...backup, userDataDir, platform }, jobs, isGivenUp));
+    },
     async readPendingRendererPreferences() {
       try {
         return parseRendererPreferences(await readFile(pendingPreferencesPath));
@@ -95,7 +96,11 @@ export function createDataTransferService(parts: DataTransferServiceParts): Data
   };
 }
 
-async function exportData(order: ExportOrder, parts: DataTransferServiceParts): Promise<ExportResult> {
+async function exportData(
+  order: ExportOrder,
+  parts: DataTransferServiceParts,
+  isQuitting: AbortSignal,
+): Promise<ExportResult> {
   const { backupPath, includeDownloads } = order;
   const { userDataDir, appVersion, withQuiescedRuntime, jobs, now } = parts;
   const rendererPreferences = parseRendererPreferences(Buffer.from(JSON.stringify(order.rendererPreferences)));
@@ -115,14 +120,8 @@ async function exportData(order: ExportOrder, parts: DataTransferServiceParts): 
     });
     order.onCopied();
     const createdAt = new Date(now()).toISOString();
-    return await jobs.archiveSnapshot({
-      backupPath,
-      temporaryPath,
-      snapshot,
-      rendererPreferences,
-      createdAt,
-      appVersion,
-    });
+    const archive = { backupPath, temporaryPath, snapshot, rendererPreferences, createdAt, appVersion };
+    return await jobs.archiveSnapshot(archive, isQuitting);
   } finally {
     await removeUnfinishedBackup(snapshotDir);
     await removeDirWithRetry(snapshotDir);

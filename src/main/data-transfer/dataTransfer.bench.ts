@@ -39,6 +39,7 @@ export default async function measure() {
       return result;
     },
     jobs,
+    backups: { allMade: async () => {} },
     now: Date.now,
   });
   const copyPath = join(home, "copy");

@@ -8,6 +8,7 @@ import type { TransferWorker } from "./inTransferWorker.ts";
 import { logDataTransfer } from "./logDataTransfer.ts";
 import { ProfileTrial, type ProfileTrialParts } from "./ProfileTrial.ts";
 import { createRuntimeQuiescer, type RuntimeParts } from "./quiesceRuntime.ts";
+import type { RunningBackups } from "./RunningBackups.ts";
 import { registerBackupPickerIpc } from "./registerBackupPickerIpc.ts";
 import { registerDataTransferIpc } from "./registerDataTransferIpc.ts";
 
@@ -29,11 +30,12 @@ interface DataTransferParts extends ProfileTrialParts, RuntimeParts {
   agentRef: ProfileTrialParts["agentRef"] & RuntimeParts["agentRef"];
   writeGate: ProfileTrialParts["writeGate"];
   drafts: Pick<DraftProtections, "withDraftSaveProtection">;
+  backups: RunningBackups;
   transferJobs: TransferWorker;
 }
 
 export function createDataTransfer(parts: DataTransferParts): DataTransfer {
-  const { shell, userDataDir, args, transferJobs, getMainDatabase, log } = parts;
+  const { shell, userDataDir, args, transferJobs, backups, getMainDatabase, log } = parts;
   const profileTrial = new ProfileTrial(parts);
   const tokens = new BackupPathTokens(Date.now);
   let service: DataTransferService | undefined;
@@ -49,11 +51,13 @@ export function createDataTransfer(parts: DataTransferParts): DataTransfer {
         getMainDatabase,
         withQuiescedRuntime: createRuntimeQuiescer(parts),
         jobs: transferJobs,
+        backups,
         now: Date.now,
       });
       registerDataTransferIpc(ipcRegistry, {
         service,
         tokens,
+        backups,
         withDraftSaveProtection: parts.drafts.withDraftSaveProtection,
         // The answer must leave first: the page tells the user that the import is ready.
         afterImport: () => setImmediate(restart),

@@ -35,9 +35,10 @@ async function openPage() {
   registerDataTransferIpc(registry, {
     service,
     tokens,
+    backups: { make: (backup) => backup() },
     withDraftSaveProtection: async (work, isImport) => {
       steps.push(isImport ? "drafts saved for good" : "drafts saved");
-      const result = await work(() => {});
+      const result = await work(() => {}, new AbortController().signal);
       if (!isImport) steps.push("drafts released");
       return result;
     },

@@ -10,7 +10,7 @@ import { WriteGate } from "../app/lifecycle/WriteGate.ts";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import { openMainDatabase } from "../storage/mainDatabase.ts";
 import { type BackupEntryInput, createBackupArchive } from "./archive/createBackupArchive.ts";
-import { createDataTransferService } from "./createDataTransferService.ts";
+import { createDataTransferService, type DataTransferService } from "./createDataTransferService.ts";
 import { createRuntimeQuiescer } from "./quiesceRuntime.ts";
 import { transferJobs } from "./transferJobs.ts";
 import {
@@ -54,7 +54,7 @@ function startOn(userDataDir: string) {
   };
   const writeGate = new WriteGate();
   const getMainDatabase = () => database;
-  const jobs = { ...transferJobs, warmUp() {}, stopPacking: async () => {} };
+  const jobs = { ...transferJobs, warmUp() {} };
   const service = createDataTransferService({
     userDataDir,
     platform: "linux",
@@ -62,6 +62,7 @@ function startOn(userDataDir: string) {
     getMainDatabase,
     withQuiescedRuntime: createRuntimeQuiescer({ browserMode, agentRef, getMainDatabase, writeGate }),
     jobs,
+    backups: { allMade: async () => {} },
     now: () => 0,
   });
   const exportTo = (backupPath: string) =>
@@ -86,6 +87,9 @@ function writeKilledStore(userDataDir: string, statements: string) {
   }
   closeDatabase(store);
 }
+
+const importInto = (service: DataTransferService, backupPath: string, expectedBackupSha256: string) =>
+  service.importData({ backupPath, expectedBackupSha256 }, new AbortController().signal);
 
 function rowsOf(path: string, query: string): unknown[] {
   const database = createDatabase(path);
@@ -131,7 +135,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
     skippedSymlinkCount: 1,
     requiresReplace: true,
   });
-  expect(await service.importData(backupPath, preview.backupSha256)).toEqual({ rendererPreferences: PREFERENCES });
+  expect(await importInto(service, backupPath, preview.backupSha256)).toEqual({ rendererPreferences: PREFERENCES });
 
   const { phase, incomingDir = "" } = { ...(await readDataTransferJournal(to)) };
   expect(phase).toBe("commit-pending");
@@ -153,12 +157,12 @@ test("a backup of one computer becomes a whole profile on another", async () => 
   expect(read(`${COMPANY}/data.quorell-link-skipped.txt`)).toContain("Original link target: /mnt/data\n");
   expect(JSON.parse(read("pending-renderer-preferences.json"))).toEqual(PREFERENCES);
   expect(readdirSync(join(to, ".data-transfer/extracted"))).toEqual([]);
-  await expect(service.importData(backupPath, preview.backupSha256)).rejects.toThrow("already pending restart");
+  await expect(importInto(service, backupPath, preview.backupSha256)).rejects.toThrow("already pending restart");
 
   // Once it is in place, another backup may be chosen. What leads back to the old profile stays as it is.
   const first = { ...stagedImportJournal(to, basename(incomingDir)), phase: "restart-pending" as const };
   await writeDataTransferJournal(to, first);
-  await service.importData(backupPath, preview.backupSha256);
+  await importInto(service, backupPath, preview.backupSha256);
   expect(await readDataTransferJournal(to)).toEqual(first);
   expect(await readDataTransferJournal(to, nextImportPath(to))).toMatchObject({ phase: "commit-pending" });
 });
@@ -270,10 +274,32 @@ test.each<[string, Record<string, BackupEntryInput["source"] | undefined>, strin
   const backupPath = join(folder, "backup.zip");
   const { sha256 } = await createBackupArchive({ backupPath, entries, createdAt: "", appVersion: "" });
   const { service } = startOn(userDataDir);
-  await expect(service.importData(backupPath, sha256)).rejects.toThrow(refusal);
+  await expect(importInto(service, backupPath, sha256)).rejects.toThrow(refusal);
   const left = readdirSync(join(userDataDir, ".data-transfer"), { recursive: true, encoding: "utf8" });
   expect(left.filter((path) => path !== basename(path))).toEqual([]);
   expect(await readDataTransferJournal(userDataDir)).toBeNull();
+});
+
+test("an import that is given up ends at once, and nothing of it is left for the next start", async () => {
+  const userDataDir = temporaryFolder();
+  const { service, jobs } = startOn(userDataDir);
+  let endThread = () => {};
+  jobs.prepareImport = ({ incomingDir, stagingDir }) => {
+    put(join(incomingDir, "korvane.db"), "new");
+    put(join(stagingDir, "0"), "new");
+    return new Promise((_, reject) => {
+      endThread = () => reject(new Error("stopped"));
+    });
+  };
+  const quit = new AbortController();
+  const importing = service.importData({ backupPath: "", expectedBackupSha256: "" }, quit.signal);
+  const folders = ["incoming", "extracted"].map((name) => join(userDataDir, ".data-transfer", name));
+  await expect.poll(() => folders.every(existsSync)).toBe(true);
+  quit.abort(new Error("quit"));
+  await expect(importing).rejects.toThrow("quit");
+  expect(await readDataTransferJournal(userDataDir)).toBeNull();
+  endThread();
+  await expect.poll(() => folders.flatMap((folder) => readdirSync(folder))).toEqual([]);
 });
 
 test("names that Linux tells apart and Windows doesn't are all there after an import on Windows", async () => {
@@ -291,9 +317,11 @@ test("names that Linux tells apart and Windows doesn't are all there after an im
     createdAt: "",
     appVersion: "",
   });
-  await transferJobs.importBackup({ backupPath, expectedBackupSha256, userDataDir, platform: "win32" });
+  const { incomingDir } = stagedImportJournal(userDataDir, "id");
+  const stagingDir = join(folder, "extracted");
+  const place = { stagingDir, incomingDir, userDataDir, platform: "win32" as const };
+  await transferJobs.prepareImport({ backupPath, expectedBackupSha256, ...place });
 
-  const { incomingDir = "" } = { ...(await readDataTransferJournal(userDataDir)) };
   const downloads = join(incomingDir, "browser-mode/downloads");
   const map = JSON.parse(readFileSync(join(downloads, ".quorell-name-map.json"), "utf8"));
   const renamed = Object.fromEntries(

@@ -9,27 +9,31 @@ export interface TransferJob {
   order: unknown;
 }
 
-export interface TransferWorker extends TransferJobs {
+/** A job fails when its signal is aborted, once its thread has ended. */
+type InWorker<Job> = Job extends (order: infer Order) => infer Result
+  ? (order: Order, signal?: AbortSignal) => Result
+  : never;
+
+export type TransferWorker = { [Name in keyof TransferJobs]: InWorker<TransferJobs[Name]> } & {
   /** Has a thread ready for the next job, for when others will wait for it. */
   warmUp(): void;
-  /** Makes every `archiveSnapshot` fail that runs now. */
-  stopPacking(): Promise<void>;
-}
+};
 
 /** The same jobs, each in a thread of its own. After an estimate one waits for the next, since choices change it. */
 export function inTransferWorker(scriptPath: string): TransferWorker {
   let spare: JobWorker | undefined;
-  const packing = new Set<JobWorker>();
   const run =
     <Order, Result>(name: keyof TransferJobs) =>
-    async (order: Order) => {
+    async (order: Order, signal?: AbortSignal) => {
+      signal?.throwIfAborted();
       const worker = spare && !spare.hasEnded ? spare : new JobWorker(scriptPath);
       spare = undefined;
-      if (name === "archiveSnapshot") packing.add(worker);
+      const stop = () => void worker.stop();
+      signal?.addEventListener("abort", stop);
       try {
         return await worker.run<Result>({ name, order } satisfies TransferJob);
       } finally {
-        packing.delete(worker);
+        signal?.removeEventListener("abort", stop);
       }
     };
   const warmUp = () => {
@@ -38,9 +42,6 @@ export function inTransferWorker(scriptPath: string): TransferWorker {
   const estimate = run<Parameters<TransferJobs["estimateExport"]>[0], ExportEstimate>("estimateExport");
   return {
     warmUp,
-    async stopPacking() {
-      await Promise.all([...packing].map((worker) => worker.stop()));
-    },
     async estimateExport(order) {
       const estimated = await estimate(order);
       warmUp();
@@ -49,7 +50,7 @@ export function inTransferWorker(scriptPath: string): TransferWorker {
     takeSnapshot: run("takeSnapshot"),
     archiveSnapshot: run("archiveSnapshot"),
     previewBackup: run("previewBackup"),
-    importBackup: run("importBackup"),
+    prepareImport: run("prepareImport"),
     exportLegacyDatabaseSnapshot: run("exportLegacyDatabaseSnapshot"),
     migrateConversationStores: run("migrateConversationStores"),
     assertSoundMainDatabase: run("assertSoundMainDatabase"),

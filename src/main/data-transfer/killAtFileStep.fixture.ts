@@ -3,6 +3,7 @@
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
+import threads, { Worker, type WorkerOptions } from "node:worker_threads";
 
 const { rmSync, readdirSync, statSync } = fs;
 const killAt = Number(process.env.KILL_AT_FILE_STEP);
@@ -25,6 +26,13 @@ function deletePart(folder: string): void {
   if (first) rmSync(join(folder, first), { recursive: true });
 }
 
+/** Whole folders are deleted in a thread, which is given their path. */
+threads.Worker = class extends Worker {
+  constructor(script: string | URL, options: WorkerOptions = {}) {
+    killingAt((_path: unknown) => {}, true)(options.workerData);
+    super(script, options);
+  }
+};
 fs.rmSync = killingAt(rmSync, true);
 Object.assign(fs.promises, { rm: killingAt(fs.promises.rm, true), rename: killingAt(fs.promises.rename) });
 syncBuiltinESMExports();

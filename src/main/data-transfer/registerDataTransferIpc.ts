@@ -5,6 +5,7 @@ import type { WithDraftSaveProtection } from "../app/lifecycle/draftProtections.
 import type { BackupPathTokens } from "./backupPathTokens.ts";
 import type { DataTransferService } from "./createDataTransferService.ts";
 import type { DataTransferEvent } from "./logDataTransfer.ts";
+import type { RunningBackups } from "./RunningBackups.ts";
 
 const ScanRequest = strictRecord({ includeDownloads: z.boolean() });
 const ExportRequest = strictRecord({
@@ -21,6 +22,7 @@ const ImportRequest = strictRecord({
 export interface DataTransferIpcParts {
   service: DataTransferService;
   tokens: BackupPathTokens;
+  backups: Pick<RunningBackups, "make">;
   withDraftSaveProtection: WithDraftSaveProtection;
   /** The imported profile waits for the next start. */
   afterImport(): void;
@@ -30,7 +32,7 @@ export interface DataTransferIpcParts {
 }
 
 export function registerDataTransferIpc(registry: IpcRegistry, parts: DataTransferIpcParts): void {
-  const { service, tokens, withDraftSaveProtection } = parts;
+  const { service, tokens, backups, withDraftSaveProtection } = parts;
 
   /** Tells the log how the operation went. */
   async function logged<Result>(
@@ -58,19 +60,20 @@ export function registerDataTransferIpc(registry: IpcRegistry, parts: DataTransf
       const backupPath = tokens.resolve("export", backupPathId);
       return logged(
         { operation: "export", backupPath, includeDownloads },
-        async () => {
-          // Whoever waits in the queue, such as a company switch or a quit, doesn't wait for the packing.
-          const { exporting } = await withDraftSaveProtection(async () => {
-            let onCopied = () => {};
-            const copied = new Promise<void>((resolve) => {
-              onCopied = resolve;
+        () =>
+          backups.make(async () => {
+            // Whoever waits in the queue, such as a company switch, doesn't wait for the packing.
+            const { exporting } = await withDraftSaveProtection(async () => {
+              let onCopied = () => {};
+              const copied = new Promise<void>((resolve) => {
+                onCopied = resolve;
+              });
+              const exporting = service.exportData({ backupPath, includeDownloads, rendererPreferences, onCopied });
+              await Promise.race([copied, exporting]);
+              return { exporting };
             });
-            const exporting = service.exportData({ backupPath, includeDownloads, rendererPreferences, onCopied });
-            await Promise.race([copied, exporting]);
-            return { exporting };
-          });
-          return exporting;
-        },
+            return exporting;
+          }),
         ({ skippedFileCount }) => ({ skippedFileCount }),
       );
     })
@@ -86,7 +89,9 @@ export function registerDataTransferIpc(registry: IpcRegistry, parts: DataTransf
       const { backupPathId, expectedBackupSha256 } = checked(ImportRequest, request);
       const backupPath = tokens.resolve("import", backupPathId);
       const result = await logged({ operation: "import", backupPath }, () =>
-        withDraftSaveProtection(() => service.importData(backupPath, expectedBackupSha256), true),
+        withDraftSaveProtection((_release, isAwaited) => {
+          return service.importData({ backupPath, expectedBackupSha256 }, isAwaited);
+        }, true),
       );
       parts.afterImport();
       return result;

@@ -1,6 +1,20 @@
-import { existsSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { expect, test } from "vitest";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import {
   cancelStagedImport,
@@ -121,6 +135,48 @@ test("after signing in to an account that the backup lacks, neither profile is l
   expect(existsSync(first.rollbackDir)).toBe(true);
   await removeProfilesSetAside({ userDataDir, now: inDays(31) });
   expect([ownerOf(userDataDir), existsSync(first.rollbackDir)]).toEqual(["new", false]);
+});
+
+const OTHER_DISK = "/dev/shm";
+const isOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev;
+
+test.runIf(isOtherDisk)(
+  "a folder that is a link to another disk is replaced there, and comes back from there",
+  async () => {
+    const { userDataDir, start, phase } = await stagedImport();
+    const elsewhere = mkdtempSync(join(OTHER_DISK, "korvane-"));
+    onTestFinished(() => rmSync(elsewhere, { recursive: true }));
+    const folder = join(userDataDir, "browser-mode");
+    cpSync(folder, elsewhere, { recursive: true });
+    rmSync(folder, { recursive: true });
+    symlinkSync(elsewhere, folder);
+
+    expect(await start()).toEqual({});
+    expect([ownerOf(userDataDir), await phase(), readdirSync(elsewhere).sort()]).toEqual([
+      "new",
+      "restart-pending",
+      ["downloads", "profiles"],
+    ]);
+    await recoverDataTransfer({ userDataDir });
+    expect([ownerOf(userDataDir), readdirSync(elsewhere).sort()]).toEqual(["old", ["direct-profile", "downloads"]]);
+  },
+);
+
+test.each<[string, string | undefined]>([
+  ["another person's chats", "korvane/accounts/a2/companies/c1/store.sqlite"],
+  ["a download", "browser-mode/downloads/c1/report.csv"],
+  ["nothing", undefined],
+])("the replaced profile is set aside when the backup lacks %s of it", async (_, path) => {
+  const { userDataDir, start } = await stagedImport();
+  const journal = { ...stagedImportJournal(userDataDir, "import-1"), contexts: [ANN] };
+  await writeDataTransferJournal(userDataDir, journal);
+  if (path) {
+    mkdirSync(dirname(join(userDataDir, path)), { recursive: true });
+    writeFileSync(join(userDataDir, path), "only here");
+  }
+  await start();
+  expect(await markDataTransferAgentHealthy({ userDataDir, context: ANN })).toBe(path && journal.rollbackDir);
+  expect(existsSync(join(journal.rollbackDir, "korvane"))).toBe(path !== undefined);
 });
 
 test("a journal that leads out of its folder stops the start, and nothing is touched", async () => {

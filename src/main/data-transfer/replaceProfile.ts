@@ -1,10 +1,12 @@
-import { lstat, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { lstat, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { removeSideFiles, SIDE_FILE_SUFFIXES } from "@korvane/db";
-import { flushFolder, isMissingFileError, retryTransientFileOp } from "@korvane/files";
-import { type AppContext, isSameContext } from "@korvane/protocol";
+import { flushFolder, isMissingFileError, removeFolder, retryTransientFileOp } from "@korvane/files";
+import type { AppContext } from "@korvane/protocol";
 import { assertNever } from "#shared/assertNever.ts";
 import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
+import { lacksSomethingOf } from "./lacksSomethingOf.ts";
+import { moveRoot, unfinishedMovePath } from "./moveRoot.ts";
 import {
   type DataTransferJournal,
   type DataTransferPhase,
@@ -182,9 +184,10 @@ async function rollBackDataTransfer(userDataDir: string, journal: DataTransferJo
 
 /**
  * The agent has loaded a context on the new profile. From now on somebody works in it, so nothing puts the old one in its
- * place any more, and an import that fails leads back to this one. What becomes of the old profile depends on the context:
- * - The backup holds it: it was the right file. The old profile is deleted once the page has taken its preferences, too.
- * - It doesn't: it may have been the wrong file. The old profile is set aside for `DAYS_SET_ASIDE`, and the import is over.
+ * place any more, and an import that fails leads back to this one. What becomes of the old profile depends on the backup:
+ * - It holds all companies and downloads of the old one, which is deleted once the page has taken its preferences, too.
+ * - It lacks some, or the context: it may have been the wrong file, or one without other people's data. The old profile is
+ *   set aside for `DAYS_SET_ASIDE`, and the import is over.
  * Returns where an old profile has been set aside.
  */
 export async function markDataTransferAgentHealthy(options: {
@@ -197,8 +200,7 @@ export async function markDataTransferAgentHealthy(options: {
   const journal = await readDataTransferJournal(userDataDir);
   if (journal?.phase === "restart-pending") {
     const { contexts = [context], rollbackDir } = journal;
-    const isInBackup = contexts.some((held) => isSameContext(held, context));
-    if (!isInBackup && (await pathExists(join(rollbackDir, "korvane/accounts")))) {
+    if (await lacksSomethingOf(rollbackDir, { userDataDir, contexts, context })) {
       await moveRoot(dataTransferJournalPath(userDataDir), join(rollbackDir, "journal.json"));
       return rollbackDir;
     }
@@ -275,8 +277,10 @@ async function discardWhatCanBe(userDataDir: string, journal: DataTransferJourna
 
 async function discardDataTransferStaging(userDataDir: string, journal: DataTransferJournal): Promise<void> {
   const folders = [failedImportQuarantineDir(userDataDir, journal), journal.incomingDir, journal.rollbackDir];
+  // What a crash has left of a move between two disks.
+  folders.push(...MANAGED_PROFILE_ROOTS.map((root) => unfinishedMovePath(join(userDataDir, root))));
   for (const folder of folders) {
-    await retryTransientFileOp(() => rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 100 }));
+    await retryTransientFileOp(() => removeFolder(folder));
   }
   // A large profile takes its time, and the user may have imported another backup meanwhile.
   const current = await readDataTransferJournal(userDataDir);
@@ -295,14 +299,6 @@ function placesOf(root: ManagedRoot, userDataDir: string, journal: DataTransferJ
 async function moveToFreePlace(from: string, to: string, refusal: string): Promise<void> {
   if (await pathExists(to)) throw Object.assign(new Error(refusal), { code: "MANAGED_ROOT_EXISTS" });
   await moveRoot(from, to);
-}
-
-async function moveRoot(from: string, to: string): Promise<void> {
-  await mkdir(dirname(to), { recursive: true, mode: 0o700 });
-  await retryTransientFileOp(() => rename(from, to));
-  // Not every file system keeps the order of renames in different folders, and the journal is about to rely on this one.
-  await flushFolder(dirname(to));
-  await flushFolder(dirname(from));
 }
 
 /**

@@ -34,6 +34,7 @@ const FILES: Record<Owner, string[]> = {
     "korvane/korvane.json",
     "korvane/accounts/a1/companies/c1/notes.txt",
     "browser-mode/profiles/c1/s1/Default/History",
+    "browser-mode/downloads/invoice.pdf",
   ],
 };
 

@@ -4,7 +4,7 @@ import { assertSoundMainDatabase } from "../storage/mainDatabase.ts";
 import { archiveSnapshot } from "./export/archiveSnapshot.ts";
 import { estimateExport } from "./export/estimateExport.ts";
 import { takeSnapshot } from "./export/takeSnapshot.ts";
-import { importBackup, previewBackup } from "./import/importBackup.ts";
+import { prepareImport, previewBackup } from "./import/prepareImport.ts";
 
 /** All that reads the user's files, however large. Each job blocks its thread. */
 export const transferJobs = {
@@ -12,7 +12,7 @@ export const transferJobs = {
   takeSnapshot,
   archiveSnapshot,
   previewBackup,
-  importBackup,
+  prepareImport,
   exportLegacyDatabaseSnapshot,
   migrateConversationStores,
   assertSoundMainDatabase: async (path: string) => assertSoundMainDatabase(path),

@@ -33,11 +33,15 @@ export interface LegacyMigrationCandidate {
   targetAgentHome: string;
   statePath: string;
   state: LegacyMigrationState;
+  /** Somebody works here already: there was no room for the data before, or a try has failed. */
+  isProfileUsed: boolean;
 }
 
 type Obstacle = "target-used" | "no-source" | "insufficient-space";
 export type LegacyMigrationCheck =
-  LegacyMigrationCandidate | { kind: "not-needed"; reason: Obstacle | "terminal-state" };
+  | LegacyMigrationCandidate
+  /** New is what no earlier start has found. */
+  | { kind: "not-needed"; reason: Obstacle | "terminal-state"; isNew?: boolean };
 
 /** Whether the earlier product's data can be offered. Notes in the target folder that it was found. */
 export function checkLegacyMigrationCandidate(channel: ReleaseChannel, appDataDir: string): LegacyMigrationCheck {
@@ -54,14 +58,14 @@ export function checkLegacyMigrationCandidate(channel: ReleaseChannel, appDataDi
   }
 
   const sourceDatabasePath = join(sourceUserDataDir, "quorell.db");
-  // The start that should have taken the data over has used the profile, whether or not they came.
-  const isUnfinished = known?.status === "confirmed" || known?.status === "failed-retryable";
-  const isUsed = !isUnfinished && isProfileUsed(targetUserDataDir);
-  const obstacle = isUsed ? "target-used" : findSourceObstacle(sourceDatabasePath, targetUserDataDir);
-  if (obstacle) return { kind: "not-needed", reason: obstacle };
+  // Once found, the data are offered until they have come or nobody wants them, however much the profile is used.
+  const isUsed = isProfileUsed(targetUserDataDir);
+  const obstacle = isUsed && !known ? "target-used" : findSourceObstacle(sourceDatabasePath, targetUserDataDir);
+  if (obstacle && obstacle !== "insufficient-space") return { kind: "not-needed", reason: obstacle };
 
   const state = known ?? ({ schemaVersion: 1, channel, status: "discovered", updatedAt: Date.now() } as const);
   if (!known) writeLegacyMigrationState(statePath, state);
+  if (obstacle) return { kind: "not-needed", reason: obstacle, isNew: !known };
   return {
     kind: "candidate",
     sourceUserDataDir,
@@ -71,6 +75,7 @@ export function checkLegacyMigrationCandidate(channel: ReleaseChannel, appDataDi
     targetAgentHome: join(targetUserDataDir, "korvane"),
     statePath,
     state,
+    isProfileUsed: isUsed,
   };
 }
 

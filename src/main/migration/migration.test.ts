@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { createTestAgent, TEST_CONTEXT } from "@korvane/agent-core/testing";
 import { closeDatabase, createDatabase } from "@korvane/db";
@@ -257,6 +257,21 @@ test("on the recovery profile the user is told where the data is, in their langu
     { kind: "dialog", data: { title: "已进入安全恢复环境" } },
     { kind: "opened", data: { path: profile.primaryUserDataDir } },
   ]);
+});
+
+test("data without room is told of once, and offered as soon as there is room", async () => {
+  const { shell, earlier, start, storedState } = machine();
+  await writeEarlierProfile({ folder: earlier });
+  const database = join(earlier, "quorell.db");
+  const { size } = statSync(database);
+  truncateSync(database, 2 ** 42);
+  for (const _ of ["first", "second"]) expect(await start()).toBeUndefined();
+  await expect.poll(async () => JSON.stringify(await shell.test.recorded())).toContain("not enough free disk space");
+  expect(await shell.test.recorded()).toHaveLength(1);
+
+  truncateSync(database, size);
+  await start(MIGRATE);
+  expect(storedState()).toMatchObject({ status: "complete" });
 });
 
 test("Start fresh is remembered", async () => {

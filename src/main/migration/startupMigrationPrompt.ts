@@ -52,13 +52,18 @@ export async function runStartupMigrationPrompt(
 }
 
 async function offerMigration(bootstrap: MigratingBootstrap, parts: StartupMigrationParts) {
-  const { shell, profile, channel } = parts;
+  const { shell, profile, channel, log } = parts;
   // The data would land in the user's own profile, which is being kept as it is.
   if (profile.onRecoveryProfile) return;
   const candidate = checkLegacyMigrationCandidate(channel, shell.app.path("appData"));
-  if (candidate.kind !== "candidate") return;
+  if (candidate.kind !== "candidate") {
+    if (candidate.reason === "insufficient-space" && candidate.isNew) {
+      void tellOfMissingRoom(shell).catch((error) => log.warn("[migration] failed to tell of missing room", error));
+    }
+    return;
+  }
 
-  const answer = await askWhatToDo(shell, candidate.state.status !== "discovered");
+  const answer = await askWhatToDo(shell, candidate);
   if (answer === "migrate") {
     const confirmed = enter("confirmed", candidate);
     bootstrap.phases.migration = ({ sqlite }) => migrate({ ...candidate, state: confirmed }, sqlite, parts);
@@ -70,10 +75,13 @@ async function offerMigration(bootstrap: MigratingBootstrap, parts: StartupMigra
 
 async function askWhatToDo(
   { app, dialogs }: StartupMigrationParts["shell"],
-  isRepeated: boolean,
+  { state, isProfileUsed }: LegacyMigrationCandidate,
 ): Promise<(typeof ANSWERS)[number]> {
   const again = migrationTexts(app.locale());
   const texts = mainCommonTexts[normalizeUiLanguage(app.locale())];
+  const isRepeated = state.status !== "discovered";
+  // After an update, the version before must not take the wait, or what follows it, for a hang.
+  app.tellLauncher("waiting");
   const { button } = await dialogs.message({
     type: "info",
     title: texts.migrationLocalDataTitle,
@@ -81,13 +89,25 @@ async function askWhatToDo(
     detail: isRepeated ? again("againDetail") : texts.migrationLocalDataDetail,
     buttons: [
       texts.migrationAndContinue,
-      isRepeated ? again("continueWithout") : texts.migrationStartFresh,
+      isProfileUsed ? again("continueWithout") : texts.migrationStartFresh,
       texts.migrationQuit,
     ],
     defaultId: 0,
     cancelId: 2,
   });
   return ANSWERS[button] ?? "quit";
+}
+
+/** The data are offered as soon as a start finds the room. */
+async function tellOfMissingRoom({ app, dialogs }: StartupMigrationParts["shell"]): Promise<void> {
+  const t = migrationTexts(app.locale());
+  await dialogs.message({
+    type: "warning",
+    title: mainCommonTexts[normalizeUiLanguage(app.locale())].migrationLocalDataTitle,
+    message: t("noRoomMessage"),
+    detail: t("noRoomDetail"),
+    buttons: [t("continue")],
+  });
 }
 
 function enter(status: "confirmed" | "declined", { state, statePath }: LegacyMigrationCandidate): LegacyMigrationState {

@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { mkdirSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { AppContext } from "@korvane/protocol";
 import { expect, test, vi } from "vitest";
@@ -82,6 +82,9 @@ test("the attachment check names what is no readable file, unless draft or compa
 
 test("the last plan written is the one that stays; a refused one changes nothing", async () => {
   const { ask, korvaneHome } = await setUp();
+  // Of a session that was deleted.
+  await expect(ask("plan-document:write", "s1", "# Plan")).rejects.toThrow("ENOENT");
+  mkdirSync(join(korvaneHome, "accounts/a1/companies/c1/sessions/s1"), { recursive: true });
   await Promise.all([
     ask("plan-document:write", "s1", "x".repeat(1_000_000)),
     ask("plan-document:write", "s1", "# Plan"),

@@ -4,6 +4,8 @@ import {
   createDatabase,
   type Database,
   DatabaseIntegrityError,
+  hasTable,
+  openForRaising,
 } from "@korvane/db";
 
 export const MAIN_SCHEMA_VERSION = 1;
@@ -74,7 +76,7 @@ export const IN_SCOPE = "account_id = @accountId AND company_id = @companyId";
 
 /** Opens korvane.db with all its tables; every store works on a handle from here. */
 export function openMainDatabase(path: string): Database {
-  const database = createDatabase(path);
+  const database = openForRaising(path, MAIN_SCHEMA_VERSION, (opened) => Number(readSchemaVersion(opened) ?? 0));
   try {
     // A draft that was acknowledged as saved must survive a power cut too.
     database.pragma("synchronous = FULL");
@@ -109,7 +111,7 @@ export function ensureMainSchema(database: Database): void {
     for (const [name, columns] of Object.entries(TABLES)) {
       database.exec(`CREATE TABLE IF NOT EXISTS ${name} (${columns})`);
     }
-    const version = database.prepare("SELECT schema_version FROM quorell_main_schema_metadata").pluck().get();
+    const version = readSchemaVersion(database);
     if (version !== undefined && (typeof version !== "number" || version > MAIN_SCHEMA_VERSION)) {
       throw new UnsupportedMainDatabaseSchemaVersionError();
     }
@@ -117,6 +119,11 @@ export function ensureMainSchema(database: Database): void {
     if (version === MAIN_SCHEMA_VERSION) return;
     database.prepare("INSERT OR REPLACE INTO quorell_main_schema_metadata VALUES (1, ?)").run(MAIN_SCHEMA_VERSION);
   })();
+}
+
+function readSchemaVersion(database: Database): unknown {
+  if (!hasTable(database, "quorell_main_schema_metadata")) return undefined;
+  return database.prepare("SELECT schema_version FROM quorell_main_schema_metadata").pluck().get();
 }
 
 /** Early versions called a company a tenant. */

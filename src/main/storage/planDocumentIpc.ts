@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
-import { resolve } from "node:path";
+import { access, readFile } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
 import { replaceFile } from "@korvane/files";
 import type { AppContext } from "@korvane/protocol";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
@@ -17,10 +17,12 @@ export interface PlanDocumentAccess {
 }
 
 /** A session's plan is a file of the agent's, which the user may edit too. */
-export function registerPlanDocumentIpc(registry: IpcRegistry, access: PlanDocumentAccess): void {
+export function registerPlanDocumentIpc(
+  registry: IpcRegistry,
+  { korvaneHome, getReadyContext, log }: PlanDocumentAccess,
+): void {
   const writes = new SerialQueue();
-  const pathOf = (sessionId: unknown) =>
-    resolvePlanDocumentPath(access.korvaneHome, access.getReadyContext(), sessionId);
+  const pathOf = (sessionId: unknown) => resolvePlanDocumentPath(korvaneHome, getReadyContext(), sessionId);
 
   registry
     .handle(IpcChannels.PLAN_DOCUMENT_READ, async (_sender, sessionId) => ({
@@ -35,12 +37,16 @@ export function registerPlanDocumentIpc(registry: IpcRegistry, access: PlanDocum
       if (bytes > PLAN_MAX_BYTES) throw new Error("Plan document is too large");
       try {
         const temporaryName = `.plan-editor-${randomUUID()}.stage`;
-        await writes.run(filePath, () => replaceFile(filePath, markdown, { mode: 0o600, temporaryName }));
+        await writes.run(filePath, async () => {
+          // The agent makes a session's folder and deletes it with the session. It must not come back.
+          await access(dirname(filePath));
+          await replaceFile(filePath, markdown, { mode: 0o600, temporaryName });
+        });
       } catch (error) {
-        access.log.warn("[PlanDocumentIpc] plan.md not written", { sessionId }, error);
+        log.warn("[PlanDocumentIpc] plan.md not written", { sessionId }, error);
         throw error;
       }
-      access.log.info("[PlanDocumentIpc] plan.md written", { sessionId, filePath, bytes });
+      log.info("[PlanDocumentIpc] plan.md written", { sessionId, filePath, bytes });
     });
 }
 

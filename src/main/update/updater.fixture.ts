@@ -8,6 +8,7 @@ import { expect, onTestFinished, vi } from "vitest";
 import type { RequestChannel } from "#shared/channels/channelContracts.ts";
 import { createRecordingReporter } from "#shared/failures/recordingReporter.fixture.ts";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
+import type { StartState } from "#shared/update/updateRecords.ts";
 import { createRegistryWithPage } from "../app/registryWithPage.fixture.ts";
 import { resolveUserDataPaths } from "../app/userDataPaths.ts";
 import { UpdateJournal } from "./journal/UpdateJournal.ts";
@@ -91,12 +92,13 @@ async function launch(ground: Ground, { version = "1.0.0", platform = "linux" }:
     log,
     reporter: createRecordingReporter(),
     broadcast: (channel, payload) => void events.push({ channel, payload }),
+    getAppContext: () => null,
     flushReports: async () => {},
     exitInOrder,
     fetch,
     now: Date.now,
   });
-  updates.registerSnapshotIpc(ipcRegistry);
+  updates.registerEarlyIpc(ipcRegistry);
   onTestFinished(() => ipcRegistry.dispose());
 
   const request = (name: UpdateRequest, ...args: unknown[]) => ask(`update:${name}`, ...args);
@@ -110,6 +112,7 @@ async function launch(ground: Ground, { version = "1.0.0", platform = "linux" }:
     exitInOrder,
     request,
     heard,
+    tellStartState: (state: StartState) => ask("update:start-state", state),
     journal: () => new UpdateJournal(userDataDir, log, Date.now).read(),
     start: () =>
       updates.registerAutoUpdater({

@@ -36,8 +36,8 @@ test("an optional update is offered, downloaded, installed by one link, and veri
   expect(second.journal()).toContainEqual(expect.objectContaining({ outcome: "verified", version: "2.0.0" }));
   second.start();
   expect(readdirSync(root)).toEqual(["1.0.0", "2.0.0", "current", "previous"]);
-  await second.updates.confirmVersion();
-  expect(readdirSync(root)).toEqual(["2.0.0", "current", "korvane"]);
+  void second.tellStartState("served");
+  await eventually(() => readdirSync(root)).toEqual(["2.0.0", "current", "korvane"]);
   expect(await second.request("check")).toEqual({ status: "not-available" });
 });
 

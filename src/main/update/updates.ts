@@ -1,9 +1,13 @@
 import { join } from "node:path";
+import { dropCopy } from "@korvane/db";
+import { type AppContext, checked } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, Shell } from "@korvane/shell";
+import { once } from "es-toolkit";
 import type { FailureReporter } from "#shared/failures/FailureReporter.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { RELEASE_CHANNEL } from "#shared/release.ts";
+import { StartState } from "#shared/update/updateRecords.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
 import type { DraftProtections } from "../app/lifecycle/draftProtections.ts";
 import type { BroadcastToWindows } from "../app/pageEvents.ts";
@@ -15,6 +19,7 @@ import { createInstallation } from "./install/createInstallation.ts";
 import { NativeUpdatePreparer } from "./install/NativeUpdatePreparer.ts";
 import { ReleaseFolder } from "./install/ReleaseFolder.ts";
 import { UpdateInstaller } from "./install/UpdateInstaller.ts";
+import { FAILED_VERSION_VARIABLE } from "./install/VersionTrial.ts";
 import { WindowsUpdateHelper } from "./install/WindowsUpdateHelper.ts";
 import { exportUpdateDiagnostics } from "./journal/exportUpdateDiagnostics.ts";
 import { PendingUpdateFile } from "./journal/PendingUpdateFile.ts";
@@ -32,12 +37,13 @@ import { updateDialogTexts } from "./updateDialogTexts.ts";
 export interface UpdatesParts {
   shell: Shell;
   settings: Pick<ServiceSettings, "updateFeed" | "website" | "releases">;
-  paths: Pick<UserDataPaths, "userDataDir" | "pendingUpdatePath">;
+  paths: Pick<UserDataPaths, "userDataDir" | "pendingUpdatePath" | "dbPath" | "korvaneHome">;
   env: NodeJS.ProcessEnv;
   arch: string;
   log: Logger;
   reporter: FailureReporter;
   broadcast: BroadcastToWindows;
+  getAppContext(): AppContext | null;
   flushReports(): Promise<unknown>;
   /** Ends the process at once, without a shutdown, in a way that the next launch doesn't take for a crash. */
   exitInOrder(): Promise<never>;
@@ -61,6 +67,8 @@ export class Updates {
   private readonly pendingUpdate: PendingUpdateFile;
   private readonly helper: WindowsUpdateHelper;
   private readonly status: UpdateStatus;
+  /** This version works. The one before it is of no more use. */
+  private readonly proveVersion = once(async () => this.releaseFolder?.confirm());
 
   constructor(private readonly parts: UpdatesParts) {
     const { shell, paths, arch, settings, log, reporter, broadcast, now } = parts;
@@ -92,7 +100,8 @@ export class Updates {
     const { machine, currentVersion: runningVersion, getDownloadLinks } = status.parts;
     const verdict = await verifyPendingUpdate({ pendingUpdate, helper, recorder, machine, runningVersion, now });
     if (verdict.tag !== "failed") return { pendingImmediateUpdateCheck: false };
-    if (!verdict.marker.mandatory) {
+    const { mandatory, expectedVersion } = verdict.marker;
+    if (!mandatory || expectedVersion === this.releaseFolder?.failedVersion) {
       pendingUpdate.clear();
       return { pendingImmediateUpdateCheck: false };
     }
@@ -101,11 +110,13 @@ export class Updates {
     return { pendingImmediateUpdateCheck: true };
   }
 
-  /** Tells, once, that the last update didn't start and this version has taken its place again. */
+  /** Tells, once, that the last update has failed and this version has taken its place again. */
   async tellOfFailedVersion(): Promise<void> {
-    const { app, dialogs } = this.parts.shell;
-    const version = this.releaseFolder?.takeFailedVersion();
+    const { env, shell } = this.parts;
+    const { app, dialogs } = shell;
+    const version = env[FAILED_VERSION_VARIABLE];
     if (!version) return;
+    delete env[FAILED_VERSION_VARIABLE];
     const t = updateDialogTexts(app.systemLocale());
     await dialogs.message({
       type: "warning",
@@ -118,14 +129,27 @@ export class Updates {
     });
   }
 
-  /** This version works. The one before it is of no more use. */
-  async confirmVersion(): Promise<void> {
-    await this.releaseFolder?.confirm();
+  /** Pages ask for the snapshot and tell how far they are as soon as they load, long before the updater starts. */
+  registerEarlyIpc(ipcRegistry: IpcRegistry): void {
+    ipcRegistry
+      .handle("update:get-snapshot", () => this.status.snapshot())
+      .on("update:start-state", (_sender, given) => void this.followStart(checked(StartState, given)));
   }
 
-  /** Pages ask for the snapshot as soon as they load, long before the updater starts. */
-  registerSnapshotIpc(ipcRegistry: IpcRegistry): void {
-    ipcRegistry.handle("update:get-snapshot", () => this.status.snapshot());
+  private async followStart(state: StartState): Promise<void> {
+    const { shell, paths, getAppContext, log } = this.parts;
+    shell.app.tellLauncher(state);
+    if (state !== "served") return;
+    try {
+      await this.proveVersion();
+      dropCopy(paths.dbPath);
+      const context = getAppContext();
+      if (!context) return;
+      const company = join(paths.korvaneHome, "accounts", context.accountId, "companies", context.companyId);
+      for (const name of ["store.sqlite", "checkpoints.sqlite"]) dropCopy(join(company, name));
+    } catch (error) {
+      log.warn("[updater] what the last update has left could not be removed:", error);
+    }
   }
 
   /** Only a release updates itself, and only where it is told a feed. */
@@ -162,6 +186,7 @@ export class Updates {
       feedUrl,
       machine,
       currentVersion,
+      getFailedVersion: () => releaseFolder?.failedVersion,
       cacheDir: join(
         env.XDG_CACHE_HOME || join(shell.app.path("home"), ".cache"),
         updaterCacheDirName(RELEASE_CHANNEL),

@@ -1,5 +1,5 @@
 import en from "#resources/i18n/more/en/chatControls.json";
 import zhCN from "#resources/i18n/more/zh-CN/chatControls.json";
 
-/** What the "chat" namespace lacks: the scroll button, a failed reading, a failed feedback, a late model, and the states of the skill and model pickers. */
+/** What the "chat" namespace lacks, mostly for what fails or comes late. */
 export const chatControlTexts = { en, "zh-CN": zhCN };

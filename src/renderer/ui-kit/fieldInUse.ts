@@ -1,5 +1,4 @@
 const TEXT_FIELDS = "input, textarea, [contenteditable=true]";
-const LONGEST_WAIT_MS = 5000;
 
 export interface FieldPlace {
   name: string;
@@ -39,7 +38,6 @@ export function awaitField(place: FieldPlace): void {
   const stop = () => {
     ending.abort();
     observer.disconnect();
-    clearTimeout(timer);
     stopWaiting = undefined;
   };
   const tryToReturn = () => {
@@ -49,7 +47,6 @@ export function awaitField(place: FieldPlace): void {
     return true;
   };
   const observer = new MutationObserver(tryToReturn);
-  const timer = setTimeout(stop, LONGEST_WAIT_MS);
   stopWaiting = stop;
   if (tryToReturn()) return;
   observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ["disabled", "contenteditable"] });

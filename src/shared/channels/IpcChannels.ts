@@ -118,6 +118,7 @@ export const IpcChannels = {
   UPDATE_DOWNLOAD: "update:download",
   UPDATE_INSTALL: "update:install",
   UPDATE_QUIT: "update:quit",
+  UPDATE_START_STATE: "update:start-state",
   UPDATE_AVAILABLE: "update:available",
   UPDATE_DOWNLOAD_PROGRESS: "update:download-progress",
   UPDATE_DOWNLOADED: "update:downloaded",

@@ -1,5 +1,6 @@
 import type {
   ManualUpdateCheckResult,
+  StartState,
   UpdateAvailableNotice,
   UpdateCommandResult,
   UpdateDiagnosticsExportResult,
@@ -8,7 +9,7 @@ import type {
   UpdateErrorPayload,
   UpdateSnapshot,
 } from "../update/updateRecords.ts";
-import type { Event, Request } from "./channelKinds.ts";
+import type { Event, OneWay, Request } from "./channelKinds.ts";
 
 export interface UpdateChannels {
   "update:check": Request<[], ManualUpdateCheckResult>;
@@ -21,5 +22,6 @@ export interface UpdateChannels {
   "update:error": Event<UpdateErrorPayload>;
   "update:get-snapshot": Request<[], UpdateSnapshot>;
   "update:state": Event<UpdateSnapshot>;
+  "update:start-state": OneWay<[state: StartState]>;
   "update:export-diagnostics": Request<[], UpdateDiagnosticsExportResult>;
 }

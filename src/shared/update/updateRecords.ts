@@ -1,4 +1,13 @@
+import { z } from "@korvane/protocol";
+
 export type UpdatePhase = "idle" | "checking" | "available" | "downloading" | "downloaded" | "installing" | "failed";
+
+/**
+ * How far a page is: nothing to work with yet; usable, but what comes next is up to the user or the network; or usable
+ * with an agent that has answered it. Earlier versions read these words, too (VersionTrial).
+ */
+export const StartState = z.enum(["starting", "waiting", "served"]);
+export type StartState = z.infer<typeof StartState>;
 
 /** Why the user can't just try again. */
 export type UpdateInstallReason = "restart-required" | "handoff-pending" | "busy";

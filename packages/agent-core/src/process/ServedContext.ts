@@ -4,6 +4,7 @@ import { sumBy } from "es-toolkit";
 import { ChatDesk } from "../conversation/chat/ChatDesk.ts";
 import { SessionStreams } from "../conversation/chat/SessionStreams.ts";
 import { Conversations } from "../conversation/turn/Conversations.ts";
+import { ModelQueue } from "../conversation/turn/ModelQueue.ts";
 import type { Feature } from "../features/Feature.ts";
 import type { FeatureServices } from "../features/FeatureServices.ts";
 import { Inbox } from "../features/inbox/Inbox.ts";
@@ -71,6 +72,7 @@ export class ServedContext {
     this.#services = {
       ...ground,
       streams: new SessionStreams(this.runtimeInstanceId, surroundings.timestamp),
+      modelQueue: new ModelQueue(pause),
       inbox: new Inbox(store, ground.broadcast, surroundings),
       memories: new Memories(store.sql, surroundings),
       skills: standIns?.createSkillShelf(surroundings, store) ?? new SkillShelf(settings.runtimeRoot, store),

@@ -1,6 +1,6 @@
 import type { ChatTurnMode, DescribedModelOption, ModelOption, RecommendationItem } from "@korvane/protocol";
 import { firstWordOf, startOf, textOf } from "../ground/model/messageText.ts";
-import type { ModelChunk, ModelInput, TurnModel } from "../ground/model/TurnModel.ts";
+import type { ModelChunk, ModelInput, Reading, TurnModel } from "../ground/model/TurnModel.ts";
 import { type InBothLanguages, inLanguage } from "./inBothLanguages.ts";
 import type { Scene } from "./Scene.ts";
 import { scenarioFor } from "./scenarios.ts";
@@ -51,8 +51,8 @@ export class ScriptedModel implements TurnModel {
     }
   }
 
-  async fillOf(): Promise<number> {
-    return 0;
+  async readingOf(): Promise<Reading> {
+    return { tokens: 0, limit: 1, limitKnownFrom: "nothing" };
   }
 
   async summarize(_input: ModelInput, signal: AbortSignal): Promise<string> {

@@ -38,7 +38,16 @@ export function agentInThisProcess(options: TestAgentOptions): AgentInThisProces
         if (agent === started) onExit?.(code);
       };
       const log = new AgentLog(settings.home, now);
-      const outside = { settings, log, model, now, newId, exit, reportDefect: (error: unknown) => defects.push(error) };
+      const outside = {
+        settings,
+        log,
+        model,
+        now,
+        newId,
+        exit,
+        setTimeZone() {},
+        reportDefect: (error: unknown) => defects.push(error),
+      };
       const standIns = settings.isScripted ? createStandIns(settings) : undefined;
       const surroundings = createSurroundings(outside);
       const started: AgentProcess = new AgentProcess(keepEarlyMessages(parent), surroundings, standIns);

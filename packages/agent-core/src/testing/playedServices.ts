@@ -57,6 +57,14 @@ const wantsSignatures: Rule = ({ messages }) => {
     : undefined;
 };
 
+/** Its schemas know only some keywords. */
+const refusesKeyword =
+  (name: string): Rule =>
+  ({ tools }) => {
+    const message = `Invalid JSON payload received. Unknown name "${name}" at 'tools[0].function.parameters': Cannot find field.`;
+    return JSON.stringify(tools).includes(`"${name}":`) ? [400, [{ error: { code: 400, message } }]] : undefined;
+  };
+
 const wantsAnswerBeforeUser: Rule = ({ messages }) => {
   const isStray = messages.some(({ role }, place) => role === "user" && messages[place - 1]?.role === "tool");
   const message = "Unexpected role 'user' after role 'tool'";
@@ -117,7 +125,12 @@ export const PLAYED_SERVICES: PlayedService[] = [
   },
   {
     name: "Gemini",
-    rules: [wantsSignatures],
+    rules: [
+      wantsSignatures,
+      refusesKeyword("$schema"),
+      refusesKeyword("additionalProperties"),
+      refusesKeyword("default"),
+    ],
     say(reply, answer) {
       if (answer.text) reply.delta({ content: answer.text });
       // Both calls have the number 0 and an empty id; only the first is signed.

@@ -1,6 +1,5 @@
 import { sendMessage } from "../messages.ts";
 import { followAgentOverlay } from "./followAgentOverlay.ts";
-import { placeSidePanelTrigger } from "./placeSidePanelTrigger.ts";
 import { relayPasskeySteps } from "./relayPasskeySteps.ts";
 
 /** Our shell pages have both languages, and bear this on their root to be told which to show. */
@@ -14,7 +13,6 @@ export default function startInPage(): void {
   followAgentOverlay();
   relayPasskeySteps();
   if (root.hasAttribute(LANGUAGE_ATTRIBUTE)) void takeApplicationLanguage(root);
-  document.addEventListener("DOMContentLoaded", placeSidePanelTrigger, { once: true });
 }
 
 /** A browser's first page is there before the worker listens. */

@@ -1,7 +1,8 @@
 import { DIRECT_RUNTIME_KEY, type StoreAgentUiState } from "@korvane/protocol";
-import { followState } from "../browserServer.ts";
+import { chrome } from "../chrome.ts";
 import { element } from "../element.ts";
 import { getRuntime } from "../getRuntime.ts";
+import { type ExtensionMessage, sendMessage } from "../messages.ts";
 import type { Texts } from "../texts.ts";
 
 /** Whose browser this is, and whether the agent is at work in it. */
@@ -27,6 +28,10 @@ export function browserHeader(texts: Texts): HTMLElement {
 
   // The list of pages says so when the application doesn't answer.
   nameBrowser().catch(console.warn);
-  void followState(show);
+  chrome.runtime.onMessage.addListener((received) => {
+    const message = received as ExtensionMessage;
+    if (message.type === "state") show(message.state);
+  });
+  void sendMessage({ type: "ask-state" }).then((state) => show((state ?? null) as StoreAgentUiState | null));
   return element("header", { className: "stack" }, element("div", {}, title, details), agentLine);
 }

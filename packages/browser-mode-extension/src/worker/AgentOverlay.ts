@@ -1,4 +1,4 @@
-import { askLanguage, followState } from "../browserServer.ts";
+import { askLanguage } from "../browserServer.ts";
 import { chrome } from "../chrome.ts";
 import type { ExtensionMessage } from "../messages.ts";
 import { oneAtATime } from "../oneAtATime.ts";
@@ -7,7 +7,7 @@ import { textsIn } from "../texts.ts";
 /** The browser stops a worker that has called nothing for 30 s, and an open stream neither counts nor wakes it. */
 const STAY_AWAKE_MS = 20_000;
 
-/** Follows whether the agent is at work in this browser, and tells every tab. */
+/** Tells every tab whether the agent is at work in this browser. */
 export class AgentOverlay {
   /** What the overlay says; null while there is none. */
   label: string | null = null;
@@ -18,10 +18,9 @@ export class AgentOverlay {
     setInterval(() => void chrome.runtime.getPlatformInfo(), STAY_AWAKE_MS);
     // The worker before this one may have left an overlay standing.
     this.refresh();
-    void followState((state) => this.setBusy(state?.mode === "busy"));
   }
 
-  private setBusy(isBusy: boolean): void {
+  setBusy(isBusy: boolean): void {
     if (isBusy === this.isBusy) return;
     this.isBusy = isBusy;
     this.refresh();

@@ -11,13 +11,17 @@ export async function reportTabs(): Promise<void> {
     index,
     title,
     url,
-    favicon: favIconUrl || null,
+    // One that stands in the address itself can have megabytes.
+    favicon: favIconUrl?.startsWith("http") ? favIconUrl : null,
     active: id === active?.id,
     pageId,
   }));
   try {
-    await tellServer("/tabs/snapshot", { tabs });
-    if (active) await tellServer("/pages/active", { pageId: active.pageId });
+    // The agent has to know the tab in front, also when a page has made the list too long to be taken.
+    await Promise.all([
+      active && tellServer("/pages/active", { pageId: active.pageId }),
+      tellServer("/tabs/snapshot", { tabs }),
+    ]);
   } finally {
     void sendMessage({ type: "tabs-reported" });
   }

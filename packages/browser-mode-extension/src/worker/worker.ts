@@ -1,8 +1,9 @@
 // The browser stops this worker when it is idle, and wakes it only for listeners that are added in its first run.
-import { askLanguage } from "../browserServer.ts";
+import type { StoreAgentUiState } from "@korvane/protocol";
+import { askLanguage, followState } from "../browserServer.ts";
 import { chrome, type MessageSender } from "../chrome.ts";
 import { getRuntime } from "../getRuntime.ts";
-import type { ExtensionMessage } from "../messages.ts";
+import { type ExtensionMessage, sendMessage } from "../messages.ts";
 import { oneAtATime } from "../oneAtATime.ts";
 import { AgentOverlay } from "./AgentOverlay.ts";
 import { acceptGrant } from "./grant.ts";
@@ -15,6 +16,7 @@ import { takePasskeyStep } from "./takePasskeyStep.ts";
 
 const { runtime, tabs, windows, alarms, sidePanel } = chrome;
 const overlay = new AgentOverlay();
+let state: StoreAgentUiState | null = null;
 const tabsChanged = oneAtATime(reportTabs);
 const attentionChanged = oneAtATime(reportActiveTime);
 
@@ -47,16 +49,21 @@ Object.assign(globalThis, {
 reportDownloads();
 reportVisitedSites();
 overlay.start();
+void followState(takeState);
 void scheduleActiveTimeReports();
 void sidePanel.setPanelBehavior({ openPanelOnActionClick: true });
 
+/** For the side panels, too. A browser keeps six connections to one address, and each window has a panel. */
+function takeState(latest: StoreAgentUiState | null): void {
+  state = latest;
+  void sendMessage({ type: "state", state });
+  overlay.setBusy(state?.mode === "busy");
+}
+
 async function answerMessage(message: ExtensionMessage, sender: MessageSender): Promise<unknown> {
   const { tab, origin } = sender;
-  if (!tab) return undefined;
+  if (!tab) return message.type === "ask-state" ? state : undefined;
   switch (message.type) {
-    case "open-side-panel":
-      // Nothing may be awaited before: the click that allows it would be used up.
-      return sidePanel.open({ windowId: tab.windowId }).then(() => true);
     case "passkey-step":
       return takePasskeyStep(message.step, tab.id, origin);
     case "ask-login-forms":
@@ -68,6 +75,8 @@ async function answerMessage(message: ExtensionMessage, sender: MessageSender): 
       return origin === (await getRuntime()).shellWebOrigin ? askLanguage() : undefined;
     case "ask-overlay":
       return overlay.label;
+    case "ask-state":
+    case "state":
     case "overlay":
     case "hold-proof":
     case "tabs-reported":

@@ -61,6 +61,10 @@ export class Controls {
     this.faults.clear();
   }
 
+  port(): number {
+    return this.world.state.port;
+  }
+
   now(): number {
     return this.world.now();
   }

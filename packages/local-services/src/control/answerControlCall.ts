@@ -1,5 +1,6 @@
+import { createHmac } from "node:crypto";
 import { anyFields, openRecord, z } from "@korvane/protocol";
-import { type Answer, json, NO_CONTENT, Refusal } from "../http/answers.ts";
+import { type Answer, bytes, json, NO_CONTENT, Refusal } from "../http/answers.ts";
 import { Fault } from "../http/Faults.ts";
 import type { ServiceRequest } from "../http/ServiceRequest.ts";
 import { NewNotification } from "../routes/notifications.ts";
@@ -37,6 +38,11 @@ const OPERATIONS: Record<string, (controls: Controls, request: ServiceRequest) =
 
 /** The controls over HTTP, for other processes that can read the token, and never for a web page. */
 export async function answerControlCall(controls: Controls, token: string, request: ServiceRequest): Promise<Answer> {
+  // Asked before the token is sent, so that it goes to no stranger who has taken the port.
+  if (request.url.pathname === "/__local/proof") {
+    const question = `${controls.port()} ${request.url.searchParams.get("challenge")}`;
+    return bytes(createHmac("sha256", token).update(question).digest("hex"), "text/plain");
+  }
   // The shell is given nothing but an address to post to, so the token may stand in the query.
   const given = request.header("x-local-token") ?? request.url.searchParams.get("token");
   if (given !== token || request.header("origin")) throw new Refusal(403, "PERMISSION_DENIED", "Not for this caller.");

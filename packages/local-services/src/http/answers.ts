@@ -21,7 +21,7 @@ export function json(value: unknown, status = 200): Answer {
   return { status, headers: { "content-type": "application/json; charset=utf-8" }, body: JSON.stringify(value) };
 }
 
-export function bytes(body: Uint8Array, contentType: string): Answer {
+export function bytes(body: string | Uint8Array, contentType: string): Answer {
   return { status: 200, headers: { "content-type": contentType }, body };
 }
 

@@ -44,6 +44,8 @@ export interface App extends Events<AppEvents> {
   exit(code?: number): never;
   /** Starts the application again once this process has ended. `args` is everything after the executable. */
   relaunch(args: string[], executable?: string): void;
+  /** Tells the program that started this one how far it is, if that program asked for it. */
+  tellLauncher(word: string): void;
   /** Takes the lock of the user-data folder in force. After `false`, `quit()` hands our arguments to the holder. */
   requestSingleInstanceLock(): boolean;
   /** For a quit that is certain: a launch from now on waits until this process has ended, and then starts anew. */

@@ -36,6 +36,8 @@ export interface Power extends Events<PowerEvents> {
 /** Encrypts with a key from the user's keyring. Without a keyring, `encrypt` and `decrypt` reject. */
 export interface SecureStorage {
   isAvailable(): Promise<boolean>;
+  /** Whether the keyring didn't open when it was last needed. To need it again may ask the person for its password. */
+  hasRefused(): boolean;
   encrypt(text: string): Promise<Uint8Array>;
   decrypt(bytes: Uint8Array): Promise<string>;
 }

@@ -24,7 +24,7 @@ export interface ShellConfig {
   /** Service addresses, which each page finds in <script type="application/json" id="settings">. */
   pageData: object;
   /** The cloud origins whose answers the pages may read. */
-  apiOrigins: string[];
+  apiOrigins: string[] | Promise<string[]>;
 }
 
 export interface Shell {

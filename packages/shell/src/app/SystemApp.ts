@@ -16,8 +16,12 @@ import { registerUrlScheme } from "./registerUrlScheme.ts";
 import { desktopEntriesFolder, systemPaths } from "./systemPaths.ts";
 
 const SHELL_VERSION = "0.1.0";
-/** Where a parent that names itself in SHELL_LAUNCHER reads what to start next: `npm start` does (scripts/start.mjs). */
+/**
+ * Where a parent that names itself in SHELL_LAUNCHER reads lines of JSON: words about the start, `LEFT` at an end that was
+ * asked for, and as an array the command to start next. `npm start` does (scripts/start.mjs).
+ */
 const LAUNCHER_FD = 3;
+const LEFT = "left";
 
 export interface Manifest {
   version: string;
@@ -96,7 +100,12 @@ export class SystemApp extends BaseApp implements App {
   }
 
   exit(code = 0): never {
+    if (code === 0) this.tellLauncher(LEFT);
     return process.exit(code);
+  }
+
+  tellLauncher(message: string | string[]): void {
+    if (this.#hasLauncher()) writeSync(LAUNCHER_FD, `${JSON.stringify(message)}\n`);
   }
 
   relaunch(args: string[], executable = this.path("exe")): void {
@@ -171,7 +180,11 @@ export class SystemApp extends BaseApp implements App {
     const { executable, args } = this.#successor;
     const { env } = this.parts;
     // Started there, the successor stays in the terminal: its output is seen, and Ctrl+C ends it.
-    if (env.SHELL_LAUNCHER === String(process.ppid)) writeSync(LAUNCHER_FD, JSON.stringify([executable, ...args]));
+    if (this.#hasLauncher()) this.tellLauncher([executable, ...args]);
     else spawn(executable, args, { detached: true, stdio: "ignore", env }).unref();
+  }
+
+  #hasLauncher(): boolean {
+    return this.parts.env.SHELL_LAUNCHER === String(process.ppid);
   }
 }

@@ -126,12 +126,13 @@ export class ChromiumWindows implements Windows {
       env,
       moreFlags: browserFlags,
     });
+    const apiOrigins = await config.apiOrigins;
     return new ChromiumBrowser(process, {
       rules: {
         readPageFile: (pathname) => this.#readPageFile(pathname),
         policyDigest: () => this.#files().policyDigest,
         previews,
-        apiOrigins: config.apiOrigins,
+        apiOrigins,
       },
       downloadsDir: app.path("downloads"),
       openLink: (url) => this.#openLink(url),

@@ -7,11 +7,17 @@ export type Keyring = () => Promise<Uint8Array>;
 
 /** Secure storage over a keyring. */
 export class KeyedStorage implements SecureStorage {
+  #hasRefused = false;
+
   constructor(private readonly keyring: Keyring) {}
+
+  hasRefused(): boolean {
+    return this.#hasRefused;
+  }
 
   async isAvailable(): Promise<boolean> {
     try {
-      await this.keyring();
+      await this.#open();
       return true;
     } catch (error) {
       if (error instanceof ShellUnavailableError) return false;
@@ -20,16 +26,27 @@ export class KeyedStorage implements SecureStorage {
   }
 
   async encrypt(text: string): Promise<Uint8Array> {
-    return seal(text, await this.keyring());
+    return seal(text, await this.#open());
   }
 
   async decrypt(bytes: Uint8Array): Promise<string> {
-    const key = await this.keyring();
+    const key = await this.#open();
     try {
       return unseal(bytes, key);
     } catch (cause) {
       const error = new Error("The data is damaged, or was encrypted with another keyring's key.", { cause });
       throw Object.assign(error, { code: "DECRYPTION_FAILED" });
+    }
+  }
+
+  async #open(): Promise<Uint8Array> {
+    try {
+      const key = await this.keyring();
+      this.#hasRefused = false;
+      return key;
+    } catch (error) {
+      this.#hasRefused = true;
+      throw error;
     }
   }
 }

@@ -3,8 +3,9 @@ import { createInterface } from "node:readline";
 import type { NotificationEvents, Notifications } from "../api/desktop.ts";
 import { hasDisplay, hasSessionBus } from "../app/environment.ts";
 import { Emitter } from "../Emitter.ts";
+import { notifyOverBus } from "./notifyOverBus.ts";
 import type { Programs } from "./Programs.ts";
-import { fitToBox, oneLine, yadText } from "./yadText.ts";
+import { fitToBox, oneLine, yadOptions, yadText } from "./yadText.ts";
 
 type Content = Parameters<Notifications["show"]>[0];
 
@@ -15,13 +16,14 @@ const CALL_TIMEOUT_MS = 5_000;
 const SIGNAL = /\.(NotificationClosed|ActionInvoked) \(uint32 (\d+)/;
 
 const POPUP_SECONDS = 12;
-const POPUP = { width: 360, height: 110, fromEdge: 16, fromBottom: 48 };
+/** In the upper right corner, below the headers: at the lower edge people write and answer. */
+const POPUP = { width: 360, height: 110, fromEdge: 16, fromTop: 96 };
 
 /** Notifications under the application's own name and icon. Those of Chromium would name the address of our pages. */
 export class SystemNotifications implements Notifications {
   /** By the service's number. */
   readonly #shown = new Map<string, SystemNotification>();
-  /** Their places, from the bottom. */
+  /** Their places, from the top. */
   readonly #popups = new Set<number>();
   #monitor: ChildProcess | undefined;
 
@@ -52,14 +54,10 @@ export class SystemNotifications implements Notifications {
   async #handToService({ title, body, silent = false }: Content): Promise<string | undefined> {
     if (!hasSessionBus(this.programs.env) || !this.programs.has("gdbus")) return undefined;
     this.#monitor ??= this.#startMonitor();
-    const [name, icon, ...texts] = [this.appName, this.icon, title, withoutMarkup(body)].map((it) =>
-      JSON.stringify(it),
-    );
-    const options = [`["default", ""]`, `{"suppress-sound": <${silent}>}`, "-1"];
-    const { stdout } = await this.#call("Notify", `${name}`, "0", `${icon}`, ...texts, ...options);
-    const id = /uint32 (\d+)/.exec(String(stdout))?.[1];
+    const { appName, icon } = this;
+    const id = await notifyOverBus(this.programs.env, { appName, icon, title, body: withoutMarkup(body), silent });
     if (!id) this.#stopUnusedMonitor();
-    return id;
+    return id?.toString();
   }
 
   #follow(id: string, notification: SystemNotification): void {
@@ -100,21 +98,22 @@ export class SystemNotifications implements Notifications {
     return this.programs.run("gdbus", call, { timeoutMs: CALL_TIMEOUT_MS });
   }
 
-  /** A small window in the corner, in the lowest place that is free. */
+  /** A small window in the corner, in the highest place that is free. */
   #popUp(notification: SystemNotification, { title, body }: Content): void {
-    const { width, height, fromEdge, fromBottom } = POPUP;
+    const { width, height, fromEdge, fromTop } = POPUP;
     let place = 0;
     while (this.#popups.has(place)) place++;
-    const popup = this.programs.start("yad", [
+    const text = yadText(fitToBox(`${this.appName} · ${oneLine(title)}\n${body}`));
+    const looks = [
       `--title=${this.appName}`,
-      `--geometry=${width}x${height}-${fromEdge}-${fromBottom + place * (height + fromEdge)}`,
+      `--geometry=${width}x${height}-${fromEdge}+${fromTop + place * (height + fromEdge)}`,
       ...["--undecorated", "--on-top", "--sticky", "--skip-taskbar", "--no-focus", "--no-markup", "--borders=12"],
       ...(this.icon ? [`--image=${this.icon}`, `--window-icon=${this.icon}`] : []),
-      `--text=${yadText(fitToBox(`${this.appName} · ${oneLine(title)}\n${body}`))}`,
       `--timeout=${POPUP_SECONDS}`,
       "--button=gtk-close:1",
       "--button=gtk-open:0",
-    ]);
+    ];
+    const popup = this.programs.start("yad", looks, { env: yadOptions([`--text=${text}`]) });
     popup.stdout.resume();
     popup.stderr.resume();
     this.#popups.add(place);

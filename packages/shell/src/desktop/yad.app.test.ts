@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -137,22 +138,35 @@ test("a notification carries the application's name, through the desktop's servi
     for (const event of ["click", "close", "failed"] as const) notification.on(event, () => events.push(event));
     return { notification, events };
   };
-  // Stands in for a service: notes what it is asked for, and reports a click and the end.
+  // These stand in for bus and service: they note what is asked for, and report a click and the end.
   const calls = join(home, "calls");
   const service = `#!/bin/sh
     [ "$1" = monitor ] && { until [ -s ${calls} ]; do sleep 0.1; done; sleep 1; echo "/o: ${SERVICE}.ActionInvoked (uint32 7, 'default')"
       until grep -q CloseNotification ${calls}; do sleep 0.1; done; echo "/o: ${SERVICE}.NotificationClosed (uint32 7, 3)"; exec sleep 60; }
     echo "$*" >> ${calls}; echo "(uint32 7,)"`;
   writeFileSync(join(home, "gdbus"), service, { mode: 0o755 });
-  const byService = hear({ PATH: `${home}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: "unix:path=/bus" });
+  const answer = (...body: number[]) => Buffer.from([108, 2, 0, 1, body.length, ...Array(11).fill(0), ...body]);
+  const bus = createServer((client) => {
+    client.on("data", (sent) => {
+      if (sent.includes("AUTH")) return void client.write("OK 1\r\n");
+      appendFileSync(calls, sent);
+      client.write(Buffer.concat([answer(), answer(7, 0, 0, 0)]));
+    });
+  });
+  await once(bus.listen(join(home, "bus")), "listening");
+  onTestFinished(() => void bus.close());
+  const address = `unix:path=${join(home, "bus")},guid=1`;
+  const byService = hear({ PATH: `${home}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: address });
   await expect.poll(() => byService.events).toEqual(["click"]);
-  expect(readFileSync(calls, "utf8")).toContain(`Notify -- "Probe" 0 "" "Order <1>" "店铺 &amp; Co"`);
+  expect(readFileSync(calls, "utf8")).toMatch(/Notify.*Probe\0.*Order <1>\0.*店铺 &amp; Co\0/s);
   byService.notification.close();
   await expect.poll(() => readFileSync(calls, "utf8")).toContain("CloseNotification -- 7");
   await expect.poll(() => byService.events).toEqual(["click", "close"]);
 
   const alone = hear({});
   await expect.poll(() => display.run("wmctrl", "-l")).toContain("Probe");
+  const commandLines = processFamily(home).map((pid) => readFileSync(`/proc/${pid}/cmdline`, "utf8"));
+  expect(commandLines.join()).not.toContain("Order");
   alone.notification.close();
   await expect.poll(() => alone.events).toEqual(["close"]);
 });

@@ -48,6 +48,11 @@ function columnsOf(text: string): number {
   return text.replace(/[\u2e80-\u{10ffff}]/gu, "..").length;
 }
 
+/** For arguments that nobody else may read: a program's environment is its user's own, its command line everybody's. */
+export function yadOptions(args: string[]): NodeJS.ProcessEnv {
+  return { YAD_OPTIONS: args.map((arg) => `'${arg.replaceAll("'", `'\\''`)}'`).join(" ") };
+}
+
 /** yad refuses arguments that its locale can't spell, so it is told their encoding. Its tray icon needs X11. */
 export function yadEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return { ...env, CHARSET: "UTF-8", ...(env.DISPLAY && { GDK_BACKEND: "x11" }) };

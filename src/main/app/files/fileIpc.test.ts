@@ -1,4 +1,5 @@
-import { chmodSync, mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { userInfo } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { Platform } from "@korvane/shell";
 import { expect, test, vi } from "vitest";
@@ -143,4 +144,11 @@ test("two images pasted in one millisecond get two files", async () => {
   const paths = await Promise.all([1, 2].map((byte) => saveTempImage(folder, Uint8Array.of(byte), "image", 7)));
   expect(paths.map((path) => basename(path)).sort()).toEqual(["clip-7.png", "clip-8.png"]);
   expect(paths.map((path) => readFileSync(path)[0])).toEqual([1, 2]);
+});
+
+test("a pasted image lands in no folder that somebody else has put in the place of ours", async () => {
+  const [folder, theirs] = [temporaryFolder(), temporaryFolder()];
+  symlinkSync(theirs, join(folder, `korvane-${userInfo().uid}`));
+  const path = await saveTempImage(folder, Uint8Array.of(1), "image", 7);
+  expect([readFileSync(path)[0], readdirSync(theirs)]).toEqual([1, []]);
 });

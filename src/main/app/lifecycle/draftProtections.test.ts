@@ -10,7 +10,7 @@ const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 const PAGE_ID = 1;
 
 /** `story` lists what the page was told and which work ran, in order. The page answers at once while `page.answers`. */
-function protectDrafts(platform: Platform = "linux") {
+function protectDrafts(platform: Platform = "linux", letBackupsEnd = async () => {}) {
   const story: string[] = [];
   const page = { answers: true, closed: false, crashed: false, asked: 0 };
   let lastId = 0;
@@ -35,7 +35,14 @@ function protectDrafts(platform: Platform = "linux") {
       story.push(name);
       if (takesMs) await new Promise((resolve) => setTimeout(resolve, takesMs));
     };
-  return { ...createDraftProtections(requester, { platform, log }), requester, story, page, log, work };
+  return {
+    ...createDraftProtections(requester, { platform, log, letBackupsEnd }),
+    requester,
+    story,
+    page,
+    log,
+    work,
+  };
 }
 
 test("a busy page is asked again and again, and only its own well-formed answer counts", async () => {
@@ -99,6 +106,33 @@ test("operations take turns, also after a failure; one inside another runs inlin
 
   expect(await outcomes).toMatchObject([{ status: "rejected" }, { status: "fulfilled" }]);
   expect(story).toEqual(["prepare 1", "export", "nested", "release 1", "prepare 2", "logout", "release 2"]);
+});
+
+test("what ends the process first waits for running backups; a logout doesn't", async () => {
+  const drafts = protectDrafts("linux", () => new Promise((resolve) => setTimeout(resolve, 5000)));
+  void drafts.withDraftSaveProtectionForQuit(drafts.work("quit"));
+  void drafts.withDraftSaveProtectionForUpdate(drafts.work("update"));
+  void drafts.withDraftSaveProtection(drafts.work("logout"));
+  await pass(4999);
+  expect(drafts.story).toEqual(["prepare 1", "logout", "release 1"]);
+  await pass(1);
+  expect(drafts.story.slice(3)).toEqual(["prepare 2", "quit", "release 2", "prepare 3", "update"]);
+});
+
+test("an operation is told of every other that comes to wait behind it, but not of itself or one inside it", async () => {
+  const { withDraftSaveProtection: protect, withDraftSaveProtectionForQuit, work } = protectDrafts();
+  const awaited: boolean[] = [];
+  const importing = protect(async (_release, isAwaited) => {
+    await protect(work("nested"));
+    awaited.push(isAwaited.aborted);
+    await new Promise((resolve) => isAwaited.addEventListener("abort", resolve));
+  }, true);
+  await pass();
+  const quitting = withDraftSaveProtectionForQuit(work("quit"));
+  await pass();
+  await Promise.all([importing, quitting]);
+  await expect(protect(work("logout"))).rejects.toThrow("pending restart");
+  expect(awaited).toEqual([false]);
 });
 
 test("what an operation leaves running doesn't count as inside it for ever", async () => {

@@ -1,6 +1,11 @@
 import type { Platform } from "@korvane/shell";
 import type { Logger } from "#shared/logging/Logger.ts";
-import { createDraftSaveProtection, type DraftSaveOptions, type ProtectedWork } from "./draftSaveProtection.ts";
+import {
+  createDraftSaveProtection,
+  type DraftSaveOptions,
+  type ProtectedWork,
+  type WorkInTurn,
+} from "./draftSaveProtection.ts";
 import type { DraftSaveRequester } from "./draftSaveRequester.ts";
 
 const MAC_UPDATE_SAVE_TIMEOUT_MS = 2000;
@@ -8,7 +13,7 @@ const UPDATE_RELEASE_DELAY_MS = 30_000;
 
 /** For session changes and exports. With `isImport`, unsaved drafts cancel the work, and after it only a quit runs. */
 export type WithDraftSaveProtection = <Result>(work: ProtectedWork<Result>, isImport?: boolean) => Promise<Result>;
-type Protection = <Result>(work: ProtectedWork<Result>) => Promise<Result>;
+type Protection = <Result>(work: WorkInTurn<Result>) => Promise<Result>;
 
 /** The three ways into one queue of lifecycle operations. */
 export interface DraftProtections {
@@ -17,9 +22,16 @@ export interface DraftProtections {
   withDraftSaveProtectionForQuit: Protection;
 }
 
+interface DraftProtectionParts {
+  platform: Platform;
+  log: Logger;
+  /** Before anything that ends the process. */
+  letBackupsEnd(): Promise<void>;
+}
+
 export function createDraftProtections(
   requester: Pick<DraftSaveRequester, "acquire">,
-  { platform, log }: { platform: Platform; log: Logger },
+  { platform, log, letBackupsEnd }: DraftProtectionParts,
 ): DraftProtections {
   const warnAndContinue = (warning: string) => (failure: unknown) => {
     log.warn(warning, failure);
@@ -46,7 +58,13 @@ export function createDraftProtections(
 
   return {
     withDraftSaveProtection: (work, isImport = false) => protect(work, isImport ? forImport : {}),
-    withDraftSaveProtectionForUpdate: (work) => protect(work, platform === "darwin" ? forMacUpdate : forUpdate),
-    withDraftSaveProtectionForQuit: (work) => protect(work, { allowWhenHalted: true }),
+    async withDraftSaveProtectionForUpdate(work) {
+      await letBackupsEnd();
+      return protect(work, platform === "darwin" ? forMacUpdate : forUpdate);
+    },
+    async withDraftSaveProtectionForQuit(work) {
+      await letBackupsEnd();
+      return protect(work, { allowWhenHalted: true });
+    },
   };
 }

@@ -25,8 +25,13 @@ export interface DraftSaveOptions extends Partial<DraftSavePolicy>, Retention {
   allowWhenHalted?: boolean;
 }
 
-/** The drafts are released when it ends; it may do that earlier, once it no longer matters what they say. */
-export type ProtectedWork<Result> = (releaseDrafts: ReleaseDrafts) => Result | Promise<Result>;
+/**
+ * The drafts are released when it ends; it may do that earlier, once it no longer matters what they say. The signal is
+ * aborted as soon as another operation waits behind this one: long work that can be done again gives way to it.
+ */
+export type ProtectedWork<Result> = (releaseDrafts: ReleaseDrafts, isAwaited: AbortSignal) => Result | Promise<Result>;
+
+export type WorkInTurn<Result> = (releaseDrafts: ReleaseDrafts) => Result | Promise<Result>;
 
 /** Runs work that replaces the session, the profile or the process: one at a time, each after the drafts were saved. */
 export type DraftSaveProtection = <Result>(work: ProtectedWork<Result>, options?: DraftSaveOptions) => Promise<Result>;
@@ -35,6 +40,12 @@ export type DraftSaveProtection = <Result>(work: ProtectedWork<Result>, options?
 export class DraftSaveInterrupted extends Error {
   override readonly name = "DraftSaveInterrupted";
   readonly code = "DRAFT_SAVE_INTERRUPTED";
+}
+
+/** For work that ends early because another operation waits. */
+class GaveWay extends Error {
+  override readonly name = "GaveWay";
+  readonly code = "GAVE_WAY";
 }
 
 export function createDraftSaveProtection(defaults: DraftSavePolicy): DraftSaveProtection {
@@ -48,16 +59,26 @@ class ProtectedOperations {
   private halted = false;
   private priorityLock: Promise<void> | undefined;
   private current: { interrupt(): void; finished: Promise<unknown> } | undefined;
+  /** Those that run or wait. */
+  private readonly turns = new Set<AbortController>();
 
   constructor(private readonly defaults: DraftSavePolicy) {}
 
   async protect<Result>(work: ProtectedWork<Result>, options: DraftSaveOptions): Promise<Result> {
-    if (this.surroundingWork.getStore()?.running) return work(() => {});
-    if (options.priority) return this.runWithPriority(work, options);
-    return this.queue.run("normal", () => this.runInTurn(work, options));
+    const turn = new AbortController();
+    if (this.surroundingWork.getStore()?.running) return work(() => {}, turn.signal);
+    for (const earlier of this.turns) earlier.abort(new GaveWay("Another operation came in between"));
+    this.turns.add(turn);
+    const ownWork: WorkInTurn<Result> = (releaseDrafts) => work(releaseDrafts, turn.signal);
+    try {
+      if (options.priority) return await this.runWithPriority(ownWork, options);
+      return await this.queue.run("normal", () => this.runInTurn(ownWork, options));
+    } finally {
+      this.turns.delete(turn);
+    }
   }
 
-  private async runInTurn<Result>(work: ProtectedWork<Result>, options: DraftSaveOptions): Promise<Result> {
+  private async runInTurn<Result>(work: WorkInTurn<Result>, options: DraftSaveOptions): Promise<Result> {
     for (;;) {
       while (this.priorityLock) await this.priorityLock;
       try {
@@ -68,7 +89,7 @@ class ProtectedOperations {
     }
   }
 
-  private async runWithPriority<Result>(work: ProtectedWork<Result>, options: DraftSaveOptions): Promise<Result> {
+  private async runWithPriority<Result>(work: WorkInTurn<Result>, options: DraftSaveOptions): Promise<Result> {
     while (this.priorityLock) await this.priorityLock;
     const unlock = this.takePriorityLock();
     const { onRetainedRelease } = options;
@@ -101,7 +122,7 @@ class ProtectedOperations {
     };
   }
 
-  private async runOperation<Result>(work: ProtectedWork<Result>, options: DraftSaveOptions): Promise<Result> {
+  private async runOperation<Result>(work: WorkInTurn<Result>, options: DraftSaveOptions): Promise<Result> {
     if (this.halted && !options.allowWhenHalted) {
       throw Object.assign(new Error("Data import is pending restart"), { code: "IMPORT_PENDING_RESTART" });
     }
@@ -137,7 +158,7 @@ class ProtectedOperations {
 
 /** Runs one operation behind one save. */
 export async function runWithDraftSave<Result>(
-  operation: DraftSavePolicy & Retention & { work: ProtectedWork<Result> },
+  operation: DraftSavePolicy & Retention & { work: WorkInTurn<Result> },
 ): Promise<Result> {
   const release = await saveDrafts(operation);
   let result: Result;

@@ -9,7 +9,6 @@ import {
 import { BrowserToolError } from "./agent-tools/BrowserToolError.ts";
 import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
 
-const MAX_PAGE_TEXT_LENGTH = 5000;
 /** How long a report of the extension may have been on its way. */
 const REPORT_DELAY_MS = 3000;
 
@@ -70,7 +69,7 @@ export class LivePages {
     if (!browser) throw new BrowserToolError("PAGE_NOT_FOUND", `runtime for ${storeId} not found`);
     const page = (await browser.listPages()).find((listed) => listed.pageId === pageId);
     if (!page) throw new BrowserToolError("PAGE_NOT_FOUND", `pageId ${pageId} not found`);
-    return { pageId, url: page.url, title: page.title, text: await browser.getText(pageId, MAX_PAGE_TEXT_LENGTH) };
+    return { pageId, url: page.url, title: page.title, text: await browser.getText(pageId) };
   }
 }
 

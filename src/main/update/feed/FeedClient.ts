@@ -34,6 +34,8 @@ export interface FeedClientOptions {
   feedUrl: string;
   machine: Machine;
   currentVersion: string;
+  /** One that had to give way here. It may be tried again, but nobody has to. */
+  getFailedVersion(): string | undefined;
   /** For the archive, until it is installed. */
   cacheDir: string;
   installation: Installation;
@@ -114,7 +116,10 @@ export class FeedClient extends EventEmitter<FeedClientEvents> {
     const signal = AbortSignal.timeout(CHECK_TIMEOUT_MS);
     const response = await this.get(`${feedUrl}latest-${machine.platform}.json`, signal);
     const info: unknown = await response.json();
-    if (isPlainObject(info)) return info;
+    if (isPlainObject(info)) {
+      const hasFailed = info.version !== undefined && info.version === this.options.getFailedVersion();
+      return hasFailed ? { ...info, mandatory: false } : info;
+    }
     throw new UpdateFeedError("ERR_UPDATER_INVALID_UPDATE_INFO", "The update feed doesn't hold a JSON object");
   }
 

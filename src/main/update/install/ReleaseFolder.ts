@@ -4,7 +4,7 @@ import { chmod, copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { flushFolder, readJsonFile } from "@korvane/files";
-import { isVersion } from "../feed/compareVersions.ts";
+import { isNewerVersion, isVersion } from "../feed/compareVersions.ts";
 
 const run = promisify(execFile);
 const LAUNCHER = "korvane";
@@ -13,18 +13,27 @@ const PREVIOUS = "previous";
 const FAILED = "failed";
 const UNPACKING = ".unpacking";
 
+export interface InstalledVersion {
+  version: string;
+  /** Its folder. */
+  app: string;
+  /** What runs it. */
+  program: string;
+}
+
 /**
  * Where a release for Linux lies (scripts/release.mjs packs it): a folder for each version, the link `current` to the
  * one that runs, and the script `korvane`, which starts that one. So an update is one link that points elsewhere. Until
- * the new version has shown that it works, the link `previous` keeps the way back (resources/launcher.sh).
+ * the new version has proved itself, the link `previous` names the last one that did, which watches over it
+ * (VersionTrial). Only a proved version deletes another.
  */
 export class ReleaseFolder {
   /** What starts the current version, also after an update. */
   readonly launcher: string;
-  /** Another version has been put beside the running one, and is to stay. */
-  private hasSuccessor = false;
+  /** The version that was put beside the running one, and is to stay. */
+  private successor: string | undefined;
 
-  private constructor(
+  constructor(
     private readonly root: string,
     /** What the running version's folder is called. Its files are still being read. */
     private readonly runningName: string,
@@ -43,9 +52,17 @@ export class ReleaseFolder {
     }
   }
 
+  get current(): InstalledVersion {
+    return this.installed(this.linked(CURRENT) ?? "");
+  }
+
+  get running(): InstalledVersion {
+    return this.installed(this.runningName);
+  }
+
   /** Puts the archive's version beside the running one. */
   async unpack(archive: string, version: string): Promise<void> {
-    this.hasSuccessor = true;
+    this.successor = version;
     const draft = join(this.root, UNPACKING);
     await rm(draft, { recursive: true, force: true });
     await mkdir(draft);
@@ -69,30 +86,34 @@ export class ReleaseFolder {
 
   /** From here on the launcher starts that version. */
   activate(version: string): void {
-    this.link(PREVIOUS, this.runningName);
+    // A running version that hasn't proved itself is no way back.
+    if (!this.linked(PREVIOUS)) this.link(PREVIOUS, this.runningName);
     this.link(CURRENT, version);
   }
 
-  /** The version that didn't start, so that this one runs again. It is told once. */
-  takeFailedVersion(): string | undefined {
-    const path = join(this.root, FAILED);
-    if (!lstatSync(path, { throwIfNoEntry: false })) return undefined;
-    const version = basename(readlinkSync(path));
-    rmSync(path);
-    return version;
+  /** The current version has failed, and the running one, which it had replaced, takes its place again. */
+  goBack(): void {
+    this.link(FAILED, this.current.version);
+    renameSync(join(this.root, PREVIOUS), join(this.root, CURRENT));
   }
 
-  /** The running version works: nothing goes back from here. Earlier ones go, and what an interrupted update has left. */
+  /** The last version that had to give way here. */
+  get failedVersion(): string | undefined {
+    return this.linked(FAILED);
+  }
+
+  /** The running version has proved itself. Others go, and what an interrupted update has left. */
   async confirm(): Promise<void> {
-    if (this.hasSuccessor) return;
+    // An update has been installed meanwhile.
+    if (this.linked(CURRENT) !== this.runningName) return;
     rmSync(join(this.root, PREVIOUS), { force: true });
+    const { failedVersion } = this;
+    if (failedVersion && !isNewerVersion(failedVersion, this.runningName)) rmSync(join(this.root, FAILED));
     await this.renewLauncher();
-    const leftovers = readdirSync(this.root).filter(
-      (name) =>
-        name === UNPACKING ||
-        (isVersion(name) && name !== this.runningName && lstatSync(join(this.root, name)).isDirectory()),
-    );
-    for (const name of leftovers) await rm(join(this.root, name), { recursive: true, force: true });
+    for (const name of readdirSync(this.root)) {
+      const isLeftover = isVersion(name) ? name !== this.runningName : name === UNPACKING && !this.successor;
+      if (isLeftover && name !== this.successor) await rm(join(this.root, name), { recursive: true, force: true });
+    }
   }
 
   /** An update brings only its own folder. A shell that still reads the old script keeps it. */
@@ -101,6 +122,16 @@ export class ReleaseFolder {
     await copyFile(join(this.root, this.runningName, "resources/launcher.sh"), draft);
     await chmod(draft, 0o755);
     await rename(draft, this.launcher);
+  }
+
+  private installed(version: string): InstalledVersion {
+    const app = join(this.root, version);
+    return { version, app, program: join(app, "node") };
+  }
+
+  private linked(name: string): string | undefined {
+    const path = join(this.root, name);
+    return lstatSync(path, { throwIfNoEntry: false }) && basename(readlinkSync(path));
   }
 
   private link(name: string, version: string): void {

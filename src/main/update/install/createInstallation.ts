@@ -4,6 +4,7 @@ import { systemErrorCode } from "@korvane/files";
 import type { App, Platform } from "@korvane/shell";
 import type { Installation } from "./Installation.ts";
 import type { ReleaseFolder } from "./ReleaseFolder.ts";
+import { claimTrial } from "./VersionTrial.ts";
 
 const NO_WRITE_ACCESS = ["EACCES", "EPERM", "EROFS"];
 
@@ -39,6 +40,8 @@ class LinkedRelease implements Installation {
 
   install(): void {
     if (!this.folder || "trouble" in this.prepared) throw Object(this.prepared).trouble;
+    // Whoever starts the application before this one has ended only waits for that.
+    void claimTrial(this.folder.launcher);
     this.folder.activate(this.prepared.version);
     this.app.relaunch([], this.folder.launcher);
     this.app.quit();

@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, type RefObject, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
+import { lazy, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useChatTransport } from "../../chat/runtime/ChatProvider.tsx";
 import { useSkillList } from "../../chat/runtime/queries/sessionQueries.ts";
@@ -10,6 +10,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { LastingPlace, useLastingState } from "../../shell/state/lastingState.tsx";
 import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
 import { Toast } from "../../ui-kit/feedback/toast.ts";
+import { isFocusFreeFor } from "../../ui-kit/focus.ts";
 import { useFileDropZone } from "../../ui-kit/useFileDropZone.ts";
 import { HomeComposer } from "./HomeComposer.tsx";
 import { parseSkillMentions } from "./parseSkillMentions.ts";
@@ -51,6 +52,13 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     onFiles: (files) => composerRef.current?.addDroppedFiles(files),
   });
 
+  // Whoever has chosen Home can write at once, and whoever wrote here when a tab came before it goes on. When the page
+  // only comes to light, a focus elsewhere stays.
+  useEffect(() => {
+    const isChosen = document.activeElement?.matches("[data-nav-item=home]");
+    if (isChosen || isFocusFreeFor("home")) composerRef.current?.focus();
+  }, []);
+
   function fillComposer(text: string, files?: ComposerAttachment[]): void {
     // The form would keep the focus from the composer.
     flushSync(() => setChosen(null));
@@ -73,45 +81,18 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
         />
       )}
       <div ref={scroller} className="h-full overflow-y-auto px-6 pt-16 pb-10 [scrollbar-gutter:stable]">
-        <WritingPlace composerRef={composerRef}>
+        <section className="mx-auto max-w-3xl">
           <h1 className="mb-6 text-center font-medium text-3xl tracking-[-0.01em]">{t("homeGreeting")}</h1>
           <HomeComposer
             {...{ composerRef, scope, scopeKey, editable, draft, onDraftChange }}
             onNotice={(message) => setNotice({ id: Date.now(), message })}
           />
-        </WritingPlace>
+        </section>
         <Suspense>
           {showsGallery && <TemplateGallery chosen={chosen} onChoose={setChosen} onFillPrompt={fillComposer} />}
         </Suspense>
       </div>
       {isDragging && <FileDropOverlay />}
     </div>
-  );
-}
-
-interface WritingPlaceProps {
-  composerRef: RefObject<ChatComposerHandle | null>;
-  children: ReactNode;
-}
-
-/** Remembers whether somebody writes here. Only this, and not the page, is drawn again for it. */
-function WritingPlace({ composerRef, children }: WritingPlaceProps) {
-  const [isWriting, setWriting] = useLastingState("home-is-writing", false);
-  const [wasWriting] = useState(isWriting);
-  // Whoever has chosen Home can write at once, and whoever was writing here when the agent restarted goes on. When the
-  // page only comes to light, a focus elsewhere stays.
-  useEffect(() => {
-    if (
-      (wasWriting && document.activeElement === document.body) ||
-      document.activeElement?.matches("[data-nav-item=home]")
-    )
-      composerRef.current?.focus();
-  }, [composerRef, wasWriting]);
-
-  return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only notes whether somebody writes here
-    <section className="mx-auto max-w-3xl" onFocus={() => setWriting(true)} onBlur={() => setWriting(false)}>
-      {children}
-    </section>
   );
 }

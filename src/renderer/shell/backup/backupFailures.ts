@@ -9,6 +9,7 @@ type Rule = readonly [kind: string, textKey: string, phrases: RegExp];
 /** What the rules below have no words for. */
 const REFUSALS = [
   ["importPending", /pending restart/i],
+  ["importGaveWay", /came in between/i],
   ["draftsNotSaved", /draft save cancelled/i],
   ["unpacksTooFar", /compression-ratio/i],
 ] as const;

@@ -1,6 +1,6 @@
 import type { AppContext } from "@korvane/protocol";
 import { useQuery } from "@tanstack/react-query";
-import { act, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { AppRoot } from "../AppRoot.tsx";
@@ -118,6 +118,30 @@ describe("the agent's context", () => {
     await pass(1);
     expect(shown()).toMatch(/Workbench with data/);
     expect(shown()).not.toBe(before);
+  });
+
+  test("has proved itself when it has answered a page that could be drawn", async () => {
+    const told = (page: ReturnType<typeof scriptPage>) => page.bridge("tellStartState").mock.calls.flat();
+    const answering = ({ bridge }: ReturnType<typeof scriptPage>) => bridge("control").mockResolvedValue({ ok: true });
+    const page = await start(answering);
+    expect(told(page)).not.toContain("served");
+    await page.agentServes(1, ACME);
+    expect(told(page).at(-1)).toBe("served");
+    await page.emit("onLogoutComplete");
+    expect(told(page).at(-1)).toBe("waiting");
+    cleanup();
+
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const failing = await start((page) => {
+      answering(page);
+      useShellSlots.setState({
+        Workbench() {
+          throw new Error("Broken page");
+        },
+      });
+    });
+    await failing.agentServes(1, ACME);
+    expect(told(failing)).not.toContain("served");
   });
 
   test("a page that closes with its company asks nothing more", async () => {
@@ -366,7 +390,7 @@ describe("signing in", () => {
   });
 });
 
-test("a restored backup writes only its own keys, and the agent hears the company's language at the third try", async () => {
+test("a restored backup writes only its own keys, and the agent hears the company's language, and the time zone, at the third try", async () => {
   const page = await start(({ bridge }) =>
     bridge("getPendingRendererPreferences").mockResolvedValue({
       language: {
@@ -391,5 +415,7 @@ test("a restored backup writes only its own keys, and the agent hears the compan
   await page.agentServes(1, ACME);
   await pass(10_000);
   const updates = page.bridge("control").mock.calls.filter(([{ resource }]) => resource === "preference");
-  expect(updates.map(([{ params }]) => params)).toEqual(Array(3).fill({ uiLocale: "en" }));
+  expect(updates.map(([{ params }]) => params)).toEqual(
+    Array(3).fill({ uiLocale: "en", timezone: expect.any(String) }),
+  );
 });

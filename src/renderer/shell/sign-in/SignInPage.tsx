@@ -9,6 +9,7 @@ import { copyTextToClipboard } from "../copyTextToClipboard.ts";
 import { openExternalLink } from "../openExternalLink.ts";
 import { pageSettings } from "../pageSettings.ts";
 import { AppFrame } from "../startup/AppFrame.tsx";
+import { useImportedBackup } from "../startup/pendingRendererPreferences.ts";
 import { desktopLoginUrl } from "./openDesktopLogin.ts";
 import { startSignIn, useSignInStore } from "./signInFlow.ts";
 
@@ -27,6 +28,7 @@ export function SignInPage() {
   const texts = useTexts(appShellTexts);
   const kind = useSignInStore((state) => state.kind);
   const hasExpired = useHasExpired();
+  const isImported = useHasImported();
   const [restoreDialog, setRestoreDialog] = useState<"unused" | "open" | "closed">("unused");
   const { business, webAdmin, website } = pageSettings();
   const canSignIn = business.configured && webAdmin.configured;
@@ -44,9 +46,9 @@ export function SignInPage() {
           {t("restoreFromBackup")}
         </Button>
         {kind !== "idle" && <SignInHelp kind={kind} />}
-        {kind === "idle" && hasExpired && (
+        {kind === "idle" && (isImported || hasExpired) && (
           <p role="status" className="mt-6 text-center text-muted-foreground">
-            {texts("signInExpired")}
+            {texts(isImported ? "backupImported" : "signInExpired")}
           </p>
         )}
         {!canSignIn && <p className="mt-6 text-center text-muted-foreground">{texts("noServiceConfigured")}</p>}
@@ -76,6 +78,12 @@ function useHasExpired(): boolean {
     );
   }, []);
   return hasExpired;
+}
+
+/** An import ends here, since no backup holds a sign-in. It is told until somebody has signed in. */
+function useHasImported(): boolean {
+  useEffect(() => () => useImportedBackup.setState({ isNew: false }), []);
+  return useImportedBackup(({ isNew }) => isNew);
 }
 
 function SignInHelp({ kind }: { kind: keyof typeof HELP_KEYS }) {

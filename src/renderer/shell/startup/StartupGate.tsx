@@ -10,6 +10,7 @@ import { FatalScreen } from "./FatalScreen.tsx";
 import { NetworkErrorScreen } from "./NetworkErrorScreen.tsx";
 import { importPendingRendererPreferences } from "./pendingRendererPreferences.ts";
 import { StartingScreen } from "./StartingScreen.tsx";
+import { StartReport } from "./StartReport.tsx";
 import { WorkspaceAccessBlocked } from "./WorkspaceAccessBlocked.tsx";
 
 /** Decides what the main window shows. */
@@ -19,6 +20,7 @@ export function StartupGate() {
     <>
       <Suspense fallback={<StartingScreen />}>
         <CurrentScreen />
+        <StartReport />
       </Suspense>
       <ColdStartMask />
       <CompanySwitchBlocker />

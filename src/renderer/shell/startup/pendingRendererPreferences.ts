@@ -1,14 +1,19 @@
+import { create } from "zustand";
 import {
   LANGUAGE_KEY_PREFIX,
   type RendererPreferences,
   WORKBENCH_LAYOUT_KEY_PREFIX,
 } from "#shared/dataTransfer/RendererPreferences.ts";
 
+/** Whether this page is the first one on a profile from a backup. */
+export const useImportedBackup = create(() => ({ isNew: false }));
+
 /** Takes over the languages and layouts that a restored backup left for the page. */
 export async function importPendingRendererPreferences(): Promise<void> {
   try {
     const preferences = await window.dataTransferAPI.getPendingRendererPreferences();
     if (!preferences) return;
+    useImportedBackup.setState({ isNew: true });
     applyPendingRendererPreferences(preferences);
     await window.dataTransferAPI.acknowledgePendingRendererPreferences();
   } catch {

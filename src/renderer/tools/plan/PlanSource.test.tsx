@@ -56,6 +56,7 @@ const PLANS = {
   "deep indents": "1. Prices\n    * Flasks\n        1) Lower them\n    * Hoses\n2. Stock",
   "steps with text below": "3) Prices\n\n   Look at them\n   first.\n\n4) Stock\n   > Hoses\n\n\n\nEnd",
   tasks: "- [ ] Prices\n  - [x] Flasks\n    - [ ] Lower them\n  - [ ] Hoses\n- Stock\n",
+  "tasks in a list, with text below": "- Prices\n  - [ ] Flasks\n\n    Lower them\n- Stock\n",
   code: "1. Run this:\n   ```sh\n   npm test\n\n     --all\n   ```\n2. Stock\n\n~~~\na *b*\n~~~\n",
   table: "| SKU | Price |\n|---|---:|\n| a_1 \\| b | 9 |\n| Hoses     | `10`|\n",
   Chinese: "## 第一步\n1. **重要：**请看 `价格`\n   - 软管：保持不变\n2. 库存——*检查*一下\n",

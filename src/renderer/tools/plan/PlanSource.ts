@@ -81,9 +81,12 @@ export class PlanSource {
     try {
       const { content = [] } = this.#manager.parse([markdown, ...this.#definitions].join("\n\n"));
       const nodes = content.map((json) => this.#schema.nodeFromJSON(json)).filter(isWritten);
+      // The reader puts some things where the editor's own rules don't allow them.
+      for (const node of nodes) node.check();
       if (nodes.length > 0 && nodes.every((node) => node.isBlock)) return nodes;
-    } catch (error) {
-      console.warn("[PlanTabHost] a block of the plan is shown as its source", { error });
+    } catch {
+      // The error would quote the plan.
+      console.warn("[PlanTabHost] a block of the plan is shown as its source");
     }
     // What the editor can't hold must not get lost.
     return [this.#schema.node("codeBlock", null, this.#schema.text(markdown))];

@@ -33,13 +33,11 @@ interface PopupProps {
   anchor?: Menu.Positioner.Props["anchor"];
   sideOffset?: number;
   zIndex?: number;
-  /** Where the focus goes on closing, if not back to the trigger. */
-  finalFocus?: Menu.Popup.Props["finalFocus"];
   className?: string;
   children?: ReactNode;
 }
 
-export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<PopupProps, "children" | "finalFocus"> {
+export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<PopupProps, "children"> {
   /** The trigger: exactly one element, which takes a ref and passes attributes on. */
   children: ReactElement;
   content?: ReactNode;
@@ -56,7 +54,7 @@ const HOVER_CLOSE_DELAY_MS = 80;
 
 /** A popup that the pointer merely passes must not take the focus from a field in which someone is typing. */
 const byKeyboard = (interaction: string) => interaction === "keyboard";
-const HOVER_FOCUS = { initialFocus: byKeyboard, finalFocus: byKeyboard };
+const HOVER_FOCUS = { initialFocus: byKeyboard };
 
 const HoverHandlers = createContext<{ onMouseEnter(): void; onMouseLeave(): void } | undefined>(undefined);
 
@@ -137,16 +135,7 @@ function Trigger({ render, children, ...props }: PropsOf<typeof Menu.Trigger, "r
   return <Menu.Trigger render={element} nativeButton={nativeButton} {...use(HoverHandlers)} {...props} />;
 }
 
-function Popup({
-  role,
-  placement = "bottom",
-  anchor,
-  sideOffset = 4,
-  zIndex,
-  finalFocus,
-  className,
-  children,
-}: PopupProps) {
+function Popup({ role, placement = "bottom", anchor, sideOffset = 4, zIndex, className, children }: PopupProps) {
   const hoverHandlers = use(HoverHandlers);
   return (
     <Menu.Portal>
@@ -158,7 +147,7 @@ function Popup({
         style={{ zIndex }}
       >
         <Menu.Popup
-          finalFocus={finalFocus}
+          finalFocus={false}
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
           onKeyDown={(event) => editsText(event) && event.preventBaseUIHandler()}
           {...(role === "dialog" && { role, "aria-orientation": undefined })}

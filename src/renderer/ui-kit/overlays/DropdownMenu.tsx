@@ -41,6 +41,7 @@ export function DropdownMenuContent({
       <Menu.Positioner {...{ side, sideOffset, align, alignOffset, anchor }} className="isolate z-popover outline-none">
         <Menu.Popup
           data-slot="dropdown-menu-content"
+          finalFocus={false}
           className={cn(
             POPUP_CARD,
             "max-h-(--available-height) w-(--anchor-width) min-w-32 overflow-y-auto overflow-x-hidden bg-popover/95 p-1 backdrop-blur-xl",

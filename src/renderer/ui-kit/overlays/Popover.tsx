@@ -26,6 +26,7 @@ export function PopoverContent({
       >
         <Primitive.Popup
           data-slot="popover-content"
+          finalFocus={false}
           className={cn(POPUP_CARD, "flex w-72 flex-col gap-2 p-3 text-xs", className)}
           {...props}
         />

@@ -4,10 +4,9 @@ import { Children, type ComponentProps, createContext, isValidElement, type Reac
 import { cn } from "../cn.ts";
 import { StatusIcon } from "../feedback/StatusIcon.tsx";
 import { STATUS_COLORS, type Status } from "../feedback/status.ts";
+import { topmostPopup, useFocusReturn } from "../focus.ts";
 import { useKitTexts } from "../KitTextsProvider.tsx";
 import type { PropsOf } from "../PropsOf.ts";
-import { keepFocusInDialog, topmostPopup } from "./keepFocusInDialog.ts";
-import { useFocusReturn } from "./useFocusReturn.ts";
 
 export type DialogVariant = "custom" | Status;
 
@@ -69,10 +68,7 @@ export function DialogBackdrop({ className, ...props }: PropsOf<typeof Primitive
 /** Takes the focus as it opens, see {@link focusTopmost}, and hands it back to where it was when it closes. */
 export function DialogPopup({ variant = "custom", className, children, ...props }: DialogPopupProps) {
   return (
-    <div
-      ref={keepFocusInDialog}
-      className={cn("pointer-events-none fixed inset-0 flex items-center justify-center p-4", MODAL_SURFACE_LAYER)}
-    >
+    <div className={cn("pointer-events-none fixed inset-0 flex items-center justify-center p-4", MODAL_SURFACE_LAYER)}>
       <Primitive.Popup
         aria-modal
         data-slot="dialog-popup"

@@ -1,12 +1,12 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { followFocus } from "../focus.ts";
 import { Dialog } from "./Dialog.tsx";
 import { Drawer } from "./Drawer.tsx";
 import { Dropdown } from "./Dropdown.tsx";
 import { splitPlacement } from "./placement.ts";
 import { Tooltip } from "./Tooltip.tsx";
-import { followFocus } from "./useFocusReturn.ts";
 
 afterEach(() => vi.useRealTimers());
 

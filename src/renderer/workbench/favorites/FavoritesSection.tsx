@@ -7,6 +7,7 @@ import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { cn } from "../../ui-kit/cn.ts";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
 import { TruncatedTextWithTooltip } from "../../ui-kit/display/TruncatedTextWithTooltip.tsx";
+import { endsDoubleClick } from "../../ui-kit/endsDoubleClick.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
 import { DropdownMenuItem } from "../../ui-kit/overlays/DropdownMenu.tsx";
 import { FoldCaret } from "../navigation/FoldCaret.tsx";
@@ -35,12 +36,12 @@ export function FavoritesSection() {
           <FoldCaret open={open} />
         </button>
         {open && (
-          <div className="max-h-51 overflow-y-auto">
-            {boards.length === 0 && <p className="py-2 pl-9 text-gray-500 text-xs">{t("noFavorites")}</p>}
+          <ul aria-label={t("favorites")} className="max-h-51 overflow-y-auto">
+            {boards.length === 0 && <li className="py-2 pl-9 text-gray-500 text-xs">{t("noFavorites")}</li>}
             {boards.map((board) => (
               <FavoriteBoardItem key={board.nodeId} board={board} />
             ))}
-          </div>
+          </ul>
         )}
       </div>
     </div>
@@ -71,7 +72,7 @@ function FavoriteBoardItem({ board }: { board: FavoriteBoard }) {
         toast.error({ title: t("removeFavoriteFailed"), description: errorMessage(error) }),
       );
   return (
-    <div className="group relative">
+    <li className="group relative">
       <button
         type="button"
         className={cn(
@@ -87,11 +88,11 @@ function FavoriteBoardItem({ board }: { board: FavoriteBoard }) {
         label={t("removeFavorite", { name: board.name })}
         tooltipPlacement="right"
         className="absolute top-1 right-1 size-6 opacity-0 hover:bg-gray-100 group-hover:opacity-100 group-focus-within:opacity-100"
-        onClick={remove}
+        onClick={(event) => !endsDoubleClick(event) && remove()}
       >
         <XIcon size={12} weight="bold" />
       </IconButton>
-    </div>
+    </li>
   );
 }
 

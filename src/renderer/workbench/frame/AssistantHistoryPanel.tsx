@@ -1,4 +1,6 @@
 import { shownSessionId, useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
+import type { PagePayloads } from "../registry/pagePayloads.ts";
+import { workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 import { type SessionHistoryPanelProps, useRegionSlots } from "./regionSlots.ts";
 
 /** Binds the chat's session list to what the assistant shows. */
@@ -17,7 +19,12 @@ export function AssistantHistoryPanel(props: Pick<SessionHistoryPanelProps, "vis
   );
 }
 
+/** Its plan has gone with it, and nobody may go on writing there. */
 function leaveDeletedSession(sessionId: string): void {
+  const { tabs, closeTab } = workspaceTabs();
+  for (const { id, kind, payload } of tabs) {
+    if (kind === "plan" && (payload as PagePayloads["plan"]).sessionId === sessionId) closeTab(id);
+  }
   const panel = useAssistantPanelStore.getState();
   if (shownSessionId(panel) === sessionId) panel.startNewSession();
 }

@@ -4,7 +4,7 @@ import { useReadyScope } from "../../shell/state/sessionScope.ts";
 import { shownSessionId, useAssistantPanelStore } from "../assistant/useAssistantPanelStore.ts";
 import { useProjectHistory } from "../assistant/useProjectHistory.ts";
 import { openFilePreview, showFileOpenFailure } from "../open/openFilePreview.ts";
-import { useIsWindowVisible } from "./chrome/windowState.ts";
+import { useHasWindowFocus, useIsWindowVisible } from "./chrome/windowState.ts";
 import { type ChatPanelHostProps, useRegionSlots } from "./regionSlots.ts";
 
 export interface AssistantRegionProps extends Pick<ChatPanelHostProps, "visible" | "historyOpen" | "actions"> {
@@ -17,6 +17,7 @@ export function AssistantRegion({ sessionTitles, ...region }: AssistantRegionPro
   const panel = useAssistantPanelStore();
   const [viewerId] = useState(() => crypto.randomUUID());
   const isWindowVisible = useIsWindowVisible();
+  const hasWindowFocus = useHasWindowFocus();
   const scope = useReadyScope();
   const { history, recordUsage } = useProjectHistory(scope);
   const { dialog } = window.desktopAPI;
@@ -26,7 +27,7 @@ export function AssistantRegion({ sessionTitles, ...region }: AssistantRegionPro
       <FocusedSessionReporter
         viewerId={viewerId}
         sessionId={shownId}
-        visible={isWindowVisible && region.visible}
+        visible={isWindowVisible && hasWindowFocus && region.visible}
         contextReady={scope !== null}
       />
       <ChatPanelHost

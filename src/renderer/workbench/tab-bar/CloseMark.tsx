@@ -1,5 +1,6 @@
 import { XIcon } from "@phosphor-icons/react/X";
 import { cn } from "../../ui-kit/cn.ts";
+import { endsDoubleClick } from "../../ui-kit/endsDoubleClick.ts";
 import { workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 
 /** For the pointer only, since it lies inside another control. The keyboard has Ctrl+W and the context menu. */
@@ -15,7 +16,7 @@ export function CloseMark({ tabId, className }: { tabId: string; className?: str
       onPointerDown={(event) => event.button === 0 && event.stopPropagation()}
       onClick={(event) => {
         event.stopPropagation();
-        workspaceTabs().closeTab(tabId, "tab_button");
+        if (!endsDoubleClick(event)) workspaceTabs().closeTab(tabId, "tab_button");
       }}
     >
       <XIcon size={12} weight="bold" />

@@ -4,6 +4,7 @@ import { use } from "react";
 import { expect, test, vi } from "vitest";
 import { showLanguage } from "../../i18n/showLanguage.fixture.ts";
 import { scriptPage } from "../../shell/scriptedPage.fixture.tsx";
+import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
 import { openTab } from "../open/openTab.ts";
 import { emptyPages } from "../registry/emptyPages.fixture.ts";
 import { registerWorkspacePages, type WorkspacePageLoaders } from "../registry/registerWorkspacePages.ts";
@@ -61,9 +62,13 @@ test("a plan's page keeps its state through a new title, but not into the next p
   expect(screen.getByRole("textbox")).toHaveValue("");
 });
 
-test("Ctrl+W and Command+W close the active tab, and are left alone without one; no key reloads the window", async () => {
+test("Ctrl+W and Command+W close the active tab unless a dialog covers it, and are left alone without one; no key reloads the window", async () => {
   showRegion();
   for (const id of ["a", "b"]) await open(id, { kind: "schedule" });
+  const { unmount } = render(<Dialog open title="Half a form" />);
+  expect(fireEvent.keyDown(document.body, { key: "w", ctrlKey: true })).toBe(false);
+  unmount();
+  expect(workspaceTabs().tabs).toHaveLength(2);
   const keys = [{ key: "W", ctrlKey: true }, { ctrlKey: true }, { metaKey: true }, { ctrlKey: true }];
   const leftAlone = keys.map((key) => fireEvent.keyDown(document.body, { key: "w", ...key }));
   expect([leftAlone, workspaceTabs().tabs]).toEqual([[true, false, false, true], []]);

@@ -4,6 +4,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { useLastingState } from "../../shell/state/lastingState.tsx";
 import { stopAll } from "../../shell/stopAll.ts";
 import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
+import { topmostPopup } from "../../ui-kit/focus.ts";
 import { WorkspaceTabBar } from "../tab-bar/WorkspaceTabBar.tsx";
 import { useActiveTabId, useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 import { RegisteredPage } from "./RegisteredPage.tsx";
@@ -59,15 +60,16 @@ export const WorkspaceRegion = memo(function WorkspaceRegion() {
   );
 });
 
-/** With no tab in front the key is left alone, and closes the window. */
+/** Under a dialog all stays as it is. With no tab in front the key is left alone, and closes the window. */
 function closeTabsByKey(): () => void {
   const onKeyDown = (event: KeyboardEvent) => {
     const { activeTabId, closeTab } = workspaceTabs();
-    if (!(event.ctrlKey || event.metaKey) || event.key !== "w" || activeTabId === null) return;
+    const isCovered = topmostPopup() !== undefined;
+    if (!(event.ctrlKey || event.metaKey) || event.key !== "w" || (activeTabId === null && !isCovered)) return;
     event.preventDefault();
-    closeTab(activeTabId);
+    if (activeTabId !== null && !isCovered) closeTab(activeTabId);
   };
-  // On the way down, so that no editor or dialog can keep the key to itself.
+  // On the way down, so that no editor can keep the key to itself.
   addEventListener("keydown", onKeyDown, true);
   return () => removeEventListener("keydown", onKeyDown, true);
 }

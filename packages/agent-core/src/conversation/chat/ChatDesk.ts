@@ -1,5 +1,6 @@
 import {
   type AgentPortMessage,
+  type AgentUiLocale,
   type ChatError,
   type ChatFeedbackSubmit,
   type ChatSnapshotResult,
@@ -9,6 +10,8 @@ import {
   type PagePortMessageOf,
 } from "@korvane/protocol";
 import type { WindowPort } from "../../ground/context/WindowPort.ts";
+import { wordingFor } from "../../ground/model/wording.ts";
+import { isDiskFull } from "../../ground/store/isDiskFull.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import { UnknownSessionError } from "../../ground/store/SessionTable.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
@@ -24,12 +27,19 @@ const SESSIONS_A_PAGE = 30;
 /** Takes the pages' chat messages. Each is dealt with, and answered, before the next is read. */
 export class ChatDesk {
   readonly #views: SessionViews;
+  /** Kept at hand, since the failure to be told may be the store's. */
+  #locale: AgentUiLocale;
 
   constructor(
     private readonly services: TurnServices,
     private readonly conversations: Conversations,
   ) {
     this.#views = new SessionViews(services.store, services.catalog);
+    const { preferences } = services.store;
+    this.#locale = preferences.read().uiLocale;
+    preferences.onDidChange(() => {
+      this.#locale = preferences.read().uiLocale;
+    });
   }
 
   receive(port: WindowPort, given: unknown): void {
@@ -192,8 +202,7 @@ export class ChatDesk {
     if (error instanceof UnknownSessionError)
       return { code: "SESSION_NOT_FOUND", message: error.message, retryable: false };
     this.services.surroundings.reportDefect(error);
-    const isDiskFull = ["SQLITE_FULL", "ENOSPC"].includes(Object(error).code);
-    const message = isDiskFull ? "The disk is full. Free some space, then try again." : "The agent failed unexpectedly";
+    const message = wordingFor(this.#locale)(isDiskFull(error) ? "turn.diskFull" : "turn.failedUnexpectedly");
     return { code: "INTERNAL_ERROR", message, retryable: true };
   }
 }

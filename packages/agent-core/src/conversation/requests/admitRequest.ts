@@ -1,7 +1,7 @@
 import type { ChatRequestMessage, WaitingRequest } from "@korvane/protocol";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
-import { ChatRefusal } from "../chat/ChatRefusal.ts";
+import { ChatRefusal, modelRefusal } from "../chat/ChatRefusal.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { bindingsOf, markRunning, openSession, openTurn, type TurnOrder } from "./openTurn.ts";
 import { resumeFailedTurn } from "./resumeFailedTurn.ts";
@@ -20,13 +20,13 @@ export interface Admission {
 }
 
 /** Stores what a chat request begins, or throws a refusal. Call it in a transaction. */
-export function admitRequest(services: TurnServices, request: ChatRequestMessage): Admission {
+export function admitRequest(services: TurnServices, request: ChatRequestMessage, taskId?: string): Admission {
   const { sessionId, requestId, modelRef, requestKind = "user_message" } = request;
   const session = sessionId === undefined ? undefined : writableSession(services, sessionId);
   if (!services.catalog.isAvailable(modelRef)) {
-    throw new ChatRefusal("USER_TENANT_MODEL_UNAVAILABLE", `The model ${request.modelDisplayName} is not available`);
+    throw modelRefusal(services.store, request.modelDisplayName ?? modelRef);
   }
-  const order = { requestId, modelRef, requestKind };
+  const order = { requestId, modelRef, requestKind, ...(taskId && { taskId }) };
   if (requestKind === "user_message") return admitMessage(services, request, order, session);
   if (!session) throw new ChatRefusal("INVALID_REQUEST", `A request of kind ${requestKind} needs a session`);
   return requestKind === "regenerate" || requestKind === "edit_resubmit"
@@ -117,8 +117,8 @@ function admitAnswer(
   const at = surroundings.timestamp();
   if (surroundings.settings.continuesInNewTurn) {
     const askingTurn = store.turns.save({ ...asking, status: "completed", waiting: null, endedAt: at }, at);
-    const { logicalTurnId, mode, userMessageId, plan } = asking;
-    const turn = openTurn(services, session.id, { ...order, logicalTurnId, mode, userMessageId, plan });
+    const { logicalTurnId, mode, userMessageId, plan, taskId } = asking;
+    const turn = openTurn(services, session.id, { ...order, logicalTurnId, mode, userMessageId, plan, taskId });
     return { turn, answers: { waiting, askingTurn } };
   }
   const turn = store.turns.save({ ...asking, ...order, status: "running", waiting: null, runStartedAt: at }, at);

@@ -1,5 +1,5 @@
 import type { Turn } from "../../ground/store/Turn.ts";
-import { ChatRefusal } from "../chat/ChatRefusal.ts";
+import { ChatRefusal, modelRefusal } from "../chat/ChatRefusal.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { writableSession } from "./admitRequest.ts";
 import { openTurn } from "./openTurn.ts";
@@ -18,7 +18,7 @@ export function admitResumption(services: TurnServices, sessionId: string): Turn
   const { logicalTurnId, mode, userMessageId, plan } = last;
   const modelRef = session.modelRef ?? last.modelRef;
   if (!catalog.isAvailable(modelRef)) {
-    throw new ChatRefusal("USER_TENANT_MODEL_UNAVAILABLE", `The model ${modelRef} is not available`);
+    throw modelRefusal(store, modelRef);
   }
   const requestId = `resume:${last.id}`;
   return openTurn(services, sessionId, { requestId, modelRef, logicalTurnId, mode, userMessageId, plan });

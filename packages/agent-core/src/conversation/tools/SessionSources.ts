@@ -3,6 +3,7 @@ import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
 import { HandedInTexts, requestedSkillsOf } from "../requests/userMessages.ts";
 import { addressesIn, typedAddressesIn } from "./addressesIn.ts";
 import { isOnSameSite } from "./isOnSameSite.ts";
@@ -24,6 +25,7 @@ export interface AnswerSource {
 }
 
 export interface KnownSources {
+  messagesOf(turns: Turn[], sessionId: string): ChatMessage[];
   toolNamed(name: string): AnswerSource | undefined;
   /** Whether the skills that a message asks for are built in or the user's own. */
   areOwnSkills(requested: { skillId: string; source?: string }[]): boolean;
@@ -36,7 +38,7 @@ export interface KnownSources {
 export class SessionSources {
   readonly #read = once(() => {
     const mainId = this.session.parent?.sessionId ?? this.session.id;
-    const messagesOf = (id: string) => this.store.messages.ofTurns(this.store.turns.lastOf(id));
+    const messagesOf = (id: string) => this.known.messagesOf(this.store.turns.lastOf(id), id);
     const main = messagesOf(mainId);
     // A sub-agent's prompt is the model's word.
     const requests = main.filter(({ role }) => role === "user");

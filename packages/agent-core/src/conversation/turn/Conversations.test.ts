@@ -1,7 +1,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isStreamControlEvent } from "@korvane/protocol";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { MessageTable } from "../../ground/store/MessageTable.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { answerIn, chatRequest, liveThread, ModelError, storedThread, TEST_CONTEXT } from "../../testing/index.ts";
 import { companyFolderIn, modelCalling, signedInAgent, storyOf } from "../../testing/testAgent.fixture.ts";
@@ -187,4 +188,26 @@ test("the played crash leaves the text so far, interrupted", async () => {
   await window.closed;
   const { messages, detail } = await (await signedInAgent({ home })).window.snapshot(sessionId);
   expect([storedThread(messages), detail.status]).toEqual([liveThread(window.envelopes), "interrupted"]);
+});
+
+test("a session's earlier turns are read once, however many steps later turns take", async () => {
+  const model = modelCalling();
+  let steps = 0;
+  model.respond = async function* () {
+    yield ++steps % 5 === 0 ? answer("Done") : call("todo_write", { goal: "Sum up", items: [] });
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId, turnId } = await window.run("One");
+  const read = vi.spyOn(MessageTable.prototype, "ofTurns");
+  onTestFinished(() => read.mockRestore());
+  for (const text of ["Two", "Three"]) await window.run(text, { sessionId });
+  expect(read.mock.calls.filter(([turns]) => turns.some(({ id }) => id === turnId))).toHaveLength(1);
+});
+
+test("a window is told in its own language that a model can't be had", async () => {
+  const { window } = await signedInAgent();
+  await window.control("preference", "update", { uiLocale: "zh-Hans" });
+  await window.control("model", "list", {});
+  const gone = { modelRef: "gone", modelDisplayName: "Gone" };
+  await expect(window.send("Hello", gone)).rejects.toThrow("模型 Gone 不可用");
 });

@@ -1,5 +1,5 @@
 import { rm } from "node:fs/promises";
-import { type ChatCancel, type ChatRequestMessage, isActiveSessionStatus } from "@korvane/protocol";
+import { type ChatCancel, type ChatMessage, type ChatRequestMessage, isActiveSessionStatus } from "@korvane/protocol";
 import type { WindowPort } from "../../ground/context/WindowPort.ts";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { Session } from "../../ground/store/Session.ts";
@@ -20,6 +20,8 @@ import { armStreamFault, playRefusal } from "./streamFaults.ts";
 import type { TurnServices } from "./TurnServices.ts";
 import { resolveWaiting } from "./waitings.ts";
 
+const MOST_SESSIONS_KEPT = 3;
+
 /** Starts and stops the runs of a context's sessions; a session has at most one. */
 export class Conversations {
   readonly #runs = new Map<string, Run>();
@@ -28,6 +30,8 @@ export class Conversations {
   /** Ended runs whose session is still to be named, or to get its suggestions. */
   readonly #toFollowUp = new Set<Run>();
   #followUps = new AbortController();
+  /** What has been read of the sessions that ran last, the newest at the end. */
+  readonly #earlierMessages = new Map<string, Map<string, ChatMessage[]>>();
 
   constructor(private readonly services: TurnServices) {}
 
@@ -135,6 +139,7 @@ export class Conversations {
     this.stop(sessionId, "session_deleted");
     for (const child of store.sessions.childrenOf(sessionId)) this.delete(child.id);
     inbox.closeAllOf(sessionId);
+    this.#earlierMessages.delete(sessionId);
     store.removeSession(sessionId);
     streams.forgetSession(sessionId);
     rm(store.folder.ofSession(sessionId), { recursive: true, force: true, maxRetries: 3 }).catch((error) =>
@@ -165,7 +170,7 @@ export class Conversations {
 
   #begin(turn: Turn): Run {
     const { sessionId, requestId, modelRef } = turn;
-    const run = new Run(this.services, turn);
+    const run = new Run(this.services, turn, this.#earlierMessagesOf(sessionId));
     this.#runs.set(sessionId, run);
     run.signal.addEventListener("abort", () => this.#runs.delete(sessionId));
     const { agentId, title, titleSource } = run.session;
@@ -173,6 +178,16 @@ export class Conversations {
     run.emit({ type: "RUN_STARTED", ...run.ids, agentId, provider: PROVIDER, model: modelRef, ...naming });
     this.services.log.info("run started", { sessionId, turnId: turn.id, requestId, kind: turn.requestKind });
     return run;
+  }
+
+  /** Reading a long session anew for each message would keep all others waiting. */
+  #earlierMessagesOf(sessionId: string): Map<string, ChatMessage[]> {
+    const messages = this.#earlierMessages.get(sessionId) ?? new Map();
+    this.#earlierMessages.delete(sessionId);
+    this.#earlierMessages.set(sessionId, messages);
+    const [oldest] = this.#earlierMessages.keys();
+    if (oldest && this.#earlierMessages.size > MOST_SESSIONS_KEPT) this.#earlierMessages.delete(oldest);
+    return messages;
   }
 
   /** Rejects only when even the turn's failure can't be stored; the process then starts over. */

@@ -1,7 +1,8 @@
-import type { AgentPhase, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
-import type { ModelSkills } from "../../ground/model/TurnModel.ts";
+import type { AgentPhase, ChatMessage, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
+import { groupBy } from "es-toolkit";
+import type { ModelInput, ModelSkills } from "../../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
-import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
+import type { Compaction, CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { SessionStream } from "../chat/SessionStream.ts";
@@ -24,22 +25,32 @@ export class Run implements ToolRun {
   isAttended = true;
   /** Read for the first round and then kept, since it takes a file for every skill. */
   modelSkills: ModelSkills | undefined;
+  /** Made after a refusal that may have had other reasons. It stays if the shorter question is taken. */
+  compactionOnTrial: Compaction | undefined;
+  /** Those that the request touches. What is saved during the run stands among its messages. */
+  memories: ModelInput["memories"] | undefined;
   /** Set by a played fault. */
   afterText: (() => void) | undefined;
   readonly #life = new AbortController();
   readonly signal = this.#life.signal;
+  readonly #ownTurnIds: Set<string>;
   #phase: AgentPhase | undefined;
   #sessionAtLastStep: Session;
 
   constructor(
     readonly services: TurnServices,
     readonly turn: Turn,
+    /** Those of the session's earlier turns that have been read. They don't change any more. */
+    private readonly earlier = new Map<string, ChatMessage[]>(),
   ) {
     const { store, streams, surroundings } = services;
     this.stream = streams.of(turn.sessionId);
     this.say = wordingFor(store.preferences.read().uiLocale);
     this.#sessionAtLastStep = this.session;
-    this.transcript = new Transcript(turn, store.messages.ofTurns(store.turns.logicalTurnOf(turn)), {
+    const ownTurns = store.turns.logicalTurnOf(turn);
+    for (const { id } of ownTurns) earlier.delete(id);
+    this.#ownTurnIds = new Set(ownTurns.map(({ id }) => id));
+    this.transcript = new Transcript(turn, store.messages.ofTurns(ownTurns), {
       save: (message, fromPart) => this.store.messages.saveSoon(turn.sessionId, message, fromPart),
       keepParts: ({ messageId }, count) => this.store.messages.keepParts(messageId, count),
       emit: (event) => this.emit(event),
@@ -55,6 +66,21 @@ export class Run implements ToolRun {
   /** Read afresh: the user may change it during the run. */
   get session(): Session {
     return this.store.sessions.require(this.turn.sessionId);
+  }
+
+  /** Of this turn and earlier ones, as they stand now. */
+  messagesOf(turns: Turn[]): ChatMessage[] {
+    const known = turns.filter(({ position }) => position <= this.turn.position);
+    const unread = known.filter(({ id }) => !this.#ownTurnIds.has(id) && !this.earlier.has(id));
+    if (unread.length > 0) {
+      const read = groupBy(this.services.store.messages.ofTurns(unread), ({ turnId }) => turnId);
+      for (const { id } of unread) this.earlier.set(id, read[id] ?? []);
+    }
+    const own = this.transcript.messages.map((message) => ({
+      ...message,
+      parts: message.parts.map((part) => ({ ...part })),
+    }));
+    return known.flatMap(({ id }) => this.earlier.get(id) ?? own.filter(({ turnId }) => turnId === id));
   }
 
   get ids() {
@@ -86,6 +112,11 @@ export class Run implements ToolRun {
     const { todoCard } = this.session;
     const snapshot = { status: "running" as const, phase: this.#phase, ...(todoCard && { todoCard }) };
     this.emit({ type: "STATE_SNAPSHOT", runId: this.turn.requestId, snapshot });
+  }
+
+  keepCompaction(): void {
+    if (this.compactionOnTrial) this.store.saveCompaction(this.turn.sessionId, this.compactionOnTrial);
+    this.compactionOnTrial = undefined;
   }
 
   end(): void {

@@ -4,10 +4,12 @@ import type { ModelSkills } from "../../ground/model/TurnModel.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { SessionStreams } from "../chat/SessionStreams.ts";
 import type { Tool } from "../tools/Tool.ts";
+import type { ModelQueue } from "./ModelQueue.ts";
 
 /** What a conversation works with. Of the features it knows only what it asks of them here. */
 export interface TurnServices extends ContextServices {
   streams: SessionStreams;
+  modelQueue: ModelQueue;
   tools: Tool[];
   inbox: TurnInbox;
   memories: { recall(requests: string[]): MemoryItem[] };

@@ -4,7 +4,10 @@ import { modelInputOf } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
 
-/** In seconds, before each further attempt. Nobody sits before a scheduled run, and its computer may just have woken. */
+/**
+ * In seconds, before each further attempt. Nobody sits before a scheduled run, and its computer may just have woken. A
+ * model that is being loaded needs its time, too.
+ */
 const PAUSES = { attended: [3, 3], unattended: [3, 5, 10, 20, 40, 60, 60, 120, 120, 120] };
 /** A service that asks for a longer wait, as for a day's quota that is used up, is as good as away. */
 const LONGEST_PAUSE_SECONDS = 300;
@@ -12,21 +15,40 @@ const WORTH_TELLING_SECONDS = 5;
 
 /** Streams one answer of the model into the transcript. Its tool calls are left open. */
 export async function askModel(run: Run): Promise<void> {
-  const { model } = run.services;
+  try {
+    await askUntilAnswered(run);
+  } finally {
+    run.services.modelQueue.leave(run);
+  }
+}
+
+async function askUntilAnswered(run: Run): Promise<void> {
+  const { model, modelQueue } = run.services;
   const { pause } = run.services.surroundings;
-  const pauses = PAUSES[run.isAttended ? "attended" : "unattended"];
   let hasCompacted = false;
   let hasBrokenOff = false;
   await makeRoom(run);
   for (let attempt = 1; ; attempt++) {
     let hasSpoken = false;
     const takeBack = run.transcript.mark();
+    const sayAnew = () => {
+      takeBack();
+      // Whoever looks on reads the session again.
+      run.stream.beginEpoch(run.services.surroundings.newId());
+    };
     const pieces = new PieceJoiner((chunk) => write(run, chunk), run.signal);
     try {
-      for await (const chunk of model.respond(modelInputOf(run, attempt), run.signal)) {
+      const request = () => model.respond(modelInputOf(run, attempt), run.signal);
+      for await (const chunk of modelQueue.ask(run, request)) {
         if (run.signal.aborted) trackDropped(run, chunk);
         run.signal.throwIfAborted();
-        hasSpoken ||= chunk.kind !== "reasoning";
+        run.keepCompaction();
+        if (chunk.kind !== "reasoning") hasSpoken = true;
+        else if (chunk.takesBack) {
+          pieces.flush();
+          sayAnew();
+          hasSpoken = false;
+        }
         pieces.add(chunk);
       }
       pieces.flush();
@@ -34,19 +56,20 @@ export async function askModel(run: Run): Promise<void> {
     } catch (error) {
       pieces.flush();
       if (!(error instanceof ModelError)) throw error;
+      const needsRoom = error.code === "CONTEXT_OVERFLOW" && !hasCompacted;
       if (hasSpoken) {
         // A person has read that text and can press Retry. Where nobody sits, it is worth one more answer.
-        if (run.isAttended || hasBrokenOff || !error.retryable || run.transcript.openCalls().length > 0) throw error;
+        const isWorthAnother = needsRoom || (!run.isAttended && !hasBrokenOff && error.retryable);
+        if (!isWorthAnother || run.transcript.openCalls().length > 0) throw error;
         hasBrokenOff = true;
-        takeBack();
-        // Whoever looks on all the same reads the session again.
-        run.stream.beginEpoch(run.services.surroundings.newId());
+        sayAnew();
       }
       run.transcript.endProse();
-      if (error.code === "CONTEXT_OVERFLOW" && !hasCompacted) {
+      if (needsRoom) {
         hasCompacted = true;
         await makeRoom(run, true);
-      } else {
+      } else if (!error.retryable || !(await modelQueue.letPass(run))) {
+        const pauses = PAUSES[run.isAttended && error.code !== "MODEL_LOADING" ? "attended" : "unattended"];
         const seconds = Math.max(pauses[attempt - 1] ?? Number.POSITIVE_INFINITY, error.retryAfterSeconds);
         if (seconds > LONGEST_PAUSE_SECONDS || !mayPass(error, run)) throw error;
         const attempts = { attempt: attempt + 1, maxAttempts: pauses.length + 1 };

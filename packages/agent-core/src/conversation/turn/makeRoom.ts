@@ -20,17 +20,23 @@ const SUMMARY_LENGTH = 12_000;
 export async function makeRoom(run: Run, isRefused = false): Promise<void> {
   const { services, store, turn, transcript, signal } = run;
   const { model, surroundings } = services;
-  const { turns, summary: earlierSummary } = rememberedOf(store, turn);
+  const { turns, summary: earlierSummary } = rememberedOf(run);
   const [first = turn] = store.turns.logicalTurnOf(turn);
   const earlier = exchangesOf(turns.filter(({ position }) => position < first.position));
   const input = modelInputOf(run);
-  const emptyFill = await model.fillOf({ ...input, messages: [] });
+  const reading = await model.readingOf(input);
+  const { limit } = reading;
+  const { tokens: instructions } = await model.readingOf({ ...input, messages: [] });
+  const shareOfReading = (tokens: number) =>
+    (tokens - instructions) / Math.max(limit - instructions, limit * LEAST_ROOM);
   const shareOf = async (messages: ChatMessage[]) =>
-    ((await model.fillOf({ ...input, messages })) - emptyFill) / Math.max(1 - emptyFill, LEAST_ROOM);
-  const shareOfTurns = (some: Turn[]) => shareOf(store.messages.ofTurns(some));
+    shareOfReading((await model.readingOf({ ...input, messages })).tokens);
+  // The model reads an earlier turn in short, since another request comes after it.
+  const next: ChatMessage = { messageId: "", turnId: turn.id, role: "user", parts: [], createdAt: "" };
+  const shareOfEarlier = (some: Turn[]) => shareOf([...run.messagesOf(some), next]);
 
-  if (!isRefused && earlier.length <= MOST_TURNS && (await shareOf(input.messages)) <= FULL) return;
-  const ownShare = await shareOfTurns(store.turns.logicalTurnOf(turn));
+  if (!isRefused && earlier.length <= MOST_TURNS && shareOfReading(reading.tokens) <= FULL) return;
+  const ownShare = await shareOf(run.messagesOf(store.turns.logicalTurnOf(turn)));
   // The running turn isn't summed up: its own work is shortened, from the first such mark on.
   const triggerReason = isRefused || ownShare > ONE_READING ? "overflow" : "threshold";
   const marks = transcript.partsOf("context-compaction");
@@ -38,17 +44,23 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
 
   let keptFrom = earlier.length;
   for (let share = ownShare; keptFrom > Math.max(0, earlier.length - MOST_TURNS / 2); keptFrom--) {
-    share += await shareOfTurns(earlier[keptFrom - 1] ?? []);
+    share += await shareOfEarlier(earlier[keptFrom - 1] ?? []);
     if (share > KEPT) break;
   }
   // Refused although all of it should fit: we can't tell how much does.
   const leaving = earlier.slice(0, isRefused && keptFrom === 0 ? earlier.length : keptFrom);
 
+  services.log.info("summing up a session", {
+    sessionId: turn.sessionId,
+    turns: leaving.length,
+    isRefused,
+    ...reading,
+  });
   const compaction = transcript.beginCompaction(`compaction_${surroundings.newId()}`, triggerReason);
   let summary = earlierSummary;
   let isWhole = true;
-  for (const portion of await portionsOf(leaving, shareOfTurns)) {
-    const messages = store.messages.ofTurns(portion);
+  for (const portion of await portionsOf(leaving, shareOfEarlier)) {
+    const messages = run.messagesOf(portion);
     const written = (await model.summarize({ ...input, summary, messages }, signal)).trim();
     isWhole &&= written !== "";
     summary = (written || plainSummaryOf(summary, messages)).slice(0, SUMMARY_LENGTH);
@@ -57,7 +69,8 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
   // Words that the model didn't choose are worse than the turns, so they only do where those can't all stay.
   const isUsed = lastLeaving !== undefined && (isWhole || isRefused || earlier.length > MOST_TURNS);
   if (isUsed && summary) {
-    store.saveCompaction(turn.sessionId, { firstKeptTurnPosition: lastLeaving.position + 1, summary });
+    run.compactionOnTrial = { firstKeptTurnPosition: lastLeaving.position + 1, summary };
+    if (!isRefused) run.keepCompaction();
   }
   transcript.endCompaction(compaction, isUsed || triggerReason === "overflow" ? "succeeded" : "failed");
 }

@@ -1,7 +1,5 @@
 import { textOf } from "../../ground/model/messageText.ts";
 import type { ModelInput } from "../../ground/model/TurnModel.ts";
-import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
-import type { Turn } from "../../ground/store/Turn.ts";
 import { requestedSkillsOf } from "../requests/userMessages.ts";
 import { toolsFor } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
@@ -13,11 +11,12 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
   const { turn } = run;
   const { store, tools, skills, memories } = run.services;
   const session = store.sessions.require(turn.sessionId);
-  const { turns, summary } = rememberedOf(store, turn);
-  const messages = store.messages.ofTurns(turns);
+  const { turns, summary } = rememberedOf(run);
+  const messages = run.messagesOf(turns);
   const requests = messages.filter(({ role }) => role === "user").reverse();
   run.modelSkills ??= skills.forModel(requests[0] ? requestedSkillsOf(requests[0]) : []);
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
+  run.memories ??= recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [];
   return {
     turnId: turn.id,
     messages,
@@ -41,12 +40,12 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     echoes: Object.fromEntries(
       store.callEchoes.ofSession(session.id).map(({ toolCallId, echo }) => [toolCallId, echo]),
     ),
-    memories: recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [],
+    memories: run.memories,
   };
 }
 
 /** The session's turns that the model gets whole, and what stands for those before them. */
-export function rememberedOf(store: CompanyStore, { sessionId }: Turn) {
-  const { firstKeptTurnPosition = 0, summary = null } = store.compactionOf(sessionId) ?? {};
+export function rememberedOf({ services: { store }, turn: { sessionId }, compactionOnTrial }: Run) {
+  const { firstKeptTurnPosition = 0, summary = null } = compactionOnTrial ?? store.compactionOf(sessionId) ?? {};
   return { turns: store.turns.since(sessionId, firstKeptTurnPosition), summary };
 }

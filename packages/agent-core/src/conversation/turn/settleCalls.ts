@@ -55,6 +55,7 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
       outputFolder,
       workspace: session.projectPath ?? outputFolder,
       sources: new SessionSources(store, session, {
+        messagesOf: (turns, id) => (id === session.id ? run.messagesOf(turns) : store.messages.ofTurns(turns)),
         toolNamed: (name) => services.tools.find((it) => it.name === name),
         areOwnSkills: (requested) => services.skills.forModel(requested).skills.every(({ isOwn }) => isOwn),
       }),

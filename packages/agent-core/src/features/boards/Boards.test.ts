@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { BoardPublication, ChatRequestMessage } from "@korvane/protocol";
 import { expect, test } from "vitest";
@@ -48,6 +48,25 @@ test("a board deleted while the console is out of reach is withdrawn at the next
   const again = await agentWithBoards({ home, boardPublishUrl: webConsole.url });
   await again.agent.ask("updateToken", { accessToken: "token" });
   await expect.poll(() => [webConsole.boards.size, readdirSync(folder)], PATIENCE).toEqual([0, []]);
+});
+
+test("boards whose store was lost come back into the tree, and stay on the console under their addresses", async () => {
+  const { agent, window, webConsole, home } = await publishingAgent();
+  const { url } = await dataOf(publish(window, { name: "Sales", markdown: "# Sales 销售\n" }));
+  await publish(window, { name: "Stock", markdown: "No heading" });
+  const deleted = await dataOf(publish(window, { name: "Deleted" }));
+  webConsole.intercept = async () => 503;
+  await window.control("boardTree", "deleteNode", { nodeId: deleted.nodeId });
+  agent.kill();
+  const folder = companyFolderIn(home);
+  for (const name of readdirSync(folder)) if (name.startsWith("store.sqlite")) rmSync(join(folder, name));
+
+  webConsole.intercept = async () => undefined;
+  const again = await agentWithBoards({ home, boardPublishUrl: webConsole.url });
+  await again.agent.ask("updateToken", { accessToken: "token" });
+  await expect.poll(() => outlineIn(again.window), PATIENCE).toBe("Sales 销售* stock*");
+  expect((await topLevelIn(again.window))[0]?.url).toBe(url);
+  expect(webConsole.boards.size).toBe(2);
 });
 
 test("an empty node becomes a board once, even when two ask at the same time", async () => {

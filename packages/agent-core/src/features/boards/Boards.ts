@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import type { BoardPublication, BoardTreeDeleteMode, BoardTreeNode, CheckedControlParams } from "@korvane/protocol";
@@ -8,9 +8,12 @@ import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import { holdsKeyword } from "../../ground/control/pageFrom.ts";
 import { type BoardContent, BoardTree, type TreeNode, takesChildren, withDescendants } from "./BoardTree.ts";
 import { boardRefusal, codeOf, refuseIfUnloaded } from "./boardRefusal.ts";
+import { headingOf } from "./headingOf.ts";
 import { PublishedBoards } from "./PublishedBoards.ts";
 
 const BOARD_LIMIT = 200;
+/** As `newFileName` ends it. What else lies between the boards isn't ours. */
+const BOARD_FILE = /--[0-9a-f]{8}\.md$/;
 
 export interface NewBoard {
   name: string;
@@ -95,11 +98,16 @@ export class Boards {
     const fileName = this.#newFileName(board.name);
     await this.published.put(fileName, board.markdown, options.signal);
     refuseIfUnloaded(this.services.life);
-    return this.services.store.atomically(() => {
-      const node = this.detailOf(this.#add(board, fileName, this.published.address));
-      options.alongside?.(node);
-      return node;
-    });
+    try {
+      return this.services.store.atomically(() => {
+        const node = this.detailOf(this.#add(board, fileName, this.published.address));
+        options.alongside?.(node);
+        return node;
+      });
+    } catch (error) {
+      this.#discard(fileName);
+      throw error;
+    }
   }
 
   /** For before the cloud can be called: `uploadWaiting` publishes it. */
@@ -107,13 +115,28 @@ export class Boards {
     this.#add(board, this.#newFileName(board.name), null);
   }
 
+  /**
+   * A text without a node isn't deleted: the store was replaced by an older one, or lost. Such a board comes back to the
+   * top of the tree, under its old address.
+   */
+  takeBackLost(): void {
+    for (const { fileName, isDeleted } of this.#filesWithoutNode()) {
+      if (isDeleted) continue;
+      const content = { fileName, templateCode: null, publishedTo: null };
+      try {
+        const name = headingOf(this.#readFile(content)) ?? fileName.replace(BOARD_FILE, "");
+        this.tree.setContent(this.tree.add(null, name), content);
+      } catch (error) {
+        // The next start tries again.
+        this.services.log.warn("lost board not taken back", { code: codeOf(error) });
+      }
+    }
+  }
+
   /** Publishes what the present publish address lacks, and withdraws deleted boards. What fails goes on waiting. */
   async uploadWaiting(): Promise<void> {
-    const boards = this.tree.all();
-    const kept = boards.flatMap(({ content }) => (content ? [content.fileName] : []));
-    const left = existsSync(this.#folder) ? readdirSync(this.#folder).filter((name) => !kept.includes(name)) : [];
-    for (const fileName of left) await this.#withdraw(fileName);
-    const waiting = boards.filter(({ content }) => content && this.#awaitsUpload(content));
+    for (const { fileName, isDeleted } of this.#filesWithoutNode()) if (isDeleted) await this.#withdraw(fileName);
+    const waiting = this.tree.all().filter(({ content }) => content && this.#awaitsUpload(content));
     for (const { id } of waiting) await this.confirmCopy(id);
   }
 
@@ -129,11 +152,7 @@ export class Boards {
 
   remove(id: string, mode: BoardTreeDeleteMode): void {
     for (const { id: goneId, content } of this.tree.remove(id, mode)) {
-      if (!content) continue;
-      // An empty file without a node stands for a copy that is still on the console.
-      replaceFileSync(this.#pathOf(content), "");
-      // Behind an upload that is under way, which would bring the copy back.
-      void this.#afterOthers(goneId, () => this.#withdraw(content.fileName));
+      if (content) this.#discard(content.fileName, goneId);
     }
   }
 
@@ -153,6 +172,21 @@ export class Boards {
     refuseIfUnloaded(this.services.life);
     this.tree.setContent(id, { ...content, publishedTo: this.published.address });
     this.#confirmedFiles.add(content.fileName);
+  }
+
+  /** An empty file without a node stands for a copy that is still on the console. */
+  #discard(fileName: string, id = fileName): void {
+    replaceFileSync(this.#pathOf({ fileName }), "");
+    // Behind an upload that is under way, which would bring the copy back.
+    void this.#afterOthers(id, () => this.#withdraw(fileName));
+  }
+
+  #filesWithoutNode(): { fileName: string; isDeleted: boolean }[] {
+    if (!existsSync(this.#folder)) return [];
+    const kept = new Set(this.tree.all().map(({ content }) => content?.fileName));
+    return readdirSync(this.#folder)
+      .filter((fileName) => BOARD_FILE.test(fileName) && !kept.has(fileName))
+      .map((fileName) => ({ fileName, isDeleted: statSync(join(this.#folder, fileName)).size === 0 }));
   }
 
   /** Takes the copy of a deleted board from the console, and then the file that stands for it. Never rejects. */
@@ -229,7 +263,7 @@ export class Boards {
   }
 
   /** A store may come from an imported backup, so not even its names may lead out of the folder. */
-  #pathOf({ fileName }: BoardContent): string {
+  #pathOf({ fileName }: Pick<BoardContent, "fileName">): string {
     return join(this.#folder, basename(fileName));
   }
 

@@ -46,7 +46,10 @@ export function boardsFeature(services: ContextServices, demo?: BoardsDemo, read
       },
     },
     seedDemo: () => demo?.seed(boards),
-    start: () => installer.jobs.settleUnfinished(),
+    start() {
+      installer.jobs.settleUnfinished();
+      boards.takeBackLost();
+    },
     onFirstToken: () => void boards.uploadWaiting(),
     runningJobCount: () => (installer.isInstalling ? 1 : 0),
   };

@@ -29,18 +29,30 @@ test.each([
   expect(recalled(request)).toEqual(expected);
 });
 
-test("of many memories a few are recalled: the rarest match first, however old, and the latest preferences last", () => {
+test("every preference is recalled, and of many facts a few: the rarest match first, however old", () => {
   const { store, save, recalled } = freshMemories();
   store.atomically(() => {
     save("The margin of teapots is thin.");
     for (let product = 1; product <= 500; product++) save(`The margin of product P${product} is fine.`);
     for (let rule = 1; rule <= 6; rule++) save(`Rule ${rule}`, { type: "preference" });
   });
+  const rules = [1, 2, 3, 4, 5, 6].map((rule) => `Rule ${rule}`);
   expect(recalled("What margin does the teapot have?")).toEqual([
+    ...rules,
     "The margin of teapots is thin.",
     ...[500, 499, 498, 497, 496, 495, 494].map((product) => `The margin of product P${product} is fine.`),
-    ...["Rule 6", "Rule 5", "Rule 4", "Rule 3"],
   ]);
+  const story = "昨天客户来信询问包裹何时到达".repeat(20);
+  save(STOCK);
+  expect(recalled(`${story}，另外德国站还够卖吗？`)).toContain(STOCK);
+});
+
+test("a preference that would be one too many isn't saved, unless it replaces another", () => {
+  const { save, recalled } = freshMemories();
+  const rules = Array.from({ length: 100 }, (_, index) => save(`Rule ${index}`, { type: "preference" }));
+  expect(() => save("One more", { type: "preference" })).toThrow("Not saved");
+  save("One more", { type: "preference", replaces: rules[0]?.id });
+  expect(recalled("")).toEqual([...rules.slice(1).map(({ content }) => content), "One more"]);
 });
 
 test("the list finds a keyword in any letter case, beyond A to Z too", () => {

@@ -20,10 +20,10 @@ export interface NewMemory {
 }
 
 const MOST_MATCHES = 8;
-const MOST_PREFERENCES = 4;
-/** A pasted report is searched by its start. */
-const SEARCHED_LENGTH = 2_000;
-const MOST_TERMS = 64;
+/** Each of them is part of every request. */
+const MOST_PREFERENCES = 100;
+/** Some pages of a pasted report: more would hold up the agent. */
+const SEARCHED_LENGTH = 10_000;
 
 const SELECT_MEMORIES = `SELECT id, content, type, status, session_id AS sessionId, created_at AS createdAt,
   updated_at AS updatedAt FROM memory`;
@@ -41,6 +41,7 @@ export class Memories {
       const same = "SELECT id FROM memory WHERE status = 'active' AND content = ? COLLATE NOCASE";
       const id = this.sql.first<{ id: string }>(same, content)?.id ?? this.surroundings.newId();
       if (replaces) this.setStatus(replaces, "superseded");
+      if (type === "preference") this.#requireRoomForPreference(id);
       this.sql.run(
         `INSERT INTO memory (id, content, type, status, agent_id, session_id, created_at, updated_at)
          VALUES (@id, @content, @type, 'active', @agentId, @sessionId, @at, @at)
@@ -92,27 +93,38 @@ export class Memories {
     return { items, page, pageSize, total: this.sql.count(`SELECT count(*) FROM memory ${where}`, values) };
   }
 
-  /** The memories that the texts touch, those of the first text first; then the latest preferences. */
+  /** Every preference, in the order in which they were saved; then the facts that the texts touch, best first. */
   recall(texts: string[]): MemoryItem[] {
-    const distinct = (memories: MemoryItem[]) => uniqBy(memories, ({ id }) => id);
-    const matches = distinct(texts.flatMap((text) => this.#bestMatchesOf(text))).slice(0, MOST_MATCHES);
     const preferences = this.sql.all<MemoryItem>(
-      `${SELECT_MEMORIES} WHERE status = 'active' AND type = 'preference'
-       ORDER BY updated_at DESC, position DESC LIMIT ${MOST_PREFERENCES}`,
+      `${SELECT_MEMORIES} WHERE status = 'active' AND type = 'preference' ORDER BY position`,
     );
-    return distinct([...matches, ...preferences]);
+    const facts = uniqBy(
+      texts.flatMap((text) => this.#bestFactsFor(text)),
+      ({ id }) => id,
+    );
+    return [...preferences, ...facts.slice(0, MOST_MATCHES)];
+  }
+
+  /** What doesn't fit isn't saved, since it would push out a wish that the user relies on. */
+  #requireRoomForPreference(id: string): void {
+    const others = "SELECT count(*) FROM memory WHERE status = 'active' AND type = 'preference' AND id != ?";
+    if (this.sql.count(others, id) < MOST_PREFERENCES) return;
+    throw new ControlRefusal(
+      "INVALID_STATE",
+      `Not saved: there are already ${MOST_PREFERENCES} preferences. Tell the user, ask which no longer holds, and pass its id as "replaces".`,
+    );
   }
 
   /** Rare words count most; of equal matches the newer wins. */
-  #bestMatchesOf(text: string): MemoryItem[] {
-    const terms = searchTermsOf(text.slice(0, SEARCHED_LENGTH)).slice(0, MOST_TERMS);
+  #bestFactsFor(text: string): MemoryItem[] {
+    const terms = searchTermsOf(text.slice(0, SEARCHED_LENGTH));
     if (terms.length === 0) return [];
     // A term holds only letters and digits, so in quotes it can't be taken for an operator.
     const query = terms.map((term) => `"${term}"`).join(" OR ");
     return this.sql.all(
       `${SELECT_MEMORIES} JOIN (
-         SELECT rowid AS position, rank FROM memory_search WHERE terms MATCH ?
-         ORDER BY rank, rowid DESC LIMIT ${MOST_MATCHES}
+         SELECT position, rank FROM memory_search JOIN memory ON position = memory_search.rowid
+         WHERE terms MATCH ? AND type = 'fact' ORDER BY rank, position DESC LIMIT ${MOST_MATCHES}
        ) USING (position) ORDER BY rank, position DESC`,
       query,
     );

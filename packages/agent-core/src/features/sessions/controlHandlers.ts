@@ -1,3 +1,4 @@
+import { modelRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
 import type { TurnServices } from "../../conversation/turn/TurnServices.ts";
 import { type ControlHandlers, ControlRefusal, type ResourceHandlers } from "../../ground/control/ControlPlane.ts";
@@ -11,13 +12,18 @@ export function controlHandlers(services: TurnServices, conversations: Conversat
     session: sessionHandlers(services, conversations),
     agent: agentHandlers(services),
     model: modelHandlers(services),
-    preference: { update: (changes) => services.store.preferences.change(changes) },
+    preference: {
+      update(changes) {
+        if (changes.timezone) services.surroundings.setTimeZone(changes.timezone);
+        return services.store.preferences.change(changes);
+      },
+    },
   };
 }
 
 function modelHandlers({ store, catalog }: TurnServices): ResourceHandlers<"model"> {
   const nameOf = (modelRef: string) => catalog.describe(modelRef).displayName ?? modelRef;
-  const unavailable = (modelRef: string) => `The model ${nameOf(modelRef)} is not available`;
+  const unavailable = (modelRef: string) => modelRefusal(store, nameOf(modelRef)).message;
   return {
     list: async () => ({ models: await catalog.refresh() }),
     get({ sessionId }) {

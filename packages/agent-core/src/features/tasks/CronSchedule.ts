@@ -95,6 +95,10 @@ function valuesOf(text: string, field: Field): number[] {
     const stride = Number(step ?? 1);
     const fits = match && field.lowest <= from && from <= to && to <= field.highest && stride >= 1;
     if (!fits) throw new CronSyntaxError(`"${item}" is no ${field.name} (${field.lowest}-${field.highest})`);
+    // "*/90" would run each hour, since every field begins anew.
+    if (stride > field.highest - field.lowest + 1) {
+      throw new CronSyntaxError(`"${item}" is a longer step than its field, the ${field.name}, has values`);
+    }
     return range(from, to + 1).filter((value) => (value - from) % stride === 0);
   });
   return [...new Set(values)].sort((a, b) => a - b);

@@ -54,6 +54,12 @@ export class ExecutionTable {
     return this.#all(`WHERE task_id = ? AND status != 'skipped' ${NEWEST_FIRST} LIMIT 1`, taskId)[0];
   }
 
+  /** By the clock of then, which may have been wrong: the latest of all. */
+  lastTriggerOf(taskId: string): string | null {
+    const query = "SELECT max(triggered_at) AS latest FROM cron_run WHERE task_id = ?";
+    return this.sql.first<{ latest: string | null }>(query, taskId)?.latest ?? null;
+  }
+
   list(params: CheckedControlParams<"cronTaskExecution", "list">): ControlPage<Execution> {
     // A calendar that asks for some weeks has to show all that ran in them.
     const mostAtOnce = params.startedAfter === undefined ? MOST_WITHOUT_PAGING : ALL;

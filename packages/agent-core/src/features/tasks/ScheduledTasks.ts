@@ -1,11 +1,11 @@
 import { rm } from "node:fs/promises";
 import type { CheckedControlParams, ControlPage, CronTask, CronTaskExecution } from "@korvane/protocol";
 import { isEqual, omitBy } from "es-toolkit";
+import { modelRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
 import { millisecondsBetween } from "../../conversation/turn/Transcript.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { DEFAULT_AGENT_ID } from "../../ground/store/agentDatabases.ts";
-import type { Turn } from "../../ground/store/Turn.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { CronSchedule, CronSyntaxError } from "./CronSchedule.ts";
 import { type Execution, ExecutionTable } from "./ExecutionTable.ts";
@@ -40,7 +40,7 @@ export class ScheduledTasks {
 
   start(): void {
     this.#keepEarlierPictures();
-    this.#runner.start();
+    this.#runner.start(() => this.#scheduler.look());
     this.#scheduler.start();
   }
 
@@ -67,10 +67,15 @@ export class ScheduledTasks {
   /** A turn that is under way goes on in its session, where it can be stopped like any other. */
   delete(id: string): void {
     this.#require(id);
+    // The messages of its runs show its pictures.
+    const isShown = this.#executions
+      .list({ taskId: id })
+      .items.some(({ sessionId }) => sessionId && this.services.store.sessions.find(sessionId));
     this.services.store.atomically(() => {
       this.#executions.removeOf(id);
       this.#tasks.remove(id);
     });
+    if (isShown) return;
     const { store, log } = this.services;
     rm(store.folder.ofTask(id), { recursive: true, force: true, maxRetries: 3 }).catch((error) =>
       log.failure("a deleted task's folder was left behind", error),
@@ -79,6 +84,19 @@ export class ScheduledTasks {
 
   get(id: string): CronTask {
     return this.#describe(this.#require(id));
+  }
+
+  /** In milliseconds; fewer for a task that is paused or runs only when asked. */
+  nextTimesOf({ cron, status }: Pick<CronTask, "cron" | "status">, count: number): number[] {
+    const times: number[] = [];
+    if (cron === null || status === "disabled") return times;
+    const schedule = new CronSchedule(cron);
+    let next = schedule.nextAfter(this.services.surroundings.now(), this.zone);
+    while (next !== null && times.length < count) {
+      times.push(next);
+      next = schedule.nextAfter(next, this.zone);
+    }
+    return times;
   }
 
   /** Newest first. */
@@ -101,11 +119,6 @@ export class ScheduledTasks {
     const { executionId } = this.#runner.enqueue(task, "manual");
     this.#runner.startQueued();
     return this.execution(executionId);
-  }
-
-  /** Whether a task set this turn off, rather than the user. */
-  hasStarted({ logicalTurnId }: Turn): boolean {
-    return this.#executions.open().some(({ turnId }) => turnId === logicalTurnId);
   }
 
   execution(id: string): CronTaskExecution {
@@ -164,7 +177,7 @@ export class ScheduledTasks {
 
   #checkModel({ modelRef, modelDisplayName = modelRef }: Task): void {
     if (this.services.catalog.isAvailable(modelRef)) return;
-    throw new ControlRefusal("INVALID_STATE", `The model ${modelDisplayName} is not available`);
+    throw new ControlRefusal("INVALID_STATE", modelRefusal(this.services.store, modelDisplayName).message);
   }
 
   #checkAgent(id: string): void {

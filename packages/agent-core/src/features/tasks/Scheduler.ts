@@ -9,7 +9,7 @@ import { TimeZone } from "./TimeZone.ts";
 const LONGEST_WAIT_MS = 30_000;
 /** Later than this, the computer has slept. */
 const STILL_ON_TIME_MS = 60_000;
-/** A plan made further in the future comes from a wrong clock. Nearer ones stay, so that nothing runs twice. */
+/** A plan made this far from what else is known comes from a wrong clock. Nearer ones stay, so that nothing runs twice. */
 const CLOCK_CORRECTION_MS = 3 * 3_600_000;
 
 /** Sets off each task at its time. However many times were missed, they give one execution. */
@@ -34,7 +34,7 @@ export class Scheduler {
   }
 
   start(): void {
-    this.services.store.preferences.onDidChange(() => this.#look());
+    this.services.store.preferences.onDidChange(() => this.look());
     // What was missed runs once the context is ready, and doesn't hold that up.
     this.lookSoon();
   }
@@ -53,13 +53,26 @@ export class Scheduler {
     this.#lookIn(0);
   }
 
-  #look(): void {
+  /** Sets off what is due and starts what is queued. What can't be stored, as on a full disk, stays due. */
+  look(): void {
+    if (this.services.life.aborted) return;
+    try {
+      this.#lookAtAll();
+    } catch (error) {
+      this.services.log.failure("scheduled tasks have to wait", error);
+      this.#lookIn(LONGEST_WAIT_MS);
+    }
+  }
+
+  #lookAtAll(): void {
     const { store, surroundings } = this.services;
     const now = surroundings.now();
     let soonest = Number.POSITIVE_INFINITY;
     for (let task of this.tasks.newestFirst().reverse()) {
       if (!task.next) continue;
-      if (task.next.at <= now) {
+      if (this.#isFromWrongClock(task, now)) {
+        task = this.tasks.save(this.planned(task));
+      } else if (task.next.at <= now) {
         const source = this.#sourceOf(task.next.at, now);
         this.runner.dropUnanswerable(task.id);
         // Together, so that a crash neither loses this time nor runs it twice.
@@ -67,13 +80,21 @@ export class Scheduler {
           this.runner.enqueue(task, source);
           return this.tasks.save(this.planned(task));
         });
-      } else if (task.next.plannedAt - now > CLOCK_CORRECTION_MS || task.next.timeZone !== this.zone.name) {
+      } else if (task.next.timeZone !== this.zone.name) {
         task = this.tasks.save(this.planned(task));
       }
       soonest = Math.min(soonest, task.next?.at ?? soonest);
     }
     this.runner.startQueued();
     if (Number.isFinite(soonest)) this.#lookIn(Math.min(soonest - surroundings.now(), LONGEST_WAIT_MS));
+  }
+
+  /** A plan from the future, or one that is older than the task's own latest time, which it was made after. */
+  #isFromWrongClock({ id, next, updatedAt }: Task, now: number): boolean {
+    if (!next) return false;
+    if (next.plannedAt - now > CLOCK_CORRECTION_MS) return true;
+    const latest = Math.max(Date.parse(updatedAt), this.runner.lastTriggerOf(id));
+    return next.plannedAt < latest - CLOCK_CORRECTION_MS && latest <= now;
   }
 
   #sourceOf(dueAt: number, now: number): CronTriggerSource {
@@ -83,6 +104,6 @@ export class Scheduler {
 
   #lookIn(delayMs: number): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.#look(), Math.max(delayMs, 0));
+    this.#timer = setTimeout(() => this.look(), Math.max(delayMs, 0));
   }
 }

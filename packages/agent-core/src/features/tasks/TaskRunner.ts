@@ -4,6 +4,7 @@ import { admitRequest } from "../../conversation/requests/admitRequest.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
 import { plainStartOf, textOf } from "../../ground/model/messageText.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
+import { isDiskFull } from "../../ground/store/isDiskFull.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
@@ -12,6 +13,8 @@ import type { Task, TaskTable } from "./TaskTable.ts";
 import { missingFilesOf } from "./taskFiles.ts";
 
 const SUMMARY_LENGTH = 200;
+/** A model service takes only so many requests at once, and the user has some, too. */
+const MOST_AT_WORK = 3;
 const STOPS_BY_THE_APPLICATION = ["shutdown", "context_switch", "context_unload"];
 
 type Ending = Pick<Execution, "status"> & Partial<Execution>;
@@ -27,15 +30,18 @@ export class TaskRunner {
     private readonly executions: ExecutionTable,
   ) {}
 
-  /** Ends the executions whose turns a crash has ended, and from now on follows the others. */
-  start(): void {
+  /**
+   * Ends the executions whose turns a crash has ended, and from now on follows the others. `look` is called when a
+   * queued one may have become free to start.
+   */
+  start(look: () => void): void {
     for (const execution of this.executions.open()) this.#followTurn(execution);
     this.conversations.onDidEndTurn(({ sessionId }) => {
       const open = this.executions.open();
       for (const execution of open) if (execution.sessionId === sessionId) this.#followTurn(execution);
-      if (open.some(({ status }) => status === "queued")) setImmediate(() => this.startQueued());
+      if (open.some(({ status }) => status === "queued")) setImmediate(look);
     });
-    this.conversations.onDidArchive(() => setImmediate(() => this.startQueued()));
+    this.conversations.onDidArchive(() => setImmediate(look));
   }
 
   /** Stores an execution without starting it: "queued", or "skipped" while the one before is open. */
@@ -59,13 +65,18 @@ export class TaskRunner {
     return this.#end(execution, { status: "skipped", summary });
   }
 
-  /** An execution stays queued for as long as its task's session is busy with something else. */
+  /** An execution stays queued while its task's session is busy, or while enough others are at work. */
   startQueued(): void {
     if (this.services.life.aborted) return;
     for (const execution of this.executions.open()) {
       const task = execution.status === "queued" && this.tasks.find(execution.taskId);
-      if (task) this.#startWhenFree(task, execution);
+      if (task && this.#hasRoomFor(execution)) this.#startWhenFree(task, execution);
     }
+  }
+
+  /** In milliseconds; 0 before the first. */
+  lastTriggerOf(taskId: string): number {
+    return Date.parse(this.executions.lastTriggerOf(taskId) ?? "") || 0;
   }
 
   cancelQueued(taskId: string): void {
@@ -78,6 +89,13 @@ export class TaskRunner {
     const open = this.executions.openOf(taskId);
     const session = open?.status === "running" ? this.services.store.sessions.find(open.sessionId ?? "") : undefined;
     if (session?.archived && session.status === "waiting") this.conversations.stop(session.id, "session_archived");
+  }
+
+  /** Whoever runs a task by hand waits for it. */
+  #hasRoomFor({ triggerSource }: Execution): boolean {
+    const { turns } = this.services.store;
+    const atWork = this.executions.open().filter(({ turnId }) => turnId && turns.isRunning(turnId));
+    return triggerSource === "manual" || atWork.length < MOST_AT_WORK;
   }
 
   #startWhenFree(task: Task, execution: Execution): void {
@@ -93,7 +111,7 @@ export class TaskRunner {
     try {
       this.conversations.startUnasked(() => {
         const sessionId = (usable ?? this.#openSession(task)).id;
-        const { turn } = admitRequest(this.services, requestOf(task, execution, sessionId));
+        const { turn } = admitRequest(this.services, requestOf(task, execution, sessionId), task.id);
         this.executions.save({
           ...execution,
           status: "running",
@@ -104,6 +122,7 @@ export class TaskRunner {
         return turn;
       });
     } catch (error) {
+      if (isDiskFull(error)) throw error;
       if (!(error instanceof ChatRefusal)) surroundings.reportDefect(error);
       this.#failToStart(task, execution, this.#reasonOf(error, task));
     }
@@ -153,8 +172,12 @@ export class TaskRunner {
     const turn = latest?.logicalTurnId === execution.turnId ? latest : undefined;
     if (isAtWork(turn)) return;
     const finishedAt = turn?.endedAt;
+    if (session && turn && STOPS_BY_THE_APPLICATION.includes(session.interruptReason ?? "")) {
+      this.#followCutOff(execution, turn, session);
+      return;
+    }
     if (session && turn && session.interruptReason !== "agent_restarted") {
-      this.#end(execution, { ...this.#endingOf(turn, session), finishedAt });
+      this.#end(execution, { ...this.#endingOf(turn), finishedAt });
       return;
     }
     const error = this.#say("tasks.agentStopped");
@@ -162,16 +185,32 @@ export class TaskRunner {
     if (session) inbox.raise(session, "failed", error);
   }
 
-  #endingOf({ status, error, finalAssistantMessageId }: Turn, { interruptReason }: Session): Ending {
+  /** It runs once more when Korvane does, unless it had begun to change something. Then the user decides. */
+  #followCutOff(execution: Execution, turn: Turn, session: Session): void {
+    if (!this.#hasBegunToAct(turn)) {
+      this.executions.save({ ...execution, status: "queued", startedAt: null, sessionId: null, turnId: null });
+      return;
+    }
+    const summary = this.#say("tasks.cutOff");
+    this.#end(execution, { status: "cancelled", summary, finishedAt: turn.endedAt });
+    this.services.inbox.raise(session, "failed", summary);
+  }
+
+  #hasBegunToAct(turn: Turn): boolean {
+    const { store, tools } = this.services;
+    const parts = store.messages.ofTurns(store.turns.logicalTurnOf(turn)).flatMap((message) => message.parts);
+    return parts.some(
+      (part) => part.type === "tool-call" && (tools.find(({ name }) => name === part.toolName)?.writes ?? true),
+    );
+  }
+
+  #endingOf({ status, error, finalAssistantMessageId }: Turn): Ending {
     if (status === "failed") return { status, error: error?.message ?? null };
     if (status === "completed") {
       const answer = this.services.store.messages.find(finalAssistantMessageId ?? "");
       return { status: "success", summary: plainStartOf(textOf(answer), SUMMARY_LENGTH) || null };
     }
-    const summary = STOPS_BY_THE_APPLICATION.includes(interruptReason ?? "")
-      ? this.#say("tasks.applicationStopped")
-      : null;
-    return { status: "cancelled", summary };
+    return { status: "cancelled", summary: null };
   }
 
   #end(execution: Execution, ending: Ending): Execution {

@@ -34,6 +34,11 @@ export class TimeZone {
     return new Date(this.wallTimeAt(moment)).toISOString().slice(0, 16).replace("T", " ");
   }
 
+  /** Like "Mon 2026-03-09 09:00". */
+  describeWithWeekday(moment: number): string {
+    return `${new Date(this.wallTimeAt(moment)).toUTCString().slice(0, 3)} ${this.describe(moment)}`;
+  }
+
   #offsetAt(moment: number): number {
     const [, sign, hours = 0, minutes = 0] = /GMT([+-])(\d+):(\d+)/.exec(this.#format.format(moment)) ?? [];
     return (sign === "-" ? -1 : 1) * (Number(hours) * 60 + Number(minutes)) * 60_000;

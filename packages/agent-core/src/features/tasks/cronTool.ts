@@ -23,6 +23,8 @@ import { templateFromSession } from "./templateFromSession.ts";
 
 const MOST_LISTED = 100;
 const RECENT_EXECUTIONS = 10;
+/** Enough to see that "0 9 1-7 * 1" is each Monday and also each of the first seven days. */
+const TIMES_SHOWN = 5;
 
 const TaskFields = openRecord({
   name: z.string(),
@@ -63,7 +65,7 @@ function operationOf(
   { run, sources }: ToolScope,
 ): Operation | undefined {
   if (action === "list" || action === "get") return undefined;
-  if (!tasks.hasStarted(run.turn) && !sources.holdsOutsideText) return undefined;
+  if (run.turn.taskId === null && !sources.holdsOutsideText) return undefined;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const operation = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
   return { ...operation, mayRunUnasked: !sources.holdsOutsideText };
@@ -71,7 +73,11 @@ function operationOf(
 
 function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, scope: ToolScope) {
   const shown = (found: CronTask) => taskForModel(found, tasks);
-  if (action === "create") return { task: shown(createAndReport(tasks, task, scope)) };
+  const planned = (changed: CronTask) => {
+    const times = tasks.nextTimesOf(changed, TIMES_SHOWN).map((time) => tasks.zone.describeWithWeekday(time));
+    return { task: { ...shown(changed), nextRuns: times } };
+  };
+  if (action === "create") return planned(createAndReport(tasks, task, scope));
   if (action === "list") {
     const { items, total } = tasks.list({ page: 1, pageSize: MOST_LISTED });
     return { tasks: items.map(shown), total };
@@ -83,7 +89,7 @@ function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, sc
       return { task: shown(tasks.get(id)), executions };
     }
     case "update":
-      return { task: shown(update(tasks, id, task)) };
+      return planned(update(tasks, id, task));
     case "pause":
     case "resume":
       return { task: shown(tasks.update({ id, status: action === "pause" ? "disabled" : "enabled" })) };

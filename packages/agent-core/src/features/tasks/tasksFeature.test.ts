@@ -1,5 +1,6 @@
 import { access, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { setImmediate as nextTurnOfTheLoop } from "node:timers/promises";
 import { closeDatabase, createDatabase } from "@korvane/db";
 import { PASTED_PICTURES } from "@korvane/files";
 import { type ControlParams, type CronTaskExecution, checked, cronTaskOperations } from "@korvane/protocol";
@@ -14,6 +15,7 @@ import {
   usualAnswersTo,
 } from "../../testing/index.ts";
 import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { ExecutionTable } from "./ExecutionTable.ts";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -158,6 +160,19 @@ test("the next time follows the time zone, the schedule, the switch and a correc
   expect(await next()).toBe("2027-02-01T00:00");
 });
 
+test("a plan that a clock made which was years behind isn't carried out once that is right", async () => {
+  const first = await agentWithTasks();
+  const { id } = await first.create("hello", { cron: "0 8 1 * *" });
+  first.agent.kill();
+  vi.setSystemTime(new Date("2015-01-04T07:30Z"));
+  const { get, expectRuns } = await agentWithTasks({ home: first.home });
+  vi.advanceTimersByTime(1);
+  vi.setSystemTime(new Date("2027-01-04T07:31Z"));
+  vi.advanceTimersByTime(30_000);
+  await expectRuns(id);
+  expect(await get(id)).toMatchObject({ nextExecutionTime: "2027-02-01T08:00:00.000Z" });
+});
+
 test("a clock that is set back repeats no run, hides no new one, and counts also when the agent was off", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello");
@@ -177,7 +192,7 @@ test("a clock that is set back repeats no run, hides no new one, and counts also
   expect(await get(id)).toMatchObject({ runtimeStatus: "running" });
 });
 
-test("a crash fails a run and says so in the inbox; a stop or quitting cancels it", async () => {
+test("a run that quitting cuts off begins again, a stopped one doesn't, and a crash fails it, as the inbox says", async () => {
   const first = await agentWithTasks({ speed: 1 });
   const { id } = await first.create("slow", { cron: null });
   const stopped = await first.runNow(id);
@@ -185,14 +200,102 @@ test("a crash fails a run and says so in the inbox; a stop or quitting cancels i
   await first.window.control("session", "stop", { id: stopped.sessionId ?? "" });
   await first.runNow(id);
   await first.agent.ask("unloadContext");
-  await (await first.agent.signIn()).control("cronTask", "runNow", { id });
+  await first.agent.signIn();
+  vi.advanceTimersByTime(1);
   first.agent.kill();
 
   const { window, expectRuns, get } = await agentWithTasks({ home: first.home });
-  const quit = { status: "cancelled", summary: expect.stringContaining("quitting") };
-  await expectRuns(id, { status: "failed" }, quit, { status: "cancelled", summary: null });
+  await expectRuns(id, { status: "failed" }, { status: "cancelled", summary: null });
   expect(await get(id)).toMatchObject({ runtimeStatus: "error", lastError: expect.stringContaining("unexpectedly") });
   expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{ eventType: "failed" }] } });
+});
+
+test("a run that had begun to change something when Korvane was quit isn't repeated, and the inbox says so", async () => {
+  const model = modelCalling(["write", { path: "refund.txt", content: "booked" }]);
+  const { respond } = model;
+  const saysNothing = new Promise<never>(() => {});
+  model.respond = async function* (input, signal) {
+    if (input.messages.at(-1)?.role === "user") yield* respond.call(model, input, signal);
+    else await saysNothing;
+  };
+  const { agent, window: first, create, runNow } = await agentWithTasks({ model });
+  const { id } = await create("Refund the order", { cron: null });
+  const { sessionId } = await runNow(id);
+  await eventually(async () => expect(JSON.stringify(await first.snapshot(sessionId ?? ""))).toContain("refund.txt"));
+  await agent.ask("unloadContext");
+
+  const window = await agent.signIn();
+  vi.advanceTimersByTime(1);
+  const summary = expect.stringContaining("had begun to change things");
+  expect(await window.control("cronTaskExecution", "list", {})).toMatchObject({
+    data: { items: [{ status: "cancelled", summary }] },
+  });
+  expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{ description: summary }] } });
+});
+
+test("of twenty tasks that are due together three are at work at a time, and one that the user runs", async () => {
+  const model = modelCalling();
+  const answers: (() => void)[] = [];
+  model.respond = async function* () {
+    await new Promise<void>((resolve) => answers.push(resolve));
+    yield answer("Done");
+  };
+  const { create, runNow, window } = await agentWithTasks({ model });
+  for (let count = 0; count < 20; count++) await create("Report");
+  const byHand = await create("Report", { cron: null });
+  vi.advanceTimersByTime(30 * MINUTE);
+  await eventually(async () => expect(answers).toHaveLength(3));
+  expect(await runNow(byHand.id)).toMatchObject({ status: "running" });
+  for (let done = 0; done < 21; done++) {
+    await eventually(async () => {
+      await nextTurnOfTheLoop();
+      expect(answers.length).toBeGreaterThan(0);
+    });
+    answers.shift()?.();
+  }
+  await eventually(async () =>
+    expect(await dataOf(window.control("cronTaskExecution", "list", { status: "success" }))).toMatchObject({
+      total: 21,
+    }),
+  );
+});
+
+test("with a service that takes one request at a time, each task is done, and the user's own message comes first", async () => {
+  const model = modelCalling();
+  const order: string[] = [];
+  let isBusy = false;
+  model.respond = async function* ({ messages }) {
+    const asked = JSON.stringify(messages.at(-1));
+    if (isBusy) throw new ModelError("One at a time", { code: "MODEL_RATE_LIMITED", retryable: true });
+    isBusy = true;
+    await nextTurnOfTheLoop();
+    isBusy = false;
+    order.push(asked.includes("Mine") ? "user" : "task");
+    yield answer("Done");
+  };
+  const { create, window } = await agentWithTasks({ model });
+  for (let count = 0; count < 8; count++) await create("Report");
+  vi.advanceTimersByTime(30 * MINUTE);
+  await window.run("Mine");
+  expect(order.indexOf("user")).toBeLessThan(4);
+  await eventually(async () => {
+    await nextTurnOfTheLoop();
+    const { total } = await dataOf(window.control("cronTaskExecution", "list", { status: "success" }));
+    expect(total).toBe(8);
+  });
+});
+
+test("a time that comes while the disk is full is made up, and takes nothing down", async () => {
+  const { create, expectRuns } = await agentWithTasks();
+  const { id } = await create("hello");
+  const full = vi.spyOn(ExecutionTable.prototype, "save").mockImplementation(() => {
+    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+  });
+  vi.advanceTimersByTime(HOUR);
+  full.mockRestore();
+  await expectRuns(id);
+  vi.advanceTimersByTime(30_000);
+  await expectRuns(id, { status: "success" });
 });
 
 test("runs share the bound session, queue behind the user's own turn, and leave one that is archived or deleted", async () => {
@@ -272,8 +375,14 @@ test("a pasted picture outlasts the temporary folder, and a run without one of i
 
   await rm(plain);
   expect(await runNow(id)).toMatchObject({ status: "startup_failed", error: expect.stringContaining("prices.csv") });
+  const unused = await create("", { cron: null, requestTemplate: { input: "", data: { context: { files } } } });
   await window.control("cronTask", "delete", { id });
-  await eventually(() => expect(access(picture?.path ?? "")).rejects.toThrow());
+  await window.control("cronTask", "delete", { id: unused.id });
+  // The chat of the first run shows it.
+  expect(await readFile(picture?.path ?? "", "utf8")).toBe("clip-1.png");
+  await eventually(() =>
+    expect(access(dirname(unused.requestTemplate.data?.context?.files?.[0]?.path ?? ""))).rejects.toThrow(),
+  );
 });
 
 test("a picture that an earlier version left in the temporary folder is kept from the next start on", async () => {
@@ -427,6 +536,11 @@ test("a run that nobody watches makes another task only when the user allows it"
   expect(await taskCount()).toBe(2);
   await window.run("cron", { sessionId: sessionId ?? "" });
   expect(await taskCount()).toBe(3);
+
+  const orphan = await runNow(id);
+  await window.control("cronTask", "delete", { id });
+  const again = await questionIn(window, orphan.sessionId);
+  expect(JSON.stringify(again.event)).toContain("* * * * *");
 });
 
 test("the demo has messages of all five kinds, whose questions can be answered or ignored", async () => {

@@ -19,14 +19,21 @@ export interface TurnModel {
   modeFor?(request: string): ChatTurnMode;
   /** Throws a `ModelError`. */
   respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk>;
-  /** The share of what the model can read at once that this input takes, as far as is known. */
-  fillOf(input: ModelInput): Promise<number>;
+  /** What this input takes of what the model can read at once, as far as is known. */
+  readingOf(input: ModelInput): Promise<Reading>;
   /** What stands for the input's messages, and for its summary, from now on. Empty when it can't say. */
   summarize(input: ModelInput, signal: AbortSignal): Promise<string>;
   /** Null also when `signal` stops it. */
   title(input: ModelInput, signal: AbortSignal): Promise<string | null>;
   /** Three or none. */
   followUps(input: ModelInput, signal: AbortSignal): Promise<RecommendationItem[]>;
+}
+
+/** In tokens. */
+export interface Reading {
+  tokens: number;
+  limit: number;
+  limitKnownFrom: "nothing" | "its service" | "a refusal" | "a count that stood still";
 }
 
 export interface ModelInput {
@@ -55,7 +62,7 @@ export interface ModelInput {
   locale: AgentUiLocale;
   /** How the user wants to be answered. */
   personalization: { instructions: string; language: PersonalizationLanguage; style: PersonalizationStyle };
-  /** A few saved memories, those that bear most on the request first. None while recall is switched off. */
+  /** All preferences, then the few facts that bear most on the request. None while recall is switched off. */
   memories: MemoryItem[];
   /** By the ids of the calls that they came with. */
   echoes: Record<string, CallEcho>;
@@ -67,7 +74,8 @@ export type CallEcho = Record<string, unknown>;
 export type ModelSkills = Pick<ModelInput, "skills" | "skillCatalog">;
 
 export type ModelChunk =
-  | { kind: "reasoning"; delta: string }
+  /** `takesBack`: the text that came before was thought, too, and stands in this one. */
+  | { kind: "reasoning"; delta: string; takesBack?: boolean }
   /** `final`: part of the answer, not of the work. */
   | { kind: "text"; delta: string; final: boolean }
   /** `args` are null when the model wrote something that can't be read. The call then fails, and the model hears why. */

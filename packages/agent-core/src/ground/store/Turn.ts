@@ -32,6 +32,8 @@ export const Turn = openRecord({
   /** Of its latest run: the answer to a waiting brings a new one. */
   requestId: z.string(),
   requestKind: ChatRequestKind.catch("user_message"),
+  /** The scheduled task that set it off, in a user's place. */
+  taskId: orNull(z.string()),
   userMessageId: orNull(z.string()),
   /** The plan that this turn is to carry out or, in plan mode, to revise. */
   plan: orNull(z.string()),

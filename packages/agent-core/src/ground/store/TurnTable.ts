@@ -51,6 +51,10 @@ export class TurnTable {
     return first ? this.lastOf(turn.sessionId, turn.position - first.position + 1, turn.position + 1) : [turn];
   }
 
+  isRunning(id: string): boolean {
+    return this.sql.count("SELECT count(*) FROM turn WHERE id = ? AND status = 'running'", id) > 0;
+  }
+
   running(): Turn[] {
     return this.#all("SELECT * FROM turn WHERE status = 'running'");
   }

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { assertDatabaseIntegrity, closeDatabase, createDatabase, type Database } from "@korvane/db";
 import { expect, test } from "vitest";
@@ -67,6 +67,23 @@ test.each([
   const before = shapeOf(home);
   expect(() => bootstrap(home)).toThrow(message);
   expect(shapeOf(home)).toEqual(before);
+});
+
+test.each([
+  ["is no database", (path: string) => writeFileSync(path, "damaged")],
+  ["is cut off", (path: string) => truncateSync(path, 5000)],
+  ["has a page overwritten", (path: string) => writeFileSync(path, readFileSync(path).fill(7, 4096, 12_288))],
+])("a checkpoint file that %s is set aside, and its chats go on", async (_, spoil) => {
+  const { home, agent, window } = await signedInAgent();
+  const { sessionId } = await window.run("hello");
+  await agent.ask("unloadContext");
+  const path = join(companyFolderIn(home), "checkpoints.sqlite");
+  spoil(path);
+  const damaged = readFileSync(path);
+  const again = await agent.signIn();
+  await again.run("go on", { sessionId });
+  expect((await again.snapshot(sessionId)).turns).toHaveLength(2);
+  expect(readFileSync(`${path}.damaged`)).toEqual(damaged);
 });
 
 test("a chat whose checkpoints another agent wrote goes on, and is deleted from all of them", async () => {

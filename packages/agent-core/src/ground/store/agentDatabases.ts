@@ -1,6 +1,14 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { closeDatabase, createDatabase, type Database, hasTable } from "@korvane/db";
+import {
+  closeDatabase,
+  type Database,
+  DatabaseIntegrityError,
+  hasTable,
+  isDamage,
+  openForRaising,
+  SIDE_FILE_SUFFIXES,
+} from "@korvane/db";
 import { FEATURE_TABLES } from "./featureTables.ts";
 
 export const DEFAULT_AGENT_ID = "main";
@@ -63,7 +71,7 @@ export function openAgentDatabases(storePath: string, checkpointPath: string): A
   const store = naming(storePath, () => openUpToDate(storePath, STORE_STEPS));
   try {
     naming(storePath, () => ensureDefaultAgent(store, join(dirname(storePath), "workspace")));
-    return { store, checkpoints: naming(checkpointPath, () => openCheckpoints(checkpointPath)) };
+    return { store, checkpoints: naming(checkpointPath, () => openSoundCheckpoints(checkpointPath)) };
   } catch (error) {
     closeDatabase(store);
     throw error;
@@ -101,11 +109,29 @@ function ensureDefaultAgent(store: Database, workspace: string): void {
     .run(DEFAULT_AGENT_ID, workspace);
 }
 
+/** They only tell how far a turn had come, so a damaged file is set aside: the chats go on without it. */
+function openSoundCheckpoints(path: string): Database {
+  try {
+    return openCheckpoints(path);
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+  }
+  for (const suffix of ["", ...SIDE_FILE_SUFFIXES]) {
+    if (existsSync(path + suffix)) renameSync(path + suffix, `${path}.damaged${suffix}`);
+  }
+  return openCheckpoints(path);
+}
+
 /** Chats from the earlier product bring a file that another agent wrote. Its tables stay, out of the way of ours. */
 function openCheckpoints(path: string): Database {
   return openUpToDate(path, CHECKPOINT_STEPS, (database) => {
     const columns = database.prepare("SELECT name FROM pragma_table_info('checkpoints')").pluck().all();
-    if (columns.length === 0 || (columns.includes("turn_id") && columns.includes("state"))) return;
+    if (columns.length === 0) return;
+    if (columns.includes("turn_id") && columns.includes("state")) {
+      const finding = database.pragma("quick_check('checkpoints')", { simple: true });
+      if (finding !== "ok") throw new DatabaseIntegrityError(String(finding));
+      return;
+    }
     for (const table of ["checkpoints", "writes"]) {
       if (hasTable(database, table)) database.exec(`ALTER TABLE ${table} RENAME TO earlier_${table}`);
     }
@@ -115,10 +141,12 @@ function openCheckpoints(path: string): Database {
 
 function openUpToDate(path: string, steps: string[], makeRoom?: (database: Database) => void): Database {
   mkdirSync(dirname(path), { recursive: true });
-  const database = createDatabase(path);
+  const database = openForRaising(path, steps.length, (opened) => {
+    if (makeRoom) opened.transaction(makeRoom)(opened);
+    return formatOf(opened);
+  });
   try {
-    if (makeRoom) database.transaction(makeRoom)(database);
-    const version = Number(database.pragma("user_version", { simple: true }));
+    const version = formatOf(database);
     if (version > steps.length) throw new Error("The agent's data was written by a newer version of the application");
     if (version < steps.length) {
       database.transaction(() => {
@@ -132,3 +160,5 @@ function openUpToDate(path: string, steps: string[], makeRoom?: (database: Datab
     throw error;
   }
 }
+
+const formatOf = (database: Database) => Number(database.pragma("user_version", { simple: true }));

@@ -62,6 +62,8 @@ export class MemoryApp extends BaseApp implements App {
   }
 
   // No other process can launch this one.
+  tellLauncher(): void {}
+
   stopTakingLaunches(): void {}
 
   focus(): void {

@@ -1,6 +1,6 @@
 import { errorMessage } from "#shared/errorMessage.ts";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
-import { raceWithSignal } from "../raceWithSignal.ts";
 import type { MainNetworkLog } from "../request-log/MainNetworkLog.ts";
 import { classifyRequestFailure, describeRequestFailure } from "../request-log/requestFailures.ts";
 import { BrowserManagementError, BrowserManagementRequestError } from "./managementErrors.ts";

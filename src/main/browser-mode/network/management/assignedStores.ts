@@ -24,7 +24,7 @@ export async function resolveLaunchEnvId(
   givenEnvId?: string,
 ): Promise<string> {
   if (givenEnvId?.trim()) return givenEnvId.trim();
-  const env = defaultEnvOf(await fetchEnvs(client, storeId, "stores:list-for-launch", "resolve envId"));
+  const env = defaultEnvOf((await fetchEnvs(client, storeId, "stores:list-for-launch", "resolve envId")) ?? []);
   if (env?.launchable === false) {
     const message = "该店铺当前不可用，无法启动浏览器。请在店铺列表确认状态后重试，或联系管理员。";
     throw new BrowserManagementError("ENV_CONFIG_FETCH_FAILED", message);
@@ -34,13 +34,14 @@ export async function resolveLaunchEnvId(
   return envId;
 }
 
-/** Null when the store or the environment is no longer assigned. */
+/** Null when the store no longer has the environment. An answer that doesn't name the store says nothing about it. */
 export async function fetchRuntimeBindingSnapshot(
   client: BrowserManagementClient,
   shopId: string,
   envId: string,
 ): Promise<RuntimeBindingSnapshot | null> {
   const envs = await fetchEnvs(client, shopId, "stores:list-for-runtime-watch", "fetch runtime binding snapshot");
+  if (!envs) throw new BrowserManagementError("ENV_CONFIG_FETCH_FAILED", "The list of stores lacks this one");
   const env = envs.find((candidate) => firstText(candidate, "envId", "id") === envId);
   if (!env) return null;
   return {
@@ -56,5 +57,6 @@ async function fetchEnvs(client: BrowserManagementClient, storeId: string, logNa
   const response = await requestBrowserManagement(client, ASSIGNED_STORES_PATH, { logName });
   if (!response.ok) throw refusalOf(response, what);
   const stores = recordsIn(asRecord(response.body).shops);
-  return recordsIn(stores.find((store) => firstText(store, "shopId", "storeId", "id") === storeId)?.envs);
+  const store = stores.find((candidate) => firstText(candidate, "shopId", "storeId", "id") === storeId);
+  return store && recordsIn(store.envs);
 }

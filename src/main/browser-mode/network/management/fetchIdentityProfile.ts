@@ -1,7 +1,7 @@
 import { errorMessage } from "#shared/errorMessage.ts";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { asRecord, firstText } from "#shared/looseRecords.ts";
-import { raceWithSignal } from "../raceWithSignal.ts";
 import { type BrowserManagementClient, withRequestTimeout } from "./BrowserManagementClient.ts";
 import type { StoreUser } from "./StoreInfo.ts";
 import { buildBrowserManagementHeaders } from "./serviceHeaders.ts";

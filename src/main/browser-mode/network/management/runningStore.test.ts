@@ -43,8 +43,9 @@ test("after a company switch, a store's session is released under the company of
   const { sessionId } = await management.prepareStoreRuntimeLaunch("s1");
   const binding = { shopId: "s1", envId: "e1", boundIpId: "ip1", boundIp: "203.0.113.7", launchable: true };
   expect(await management.fetchRuntimeBindingSnapshot("s1", "e1")).toEqual(binding);
+  expect(await management.fetchRuntimeBindingSnapshot("s1", "gone")).toBeNull();
   await coordinator.switchCompany("c2");
-  expect(await management.fetchRuntimeBindingSnapshot("s1", "e1")).toBeNull();
+  await expect(management.fetchRuntimeBindingSnapshot("s1", "e1")).rejects.toThrow("lacks this one");
 
   const release = () => management.releaseRuntimeSession("s1", sessionId, { getCompanyId: () => "c1" });
   await release();

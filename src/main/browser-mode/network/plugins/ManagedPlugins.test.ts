@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { signCrx3, zipOf } from "@korvane/local-services";
 import { afterAll, expect, test, vi } from "vitest";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
-import { raceWithSignal } from "../raceWithSignal.ts";
 import type { ManagedBrowserPlugin } from "./ManagedBrowserPlugin.ts";
 import { type ManagedPluginPrepareResult, ManagedPlugins, type PrepareOptions } from "./ManagedPlugins.ts";
 import { cacheEntryPath } from "./pluginCache.ts";
@@ -40,7 +40,8 @@ function setUp(packages: ReturnType<typeof makePlugin>[], { held = false, worker
 
 test("two launches share one download, and the cancelling of the first doesn't end it", async () => {
   const made = makePlugin("a");
-  const { prepare, download, downloadsBegun, letDownloadsArrive, staged } = setUp([made], { held: true });
+  const { prepare, download, downloadsBegun, letDownloadsArrive, staged, userDataPath } = setUp([made], { held: true });
+  mkdirSync(join(userDataPath, "browser-mode/managed-plugins-staging/of-a-killed-run/x"), { recursive: true });
   const first = new AbortController();
   const cancelled = prepare([made.plugin], { signal: first.signal });
   await downloadsBegun(1);

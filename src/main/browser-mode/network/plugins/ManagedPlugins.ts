@@ -8,6 +8,7 @@ import { downloadPluginArchive } from "./package/downloadPluginArchive.ts";
 import { cacheEntryPath } from "./pluginCache.ts";
 import { SharedPreparation } from "./SharedPreparation.ts";
 import { startTimeLimit } from "./startTimeLimit.ts";
+import { clearStaging } from "./withStagingFolder.ts";
 
 export type ManagedPluginProgress = "pending" | InstallState | "failed" | "timed_out";
 
@@ -38,6 +39,7 @@ export class ManagedPlugins {
   /** By the path in the cache. */
   private readonly preparations = new Map<string, SharedPreparation>();
   private readonly leases = new PluginPathLeases();
+  private leftoversGone: Promise<void> | undefined;
 
   constructor(private readonly parts: ManagedPluginsParts) {}
 
@@ -104,9 +106,21 @@ export class ManagedPlugins {
   private startPreparation(plugin: ManagedBrowserPlugin, path: string, { userDataPath, launchId }: PrepareOptions) {
     const { leases, parts } = this;
     const { workerPath, download = (url, signal) => downloadPluginArchive(url, signal, parts) } = parts;
-    const preparation = new SharedPreparation(plugin.extensionId, (signal, report) =>
-      installManagedPlugin(plugin, { path, userDataPath, launchId, workerPath, download, leases, signal, report }),
-    );
+    const preparation = new SharedPreparation(plugin.extensionId, async (signal, report) => {
+      // A process that was killed has left its folder behind.
+      this.leftoversGone ??= clearStaging(userDataPath);
+      await this.leftoversGone;
+      await installManagedPlugin(plugin, {
+        path,
+        userDataPath,
+        launchId,
+        workerPath,
+        download,
+        leases,
+        signal,
+        report,
+      });
+    });
     this.preparations.set(path, preparation);
     void preparation.settled.then(() => this.preparations.get(path) === preparation && this.preparations.delete(path));
     return preparation;

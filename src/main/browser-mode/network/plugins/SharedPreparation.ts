@@ -1,5 +1,5 @@
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
-import { raceWithSignal } from "../raceWithSignal.ts";
 import type { InstallState } from "./installManagedPlugin.ts";
 import { cancellationError } from "./ManagedPluginError.ts";
 

@@ -1,3 +1,4 @@
+import { execFile } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
 import { createServer as createWebServer, type IncomingMessage, type RequestListener, request } from "node:http";
@@ -5,6 +6,7 @@ import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { createServer as createTlsServer } from "node:tls";
+import { promisify } from "node:util";
 import { startLocalServices } from "@korvane/local-services";
 import { afterAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
@@ -111,6 +113,14 @@ describe("a tunnel", () => {
     await tunnelTo(target).hasReceived(ESTABLISHED);
     await expectEntry({ port });
     expect(heads[0]).toContain(`:${port} HTTP/1.1`);
+  });
+
+  test.runIf(process.getuid?.() === 0)("isn't opened for another user of the computer", async () => {
+    const { port, heads } = await startProxy();
+    const ask = `require("net").connect(${port}, "127.0.0.1").on("error", () => {}).on("data", (data) => console.log(data))
+      .write("CONNECT shop.example:443 HTTP/1.1\\r\\n\\r\\n")`;
+    const { stdout } = await promisify(execFile)("node", ["-e", ask], { uid: 65_534, gid: 65_534, cwd: "/" });
+    expect([stdout, heads]).toEqual(["", []]);
   });
 
   test("to what is no host and port is refused", async () => {

@@ -1,7 +1,8 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo, Socket } from "node:net";
+import { type AddressInfo, createServer as createListener, type Socket } from "node:net";
 import { parseUrl } from "#shared/parseUrl.ts";
+import { isOwnConnection } from "./isOwnConnection.ts";
 import { Passage, type StoreRoad } from "./Passage.ts";
 import { MAX_HEADER_BYTES, PlainRequest } from "./PlainRequest.ts";
 import { RUNTIME_CLOSED } from "./ProxyError.ts";
@@ -17,6 +18,9 @@ export class StoreProxy {
   /** Once it listens. */
   port: number | undefined;
   readonly ready: Promise<number>;
+  readonly #listener = createListener({ pauseOnConnect: true, allowHalfOpen: true, noDelay: true }, (socket) =>
+    this.#accept(socket),
+  );
   // A large upload takes as long as it takes.
   readonly #server = createServer({ maxHeaderSize: MAX_HEADER_BYTES, requestTimeout: 0, requireHostHeader: false });
   readonly #connections = new Set<Socket>();
@@ -29,7 +33,6 @@ export class StoreProxy {
     nextPort: () => number,
   ) {
     this.#server
-      .on("connection", (socket) => this.#accept(socket))
       .on("request", (incoming, response) => this.#forward(incoming, response))
       .on("connect", ({ url = "", socket }, _socket, earlyBytes) => this.#openTunnel(url, socket, earlyBytes));
     this.ready = this.#listen(nextPort);
@@ -40,31 +43,36 @@ export class StoreProxy {
     this.#isStopped = true;
     for (const one of this.#underWay) one.close();
     for (const socket of this.#connections) socket.destroy();
-    if (this.port) this.#server.close(() => this.#log(`stopped (port ${this.port})`, { closeSource }));
+    if (this.port) this.#listener.close(() => this.#log(`stopped (port ${this.port})`, { closeSource }));
   }
 
   async #listen(nextPort: () => number): Promise<number> {
-    for (let tried = 1; !this.#server.listening; tried++) {
-      await once(this.#server.listen(nextPort(), "127.0.0.1"), "listening").catch((error) => {
+    for (let tried = 1; !this.#listener.listening; tried++) {
+      await once(this.#listener.listen(nextPort(), "127.0.0.1"), "listening").catch((error) => {
         if (!PORT_IS_TAKEN.includes(error.code) || tried === MAX_PORTS_TRIED) throw error;
       });
     }
     if (this.#isStopped) {
-      this.#server.close();
+      this.#listener.close();
       throw RUNTIME_CLOSED;
     }
     // With no file left to open, one connection is lost; the process mustn't be.
-    this.#server.on("error", (error) => this.road.logBrowserMode("warn", "[browser-mode/proxy] accept failed", error));
-    this.port = (this.#server.address() as AddressInfo).port;
+    this.#listener.on("error", (error) =>
+      this.road.logBrowserMode("warn", "[browser-mode/proxy] accept failed", error),
+    );
+    this.port = (this.#listener.address() as AddressInfo).port;
     this.#log(`listening on 127.0.0.1:${this.port} → PoP ${this.road.pop.host}:${this.road.pop.port}`);
     return this.port;
   }
 
-  #accept(socket: Socket): void {
+  async #accept(socket: Socket): Promise<void> {
     this.#connections.add(socket);
     // After a CONNECT the server no longer listens for errors, and that of a refused client concerns nobody.
     socket.on("error", () => {}).on("close", () => this.#connections.delete(socket));
-    if (this.#isStopped) socket.destroy();
+    const isOurs = await isOwnConnection(socket).catch(() => false);
+    if (this.#isStopped || !isOurs) return void socket.destroy();
+    this.#server.emit("connection", socket);
+    socket.resume();
   }
 
   #forward(incoming: IncomingMessage, response: ServerResponse): void {

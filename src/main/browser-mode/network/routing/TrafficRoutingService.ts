@@ -6,9 +6,9 @@ import {
   TrafficRoutingScope,
   type TrafficRoutingStatus,
 } from "#shared/browser-mode/trafficRecords.ts";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
-import { raceWithSignal } from "../raceWithSignal.ts";
 import { RoutingError } from "./RoutingError.ts";
 import type { RoutingConfig } from "./resolveTrafficRoute.ts";
 import { type ActivePack, type PackRequest, type PackSource, takeRoutingPack } from "./takeRoutingPack.ts";

@@ -1,4 +1,4 @@
-import { raceWithSignal } from "../raceWithSignal.ts";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { RoutingError } from "./RoutingError.ts";
 
 /** Stops reading as soon as the answer turns out to be too long, or is no longer wanted. */

@@ -4,7 +4,7 @@ import { asRecord } from "#shared/looseRecords.ts";
 import { Refusal } from "./answers.ts";
 import type { BrowserKeys } from "./BrowserKeys.ts";
 
-/** Tab icons come inline. */
+/** The address of a single tab may have two of them. */
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
 export class ServerRequest {

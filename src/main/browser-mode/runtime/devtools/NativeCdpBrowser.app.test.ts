@@ -122,20 +122,15 @@ describe("working a page", () => {
     expect(await browser.evaluate(pageId, marked)).toEqual(Array(300).fill("button"));
   });
 
-  test("clicks count up, and a selector is clicked at its corner or not at all", async () => {
-    const pageId = await open(`<button title='"' style="position: absolute; left: 20px; top: 30px">x</button><i></i>
-      <script>var seen = []; onmousedown = onmouseup = ondblclick = (e) => void seen.push(e.type + e.detail + ":" + e.button);
-      onclick = (e) => void (window.at = [e.x, e.y])</script>`);
+  test("clicks count up", async () => {
+    const pageId = await open(`<button>x</button>
+      <script>var seen = []; onmousedown = onmouseup = ondblclick = (e) => void seen.push(e.type + e.detail + ":" + e.button)</script>`);
     await browser.snapshot(pageId);
     await browser.click(pageId, 0, "left", 2);
     await browser.click(pageId, 0, "middle");
-    expect(await browser.clickSelector(pageId, "nothing")).toBe(false);
-    expect(await browser.clickSelector(pageId, "i")).toBe(false);
     expect(await browser.evaluate(pageId, "seen.join(' ')")).toBe(
       "mousedown1:0 mouseup1:0 mousedown2:0 mouseup2:0 dblclick2:0 mousedown1:1 mouseup1:1",
     );
-    expect(await browser.clickSelector(pageId, `[title='"']`)).toBe(true);
-    expect(await browser.evaluate(pageId, "at")).toEqual([20, 30]);
   });
 
   test("typing replaces the text of every kind of field, and refuses what takes none", async () => {
@@ -219,7 +214,7 @@ describe("working a page", () => {
     const pageId = await open(`<a href="${url}" download="orders.csv">Export</a>`);
     const observer = { onBegin: vi.fn(), onProgress: vi.fn() };
     onTestFinished(await browser.installDownloadObserver(observer));
-    await browser.clickSelector(pageId, "a");
+    await browser.evaluate(pageId, `document.querySelector("a").click()`);
     await expect.poll(() => observer.onProgress.mock.lastCall).toMatchObject([{ state: "completed" }]);
     expect(observer.onBegin.mock.calls).toEqual([[{ guid: expect.any(String), url, suggestedFilename: "orders.csv" }]]);
     expect(readFileSync(join(chromium.downloadFolder, "orders.csv"), "utf8")).toBe("order,price");

@@ -11,6 +11,7 @@ import { evaluateInSession } from "./connection/evaluateInSession.ts";
 import { bootstrapPluginAutofill } from "./extension/bootstrapPluginAutofill.ts";
 import { ExtensionIdentityWriter } from "./extension/ExtensionIdentityWriter.ts";
 import { type ObserveExtensionsOptions, observeManagedExtensions } from "./extension/observeManagedExtensions.ts";
+import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/AwakePages.ts";
 import { fileNeeded, type MouseButton, sendClick, sendClicksTo, typeInto } from "./pages/inputEvents.ts";
@@ -21,13 +22,7 @@ import {
   type RequestHandler,
 } from "./pages/interceptors.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
-import {
-  AimAnswer,
-  CLICKABLE_ELEMENTS_SCRIPT,
-  PointAnswer,
-  pageActionScript,
-  SeenPageAnswer,
-} from "./pages/pageScripts.ts";
+import { AimAnswer, CLICKABLE_ELEMENTS_SCRIPT, pageActionScript, SeenPageAnswer } from "./pages/pageScripts.ts";
 import type { PageSnapshot, Point, SeenElement, SeenPage } from "./pages/pageScriptTerms.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
@@ -214,14 +209,6 @@ export class NativeCdpBrowser {
     return sendClick(this.connection, pageId, { x, y });
   }
 
-  /** Clicks just inside the top-left corner of the first match. False when there is nothing to click. */
-  async clickSelector(pageId: string, selector: string): Promise<boolean> {
-    const point = readRecord(PointAnswer, await this.evaluate(pageId, pageActionScript("selectorPoint", selector)));
-    if (!point) return false;
-    await this.clickByCoordinates(pageId, point.x, point.y);
-    return true;
-  }
-
   /** Replaces what the field holds, and gives what it then holds, unless that is a secret. Fails when it is another text. */
   async type(pageId: string, elementIndex: number, text: string, submit = false): Promise<string | undefined> {
     return typeInto(this.connection, pageId, this.seenElement(pageId, elementIndex), { text, submit });
@@ -236,7 +223,7 @@ export class NativeCdpBrowser {
     await this.evaluate(pageId, script);
   }
 
-  async getText(pageId: string, maxLength: number): Promise<string> {
+  async getText(pageId: string, maxLength?: number): Promise<string> {
     const text = await this.evaluate(pageId, pageActionScript("visibleText", maxLength));
     return typeof text === "string" ? text : "";
   }
@@ -299,6 +286,10 @@ export class NativeCdpBrowser {
 
   observeManagedExtensions(extensionIds: readonly string[], options?: ObserveExtensionsOptions) {
     return observeManagedExtensions(this.connection, extensionIds, options);
+  }
+
+  openSidePanel(): Promise<void> {
+    return openSidePanel(this.connection);
   }
 
   bootstrapPluginAutofill(bootstrap: PluginAutofillBootstrap | null): Promise<boolean> {

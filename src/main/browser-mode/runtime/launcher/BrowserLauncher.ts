@@ -67,7 +67,7 @@ export class BrowserLauncher {
       const profileDir = resolveStoreProfileDir(this.options.userDataDir, launch);
       if (!this.options.shellWeb.configured) throw new Error("No shell web host is configured for the security check");
       this.runtimes.assertLaunchCurrent({ profileDir, isLaunchCurrent });
-      if (this.isRunning(storeId, profileDir)) return { exitIp: null, cookiesRestored: true };
+      if (this.isRunning(storeId, profileDir)) return { exitIp: null };
       this.cookiesBeforeClose.delete(storeId);
       const tryOnce = (attempt: LaunchAttempt) => attemptStoreLaunch(launch, keepSnapshot, attempt);
       return this.launchWithRetry({ lifecycleId, runtimeKind: "store" }, tryOnce, onClosed);

@@ -19,8 +19,8 @@ export interface NativeStoreLaunchOptions extends StoreAppearance {
   runtimePageContext?: { env: { name?: string } };
   /** Says which cookies are the store's. Without it none are restored, and there are no snapshots. */
   loginUrl?: string | null;
-  /** They replace the profile's cookies of that domain. Without a list the profile keeps its own. */
-  initialCookies?: readonly unknown[] | null;
+  /** Given the profile's cookies of that domain, says what takes their place. Without an answer they stay. */
+  chooseCookies?(own: Cookie[]): readonly Cookie[] | undefined;
   managedPluginPaths?: readonly string[];
   /** False once the caller has given the launch up. */
   isLaunchCurrent?(): boolean;
@@ -28,8 +28,6 @@ export interface NativeStoreLaunchOptions extends StoreAppearance {
 
 export interface NativeStoreLaunch {
   exitIp: string | null;
-  /** False when the browser didn't take all of `initialCookies`: its snapshots then lack what the cloud still has. */
-  cookiesRestored: boolean;
 }
 
 /** One attempt. When it fails, the process that it started has been closed. */
@@ -54,11 +52,11 @@ export async function attemptStoreLaunch(
     await step(runtime.connection.startMonitor());
     const browser = await step(runtime.connection.getBrowser());
     await step(navigateStoreToSecurityCheck(browser, runtime.hooks, runtime.parts));
-    const [cookies, domain] = [launch.initialCookies, cookieSyncDomainOf(launch.loginUrl)];
-    const cookiesRestored = !cookies || !domain || (await step(restoreStoreCookies(browser, { cookies, domain }, log)));
+    const domain = cookieSyncDomainOf(launch.loginUrl);
+    if (domain) await step(restoreStoreCookies(browser, { domain, choose: launch.chooseCookies }, log));
     if (runtime.parts.process.gone.aborted) throw new LaunchGivenUpError("LAUNCH_OVERTAKEN");
     if (domain) runtime.startCookieSnapshots(domain, onCookiesSnapshot);
-    return { exitIp, cookiesRestored };
+    return { exitIp };
   } catch (error) {
     await closeAborted(runtime);
     throw error;

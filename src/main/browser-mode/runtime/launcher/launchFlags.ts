@@ -13,6 +13,8 @@ export function storeLaunchFlags(profileDir: string, store: StoreAppearance, ext
   return [
     `--user-data-dir=${profileDir}`,
     `--proxy-server=http://127.0.0.1:${store.localProxyPort}`,
+    // What comes through a proxy on this computer would else count as a part of it, and could look through its ports.
+    `--ip-address-space-overrides=127.0.0.1:${store.localProxyPort}=public`,
     "--proxy-bypass-list=127.0.0.1;localhost",
     `--fingerprint=${seed}`,
     `--fingerprint-platform=${platform}`,

@@ -1,6 +1,7 @@
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { readJsonFile } from "@korvane/files";
@@ -13,6 +14,7 @@ import {
 import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
+import { listTargets } from "../devtools/targets/targetInfo.ts";
 import { resolveStoreProfileDir } from "../profile/browserFolders.ts";
 import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
 import { prepareTestLauncher } from "./testLauncher.fixture.ts";
@@ -73,11 +75,11 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
 
   const broken = { name: "bad", value: "a;b", domain: "shop.test" };
   const foreign = { name: "foreign", value: "1", domain: "else.test" };
-  const initialCookies = [broken, foreign, ...(launcher.takeCookiesBeforeClose("s1") ?? [])];
-  const store = await openStore("s1", { initialCookies });
-  expect(store.outcome).toEqual({ exitIp: null, cookiesRestored: false });
+  const addressed = { name: "addressed", value: "1", url: "http://seller.shop.test/" };
+  const kept = [broken, foreign, addressed, ...(launcher.takeCookiesBeforeClose("s1") ?? [])];
+  const store = await openStore("s1", { chooseCookies: () => kept });
   const restored = (await (await store.browser()).getCookies()).map(({ name }) => name);
-  expect(restored.sort()).toEqual(["late", "session"]);
+  expect(restored.sort()).toEqual(["addressed", "late", "session"]);
   expect(readJsonFile(profileFile("s1", "Default/Preferences"))).toMatchObject({ credentials_enable_service: false });
 
   const activeWindow = (...command: string[]) => display?.run("xdotool", "getactivewindow", ...command);
@@ -110,13 +112,16 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
   await expect.poll(processes).toEqual([]);
 }, 180_000);
 
-test("a page's calls for a direct connection don't leave past the store's proxy", async () => {
+test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {
   const { openStore } = await setUp();
   const stun = createSocket("udp4");
   onTestFinished(() => void stun.close());
   const onRequest = vi.fn();
   stun.on("message", onRequest);
   await once(stun.bind(0, "127.0.0.1"), "listening");
+  const otherProgram = createServer((_request, response) => void response.end(onRequest("http")));
+  onTestFinished(() => void otherProgram.close());
+  await once(otherProgram.listen(0, "127.0.0.1"), "listening");
 
   const store = await openStore("s1");
   await store.visit(`${SHOP}/call`);
@@ -124,6 +129,7 @@ test("a page's calls for a direct connection don't leave past the store's proxy"
     window.call = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:${stun.address().port}" }] });
     call.createDataChannel("data");
     await call.setLocalDescription(await call.createOffer());
+    fetch("http://127.0.0.1:${Object(otherProgram.address()).port}", { mode: "no-cors" }).catch(() => {});
     // The first request leaves at once, and nobody answers it.
     await new Promise((resolve) => setTimeout(resolve, 2000));
   })()`);
@@ -178,7 +184,7 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
   expect([store.onSnapshot.mock.calls, launcher.takeCookiesBeforeClose("s1")]).toEqual([[], undefined]);
 });
 
-test("our extension gets its panel, page ids and identity, replaces forbidden pages, and reports downloads", async () => {
+test("our extension gets its panel without a click in any page, page ids and identity, replaces forbidden pages, and reports downloads", async () => {
   const { launcher, openStore, options, launcherOptions, entries, routes } = await setUp();
   const server = `http://127.0.0.1:${launcherOptions.getBrowserServerPort()}`;
   const extensionDir = join(options.resourcesPath, "chrome-mv3");
@@ -188,14 +194,14 @@ test("our extension gets its panel, page ids and identity, replaces forbidden pa
       name: "Test",
       version: "1",
       key: KORVANE_BROWSER_EXTENSION_KEY,
-      permissions: ["storage", "downloads"],
+      permissions: ["storage", "downloads", "sidePanel"],
+      side_panel: { default_path: "sidepanel.html" },
       host_permissions: ["http://127.0.0.1/*"],
       background: { service_worker: "worker.js" },
-      content_scripts: [{ matches: ["http://*/*"], js: ["trigger.js"] }],
+      content_scripts: [{ matches: ["http://*/*"], js: ["clicks.js"] }],
     }),
-    "trigger.js": `const trigger = document.body.appendChild(document.createElement("button"));
-      Object.assign(trigger, { id: "__kv_sp_trigger__", textContent: "Open" });
-      trigger.onclick = ({ isTrusted }) => isTrusted && (trigger.dataset.kvSidepanelStatus = "done");`,
+    "clicks.js": `addEventListener("mousedown", () => (document.documentElement.title = "clicked"), true);`,
+    "sidepanel.html": "Panel",
     "worker.js": `chrome.downloads.onChanged.addListener(async ({ id }) => {
       const [{ finalUrl: url, filename, state }] = await chrome.downloads.search({ id });
       const body = JSON.stringify({ storeId: "s1", id, url, filename, state });
@@ -210,6 +216,10 @@ test("our extension gets its panel, page ids and identity, replaces forbidden pa
 
   const store = await openStore("s1");
   await expect.poll(() => entries("opened sidepanel")).toHaveLength(1);
+  const panel = { type: "page", url: `${KORVANE_BROWSER_EXTENSION_ORIGIN}/sidepanel.html` };
+  const targets = async () => listTargets((await store.browser()).connection);
+  await expect.poll(targets).toContainEqual(expect.objectContaining(panel));
+  expect(await store.evaluate("document.documentElement.title")).toBe("");
   await store.visit(`${SHOP}/`);
   await expect
     .poll(() => store.evaluate(`document.documentElement.getAttribute("${PAGE_ID_ATTRIBUTE}")`))

@@ -34,7 +34,7 @@ export default async function measure() {
   });
 
   async function launchStore(): Promise<number> {
-    await launcher.launchStore(neighbours.storeLaunch("s1", { initialCookies: [] }), () => {});
+    await launcher.launchStore(neighbours.storeLaunch("s1", { chooseCookies: () => [] }), () => {});
     const paintedAt = await whenPainted(await launcher.getCdpBrowser({ kind: "store", storeId: "s1" }));
     await launcher.closeStore("s1");
     return paintedAt - spawnedAt;

@@ -3,7 +3,8 @@ import type { RuntimeBindingSnapshot } from "../../network/management/assignedSt
 import type { LaunchConfig } from "../../network/management/LaunchConfig.ts";
 import type { StoreInfo } from "../../network/management/StoreInfo.ts";
 import type { RuntimeLifecycle } from "../lifecycle/RuntimeLifecycle.ts";
-import type { CookieSnapshot } from "./cookies/CookieSnapshot.ts";
+import type { BrowserCookies } from "./cookies/BrowserCookies.ts";
+import type { UnsentCookies } from "./cookies/UnsentCookies.ts";
 
 /** The service's runtime session of a store. The heartbeat changes it in place. */
 export interface StoreRuntimeSession {
@@ -26,12 +27,10 @@ export class OpenStore {
   readonly scope: PluginAutofillScope;
   readonly session: StoreRuntimeSession;
   rulePack: AutofillRulePack | null = null;
-  /** False while the browser may lack cookies that the service has. */
-  hasStoredCookies = false;
-  /** When the service got those that the browser began with. */
-  cookiesBasedOn: string | null = null;
+  /** From the moment at which it is known what the browser begins with. */
+  cookies: BrowserCookies | undefined;
   /** The last that were kept. */
-  lastCookies: CookieSnapshot | undefined;
+  unsentCookies: UnsentCookies | undefined;
   private readonly closing = new AbortController();
   private readonly endSteps: (() => void)[] = [];
 

@@ -9,14 +9,20 @@ import type { NativeStoreLaunchOptions } from "../launcher/attemptStoreLaunch.ts
 import { LaunchGivenUpError } from "../launcher/LaunchGivenUpError.ts";
 import type { NativeCloseCause } from "../launcher/NativeRuntime.ts";
 import { ensureKernel, failAs } from "../lifecycle/launchSteps.ts";
+import type { BrowserCookies } from "./cookies/BrowserCookies.ts";
 import type { CookieDecisions } from "./cookies/CookieDecisions.ts";
-import type { LaunchCookies, StoreCookies } from "./cookies/StoreCookies.ts";
+import type { StoreCookies } from "./cookies/StoreCookies.ts";
 import type { OpenStore } from "./OpenStore.ts";
 import { PluginGrant } from "./PluginGrant.ts";
 import type { PluginRuns } from "./PluginRuns.ts";
 import { registerWithBrowserServer } from "./registerWithBrowserServer.ts";
 import type { StoreParts } from "./StoreParts.ts";
-import { buildStoreAgentUiState, buildStoreRuntimePageContext, storeDetailsOf } from "./storeDescriptions.ts";
+import {
+  buildStoreAgentUiState,
+  buildStoreRuntimePageContext,
+  isSignInPage,
+  storeDetailsOf,
+} from "./storeDescriptions.ts";
 
 export interface StoreLaunchContext {
   store: OpenStore;
@@ -62,15 +68,17 @@ export class StoreLaunch {
     const { launcher } = await ensureKernel(parts.native);
 
     this.enter("launching-browser");
-    store.cookiesBasedOn = cookies.basedOn;
-    const { cookiesRestored } = await this.startProcess(launcher, {
+    await this.startProcess(launcher, {
       localProxyPort,
       managedPluginPaths,
-      initialCookies: cookies.list,
+      chooseCookies: (own) => cookies.choose(own),
     });
-    store.hasStoredCookies = cookies.areComplete && cookiesRestored;
     this.check();
-    await launcher.registerNativePageObserver(store.lifecycle.target, parts.signIn.observePages(store));
+    const observePage = parts.signIn.observePages(store);
+    await launcher.registerNativePageObserver(store.lifecycle.target, (page) => {
+      if (isSignInPage(page.url, store)) cookies.mayHaveSignedIn = true;
+      return observePage(page);
+    });
     this.check();
     grant?.supplyWorker(launcher);
     const loadedIds = await this.findLoaded(
@@ -154,7 +162,7 @@ export class StoreLaunch {
     return this.fetchCookiesWithDialog();
   }
 
-  private async fetchCookiesWithDialog(): Promise<LaunchCookies> {
+  private async fetchCookiesWithDialog(): Promise<BrowserCookies> {
     const { states, tellCookieFetchFailed } = this.parts;
     const { storeId, lifecycle, signal } = this.store;
     const { cookies } = this.context;
@@ -166,7 +174,7 @@ export class StoreLaunch {
       const decision = this.context.cookieDecisions.wait(storeId, signal);
       tellCookieFetchFailed(storeId);
       if ((await decision) === "cancel" && this.isActive()) states.onClosed(lifecycle);
-      return cookies.findKept(this.store);
+      return cookies.begin(this.store);
     }
   }
 
@@ -187,7 +195,7 @@ export class StoreLaunch {
 
   private async startProcess(
     launcher: Launcher,
-    gathered: Pick<NativeStoreLaunchOptions, "localProxyPort" | "managedPluginPaths" | "initialCookies">,
+    gathered: Pick<NativeStoreLaunchOptions, "localProxyPort" | "managedPluginPaths" | "chooseCookies">,
   ) {
     const { store, config, display } = this.context;
     const { storeId, lifecycle, info } = store;

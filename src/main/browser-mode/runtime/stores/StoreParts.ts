@@ -10,7 +10,7 @@ import type { BrowserServer } from "../../network/server/BrowserServer.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { LazyLayer } from "../LazyLayer.ts";
 import type { RuntimeStates } from "../lifecycle/RuntimeStates.ts";
-import type { CookieSnapshots } from "./cookies/CookieSnapshot.ts";
+import type { UnsentCookieStore } from "./cookies/UnsentCookies.ts";
 import type { StoreSignIn } from "./StoreSignIn.ts";
 
 /** What the manager hands to its stores. */
@@ -33,8 +33,9 @@ export interface StoreServices {
   trafficRoutingService: Pick<TrafficRoutingService, "getScope" | "getSnapshot">;
   browserServer: BrowserServer;
   signIn: StoreSignIn;
-  /** Of cookies that the service may lack. */
-  cookieSnapshots: CookieSnapshots;
+  unsentCookies: UnsentCookieStore;
+  /** Asks the person, where both this computer and another one may have signed the store in anew. */
+  askForNewestSignIn(storeName: string): Promise<"here" | "service">;
   userDataPath: string;
   /** From the end of one round to the start of the next; 30 s when left out. */
   heartbeatIntervalMs?: number;

@@ -32,10 +32,16 @@ export class StoreRuntimes {
 
   constructor(private readonly parts: StoreParts) {
     this.pluginRuns = new PluginRuns(parts);
-    const { management, cookieSnapshots, getAppContext, now } = parts;
-    const { handBacks } = this;
-    const isOpen = (storeId: string) => this.stores.has(storeId);
-    this.cookies = new StoreCookies({ management, cookieSnapshots, getAppContext, now, handBacks, isOpen });
+    const { management, unsentCookies, askForNewestSignIn, getAppContext, states } = parts;
+    this.cookies = new StoreCookies({
+      management,
+      unsentCookies,
+      askForNewestSignIn,
+      getAppContext,
+      states,
+      handBacks: this.handBacks,
+      isOpen: (storeId) => this.stores.has(storeId),
+    });
   }
 
   get(storeId: string): OpenStore | undefined {

@@ -11,7 +11,7 @@ import type { StoreOwner, StoreServices } from "./StoreParts.ts";
 import { StoreRuntimes } from "./StoreRuntimes.ts";
 
 export interface StoreRuntimesOptions
-  extends Omit<StoreServices, "plugins" | "proxyManager" | "signIn" | "cookieSnapshots"> {
+  extends Omit<StoreServices, "plugins" | "proxyManager" | "signIn" | "unsentCookies"> {
   secureStorage: SecureStorage;
   trafficLog: TrafficLog;
   pluginWorkerPath: string;
@@ -29,7 +29,8 @@ export function createStoreRuntimes(owner: StoreOwner, options: StoreRuntimesOpt
     trafficRoutingService: options.trafficRoutingService,
     userDataPath,
     heartbeatIntervalMs: options.heartbeatIntervalMs,
-    cookieSnapshots: createCookieFolder(resolveUndeliveredCookiesDir(userDataPath), { secureStorage, logBrowserMode }),
+    askForNewestSignIn: options.askForNewestSignIn,
+    unsentCookies: createCookieFolder(resolveUndeliveredCookiesDir(userDataPath), { secureStorage, logBrowserMode }),
     plugins: new ManagedPlugins({ workerPath: pluginWorkerPath, extraCaPath }),
     proxyManager: new ProxyManager({
       trafficLog,

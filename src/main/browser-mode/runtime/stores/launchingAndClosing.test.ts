@@ -1,22 +1,23 @@
 import { describe, expect, test, vi } from "vitest";
 import { BrowserManagementError } from "../../network/management/managementErrors.ts";
-import { COOKIES, holdAnswer, idle, type PlayedStores, playStores, S1 } from "./playedStores.fixture.ts";
+import { COOKIES, holdAnswer, idle, NEW_COOKIES, type PlayedStores, playStores, S1 } from "./playedStores.fixture.ts";
 
 const BROKEN = new Error("broken");
 
 test("a launch tells how each plugin fared, and its close gives everything back", async () => {
-  const { manager, launcher, management, track, refreshRouting, story, uploads, unsettled } = playStores();
+  const { manager, launcher, kernel, management, track, refreshRouting, story, uploads, unsettled } = playStores();
   const display = { storeName: "Old name", site: " us ", companyName: "Acme" };
   await Promise.all([manager.openRuntime({ ...S1, display }), manager.openRuntime(S1)]);
   expect(launcher.launchStore.mock.calls).toMatchObject([
-    [{ companyName: "Acme", initialCookies: COOKIES, managedPluginPaths: ["/good", "/silent"] }, {}, {}],
+    [{ companyName: "Acme", managedPluginPaths: ["/good", "/silent"] }, {}, {}],
   ]);
+  expect(kernel.taken).toEqual(COOKIES);
   expect(track.mock.lastCall?.[1].properties).toMatchObject({ store_name: "Acme US", site: "us", session_id: "r1" });
   expect(manager.getSnapshot().runtimes).toEqual([{ target: S1, status: "running", port: 21_001 }]);
   await manager.closeRuntime(S1);
   await manager.closeRuntime(S1);
 
-  expect([story(), uploads(), unsettled()]).toEqual(["launching running closing closed", [COOKIES], []]);
+  expect([story(), uploads(), unsettled()]).toEqual(["launching running closing closed", [NEW_COOKIES], []]);
   expect(management.logRuntimeAccessEvent.mock.calls.map((call) => call.at(0))).toEqual(["launch", "close"]);
   expect(refreshRouting).toHaveBeenCalledOnce();
   expect(manager.getSnapshot().pluginRuns[0]?.results.map(({ status, code }) => [status, code])).toEqual([
@@ -148,7 +149,8 @@ test("a browser that won't end fails closeAll, and its store keeps its session u
   expect(manager.getSnapshot()).toMatchObject({ runtimes: [{ status: "closing", port: 21_001 }], pluginRuns: [{}] });
   expect(unsettled().filter((thing) => /session|proxy|grant|autofill/.test(thing))).toEqual(["session r1 of c1"]);
   kernel.exit();
-  expect([story(), uploads(), unsettled()]).toEqual(["launching running closing closed", [COOKIES], []]);
+  await idle();
+  expect([story(), uploads(), unsettled()]).toEqual(["launching running closing closed", [NEW_COOKIES], []]);
 });
 
 test("a question about cookies that nobody answers cancels the launch after its own 30 s", async () => {
@@ -163,22 +165,6 @@ test("a question about cookies that nobody answers cancels the launch after its 
   expect(story()).toBe("launching closed launching");
   await Promise.all([unanswered, vi.advanceTimersByTimeAsync(1)]);
   expect([story(), cookieQuestions, unsettled()]).toEqual(["launching closed launching closed", ["s1", "s1"], []]);
-});
-
-test.each([
-  ["were restored", [], [[]]],
-  ["couldn't be fetched", [], []],
-  ["couldn't be restored", [], []],
-])("when the cookies %s, a crash with %j uploads %j", async (how, cookies, uploaded) => {
-  const { manager, management, kernel, story, uploads, unsettled } = playStores();
-  Object.assign(kernel, { cookies, cookiesRestored: how !== "couldn't be restored" });
-  if (how === "couldn't be fetched") management.fetchStoreCookies.mockRejectedValue(BROKEN);
-  const launch = manager.openRuntime(S1);
-  await idle();
-  manager.stores.loaded?.cookieDecisions.resolve("s1", "continue");
-  await launch;
-  kernel.exit();
-  expect([story(), uploads(), unsettled()]).toEqual(["launching running closed", uploaded, []]);
 });
 
 test("the next launch and a quit wait for an upload, but not for ever", async () => {
@@ -222,7 +208,7 @@ test("clearing closes the store without an upload, and refuses launches and othe
   await expect(manager.profiles.clearAllProfile("s1", "e1")).rejects.toThrow("Company changed while clearing");
   await expect(manager.profiles.clearProfile()).rejects.toThrow("A current company is required");
   await manager.profiles.clearProfile("__direct__");
-  expect(uploads()).toEqual([COOKIES, []]);
+  expect(uploads()).toEqual([NEW_COOKIES, []]);
 });
 
 test("the extension's worker gets a fresh grant at the launch and after every wake-up, and none during or after a logout", async () => {

@@ -12,16 +12,23 @@ import { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { BootstrapProvider } from "../devtools/extension/PluginAutofillWorkerWatch.ts";
 import type { NativeStoreLaunchOptions } from "../launcher/attemptStoreLaunch.ts";
+import type { Cookie } from "../launcher/cookies/cookieDomain.ts";
+import type { PageObserver } from "../launcher/hooks/PageHooks.ts";
 import { LaunchGivenUpError } from "../launcher/LaunchGivenUpError.ts";
 import type { OnRuntimeClosed } from "../launcher/NativeRuntime.ts";
-import type { CookieSnapshot, CookieSnapshots } from "./cookies/CookieSnapshot.ts";
+import type { UnsentCookieStore, UnsentCookies } from "./cookies/UnsentCookies.ts";
 import type { StoreServices } from "./StoreParts.ts";
 import { StoreRuntimes } from "./StoreRuntimes.ts";
 import type { PluginAutofillRegistration } from "./StoreSignIn.ts";
 
 export const S1 = { kind: "store", storeId: "s1" } as const;
 export const COOKIES = [{ name: "signed-in", value: "ann", domain: "shop.test" }];
+/** What a browser has at its end, unless a test says otherwise. */
+export const NEW_COOKIES = [{ name: "signed-in", value: "ben", domain: "shop.test" }];
 export const BINDING = { shopId: "s1", envId: "e1", boundIpId: "ip1", boundIp: "203.0.113.7", launchable: true };
+
+/** The name of one that the browser doesn't take. */
+export const REFUSED_COOKIE = "__Host-refused";
 
 type Company = { getCompanyId(): string | null };
 export type PlayedStores = ReturnType<typeof playStores>;
@@ -173,28 +180,31 @@ function playServices(book: Book) {
       loadRulePack: vi.fn(async () => null),
       observePages: () => () => {},
     },
-    cookieSnapshots: playCookieSnapshots(),
+    unsentCookies: playUnsentCookies(),
+    askForNewestSignIn: vi.fn(async (_storeName: string): Promise<"here" | "service"> => "service"),
     userDataPath: "/data",
   };
 }
 
-function playCookieSnapshots(): CookieSnapshots {
-  const kept = new Map<string, CookieSnapshot>();
+function playUnsentCookies(): UnsentCookieStore {
+  const kept = new Map<string, UnsentCookies>();
   return {
     list: async () => [...kept.values()],
     find: async ({ storeId }) => kept.get(storeId),
-    keep: async (snapshot) => void kept.set(snapshot.storeId, snapshot),
+    keep: async (unsent) => void kept.set(unsent.storeId, unsent),
     remove: async ({ storeId }) => void kept.delete(storeId),
   };
 }
 
 function playNativeLayer(book: Book) {
   let onClosed: OnRuntimeClosed | undefined;
-  let snapshot: object[] | undefined;
+  let snapshot: Cookie[] | undefined;
   const kernel = {
-    /** What the next launch's snapshots hold. */
-    cookies: COOKIES as object[],
-    cookiesRestored: true,
+    /** What the browser has at its end. */
+    cookies: NEW_COOKIES as Cookie[],
+    /** What it had at its start. Between two launches its profile keeps the last cookies. */
+    taken: [] as readonly Cookie[],
+    profile: [] as Cookie[],
     exit(...cause: Parameters<OnRuntimeClosed>) {
       const listener = onClosed;
       onClosed = undefined;
@@ -208,13 +218,20 @@ function playNativeLayer(book: Book) {
     bootstrapPluginAutofill: vi.fn(),
   };
   const launcher = {
-    launchStore: vi.fn(async (options: NativeStoreLaunchOptions, listener: OnRuntimeClosed) => {
-      if (!options.isLaunchCurrent?.()) throw new LaunchGivenUpError("LAUNCH_OVERTAKEN");
-      book.take("process");
-      onClosed = listener;
-      snapshot = kernel.cookies;
-      return { exitIp: null, cookiesRestored: kernel.cookiesRestored };
-    }),
+    launchStore: vi.fn(
+      async (options: NativeStoreLaunchOptions, listener: OnRuntimeClosed, onSnapshot: (cookies: Cookie[]) => void) => {
+        if (!options.isLaunchCurrent?.()) throw new LaunchGivenUpError("LAUNCH_OVERTAKEN");
+        book.take("process");
+        onClosed = listener;
+        kernel.taken = (options.chooseCookies?.(kernel.profile) ?? kernel.profile).filter(
+          ({ name }) => name !== REFUSED_COOKIE,
+        );
+        onSnapshot([...kernel.taken]);
+        snapshot = kernel.cookies;
+        kernel.profile = kernel.cookies;
+        return { exitIp: null };
+      },
+    ),
     closeStore: vi.fn(async () => kernel.exit()),
     takeCookiesBeforeClose() {
       const taken = snapshot;
@@ -224,7 +241,7 @@ function playNativeLayer(book: Book) {
     discardCookieSnapshots() {
       snapshot = undefined;
     },
-    registerNativePageObserver: vi.fn(async () => {}),
+    registerNativePageObserver: vi.fn(async (_target: object, _observer: PageObserver) => {}),
     registerConnectionObserver: vi.fn((_target: object, observer: (given: object) => void) => observer(browser)),
     getCdpBrowser: async () => (onClosed ? browser : null),
     clearProfile: vi.fn(async (_key?: string, _companyId?: string) => {}),

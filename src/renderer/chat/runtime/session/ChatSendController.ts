@@ -14,6 +14,7 @@ import { buildMessageDisplayText } from "../requests/buildMessageDisplayText.ts"
 import type { ChatSendPayload, PendingChatRequest } from "../requests/ChatSendPayload.ts";
 import type { Outbox } from "../requests/Outbox.ts";
 import type { ChatTransport } from "../transport/ChatTransport.ts";
+import { hearFate } from "../transport/hearFate.ts";
 import { resolveDefaultModel } from "../transport/resolveDefaultModel.ts";
 import type { Chat } from "./ChatClientProvider.tsx";
 
@@ -100,8 +101,13 @@ export class ChatSendController {
   };
 
   /** An answer to cards that are no longer the open ones is dropped. */
-  sendWaitingAnswer = (waitingId: string, given: readonly WaitingAnswer[], givenVersion?: number): void => {
-    const { chat, runtime, outbox, resolveWaitingAnswers, refreshSnapshot } = this.surroundings();
+  sendWaitingAnswer = (
+    waitingId: string,
+    given: readonly WaitingAnswer[],
+    givenVersion?: number,
+    onTaken?: () => void,
+  ): void => {
+    const { transport, chat, runtime, outbox, resolveWaitingAnswers, refreshSnapshot } = this.surroundings();
     const { sessionId, activeRequestId, state } = runtime.getSnapshot();
     const isOpen = state.waitingId === waitingId;
     const waitingVersion = isOpen ? (state.waitingVersion ?? 1) : givenVersion;
@@ -123,6 +129,7 @@ export class ChatSendController {
         this.dispatch({ requestId, payload }, (request) =>
           chat.sendMessageConfirmed({ id: requestId, content: "" }, request),
         );
+        if (onTaken) hearFate(transport, requestId, { onTaken });
       } catch (error) {
         // It counts as not given: the snapshot brings the cards back.
         refreshSnapshot(sessionId);

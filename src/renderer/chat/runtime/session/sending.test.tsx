@@ -25,7 +25,7 @@ function modelThat(respond: TurnModel["respond"]): TurnModel {
     catalog: async () => [
       { modelRef: "auto", displayName: "Auto", multiplier: 1, capabilities, availability: "available" },
     ],
-    fillOf: async () => 0,
+    readingOf: async () => ({ tokens: 0, limit: 1, limitKnownFrom: "nothing" }),
     summarize: async () => "",
     title: async () => null,
     followUps: async () => [],

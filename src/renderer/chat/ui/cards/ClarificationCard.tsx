@@ -48,10 +48,8 @@ export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }
     return all;
   };
 
-  const submit = (all: DraftAnswers) => {
-    answers.forget();
-    onSubmit(waitingId, toWaitingAnswers(cards, all));
-  };
+  // Refused, they are on the card that comes back.
+  const submit = (all: DraftAnswers) => onSubmit(waitingId, toWaitingAnswers(cards, all), answers.forget);
 
   const goOn = (all: DraftAnswers) => {
     if (isTooLong(draftOf(all, card))) return;

@@ -1,5 +1,5 @@
 import { type KeyboardEventHandler, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
-import { isFocusLost } from "../isFocusLost.ts";
+import { isFocusFreeFor } from "../../../ui-kit/focus.ts";
 
 interface DecisionCardProps {
   /** Changes when the card shows something else; the control that had the focus may be gone then. */
@@ -24,7 +24,7 @@ export function DecisionCard(props: DecisionCardProps) {
   // The card itself takes the focus, never one of its buttons: a key meant for the composer must not decide anything.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every new page is read from its beginning
   useEffect(() => {
-    if (isFocusLost()) card.current?.focus({ preventScroll: true });
+    if (isFocusFreeFor("chat")) card.current?.focus({ preventScroll: true });
   }, [page]);
 
   const body = useRef<HTMLDivElement>(null);

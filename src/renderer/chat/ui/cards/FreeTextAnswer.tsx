@@ -3,7 +3,8 @@ import { type FocusEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
-import { isFocusLost } from "../isFocusLost.ts";
+import { isFocusFreeFor } from "../../../ui-kit/focus.ts";
+
 import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
 
 interface FreeTextAnswerProps {
@@ -24,7 +25,7 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
   const tooLong = isTooLong(draft);
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (isOnlyAnswer && isFocusLost()) field.current?.focus();
+    if (isOnlyAnswer && isFocusFreeFor("chat")) field.current?.focus();
   }, [isOnlyAnswer]);
 
   function open() {

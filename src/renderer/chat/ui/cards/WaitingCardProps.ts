@@ -6,5 +6,6 @@ export interface WaitingCardProps {
   waitingId: string;
   /** What the conversation is about, for a card that has no caption of its own. */
   topic?: string;
-  onSubmit(waitingId: string, answers: WaitingAnswer[]): void;
+  /** `onTaken` is called once the agent has them. */
+  onSubmit(waitingId: string, answers: WaitingAnswer[], onTaken?: () => void): void;
 }

@@ -15,7 +15,9 @@ afterEach(() => localStorage.clear());
 
 function showWaiting(cards: WaitingCard[]) {
   const onSubmit = vi.fn();
-  const panel = (version: number) => <WaitingCardPanel {...{ cards, version, onSubmit }} waitingId="w1" />;
+  const panel = (version: number) => (
+    <WaitingCardPanel {...{ cards, version, onSubmit }} sessionId="s1" waitingId="w1" />
+  );
   const { rerender, unmount } = render(panel(1));
   return { onSubmit, leave: unmount, showVersion: (version: number) => rerender(panel(version)) };
 }
@@ -43,11 +45,15 @@ describe("questions", () => {
 
     expect([heading(), onSubmit.mock.calls]).toEqual(["Last", []]);
     await click("Skip");
-    expect(onSubmit).toHaveBeenCalledExactlyOnceWith("w1", [
-      { cardId: "one", ...SKIPPED, selectedOptionIds: [], freeText: "Japan" },
-      { cardId: "several", ...SKIPPED, selectedOptionIds: ["de", "us"] },
-      { cardId: "last", ...SKIPPED },
-    ]);
+    expect(onSubmit).toHaveBeenCalledExactlyOnceWith(
+      "w1",
+      [
+        { cardId: "one", ...SKIPPED, selectedOptionIds: [], freeText: "Japan" },
+        { cardId: "several", ...SKIPPED, selectedOptionIds: ["de", "us"] },
+        { cardId: "last", ...SKIPPED },
+      ],
+      expect.any(Function),
+    );
   });
 
   test("a question without options has its field open, and what is typed next goes there", async () => {
@@ -77,7 +83,7 @@ describe("questions", () => {
     expect(onSubmit.mock.lastCall?.[1]).toMatchObject([{ freeText: "x".repeat(200) }, { selectedOptionIds: ["de"] }]);
   });
 
-  test("answers last through a look at another session, until they are sent", async () => {
+  test("answers last through a look at another session, until the agent has taken them", async () => {
     const { leave } = showWaiting(questions);
     await click("Custom");
     await userEvent.keyboard("Japan");
@@ -87,6 +93,11 @@ describe("questions", () => {
     for (const name of [/^Confirm/, "Skip", "Skip"]) await click(name);
     expect(onSubmit.mock.lastCall?.[1]).toMatchObject([{ freeText: "Japan" }, SKIPPED, SKIPPED]);
     leaveAgain();
+    // Refused.
+    const { leave: leaveAtLast } = showWaiting(questions);
+    expect(screen.getByRole("textbox")).toHaveValue("Japan");
+    onSubmit.mock.lastCall?.[2]();
+    leaveAtLast();
     showWaiting(questions);
     expect(screen.queryByRole("textbox")).toBeNull();
   });
@@ -101,6 +112,7 @@ describe("questions", () => {
     expect(onSubmit).toHaveBeenCalledExactlyOnceWith(
       "w1",
       questions.map(({ id }) => ({ cardId: id, ...SKIPPED })),
+      expect.any(Function),
     );
   });
 });

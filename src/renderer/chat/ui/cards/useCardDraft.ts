@@ -7,7 +7,7 @@ const MOST_DRAFTS = 50;
 
 const StoredDrafts = z.array(z.tuple([z.string(), z.unknown()]));
 
-/** What has been typed or chosen on a card. It outlasts a look at another session, and a restart, until it is handed in. */
+/** What has been typed or chosen on a card, whose key begins with its session's id. It outlasts a look at another session, and a restart, until it is handed in. */
 export function useCardDraft<Draft>(cardKey: string, schema: z.ZodType<Draft>, untouched: Draft) {
   const [draft, setDraft] = useState(() => {
     const stored = schema.safeParse(readDrafts().find(([key]) => key === cardKey)?.[1]);
@@ -23,6 +23,11 @@ export function useCardDraft<Draft>(cardKey: string, schema: z.ZodType<Draft>, u
   };
 }
 
+/** Of a session that was deleted. */
+export function forgetCardDrafts(sessionId: string): void {
+  storeAll(readDrafts().filter(([key]) => !key.startsWith(`${sessionId}:`)));
+}
+
 function readDrafts(): z.infer<typeof StoredDrafts> {
   try {
     return StoredDrafts.parse(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "[]"));
@@ -34,7 +39,10 @@ function readDrafts(): z.infer<typeof StoredDrafts> {
 
 function store(cardKey: string, draft?: unknown): void {
   const others = readDrafts().filter(([key]) => key !== cardKey);
-  const drafts = draft === undefined ? others : [...others, [cardKey, draft]];
+  storeAll(draft === undefined ? others : [...others, [cardKey, draft]]);
+}
+
+function storeAll(drafts: z.infer<typeof StoredDrafts>): void {
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify(drafts.slice(-MOST_DRAFTS)));
   } catch (error) {

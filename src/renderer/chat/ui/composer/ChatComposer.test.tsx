@@ -81,6 +81,8 @@ test("Enter sends unless there is something to pick, and never while an input me
 
 test.each([
   { text: "What sells best on https://www.amazon.com/", keys: [], sent: "What sells best on https://www.amazon.com/" },
+  { text: "看 https://example.com/产品/", keys: [], sent: "看 https://example.com/产品/" },
+  { text: "Raise by 50%/", keys: [], sent: "Raise by 50%/" },
   { text: "Write to ann@", keys: [], sent: "Write to ann@" },
   { text: "and/", keys: ["ArrowDown"], sent: "and/reviews" },
 ])("in a word or an address Enter sends: $sent", async ({ text, keys, sent }) => {
@@ -287,8 +289,8 @@ test("neither the same draft again nor a late echo of its own undoes typing", as
   change({ restoreDraft: { ...stored } });
   change({ restoreDraft: onDraftChange.mock.calls[1]?.[0] });
   expect(payload().text).toBe("Raise bids");
-  change({ restoreDraft: { text: "Another", data: {} } });
-  expect(payload().text).toBe("Another");
+  change({ restoreDraft: { text: "Another", data: {}, requestedMode: "plan" } });
+  expect(payload()).toMatchObject({ text: "Another", requestedMode: "plan" });
 });
 
 test("Stop takes the place of Send in a chat, but never on the home page", async () => {

@@ -43,7 +43,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const side = isHome ? "bottom" : "top";
 
   return (
-    <div className="@container/composer w-full">
+    <div data-message-place={variant} className="@container/composer w-full">
       <div
         ref={composerRef}
         className={cn(
@@ -88,7 +88,6 @@ export function ChatComposer(props: ChatComposerProps) {
               anchorRef={composerRef}
               side={side}
               skills={editor.skills}
-              focusEditor={() => editor.focus()}
               onPickFile={pickFile}
               onSelectSkill={editor.appendSkill}
               onSelectPlan={() => changeMode("plan")}

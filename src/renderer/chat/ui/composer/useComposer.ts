@@ -50,6 +50,8 @@ export function useComposer(props: ChatComposerProps) {
 
   function show(payload: ChatSendPayload): void {
     sessionMode.current = payload.sessionMode;
+    // What was to be planned first isn't done at once because it comes back.
+    if (payload.requestedMode === "plan") setRequestedMode("plan");
     editor.restorePayload(payload);
   }
 

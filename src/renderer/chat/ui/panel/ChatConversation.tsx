@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Toast } from "../../../ui-kit/feedback/toast.ts";
@@ -24,7 +24,6 @@ import { SubAgentSessionOverlay } from "./SubAgentSessionOverlay.tsx";
 import { sendSuggestion } from "./sendSuggestion.ts";
 import { TaskStepsBar } from "./TaskStepsBar.tsx";
 import { ThreadViewport } from "./ThreadViewport.tsx";
-import { useOpenChild } from "./useOpenChild.ts";
 import { useOpenWaiting } from "./useOpenWaiting.ts";
 import { usePlanReviewResolution } from "./usePlanReviewResolution.ts";
 import { ViewApprovalButton } from "./ViewApprovalButton.tsx";
@@ -47,7 +46,9 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
   const actions = useChatActions({ session, onMessageSubmitted: composer.onMessageSubmitted });
   const { messages, sessionStatus, isStreaming, isRequestPending } = session;
   const composerRef = useRef<ChatComposerHandle>(null);
-  const { child, openChild, closeChild } = useOpenChild();
+  /** It lies over the conversation. */
+  const [child, setChild] = useState<{ sessionId: string; iconIndex: number } | null>(null);
+  const openChild = useCallback((sessionId: string, iconIndex: number) => setChild({ sessionId, iconIndex }), []);
 
   const isChildSession = session.readonlyReason === "SUB_AGENT_SESSION";
   const isLoaded = !standIn;
@@ -136,7 +137,10 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
             <WaitingCardPanel
               {...waiting}
               topic={title}
-              onSubmit={(waitingId, answers) => actions.sendWaitingAnswer(waitingId, answers, waiting.version)}
+              sessionId={sessionId}
+              onSubmit={(waitingId, answers, onTaken) =>
+                actions.sendWaitingAnswer(waitingId, answers, waiting.version, onTaken)
+              }
               renderDetailsAction={(card, waitingId) => <ViewApprovalButton {...{ sessionId, waitingId, card }} />}
             />
           )}
@@ -163,7 +167,7 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
         </div>
       </div>
       {child && (
-        <SubAgentSessionOverlay title={childTitle} iconIndex={child.iconIndex} onClose={closeChild}>
+        <SubAgentSessionOverlay title={childTitle} iconIndex={child.iconIndex} onClose={() => setChild(null)}>
           <ChildTranscript
             sessionId={child.sessionId}
             title={childTitle}

@@ -66,11 +66,18 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
   const standIn = session.isLoading ? (
     <Loading loading type="container" delay={LOADING_DELAY_MS} loadingText={t("session.loading")} className="h-full" />
   ) : (
-    visit.hasFailed && <SessionLoadError error={error} onReload={session.reloadSnapshot} />
+    visit.hasFailed && (
+      <SessionLoadError
+        sessionId={sessionId}
+        error={error}
+        onReload={session.reloadSnapshot}
+        onNewSession={host.onNewSession}
+      />
+    )
   );
 
   return (
-    <div className="flex h-full flex-col">
+    <div data-message-place="chat" className="flex h-full flex-col">
       <ChatPanelHeader
         title={title || (firstSessionId ? "" : t("chat.newSession"))}
         draggable={window.desktopAPI?.platform === "darwin"}
@@ -79,6 +86,7 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
         recentSessions={
           <RecentSessionsPopover
             currentSessionId={sessionId}
+            visible={host.visible}
             onSelectSession={host.onSelectSession}
             onShowAllSessions={actions.toggleAssistantHistory}
           />

@@ -3,6 +3,7 @@ import { chatControlTexts } from "../../../i18n/chatControlTexts.ts";
 import { translate } from "../../../i18n/i18n.ts";
 import { useTexts } from "../../../i18n/useTranslation.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
+import { isFocusFreeFor } from "../../../ui-kit/focus.ts";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
 import type { ChatSendOptions } from "../../runtime/session/ChatSendController.ts";
 import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
@@ -14,7 +15,6 @@ import { desktopComposerFiles } from "../composer/desktopComposerFiles.ts";
 import { SelectionModelPicker } from "../composer/models/SelectionModelPicker.tsx";
 import { buildFileReferenceItems } from "../composer/pickers/fileReferences.ts";
 import { withProjectBinding } from "../composer/withProjectBinding.ts";
-import { isFocusLost } from "../isFocusLost.ts";
 import { useInjectedPromptDispatch } from "./useInjectedPromptDispatch.ts";
 import type { Visit } from "./Visit.ts";
 
@@ -42,7 +42,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
 
   // A card that was answered, or the button that led here, has taken the focus with it.
   useEffect(() => {
-    if (editable && host.visible && isFocusLost()) composerRef.current?.focus();
+    if (editable && host.visible && isFocusFreeFor("chat")) composerRef.current?.focus();
   }, [editable, host.visible, composerRef]);
 
   function sendWritten(...message: Parameters<ChatSessionView["send"]>): void {

@@ -7,6 +7,7 @@ import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import type { ChatRuntimeHandle } from "../../runtime/registry/ChatRuntimeHandle.ts";
 import type { Outbox } from "../../runtime/requests/Outbox.ts";
 import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
+import { hearFate } from "../../runtime/transport/hearFate.ts";
 import { type ComposerDraftKey, draftKeyOf, type MessageInFront } from "../composer/drafts/ComposerDraftStore.ts";
 import { getComposerDraftStore } from "../composer/drafts/getComposerDraftStore.ts";
 import type { VisitComposer } from "./useVisitComposer.ts";
@@ -57,21 +58,14 @@ export function useKeepUndelivered(
         getComposerDraftStore()?.moveDraft(scope, keyWithoutSession.current, keyOnShowBut(draftKey));
       }
       const { requestId, message } = undeliveredIn(runtime, outbox) ?? {};
-      if (saved.current || !message || !scope) return;
+      if (saved.current || !message || !requestId || !scope) return;
 
-      // Its fate isn't known yet. The request's first event or its refusal tells, whoever is on screen then.
-      const stops = [
-        transport.onChatEvent((event) => event.requestId === requestId && stop()),
-        transport.onChatError((error) => {
-          if (error.requestId !== requestId) return;
-          stop();
-          const key = isSessionGone(error.error) ? keyOnShowBut(draftKey) : draftKey;
+      hearFate(transport, requestId, {
+        onRefused(error) {
+          const key = isSessionGone(error) ? keyOnShowBut(draftKey) : draftKey;
           getComposerDraftStore()?.giveBack(scope, key, message);
-        }),
-      ];
-      const stop = () => {
-        for (const stopListening of stops) stopListening();
-      };
+        },
+      });
     },
     [outbox, runtime, transport, scope],
   );

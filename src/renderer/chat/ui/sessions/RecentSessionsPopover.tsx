@@ -1,5 +1,5 @@
 import { ClockCounterClockwiseIcon } from "@phosphor-icons/react/ClockCounterClockwise";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui-kit/overlays/Popover.tsx";
@@ -18,18 +18,30 @@ interface RecentSessionsProps {
 
 const MAX_RECENT_SESSIONS = 10;
 
+interface RecentSessionsPopoverProps extends RecentSessionsProps {
+  /** The chat may go while this is open, as when the window gets narrow. */
+  visible: boolean;
+  onShowAllSessions(): void;
+}
+
 /** The header's "Chat history": the last few sessions, and the way to all of them. */
-export function RecentSessionsPopover(props: RecentSessionsProps & { onShowAllSessions(): void }) {
-  const { currentSessionId, onSelectSession, onShowAllSessions } = props;
+export function RecentSessionsPopover(props: RecentSessionsPopoverProps) {
+  const { currentSessionId, visible, onSelectSession, onShowAllSessions } = props;
   const { t } = useTranslation("chat");
   const [open, setOpen] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
+  if (open && !visible) setOpen(false);
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger
+        ref={trigger}
         render={<ChatHeaderIconButton label={t("chat.chatHistory")} icon={ClockCounterClockwiseIcon} />}
       />
       <PopoverContent
+        anchor={() => trigger.current?.closest("header") ?? null}
         align="end"
+        alignOffset={8}
+        sideOffset={0}
         aria-label={t("chat.chatHistory")}
         className="max-h-(--available-height) w-70 gap-0 p-0 text-sm"
       >

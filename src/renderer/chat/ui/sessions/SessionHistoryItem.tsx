@@ -55,6 +55,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
     <li className={cn("group/row relative rounded-md", activeLook || "text-gray-700 hover:bg-gray-50")}>
       <button
         ref={row}
+        data-message-place="chat"
         type="button"
         title={title}
         aria-current={isActive || undefined}

@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { SearchInput } from "../../../ui-kit/controls/SearchInput.tsx";
+import { useCurrentMinute } from "../../../ui-kit/date/useCurrentMinute.ts";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { LoadMoreMarker } from "../../../ui-kit/navigation/LoadMoreMarker.tsx";
 import type { SessionHistoryPanelProps } from "../../../workbench/frame/regionSlots.ts";
@@ -32,7 +33,7 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
   const archived = useListedSessions({ archived: true });
   const { refetch } = query;
   const { refetch: refetchArchived } = archived.query;
-  const groups = groupSessionsByDate(keyword ? sessions : [...sessions, ...archived.sessions]);
+  const groups = groupSessionsByDate(keyword ? sessions : [...sessions, ...archived.sessions], useCurrentMinute());
   const isEmpty = SESSION_GROUPS.every(({ id }) => groups[id].length === 0);
 
   useEffect(() => {
@@ -64,7 +65,12 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
           fieldClassName="px-2.5"
           onChange={setSearchText}
         />
-        <Button variant="ghost" className="justify-start px-2.5 text-primary" onClick={() => onNewSession()}>
+        <Button
+          variant="ghost"
+          data-message-place="chat"
+          className="justify-start px-2.5 text-primary"
+          onClick={() => onNewSession()}
+        >
           {t("session.newSession")}
         </Button>
       </div>

@@ -13,6 +13,7 @@ import {
   useUnarchiveSessionMutation,
 } from "../../runtime/queries/sessionListMutations.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
+import { forgetCardDrafts } from "../cards/useCardDraft.ts";
 import { getComposerDraftStore } from "../composer/drafts/getComposerDraftStore.ts";
 import { usePrepareVisit } from "../panel/usePressedVisit.ts";
 import { sessionListTexts } from "./sessionListTexts.ts";
@@ -75,4 +76,5 @@ export function useSessionActions(host: Host, askToDelete: SessionActions["askTo
 function forgetDraft(sessionId: string): void {
   const scope = getSessionScope();
   if (scope) getComposerDraftStore()?.stage(scope, `session:${sessionId}`, null);
+  forgetCardDrafts(sessionId);
 }

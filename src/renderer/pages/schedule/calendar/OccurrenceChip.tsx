@@ -4,9 +4,12 @@ import type { ScheduleTimelineEntry } from "../model/occurrences.ts";
 
 const STATUS_TEXTS = {
   planned: "occurrenceStatusPlanned",
+  queued: "executionStatusQueued",
   running: "occurrenceStatusRunning",
   done: "occurrenceStatusDone",
   failed: "occurrenceStatusFailed",
+  skipped: "executionStatusSkipped",
+  cancelled: "executionStatusCancelled",
 } as const;
 
 interface OccurrenceChipProps {
@@ -19,7 +22,7 @@ interface OccurrenceChipProps {
 export function OccurrenceChip({ entry, onChoose, className }: OccurrenceChipProps) {
   const { t } = useTranslation("schedule");
   const { taskId, taskName, timeLabel, status } = entry;
-  const isOver = status === "done" || status === "failed";
+  const isOver = !["planned", "queued", "running"].includes(status);
   return (
     <button
       type="button"

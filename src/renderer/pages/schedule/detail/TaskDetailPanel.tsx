@@ -26,12 +26,8 @@ export function TaskDetailPanel({ taskId, tasks, actions }: TaskDetailPanelProps
 
   useLayoutEffect(() => {
     if (!taskId) return;
-    const opener = document.activeElement;
     panel.current?.focus({ preventScroll: true });
-    return () => {
-      stopWatching(taskId);
-      if (panel.current?.contains(document.activeElement) && opener instanceof HTMLElement) opener.focus();
-    };
+    return () => stopWatching(taskId);
   }, [taskId]);
 
   return (
@@ -40,6 +36,7 @@ export function TaskDetailPanel({ taskId, tasks, actions }: TaskDetailPanelProps
       tabIndex={-1}
       aria-label={tasks.find(({ id }) => id === shownId)?.name}
       data-slot="task-panel"
+      data-opened
       inert={!taskId}
       onTransitionEnd={({ target, currentTarget }) => target === currentTarget && !taskId && setShownId(null)}
       className={cn(

@@ -62,6 +62,7 @@ const NEW_DRAFT: Draft = {
   name: "",
   cron: scheduleToCron(FIRST_SCHEDULE),
   schedule: FIRST_SCHEDULE,
+  unreadableTime: undefined,
   sessionPolicy: "new_session_per_run",
   request: EMPTY_REQUEST,
   written: null,

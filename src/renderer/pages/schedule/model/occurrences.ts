@@ -12,16 +12,20 @@ export interface ScheduleTimelineEntry {
   date: string;
   timeLabel: string;
   timestamp: number;
-  status: "planned" | "running" | "done" | "failed";
+  status: "planned" | "queued" | "running" | "done" | "failed" | "skipped" | "cancelled";
 }
 
 type Task = Pick<CronTaskSummary, "id" | "name" | "status" | "cron" | "nextExecutionTime">;
 type Run = Pick<CronTaskExecution, "taskId" | "status" | "triggeredAt">;
 
 const RUN_STATUSES: Record<string, ScheduleTimelineEntry["status"]> = {
+  queued: "queued",
+  pending: "queued",
   running: "running",
   failed: "failed",
   startup_failed: "failed",
+  skipped: "skipped",
+  cancelled: "cancelled",
 };
 
 /** The planned times of the enabled tasks, from the day of `from` to the day of `to`. */

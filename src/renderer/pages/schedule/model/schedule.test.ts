@@ -71,7 +71,7 @@ test("before now there are only runs, from now on only plans, and runs of delete
     occurrencesBetween(tasks, runs, local(14), local(16)).map((it) => [it.date, it.timeLabel, it.taskId, it.status]),
   ).toEqual([
     ["2027-04-14", "09:30", "paused", "failed"],
-    ["2027-04-15", "09:30", "paused", "done"],
+    ["2027-04-15", "09:30", "paused", "skipped"],
     ["2027-04-15", "12:00", "twice", "planned"],
     ["2027-04-16", "00:00", "twice", "planned"],
     ["2027-04-16", "12:00", "twice", "planned"],

@@ -48,12 +48,18 @@ export function refetchRunsOf(taskIds: string[]): void {
     void queryClient.invalidateQueries({ queryKey: scheduleKeys.task(id) });
     void queryClient.invalidateQueries({ queryKey: scheduleKeys.runsOfTask(id) });
   }
-  // Weeks that are over don't change.
+  // Weeks that are over don't change, but for a run that was still at work when they ended.
   const now = new Date().toISOString();
   void queryClient.invalidateQueries({
     queryKey: scheduleKeys.calendar,
-    predicate: ({ queryKey }) => endOfSpan(queryKey) > now,
+    predicate: ({ queryKey, state }) => endOfSpan(queryKey) > now || holdsOpenRun(state.data),
   });
+}
+
+/** Of a span's runs; of one day, there is a page of them. */
+function holdsOpenRun(data: unknown): boolean {
+  const runs: unknown = Array.isArray(data) ? data : Object(data).items;
+  return Array.isArray(runs) && runs.some((run: Partial<CronTaskExecution>) => run.finishedAt === null);
 }
 
 const endOfSpan = (queryKey: QueryKey) => String(queryKey.at(-1));

@@ -1,14 +1,18 @@
 import { ArrowCounterClockwiseIcon } from "@phosphor-icons/react/ArrowCounterClockwise";
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
-import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
+import { backupTexts } from "../../../shell/backup/backupTexts.ts";
 import { useBackupRestore } from "../../../shell/backup/useBackupRestore.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { Switch } from "../../../ui-kit/controls/Switch.tsx";
+import { useRunningExport } from "./runExport.ts";
 import { TransferBlock } from "./TransferBlock.tsx";
 
 export function ImportBlock() {
   const { t } = useTranslation("settings");
+  const textOf = useTexts(backupTexts);
+  const isExporting = useRunningExport(({ running }) => running !== null);
   const { state, pick, setConfirmed, importAndRestart } = useBackupRestore(t);
   const preview = "preview" in state ? state.preview : undefined;
   const isImporting = state.status === "importing";
@@ -47,7 +51,7 @@ export function ImportBlock() {
         {t("importAndRestart")}
       </Button>
       <p role="status" className="text-muted-foreground text-xs empty:hidden">
-        {isImporting && t("backupImportPreparingRestart")}
+        {isImporting && (isExporting ? textOf("importWaits") : t("backupImportPreparingRestart"))}
       </p>
     </TransferBlock>
   );

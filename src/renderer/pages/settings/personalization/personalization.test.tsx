@@ -1,6 +1,8 @@
 import { act, fireEvent, screen, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { saveOpenDrafts } from "../../../shell/drafts/openDrafts.ts";
+import { BETA, beSignedIn } from "../../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../../shell/state/useAppStateStore.ts";
 import { choose, settle, showSettings } from "../settingsPage.fixture.tsx";
 
@@ -119,6 +121,27 @@ test("what is typed while the text before it is being saved stays", async () => 
   saving.resolve({ ok: true });
   await settle();
   expect(instructions()).toHaveValue("First, then more");
+});
+
+test("a company switch waits for a save that has begun, and what is typed later never reaches the next company", async () => {
+  const { bridge, agent, leave } = await showPersonalization();
+  const saving = Promise.withResolvers();
+  bridge("control").mockReturnValueOnce(saving.promise);
+  await write("For Acme");
+  const onSaved = vi.fn();
+  const saved = saveOpenDrafts().then(onSaved);
+  await settle();
+  expect(onSaved).not.toHaveBeenCalled();
+  saving.resolve({ ok: true });
+  await act(() => saved);
+
+  fireEvent.change(instructions(), { target: { value: "For Acme, too" } });
+  agent.asked = [];
+  act(() => beSignedIn(BETA));
+  await settle();
+  leave();
+  await settle();
+  expect(agent.asked.filter((asked) => asked.startsWith("personalization.update"))).toEqual([]);
 });
 
 test("a memory is gone at once; refused, it is back in its place while others stay gone", async () => {

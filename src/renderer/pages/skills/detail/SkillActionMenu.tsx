@@ -5,13 +5,14 @@ import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { FolderOpenIcon } from "@phosphor-icons/react/FolderOpen";
 import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
 import { TrashIcon } from "@phosphor-icons/react/Trash";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
+  type DropdownMenuItemProps,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../../ui-kit/overlays/DropdownMenu.tsx";
@@ -27,42 +28,26 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
   const isPersonal = skill.kind === "personal";
   const canEdit = isPersonal && skill.enabled;
   const close = () => setDialog(undefined);
-  // What is typed next is meant for the chat, not for this menu's button.
-  const leadsToChat = useRef(false);
-  const inChat = (act: () => void) => () => {
-    leadsToChat.current = true;
-    act();
-  };
   return (
     <>
-      <DropdownMenu
-        onOpenChange={(open) => {
-          if (open) leadsToChat.current = false;
-        }}
-      >
+      <DropdownMenu>
         <DropdownMenuTrigger render={<IconButton label={t("openSkillActions", { title: skill.title })} />}>
           <DotsThreeIcon size={18} weight="bold" />
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" className="w-auto min-w-47" finalFocus={() => !leadsToChat.current}>
+        <DropdownMenuContent align="end" className="w-auto min-w-47">
           {skill.canUseInChat &&
-            item(
-              ChatCircleIcon,
-              t("useMenuAction"),
-              inChat(() => addSkillToChat(skill)),
-            )}
+            item(ChatCircleIcon, t("useMenuAction"), () => addSkillToChat(skill), { "data-message-place": "chat" })}
           {canEdit &&
-            item(
-              PencilSimpleIcon,
-              t("editInChat"),
-              inChat(() => openSkillChatRequest(buildEditSkillRequest(skill))),
-            )}
+            item(PencilSimpleIcon, t("editInChat"), () => openSkillChatRequest(buildEditSkillRequest(skill)), {
+              "data-message-place": "chat",
+            })}
           {canEdit && <DropdownMenuSeparator />}
           {item(CopyIcon, t(isPersonal ? "copy" : "copyAsPersonalSkill"), () => setDialog("copy"))}
           {isPersonal && (
             <>
               {item(FolderOpenIcon, t("openMenuAction"), () => showInFolder(skill.skillPath))}
               <DropdownMenuSeparator />
-              {item(TrashIcon, t("deleteMenuAction"), () => setDialog("delete"), "destructive")}
+              {item(TrashIcon, t("deleteMenuAction"), () => setDialog("delete"), { variant: "destructive" })}
             </>
           )}
         </DropdownMenuContent>
@@ -73,9 +58,14 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
   );
 }
 
-function item(ItemIcon: Icon, text: string, act: () => void, variant?: "destructive") {
+function item(
+  ItemIcon: Icon,
+  text: string,
+  act: () => void,
+  props?: DropdownMenuItemProps & { "data-message-place"?: string },
+) {
   return (
-    <DropdownMenuItem variant={variant} onClick={act}>
+    <DropdownMenuItem {...props} onClick={act}>
       <ItemIcon size={14} />
       {text}
     </DropdownMenuItem>

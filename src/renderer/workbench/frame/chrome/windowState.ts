@@ -1,4 +1,6 @@
-import { useEffect, useState } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
+
+const FOCUS_CHECK_MS = 5000;
 
 export function isMac(): boolean {
   return window.desktopAPI.platform === "darwin";
@@ -13,6 +15,22 @@ export function useIsFullScreen(): boolean {
 export function useIsWindowVisible(): boolean {
   const { getWindowVisibility, onWindowVisibilityChanged } = window.desktopAPI;
   return useWindowFlag("visibility", getWindowVisibility, onWindowVisibilityChanged);
+}
+
+/** Whoever works in another window sees nothing of this one that lies beneath. No system tells a page that it is covered. */
+export function useHasWindowFocus(): boolean {
+  return useSyncExternalStore(listenToFocus, () => document.hasFocus());
+}
+
+function listenToFocus(onChange: () => void): () => void {
+  const ending = new AbortController();
+  for (const event of ["focus", "blur"]) addEventListener(event, onChange, { signal: ending.signal });
+  // From an embedded page the focus leaves the window without an event here.
+  const timer = setInterval(onChange, FOCUS_CHECK_MS);
+  return () => {
+    ending.abort();
+    clearInterval(timer);
+  };
 }
 
 /** False until known. An event is newer than the answer to the first read. */

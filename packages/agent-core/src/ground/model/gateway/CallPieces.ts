@@ -44,7 +44,7 @@ export class CallPieces {
   /** The first call remembers for the whole answer how its thoughts came. */
   *whole({ thoughtsField, details }: Pick<GatewayEcho, "thoughtsField" | "details">): Iterable<ModelChunk> {
     for (const [place, { name, json, extras }] of this.#calls.entries()) {
-      const args = parsed(json.trim() || "{}");
+      const args = ["", "null"].includes(json.trim()) ? {} : parsed(json);
       const echo: GatewayEcho = {
         ...(place === 0 && thoughtsField && { thoughtsField }),
         ...(place === 0 && details?.length && { details }),

@@ -38,7 +38,7 @@ export class GatewayLine {
       }
       if (!response.ok) {
         const failure = failureOfStatus(response.status, complaint);
-        failure.retryAfterSeconds = secondsUntil(response.headers.get("retry-after"));
+        failure.retryAfterSeconds ||= secondsUntil(response.headers.get("retry-after"));
         throw failure;
       }
     } catch (error) {

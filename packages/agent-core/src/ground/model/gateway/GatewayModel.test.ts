@@ -141,6 +141,16 @@ const inTurn =
     for (const step of steps) step(reply);
   };
 
+/** What was said before it stands for half a sentence. */
+const endingAs = (reason: string) =>
+  inTurn(
+    (it) => it.write("I'll"),
+    (it) => it.finish(reason),
+  );
+
+const refusingWithin200 = (status_code: number, status_msg: string) => (reply: Reply) =>
+  reply.response.end(JSON.stringify({ base_resp: { status_code, status_msg } }));
+
 test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_UNAUTHORIZED", 2, (reply) => reply.refuse(401, { error: "secret words" })],
   ["MODEL_UNAUTHORIZED", 1, (reply) => reply.refuse(400, [{ error: { message: "API key not valid. Please" } }])],
@@ -176,6 +186,24 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
     ),
   ],
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.finish("refusal")],
+  ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.finish("content_filter: PROHIBITED_CONTENT")],
+  ["CONTEXT_OVERFLOW", 2, endingAs("model_context_window_exceeded")],
+  ["MODEL_SERVICE_FAILED", 3, endingAs("insufficient_system_resource")],
+  ["MODEL_SERVICE_FAILED", 3, endingAs("network_error")],
+  ["MODEL_SERVICE_FAILED", 3, endingAs("aborted")],
+  ["MODEL_SERVICE_FAILED", 3, endingAs("function_call_filter: MALFORMED_FUNCTION_CALL")],
+  ["MODEL_SERVICE_FAILED", 3, endingAs("a word of tomorrow")],
+  ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.refuse(400, { error: { code: "tool_use_failed" } })],
+  ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: { code: "data_inspection_failed" } })],
+  [
+    "MODEL_QUOTA_EXHAUSTED",
+    1,
+    (reply) =>
+      reply.refuse(403, { error: { message: "The request failed because your account has an overdue balance." } }),
+  ],
+  ["MODEL_UNAUTHORIZED", 1, refusingWithin200(1004, "login fail: Please carry the API secret key")],
+  ["MODEL_RATE_LIMITED", 3, refusingWithin200(1002, "rate limit exceeded(RPM)")],
+  ["MODEL_LOADING", 11, (reply) => reply.refuse(503, { error: { message: "Loading model", code: 503 } })],
   ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.say()],
 ])("%s is told after %i requests, and no call is made", async (errorCode, requests, answer) => {
   const { window, asked } = await agentAsking([answer], {});
@@ -198,6 +226,69 @@ test.each([
     event.type === "CUSTOM" ? [event.name, Object(event.value).pauseSeconds] : [],
   );
   expect(retries.slice(0, 2)).toEqual(told);
+});
+
+test.each([
+  [429, "Please retry in 34.07s.", 35],
+  [429, "Please try again in 1m26.4s", 87],
+  [429, "Please try again in 350ms", undefined],
+])("a service's %i that says %j is asked again after %s s", async (status, message, pauseSeconds) => {
+  const { window } = await agentAsking([
+    (reply) => reply.refuse(status, { error: { message } }),
+    (reply) => reply.say("Hello"),
+  ]);
+  await window.run("Hello");
+  const retry = window.envelopes.find(({ event }) => Object(event).name === "MODEL_RETRY_STATUS")?.event;
+  expect(Object(retry).value.pauseSeconds).toBe(pauseSeconds);
+});
+
+const LONG_ANSWER = "A long answer that was cut off. ".repeat(20);
+
+test("an answer for which the window had no room is given anew after a summary", async () => {
+  const { window, asked } = await agentAsking([
+    inTurn(
+      (it) => it.write(LONG_ANSWER),
+      (it) => it.finish("model_context_window_exceeded"),
+    ),
+    (reply) => reply.say("The whole answer."),
+  ]);
+  const { sessionId } = await window.run("Hello");
+  const { messages } = await window.snapshot(sessionId);
+  expect(asked).toHaveLength(2);
+  expect(JSON.stringify(messages)).toMatch(/context-compaction.*The whole answer/);
+  expect(JSON.stringify(messages)).not.toContain("cut off");
+});
+
+test.each([LONG_ANSWER, "Hm."])("thoughts that only have an end mark don't stand in the answer", async (thought) => {
+  const { window } = await agentAsking([
+    inTurn(
+      (it) => it.write(thought),
+      (it) => it.response.write("data:\n\n"),
+      (it) => it.write("\n</thi"),
+      (it) => it.write("nk>\n\n"),
+      (it) => it.say("Here it is."),
+    ),
+  ]);
+  const { sessionId } = await window.run("Hello");
+  const { messages } = await window.snapshot(sessionId);
+  const parts = messages.flatMap((message) => (message.role === "assistant" ? message.parts : []));
+  expect(parts).toMatchObject([
+    { type: "thinking", text: `${thought}\n` },
+    { type: "text", text: "Here it is." },
+  ]);
+});
+
+test("a call without arguments may say null", async () => {
+  const nothing = { tool_calls: [{ index: 0, id: "x", function: { name: "bm_tabs", arguments: "null" } }] };
+  const { window, asked } = await agentAsking([
+    inTurn(
+      (it) => it.delta(nothing),
+      (it) => it.finish("tool_calls"),
+    ),
+    (reply) => reply.say("Done."),
+  ]);
+  await window.run("Hello");
+  expect(JSON.stringify(asked[1]?.messages)).not.toContain("no valid JSON");
 });
 
 test("a model that adds nothing to its work has finished", async () => {

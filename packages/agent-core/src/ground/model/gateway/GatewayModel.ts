@@ -10,7 +10,7 @@ import { uniq } from "es-toolkit";
 import { withTimeLimit } from "../../surroundings/withTimeLimit.ts";
 import { AUTO_MODEL, plainModelOption } from "../ModelCatalog.ts";
 import { startOf, textOf } from "../messageText.ts";
-import type { ModelChunk, ModelInput, TurnModel } from "../TurnModel.ts";
+import type { ModelChunk, ModelInput, Reading, TurnModel } from "../TurnModel.ts";
 import { wordingFor } from "../wording.ts";
 import { ContextWindow, listedWindowOf } from "./ContextWindow.ts";
 import type { GatewayLine } from "./GatewayLine.ts";
@@ -22,7 +22,8 @@ import { parsed } from "./parsed.ts";
 import { readAnswer } from "./readAnswer.ts";
 import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, systemPromptOf } from "./systemPrompt.ts";
-import { wireMessagesOf } from "./wireMessages.ts";
+import { sizeOf, wireMessagesOf, withPictures } from "./wireMessages.ts";
+import { wireToolsOf } from "./wireTools.ts";
 import { withMarkedPlan } from "./withMarkedPlan.ts";
 
 /** Less than a page waits for its list. */
@@ -33,8 +34,8 @@ const SUMMARY_LIMIT_MS = 180_000;
 const LAST_WORD_LIMIT_MS = 2_000;
 const ASIDE_QUOTE_LENGTH = 1_500;
 const LONGEST_TITLE = 80;
-/** In characters. A longer request that is refused without a reason that we know may be too long. */
-const LONG_REQUEST = 60_000;
+/** In bytes. A longer request that is refused without a reason that we know may be too long. */
+const LONG_REQUEST = 80_000;
 
 const ModelList = z.object({ data: z.array(z.looseObject({ id: nonBlankText })) });
 const FollowUps = z
@@ -51,8 +52,7 @@ export interface GatewayModelOptions {
 /** A language model behind the AI gateway: GET /models, and streamed POST /chat/completions. */
 export class GatewayModel implements TurnModel {
   #listed: string[] | undefined;
-  readonly #habits = new Map<string, ModelHabits>();
-  readonly #windows = new Map<string, ContextWindow>();
+  readonly #known = new Map<string, { habits: ModelHabits; window: ContextWindow }>();
 
   constructor(
     private readonly line: GatewayLine,
@@ -68,7 +68,8 @@ export class GatewayModel implements TurnModel {
       let hasAnswered = false;
       const answer = this.#answer(input, signal);
       for await (const chunk of input.mode === "plan" ? withMarkedPlan(answer) : answer) {
-        hasAnswered ||= chunk.kind !== "reasoning";
+        if (chunk.kind !== "reasoning") hasAnswered = true;
+        else if (chunk.takesBack) hasAnswered = false;
         if (chunk.kind !== "tool") yield chunk;
         else
           yield { ...chunk, name: input.tools.find(({ name }) => wireNameOf(name) === chunk.name)?.name ?? chunk.name };
@@ -98,13 +99,13 @@ export class GatewayModel implements TurnModel {
     return followUps.ok ? followUps.value : [];
   }
 
-  async fillOf(input: ModelInput): Promise<number> {
+  async readingOf(input: ModelInput): Promise<Reading> {
     try {
-      const { bytes, window } = this.#prepare(input, await this.#resolve(input.modelRef));
-      return window.fillOf(bytes);
+      const model = await this.#resolve(input.modelRef);
+      return this.#knownOf(model).window.reading(input.outputFolder, this.#draft(input, model).bytes);
     } catch (error) {
       // The question itself will meet the same failure, and tell of it.
-      if (error instanceof GatewayFailure) return 0;
+      if (error instanceof GatewayFailure) return { tokens: 0, limit: 1, limitKnownFrom: "nothing" };
       throw error;
     }
   }
@@ -117,41 +118,45 @@ export class GatewayModel implements TurnModel {
     return summary;
   }
 
-  #prepare(input: ModelInput, model: string) {
-    const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
+  #knownOf(model: string) {
+    const known = this.#known.get(model) ?? { habits: new ModelHabits(), window: new ContextWindow() };
+    this.#known.set(model, known);
+    return known;
+  }
+
+  /** The request as the model takes it, so far as we know. Its pictures are still to be read. */
+  #draft(input: ModelInput, model: string) {
+    const { habits } = this.#knownOf(model);
     const history = historyOf(input.messages, (toolCallId) => {
       const echo: GatewayEcho | undefined = input.echoes[toolCallId];
       return echo?.model === model ? echo : undefined;
     });
-    const tools = input.tools.map(({ name, ...described }) => ({
-      type: "function",
-      function: { name: wireNameOf(name), ...described },
-    }));
-    const window = this.#windows.get(model) ?? new ContextWindow();
-    this.#windows.set(model, window);
-    return { system, history, tools, window, bytes: Buffer.byteLength(JSON.stringify([system, history, tools])) };
+    const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
+    const { messages, sent } = wireMessagesOf(history, habits);
+    const { functions, keywords } = wireToolsOf(input.tools, habits);
+    const tellsUsage = habits.takesField("stream_options");
+    for (const name of [...keywords, ...(tellsUsage ? ["stream_options"] : [])]) sent.fields.add(name);
+    const options = {
+      ...(functions.length > 0 && { tools: functions }),
+      ...(tellsUsage && { stream_options: { include_usage: true } }),
+    };
+    return { system, messages, options, sent, bytes: sizeOf(messages, system, functions) };
   }
 
   async *#answer(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     const model = await this.#resolve(input.modelRef);
-    const habits = this.#habits.get(model) ?? new ModelHabits();
-    this.#habits.set(model, habits);
-    const { system, history, tools, window, bytes } = this.#prepare(input, model);
-    const noteUsage = (tokens: number) => window.noteUsage(input.outputFolder, bytes, tokens);
+    const { habits, window } = this.#knownOf(model);
+    const session = input.outputFolder;
 
     for (;;) {
-      const { messages, sent } = await wireMessagesOf(history, habits);
-      const tellsUsage = habits.takesField("stream_options");
-      if (tellsUsage) sent.fields.add("stream_options");
-      const request = {
-        model,
-        messages: [system, ...messages],
-        ...(tools.length > 0 && { tools }),
-        ...(tellsUsage && { stream_options: { include_usage: true } }),
-      };
+      const { system, messages, options, sent, bytes } = this.#draft(input, model);
+      const request = { model, messages: [system, ...(await withPictures(messages, sent.pictures))], ...options };
+      // How many tokens a picture takes, only the service knows.
+      const noteCount = (tokens: number) => sent.pictures.length === 0 && window.noteCount(session, bytes, tokens);
       let hasBegun = false;
       try {
-        for await (const chunk of this.#complete(request, signal, noteUsage)) {
+        for await (const chunk of this.#complete(request, signal, noteCount)) {
+          if (!hasBegun) window.noteTaken(session, bytes);
           hasBegun = true;
           if (chunk.kind === "tool" && !chunk.args && keepsFailing(input)) {
             throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
@@ -160,12 +165,13 @@ export class GatewayModel implements TurnModel {
         }
         return;
       } catch (error) {
-        if (!(error instanceof GatewayFailure) || hasBegun) throw error;
+        if (!(error instanceof GatewayFailure)) throw error;
         // Each lesson is learnt once, so this comes to an end.
-        if (habits.learnFrom(error, sent)) continue;
-        const isTooLong = error.code === "CONTEXT_OVERFLOW" || isPerhapsTooLong(error, input);
-        if (isTooLong) window.noteRefusal(bytes);
-        throw isTooLong ? new GatewayFailure("CONTEXT_OVERFLOW") : error;
+        if (!hasBegun && habits.learnFrom(error, sent)) continue;
+        const isPerhapsTooLong = !hasBegun && error.isUnclear && bytes > LONG_REQUEST && !isShortened(input);
+        if (isPerhapsTooLong || error.code === "CONTEXT_OVERFLOW") window.noteRefusal(session, bytes);
+        else if (error.code === "MODEL_REQUEST_REFUSED") window.forgetRefusal(session);
+        throw isPerhapsTooLong ? new GatewayFailure("CONTEXT_OVERFLOW") : error;
       }
     }
   }
@@ -188,6 +194,7 @@ export class GatewayModel implements TurnModel {
     try {
       for await (const chunk of this.#complete({ model: await this.#resolve(input.modelRef), messages }, signal)) {
         if (chunk.kind === "text") answer += chunk.delta;
+        else if (chunk.kind === "reasoning" && chunk.takesBack) answer = "";
       }
       return answer;
     } catch (error) {
@@ -199,13 +206,13 @@ export class GatewayModel implements TurnModel {
   async *#complete(
     request: object,
     signal: AbortSignal,
-    noteUsage: (promptTokens: number) => void = () => {},
+    noteCount: (promptTokens: number) => void = () => {},
   ): AsyncIterable<ModelChunk> {
     const line = new AbortController();
     const body = { ...request, stream: true };
     try {
       const stream = this.line.read("/chat/completions", body, AbortSignal.any([signal, line.signal]));
-      yield* readAnswer(notingUsage(stream, noteUsage));
+      yield* readAnswer(notingUsage(stream, noteCount));
     } finally {
       setTimeout(() => line.abort(), LAST_WORD_LIMIT_MS).unref();
     }
@@ -232,7 +239,7 @@ export class GatewayModel implements TurnModel {
     if (!list.ok) throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
     for (const entry of list.value.data) {
       const tokens = listedWindowOf(entry);
-      if (tokens && !this.#windows.has(entry.id)) this.#windows.set(entry.id, new ContextWindow(tokens));
+      if (tokens) this.#knownOf(entry.id).window.noteListed(tokens);
     }
     this.#listed = list.value.data.map(({ id }) => id);
     return this.#listed;
@@ -246,12 +253,11 @@ const bareNameIn = (answer: string) =>
     .replace(/^["“「*#\s]+|["”」*。.\s]+$/g, "")
     .replace(/^《([^《》]*)》$/, "$1");
 
-/** Once a turn, since a shorter request that is refused as well wasn't too long. */
-function isPerhapsTooLong({ code }: GatewayFailure, { messages, turnId }: ModelInput): boolean {
-  const isShortened = messages.some(
+/** A shorter request that is refused as well wasn't too long. */
+function isShortened({ messages, turnId }: ModelInput): boolean {
+  return messages.some(
     (message) => message.turnId === turnId && message.parts.some(({ type }) => type === "context-compaction"),
   );
-  return code === "MODEL_REQUEST_REFUSED" && !isShortened && JSON.stringify(messages).length > LONG_REQUEST;
 }
 
 /** Whether the turn's last two calls couldn't be read either. A model that has lost its way would go on for fifty. */

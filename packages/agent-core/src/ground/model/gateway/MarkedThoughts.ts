@@ -1,34 +1,43 @@
 const [START, END] = ["<think>", "</think>"];
 
-/** Some models write their thoughts into the answer, between marks at its start. A mark may come in pieces. */
+/**
+ * Some models write their thoughts into the answer, between marks at its start. A mark may come in pieces. Where the
+ * server has written the first mark itself, only the second one tells what the text before it was.
+ */
 export class MarkedThoughts {
-  #state: "unknown" | "thinking" | "answering" = "unknown";
+  /** "thought": what follows may still begin with empty lines. */
+  #state: "unknown" | "thinking" | "unmarked" | "thought" | "answering" = "unknown";
   #held = "";
 
-  split(piece: string): { thought: string; text: string } {
+  /** `endsThoughts`: all the text before was thought, too. */
+  split(piece: string): { thought: string; text: string; endsThoughts?: boolean } {
     this.#held += piece;
     if (this.#state === "unknown") {
       const start = this.#held.trimStart();
       if (start.length < START.length && START.startsWith(start)) return { thought: "", text: "" };
-      this.#state = start.startsWith(START) ? "thinking" : "answering";
+      this.#state = start.startsWith(START) ? "thinking" : "unmarked";
       if (this.#state === "thinking") this.#held = start.slice(START.length);
     }
-    if (this.#state === "answering") return { thought: "", text: this.rest() };
+    if (this.#state === "thought") this.#held = this.#held.trimStart();
+    if (this.#state === "thought" && this.#held) this.#state = "answering";
+    // A text that tells of both marks.
+    if (this.#state === "unmarked" && this.#held.includes(START)) this.#state = "answering";
+    if (this.#state === "thought" || this.#state === "answering") return { thought: "", text: this.rest() };
 
     const end = this.#held.indexOf(END);
     if (end >= 0) {
       const thought = this.#held.slice(0, end);
       const text = this.#held.slice(end + END.length).trimStart();
+      const endsThoughts = this.#state === "unmarked";
       this.#held = "";
-      // What follows may still begin with empty lines.
-      this.#state = text ? "answering" : "unknown";
-      return { thought, text };
+      this.#state = text ? "answering" : "thought";
+      return { thought, text, endsThoughts };
     }
     let heldLength = END.length - 1;
     while (!this.#held.endsWith(END.slice(0, heldLength))) heldLength -= 1;
-    const thought = this.#held.slice(0, this.#held.length - heldLength);
-    this.#held = this.#held.slice(thought.length);
-    return { thought, text: "" };
+    const known = this.#held.slice(0, this.#held.length - heldLength);
+    this.#held = this.#held.slice(known.length);
+    return this.#state === "thinking" ? { thought: known, text: "" } : { thought: "", text: known };
   }
 
   /** What was held back and is the answer's. */

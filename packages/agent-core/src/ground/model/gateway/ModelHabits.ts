@@ -1,8 +1,6 @@
 import type { GatewayFailure } from "./gatewayErrors.ts";
+import { COMPLAINTS } from "./serviceWords.ts";
 
-const NAMED_BLIND =
-  /\b(support|accept|process)s? (image|vision|picture)|(image|vision)( input| content)?s? (is|are) not (supported|enabled)|variant .?image_url|content must be a string|only supported by certain models|not a (multimodal|vision)|at most 0 image/i;
-const MISSED = /missing|must be (passed|sent|provided|included)|required/i;
 /** Fields that some models insist on, also where they have never given one. */
 const INSISTED_ON = ["reasoning_content", "thought_signature"];
 
@@ -20,7 +18,7 @@ export class ModelHabits {
   /** `sent` are what the request held beyond the plainest one. True when the next request will differ for it. */
   learnFrom(failure: GatewayFailure, sent: { fields: Set<string>; pictures: string[] }): boolean {
     const named = (name: string) => failure.complainsOf(new RegExp(`\\b${name}\\b`));
-    if (failure.complainsOf(MISSED)) {
+    if (failure.complainsOf(COMPLAINTS.missesField)) {
       const missed = INSISTED_ON.filter((name) => named(name) && !this.#missedFields.has(name));
       for (const name of missed) this.#missedFields.add(name);
       if (missed.length > 0) return true;
@@ -30,7 +28,7 @@ export class ModelHabits {
     if (refused.length > 0) return true;
 
     if (sent.pictures.length === 0) return false;
-    if (failure.complainsOf(NAMED_BLIND)) this.#isBlind = true;
+    if (failure.complainsOf(COMPLAINTS.noPictures)) this.#isBlind = true;
     else if (failure.code !== "MODEL_REQUEST_REFUSED" && failure.code !== "CONTEXT_OVERFLOW") return false;
     // It may be one broken picture, so the next one is tried again.
     for (const path of sent.pictures) this.#refusedPictures.add(path);

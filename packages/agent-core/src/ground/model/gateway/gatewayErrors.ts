@@ -1,5 +1,6 @@
 import { ModelError } from "../TurnModel.ts";
 import type { TextsOf, Wording } from "../wording.ts";
+import { COMPLAINTS, ENDINGS, secondsToWaitIn } from "./serviceWords.ts";
 
 /**
  * Each has its text in our own words: what a gateway says may quote the request, or the key. What to do stands in the
@@ -10,36 +11,34 @@ type GatewayErrorCode = TextsOf<"modelFailures">;
 const WORTH_RETRYING: GatewayErrorCode[] = [
   "MODEL_RATE_LIMITED",
   "MODEL_SERVICE_FAILED",
+  "MODEL_LOADING",
   "MODEL_CONNECTION_LOST",
   "MODEL_ANSWER_UNREADABLE",
 ];
 
-/** Gateways share no codes, so their words are all that there is to go by. */
-const WORDS = {
-  tooLong:
-    /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len/i,
-  noCredit:
-    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)不足|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit/i,
-  wrongKey: /(invalid|incorrect|wrong|expired) api.?key|api.?key.{0,20}(invalid|not valid|incorrect|expired)/i,
-  noTools:
-    /(not|that) support (tool|function)|(tools?|function)[ _-]?(use|call(ing)?|choice|param)?\W{0,2}(is |are )?(not (supported|enabled)|unsupported|requires)/i,
-  /** In a 404: an address without such a service says nothing of a model. */
-  noModel: /\bmodel\b|no endpoints found/i,
-};
-
 /** Becomes a `ModelError` where the user's language is known. */
 export class GatewayFailure extends Error {
   /** As the service has asked. */
-  retryAfterSeconds = 0;
+  retryAfterSeconds: number;
   readonly #complaint: string;
 
-  /** The complaint may quote the request, or the key: it is only searched, never shown or logged. */
   constructor(
     readonly code: GatewayErrorCode,
     complaint = "",
   ) {
     super(code);
     this.#complaint = complaint;
+    this.retryAfterSeconds = secondsToWaitIn(complaint);
+  }
+
+  /** The same question may be answered yet, so what came with the failure is worth nothing. */
+  get isAskedAgain(): boolean {
+    return this.code === "CONTEXT_OVERFLOW" || WORTH_RETRYING.includes(this.code);
+  }
+
+  /** The service has refused the request for a reason that we don't know. */
+  get isUnclear(): boolean {
+    return this.code === "MODEL_REQUEST_REFUSED" && !this.complainsOf(COMPLAINTS.filtered);
   }
 
   complainsOf(words: RegExp): boolean {
@@ -57,13 +56,23 @@ export function failureOfStatus(status: number, body: string): GatewayFailure {
   return new GatewayFailure(codeOf(status, body), body);
 }
 
+/** Undefined for an answer that is whole. A word that we don't know may stand for anything, but for that. */
+export function failureOfEnding(reason: string): GatewayFailure | undefined {
+  if (ENDINGS.whole.test(reason)) return undefined;
+  if (ENDINGS.atLengthLimit.test(reason)) return new GatewayFailure("MODEL_ANSWER_CUT_OFF");
+  if (ENDINGS.windowFull.test(reason)) return new GatewayFailure("CONTEXT_OVERFLOW");
+  return new GatewayFailure(ENDINGS.filtered.test(reason) ? "MODEL_REQUEST_REFUSED" : "MODEL_SERVICE_FAILED");
+}
+
 function codeOf(status: number, body: string): GatewayErrorCode {
-  if (status === 402 || WORDS.noCredit.test(body)) return "MODEL_QUOTA_EXHAUSTED";
-  if (status === 401 || WORDS.wrongKey.test(body)) return "MODEL_UNAUTHORIZED";
-  if (status === 429) return "MODEL_RATE_LIMITED";
-  if (WORDS.noTools.test(body)) return "MODEL_WITHOUT_TOOLS";
-  if (status === 404 && !WORDS.noModel.test(body)) return "MODEL_ADDRESS_WRONG";
+  if (status === 402 || COMPLAINTS.noCredit.test(body)) return "MODEL_QUOTA_EXHAUSTED";
+  if (status === 401 || COMPLAINTS.wrongKey.test(body)) return "MODEL_UNAUTHORIZED";
+  if (status === 429 || (status !== 413 && COMPLAINTS.tooOften.test(body))) return "MODEL_RATE_LIMITED";
+  if (COMPLAINTS.malformedCall.test(body)) return "MODEL_ANSWER_UNREADABLE";
+  if (COMPLAINTS.noTools.test(body)) return "MODEL_WITHOUT_TOOLS";
+  if (status === 404 && !COMPLAINTS.noModel.test(body)) return "MODEL_ADDRESS_WRONG";
   if (status === 403 || status === 404) return "USER_TENANT_MODEL_UNAVAILABLE";
-  if (status === 413 || WORDS.tooLong.test(body)) return "CONTEXT_OVERFLOW";
+  if (status === 413 || COMPLAINTS.tooLong.test(body)) return "CONTEXT_OVERFLOW";
+  if (status === 503 && COMPLAINTS.isLoading.test(body)) return "MODEL_LOADING";
   return status >= 500 || status === 408 ? "MODEL_SERVICE_FAILED" : "MODEL_REQUEST_REFUSED";
 }

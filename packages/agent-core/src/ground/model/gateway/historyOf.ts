@@ -170,9 +170,16 @@ function roundsOf(parts: ChatMessagePart[]): Round[] {
 
 function resultText(result: ToolResultPart | undefined, limit: number): string {
   if (!result) return "The call was cut off and has no result.";
-  const text = result.output === undefined ? (result.displayContent ?? "") : JSON.stringify(result.output);
+  const { output } = result;
+  if (output === undefined) return startWithNote(result.displayContent ?? "", limit);
+  const known: object = Object(output);
+  const text = resultTexts.get(known) ?? JSON.stringify(output);
+  resultTexts.set(known, text);
   return startWithNote(text, limit);
 }
+
+/** Each question repeats the results of all before it, and web pages are long. */
+const resultTexts = new WeakMap<object, string>();
 
 function shortened(value: unknown): unknown {
   if (typeof value === "string") return startWithNote(value, WRITTEN_LENGTH);

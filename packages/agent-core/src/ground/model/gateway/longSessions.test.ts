@@ -1,6 +1,9 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { call, think } from "../../../scripted/Scene.ts";
 import { type ModelRequest, startModelServer } from "../../../testing/index.ts";
-import { signedInAgent } from "../../../testing/testAgent.fixture.ts";
+import { companyFolderIn, freshHome, signedInAgent } from "../../../testing/testAgent.fixture.ts";
 
 const RULE = "Never touch SKU B0X2.";
 const CHARACTERS_A_TOKEN = 4;
@@ -35,8 +38,8 @@ async function agentWithWindow(windowTokens: number, { isListed = false, refuses
 test.each([
   { what: "says how much it takes", service: { isListed: true }, overflowing: 0 },
   { what: "refuses what is too long", service: { refuses: true }, overflowing: 1 },
-  // It shows only when the count stays the same, so after one or two that were cut.
-  { what: "drops the beginning without a word", service: {}, overflowing: 2 },
+  // It shows only when the count stays the same several times in a row.
+  { what: "drops the beginning without a word", service: {}, overflowing: 4 },
 ])(
   "what the user forbade at first holds forty turns later, with a service that $what",
   async ({ service, overflowing }) => {
@@ -50,3 +53,72 @@ test.each([
   },
   60_000,
 );
+
+const TODO = call("todo_write", { goal: "Sum up", items: [{ id: "1", title: "Look", status: "pending" }] });
+
+/** As a service does that skips thoughts from before the user's last word, and takes a picture for 1,000 tokens. */
+function countOf({ messages, tools }: ModelRequest): number {
+  const asked = messages.findLastIndex(({ role }) => role === "user");
+  const read = messages.map((message, place) => ({ ...message, ...(place < asked && { reasoning_content: "" }) }));
+  return Math.ceil(JSON.stringify([read, tools]).replace(/data:image[^"]*/g, "x".repeat(4_000)).length / 4);
+}
+
+test.each(["between marks", "in a field of their own"])(
+  "a talk of thirty messages, long thoughts %s and three pictures is summed up only when the window is nearly full",
+  async (place) => {
+    const thoughts = "Let me think about it again. ".repeat(207);
+    const counts: number[] = [];
+    const countsAtSummary: number[] = [];
+    const server = await startModelServer((request, reply) => {
+      if (JSON.stringify(request.messages).includes("Sum up the earlier part"))
+        countsAtSummary.push(counts.at(-1) ?? 0);
+      if (!request.tools) return reply.say(FOLLOW_UPS);
+      counts.push(countOf(request));
+      reply.write(place === "between marks" ? `<think>${thoughts}</think>\n` : think(thoughts));
+      const hasTool = counts.length % 3 === 0 && request.messages.at(-1)?.role === "user";
+      reply.write(hasTool ? TODO : "Words of an answer. ".repeat(75));
+      reply.delta({}, hasTool ? "tool_calls" : "stop");
+      const usage = { prompt_tokens: counts.at(-1) };
+      reply.response.end(`data: ${JSON.stringify({ choices: [], usage })}\n\ndata: [DONE]\n\n`);
+    });
+    onTestFinished(server.close);
+    server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 20_000 }] }));
+    const { home, window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+    const path = join(freshHome(), "shoe.png");
+    writeFileSync(path, "picture".repeat(10_000));
+    const { sessionId } = await window.run("Hello");
+    for (let turn = 2; turn <= 30; turn++) {
+      const files = turn <= 4 ? [{ name: "shoe.png", path, mimeType: "image/png" }] : [];
+      await window.run(`Question ${turn}`, { sessionId, data: { context: { files } } });
+    }
+    expect(countsAtSummary.length).toBeGreaterThan(0);
+    expect(Math.min(...countsAtSummary)).toBeGreaterThan(0.75 * 20_000);
+    const folder = join(companyFolderIn(home), "logs");
+    const logs = readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"));
+    expect(logs.join("")).toMatch(
+      /"summing up a session",.*"tokens":1\d{4},"limit":20000,"limitKnownFrom":"its service"/,
+    );
+  },
+);
+
+test("a word that a service refuses takes neither the earlier turns nor any of the window", async () => {
+  const asked: ModelRequest[] = [];
+  const server = await startModelServer((request, reply) => {
+    if (!request.tools)
+      return reply.say(JSON.stringify(request.messages).includes("Sum up") ? "A summary" : FOLLOW_UPS);
+    asked.push(request);
+    if (/Some word/.test(`${request.messages.at(-1)?.content}`)) return reply.refuse(400, { error: "No." });
+    reply.say("x".repeat(20_000));
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const { sessionId } = await window.run(RULE);
+  for (let turn = 2; turn <= 5; turn++) await window.run(`Question ${turn}`, { sessionId });
+  await window.run("Some word", { sessionId });
+  expect(window.envelopes.findLast(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
+    errorCode: "MODEL_REQUEST_REFUSED",
+  });
+  await window.run("Another", { sessionId });
+  const [whole = 0, shorter = 0, next = 0] = asked.slice(-3).map(sizeOf);
+  expect([shorter < whole / 2, next >= whole]).toEqual([true, true]);
+});

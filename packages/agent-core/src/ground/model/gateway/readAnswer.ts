@@ -2,7 +2,7 @@ import { isPlainObject, z } from "@korvane/protocol";
 import { createParser } from "eventsource-parser";
 import type { ModelChunk } from "../TurnModel.ts";
 import { CallPiece, CallPieces } from "./CallPieces.ts";
-import { failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
+import { failureOfEnding, failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
 import { MarkedThoughts } from "./MarkedThoughts.ts";
 import { parsed } from "./parsed.ts";
 
@@ -27,9 +27,8 @@ const Delta = z.object({
 const StreamEvent = z.object({
   choices: z.array(z.object({ delta: Delta.nullish(), finish_reason: text })).nullish(),
   error: z.unknown().optional(),
+  base_resp: z.unknown().optional(),
 });
-
-const REFUSALS = new Set(["content_filter", "refusal", "safety", "sensitive"]);
 
 /** A streamed completion as chunks. Calls come last, and only out of an answer that has ended as it should. */
 export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<ModelChunk> {
@@ -40,13 +39,16 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
   let ending: string | null | undefined;
   let thoughtsField: string | undefined;
   const details: ThoughtPiece[] = [];
+  let said = "";
   let stray = "";
   const events: string[] = [];
   const parser = createParser({ onEvent: ({ data }) => events.push(data) });
   /** What came together is told together: after a stall, or from a quick model, that is a lot. */
   function* answerSoFar(): Iterable<ModelChunk> {
-    if (isAnswering && held) yield { kind: "text", delta: held, final: true };
-    if (isAnswering) held = "";
+    if (!isAnswering || !held) return;
+    yield { kind: "text", delta: held, final: true };
+    said += held;
+    held = "";
   }
 
   reading: for await (const received of stream) {
@@ -57,6 +59,8 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
         ending ||= "stop";
         break reading;
       }
+      // Some send an empty one to keep the line open.
+      if (!data.trim()) continue;
       const choice = choiceIn(data);
       if (choice instanceof GatewayFailure) {
         yield* answerSoFar();
@@ -65,6 +69,10 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
       const { delta, finish_reason } = choice ?? {};
       thoughtsField ??= ["reasoning_content", "reasoning"].find((name) => delta && name in delta);
       const written = marked.split(piecesIn(delta?.content, "text") + (delta?.refusal ?? ""));
+      if (written.endsThoughts) {
+        yield { kind: "reasoning", delta: said + held + written.thought, takesBack: said !== "" };
+        [said, held, written.thought, isAnswering] = ["", "", "", false];
+      }
       const thought =
         (delta?.reasoning_content || delta?.reasoning || piecesIn(delta?.content, "thinking")) + written.thought;
       if (thought) {
@@ -83,11 +91,10 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
   yield* answerSoFar();
 
   if (!ending) throw /^\s*[{<]/.test(stray) ? failureOfStatus(404, stray) : new GatewayFailure("MODEL_CONNECTION_LOST");
-  if (ending === "error") throw new GatewayFailure("MODEL_SERVICE_FAILED");
+  const failure = failureOfEnding(ending);
   held += marked.rest();
-  if (held.trim()) yield { kind: "text", delta: held, final: calls.isEmpty };
-  if (ending === "length") throw new GatewayFailure("MODEL_ANSWER_CUT_OFF");
-  if (REFUSALS.has(ending)) throw new GatewayFailure("MODEL_REQUEST_REFUSED");
+  if (held.trim() && !failure?.isAskedAgain) yield { kind: "text", delta: held, final: calls.isEmpty };
+  if (failure) throw failure;
   yield* calls.whole({ thoughtsField, details });
 }
 
@@ -117,7 +124,7 @@ function addDetail(details: ThoughtPiece[], piece: ThoughtPiece): void {
 function choiceIn(data: string) {
   const event = StreamEvent.safeParse(parsed(data)).data;
   if (!event) return new GatewayFailure("MODEL_ANSWER_UNREADABLE");
-  if (!event.error) return event.choices?.[0];
+  if (!event.error && !Object(event.base_resp).status_code) return event.choices?.[0];
   // A failure after the status line has gone out; some gateways put the status that it would have had into it.
   const code = isPlainObject(event.error) ? event.error.code : undefined;
   return failureOfStatus(typeof code === "number" ? code : 500, data);

@@ -78,5 +78,5 @@ test.each(PLAYED_SERVICES)("a turn that another model has begun goes on on $name
   const fields = { ...answerFieldsFor(asked), answers: usualAnswersTo(asked), modelRef: "large" };
   const { turnId } = await window.run(null, fields);
   expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Answer 1");
-  expect(refused.flat().length).toBeLessThanOrEqual(1);
+  expect(refused.flat().length).toBeLessThanOrEqual(service.rules.length);
 });

@@ -1,3 +1,4 @@
+import type { MemoryItem } from "@korvane/protocol";
 import type { ModelInput } from "../TurnModel.ts";
 
 const RULES = `You are Korvane's agent. You work for somebody who runs online stores, on their own computer.
@@ -20,7 +21,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
   const canLoadSkills = input.tools.some(({ name }) => name === "skill");
   return [
     RULES,
-    `Today is ${localTimeOf(now).slice(0, 10)}. The user's time zone is ${timeZone}.`,
+    `Today is ${weekdayOf(now)}, ${localTimeOf(now).slice(0, 10)}. The user's time zone is ${timeZone}.`,
     `Answer in ${answerLanguageOf(input)}. ${STYLES[personalization.style]}`,
     `Files for the user belong in ${outputFolder}.`,
     project && `The session is bound to this project: ${JSON.stringify(project)}`,
@@ -28,7 +29,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     mode === "plan" && PLAN_MODE,
     section(mode === "plan" ? "The plan to revise" : "The approved plan, to be carried out as it stands", plan),
     section("The user's standing instructions", personalization.instructions),
-    section("What you remember of the user", memories.map(({ id, content }) => `- [${id}] ${content}`).join("\n")),
+    section("What you remember of the user", memories.map(memoryLine).join("\n")),
     canLoadSkills &&
       section(
         "Skills that the tool `skill` loads",
@@ -48,6 +49,13 @@ export function answerLanguageOf({ personalization: { language }, locale }: Mode
   const nameOf = (tag: string) => (tag.startsWith("zh") ? "Simplified Chinese" : "English");
   return language === "auto" ? `the language of the user's message or, in doubt, ${nameOf(locale)}` : nameOf(language);
 }
+
+/** Of two facts that contradict each other, the newer one counts. */
+function memoryLine({ id, content, type, updatedAt }: MemoryItem): string {
+  return `- [${id}] ${content}${type === "fact" ? ` (${updatedAt.slice(0, 10)})` : ""}`;
+}
+
+const weekdayOf = (time: number) => new Intl.DateTimeFormat("en", { weekday: "long" }).format(time);
 
 /** Such as "2025-06-30 14:05". */
 export function localTimeOf(time: number): string {

@@ -1,5 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
+import { omit } from "es-toolkit";
 import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
 
@@ -10,19 +11,34 @@ const TYPES: Record<string, string> = { png: "png", jpg: "jpeg", jpeg: "jpeg", g
 /** Its maker gives it for calls that another model has made. */
 const FOREIGN_SIGNATURE = { google: { thought_signature: "skip_thought_signature_validator" } };
 
-/** The history as this model takes it, and what of it the model might refuse. */
-export async function wireMessagesOf(history: HistoryMessage[], habits: ModelHabits) {
+const THOUGHT_FIELDS = ["reasoning_content", "reasoning", "reasoning_details"];
+
+/** The history as this model takes it, its pictures still as paths, and what of it the model might refuse. */
+export function wireMessagesOf(history: HistoryMessage[], habits: ModelHabits) {
   const sent = { fields: new Set<string>(), pictures: picturesFor(history, habits) };
-  const messages = await Promise.all(
-    inStrictOrder(history).map((message) => {
-      if (message.role === "user") return withPictures(message, new Set(sent.pictures));
-      if (message.role === "tool") return message;
-      const { fields, ...answer } = answerFor(message, habits);
-      for (const name of fields) sent.fields.add(name);
-      return answer;
-    }),
-  );
+  const messages = inStrictOrder(history).map((message) => {
+    if (message.role !== "assistant") return message;
+    const { fields, ...answer } = answerFor(message, habits);
+    for (const name of fields) sent.fields.add(name);
+    return answer;
+  });
   return { messages, sent };
+}
+
+type WireMessage = ReturnType<typeof wireMessagesOf>["messages"][number];
+
+/** In bytes, as a service counts: without pictures, and without thoughts from before the user's last word. */
+export function sizeOf(messages: WireMessage[], ...others: unknown[]): number {
+  const asked = messages.findLastIndex(({ role }) => role === "user");
+  const counted = messages.map((message, place) =>
+    place < asked ? omit(message as Record<string, unknown>, THOUGHT_FIELDS) : message,
+  );
+  return Buffer.byteLength(JSON.stringify([counted, others]));
+}
+
+export function withPictures(messages: WireMessage[], shown: string[]): Promise<object[]> {
+  const paths = new Set(shown);
+  return Promise.all(messages.map((message) => ("pictures" in message ? withOwnPictures(message, paths) : message)));
 }
 
 /** Strict services want an answer after each of the user's messages and after the last result, and never two. */
@@ -74,7 +90,7 @@ function picturesFor(history: HistoryMessage[], habits: ModelHabits): string[] {
 }
 
 /** The newest pictures go along, if the model takes any. Each of the others becomes a note. */
-async function withPictures({ content, pictures }: { content: string; pictures: string[] }, shown: Set<string>) {
+async function withOwnPictures({ content, pictures }: { content: string; pictures: string[] }, shown: Set<string>) {
   const lines = [content];
   const images: object[] = [];
   for (const path of pictures) {

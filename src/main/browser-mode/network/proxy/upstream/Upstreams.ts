@@ -1,6 +1,6 @@
 import type { Socket } from "node:net";
 import { createSecureContext, type SecureContext } from "node:tls";
-import { raceWithSignal } from "../../raceWithSignal.ts";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { trustedRootsFor } from "../../trustedRootsFor.ts";
 import { ProxyError } from "../ProxyError.ts";
 import { connectDirect } from "./connectDirect.ts";

@@ -1,5 +1,5 @@
 import type { Socket } from "node:net";
-import { raceWithSignal } from "../../raceWithSignal.ts";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 
 /** The socket is the caller's once it is open. Until then an abort, like any failure, destroys it. */
 export async function whileOpening(socket: Socket, opened: Promise<unknown>, signal: AbortSignal): Promise<Socket> {

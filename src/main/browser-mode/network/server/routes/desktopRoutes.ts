@@ -1,4 +1,4 @@
-import { basename, isAbsolute, join } from "node:path";
+import { basename, isAbsolute } from "node:path";
 import { MAX_CLIPBOARD_FILE_BYTES, OpenInKorvaneRequest, OpenPlanRequest, openRecord, z } from "@korvane/protocol";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { revealInFolder } from "../../../../app/files/revealInFolder.ts";
@@ -76,8 +76,9 @@ async function saveClipboardFile({ shell, now, logBrowserMode }: BrowserServerPa
   const bytes = await request.readBytes(MAX_CLIPBOARD_FILE_BYTES);
   if (!bytes) throw new Refusal(413, tooLarge);
   try {
-    const folder = join(shell.app.path("temp"), "korvane-browser-attachments");
-    return json({ path: await saveClip(folder, bytes, `-${name}`, now()) });
+    const tempDir = shell.app.path("temp");
+    const clip = { tempDir, folder: "korvane-browser-attachments", bytes, ending: `-${name}` };
+    return json({ path: await saveClip(clip, now()) });
   } catch (error) {
     logBrowserMode("error", "[save-clipboard-file]", summarizeError(error));
     throw new Refusal(500, "failed to save clipboard file");

@@ -1,6 +1,6 @@
 import { NativeTabsSnapshot, RuntimePage } from "@korvane/protocol";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
-import { raceWithSignal } from "../../raceWithSignal.ts";
 import { json, OK, Refusal, requireHandler } from "../answers.ts";
 import type { BrowserServerParts } from "../BrowserServerParts.ts";
 import type { Registered } from "../Registrations.ts";

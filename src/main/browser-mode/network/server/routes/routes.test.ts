@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { userInfo } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { KORVANE_BROWSER_EXTENSION_ID, type LivePage, MAX_CLIPBOARD_FILE_BYTES } from "@korvane/protocol";
 import { describe, expect, test, vi } from "vitest";
@@ -204,7 +205,7 @@ describe("the desktop", () => {
     const paths: string[] = saved.map((answer) => JSON.parse(answer.slice(4)).path);
     expect(paths.map((path) => readFileSync(path, "utf8"))).toEqual(["one", "two"]);
     expect(paths.map((path) => basename(path)).sort()).toEqual(["clip-7-a_.txt", "clip-8-a_.txt"]);
-    expect(dirname(String(paths[0]))).toBe(join(temp, "korvane-browser-attachments"));
+    expect(dirname(String(paths[0]))).toBe(join(temp, `korvane-${userInfo().uid}`, "korvane-browser-attachments"));
 
     const tooLarge = refused(413, "clipboard file exceeds size limit");
     expect(await save("a", "", { "content-length": String(MAX_CLIPBOARD_FILE_BYTES + 1) })).toBe(tooLarge);

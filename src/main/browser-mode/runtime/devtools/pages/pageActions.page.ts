@@ -34,14 +34,6 @@ export default {
 
   readPreparedField,
 
-  selectorPoint(selector) {
-    const element = document.querySelector(selector);
-    if (!(element instanceof HTMLElement)) return null;
-    const { left, top, width, height } = element.getBoundingClientRect();
-    if (width <= 0 || height <= 0) return null;
-    return { x: left + Math.min(0.5, width / 2), y: top + Math.min(0.5, height / 2) };
-  },
-
   markCapturing(isCapturing) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
   },
@@ -57,7 +49,7 @@ export default {
 
   visibleText(maxLength) {
     // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-    return (document.body?.innerText ?? "").slice(0, maxLength);
+    return (document.body?.innerText ?? "").slice(0, maxLength ?? undefined);
   },
 } satisfies PageActions;
 

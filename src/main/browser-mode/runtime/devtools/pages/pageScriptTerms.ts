@@ -72,10 +72,9 @@ export interface PageActions {
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
   prepareField(seen: SeenElement, text: string): PreparedField | FileField;
   readPreparedField(expected: string): Promise<FieldContent>;
-  /** Null when the selector finds nothing that could be clicked. */
-  selectorPoint(selector: string): Point | null;
   markCapturing(isCapturing: boolean): void;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
-  visibleText(maxLength: number): string;
+  /** All of it without a length, which arrives as null. */
+  visibleText(maxLength?: number | null): string;
 }

@@ -12,10 +12,16 @@ export function cookieSyncDomainOf(loginUrl: string | null | undefined): string 
   return host ? getDomain(host) : null;
 }
 
+/** The cloud may name an address instead of a domain. */
+export function hostOfCookie({ domain, url }: Cookie): string {
+  const host = typeof domain === "string" ? domain : (parseUrl(String(url))?.hostname ?? "");
+  return host.trim().toLowerCase().replace(/\.+$/, "");
+}
+
 /** Those of the domain and of the hosts below it. */
 export function filterCookiesForDomain(cookies: readonly unknown[], domain: string): Cookie[] {
   return cookies.filter(isPlainObject).filter((cookie) => {
-    const host = typeof cookie.domain === "string" ? cookie.domain.trim().toLowerCase().replace(/\.+$/, "") : "";
+    const host = hostOfCookie(cookie);
     return host === domain || host.endsWith(`.${domain}`);
   });
 }

@@ -8,13 +8,14 @@ const OURS = { name: "session", domain: ".Shop.test" };
 test("a store's cookies are those of its login's registrable domain", () => {
   const logins = ["https://sellercentral.example.co.uk/a", "https://co.uk", "http://127.0.0.1", " ", undefined];
   expect(logins.map(cookieSyncDomainOf)).toEqual(["example.co.uk", null, null, null, null]);
+  const addressed = { url: "https://a.shop.test/" };
   const others = [{ domain: "myshop.test" }, { domain: "shop.test.evil" }, {}, null, "shop.test"];
-  expect(filterCookiesForDomain([OURS, ...others], "shop.test")).toEqual([OURS]);
+  expect(filterCookiesForDomain([OURS, addressed, ...others], "shop.test")).toEqual([OURS, addressed]);
 });
 
 test("an empty list from the cloud removes the domain's cookies, and no others", async () => {
   const jar = { getCookies: async () => [OURS, { domain: "else.test" }], setCookies: vi.fn(async () => {}) };
-  expect(await restoreStoreCookies(jar, { cookies: [], domain: "shop.test" }, vi.fn())).toBe(true);
+  await restoreStoreCookies(jar, { choose: () => [], domain: "shop.test" }, vi.fn());
   expect(jar.setCookies.mock.calls).toEqual([[[{ ...OURS, expires: 0 }]]]);
 });
 

@@ -5,29 +5,31 @@ import { type Cookie, filterCookiesForDomain } from "./cookieDomain.ts";
 
 type CookieJar = Pick<NativeCdpBrowser, "getCookies" | "setCookies">;
 
+export interface CookieChoice {
+  domain: string;
+  /** Given what the browser has of the domain. Without an answer that stays. */
+  choose?(own: Cookie[]): readonly Cookie[] | undefined;
+}
+
 /**
- * Makes the domain's cookies in the browser exactly the given ones; other domains keep theirs. Never fails, and tells
- * whether the browser took them all.
+ * Makes the domain's cookies in the browser those that are chosen; other domains keep theirs. Never fails: what the
+ * browser refuses, its snapshots lack.
  */
 export async function restoreStoreCookies(
   jar: CookieJar,
-  { cookies, domain }: { cookies: readonly unknown[]; domain: string },
+  { domain, choose }: CookieChoice,
   log: RuntimeLog,
-): Promise<boolean> {
-  try {
-    const stale = filterCookiesForDomain(await jar.getCookies(), domain);
-    const expired = stale.map((cookie) => ({ ...cookie, expires: 0 }));
-    await setCookies(jar, expired);
-  } catch (error) {
-    log("warn", "[native-cdp] failed to clear stale store cookies", summarizeError(error));
-  }
-  try {
-    await setCookies(jar, filterCookiesForDomain(cookies, domain));
-    return true;
-  } catch (error) {
-    log("warn", "[native-cdp] failed to initialize store cookies", summarizeError(error));
-    return false;
-  }
+): Promise<void> {
+  const warn = (what: string) => (error: unknown) =>
+    log("warn", `[native-cdp] failed to ${what} store cookies`, summarizeError(error));
+  const jarCookies = await jar.getCookies().catch(warn("clear stale"));
+  const own = filterCookiesForDomain(jarCookies ?? [], domain);
+  const chosen = choose?.(own);
+  if (!chosen) return;
+  const stale = own.filter((cookie) => !chosen.includes(cookie)).map((cookie) => ({ ...cookie, expires: 0 }));
+  await setCookies(jar, stale).catch(warn("clear stale"));
+  const missing = filterCookiesForDomain(chosen, domain).filter((cookie) => !own.includes(cookie));
+  await setCookies(jar, missing).catch(warn("initialize"));
 }
 
 /** One bad cookie makes the browser refuse the whole list; it mustn't cost the store its sign-in. */

@@ -65,7 +65,7 @@ export class PageHooks {
   }
 
   forgetPage(pageId: string): void {
-    for (const hook of [this.apiProxies, this.sidePanel, this.store?.policy]) hook?.forgetPage(pageId);
+    for (const hook of [this.apiProxies, this.store?.policy]) hook?.forgetPage(pageId);
   }
 
   private async ensureApiProxy(browser: NativeCdpBrowser, pageId: string): Promise<void> {

@@ -1,87 +1,87 @@
 import { isEqual } from "es-toolkit";
+import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
+import { BrowserManagementError } from "../../../network/management/managementErrors.ts";
 import type { Cookie } from "../../launcher/cookies/cookieDomain.ts";
 import type { HandBacks } from "../HandBacks.ts";
 import type { OpenStore } from "../OpenStore.ts";
 import type { StoreParts } from "../StoreParts.ts";
-import type { CookieOwner, CookieSnapshot } from "./CookieSnapshot.ts";
-import { settleCookies } from "./settleCookies.ts";
+import { BrowserCookies } from "./BrowserCookies.ts";
+import { applyChanges, areDisputed } from "./cookieChanges.ts";
+import type { UnsentCookies } from "./UnsentCookies.ts";
 
 const FIRST_RETRY_MS = 10_000;
 const LAST_RETRY_MS = 600_000;
-
-/** What a browser begins with. Without a list, it keeps those of its profile. */
-export interface LaunchCookies {
-  list?: readonly object[];
-  /** Whether these are all that the store has. */
-  areComplete: boolean;
-  basedOn: string | null;
-}
+/** A launch goes on without the answer of somebody who isn't there. */
+const ANSWER_MS = 30_000;
 
 export interface StoreCookiesParts
-  extends Pick<StoreParts, "management" | "cookieSnapshots" | "getAppContext" | "now"> {
+  extends Pick<StoreParts, "management" | "unsentCookies" | "askForNewestSignIn" | "getAppContext" | "states"> {
   handBacks: HandBacks;
   isOpen(storeId: string): boolean;
 }
 
 /**
- * Carries a store's sign-in between its browser and the service. What the service hasn't taken yet is kept, through a
- * crash as well, and sent once it can be.
+ * Carries a store's sign-in between its browser and the service. Only what the browser has changed is sent, on top of
+ * what the service has by then. Until that has arrived it is kept, through a crash as well.
  */
 export class StoreCookies {
   private retryMs = FIRST_RETRY_MS;
   private retry: NodeJS.Timeout | undefined;
+  private readonly questions = new Map<string, ReturnType<StoreParts["askForNewestSignIn"]>>();
 
   constructor(private readonly parts: StoreCookiesParts) {}
 
   /** Rejects when the service doesn't say what it has. */
-  async fetch(store: OpenStore): Promise<LaunchCookies> {
-    const { management, cookieSnapshots } = this.parts;
-    const owner = ownerOf(store);
-    const stored = await management.fetchStoreCookies(owner.storeId, owner.envId);
-    const fetched = { list: stored?.cookies, areComplete: true, basedOn: stored?.updatedAt ?? null };
-    const snapshot = await cookieSnapshots.find(owner);
-    if (!snapshot) return fetched;
-    const newest = settleCookies(stored, snapshot);
-    await this.settle(snapshot, newest).catch(() => {});
-    return newest ? { ...fetched, list: newest } : fetched;
+  async fetch(store: OpenStore): Promise<BrowserCookies> {
+    const { management, unsentCookies } = this.parts;
+    const { storeId, session } = store;
+    const unsent = await unsentCookies.find(ownerOf(store));
+    if (unsent) await raceWithTimeout(() => this.send(unsent), ANSWER_MS);
+    const stored = await management.fetchStoreCookies(storeId, session.envId);
+    return this.begin(store, stored === null ? null : stored.cookies.map((cookie) => ({ ...cookie })));
   }
 
   /** For a launch that goes on although the service hasn't said what it has. */
-  async findKept(store: OpenStore): Promise<LaunchCookies> {
-    const snapshot = await this.parts.cookieSnapshots.find(ownerOf(store));
-    if (!snapshot) return { areComplete: false, basedOn: null };
-    return { list: snapshot.cookies, areComplete: !snapshot.isPartial, basedOn: snapshot.basedOn };
+  async begin(store: OpenStore, stored?: Cookie[] | null): Promise<BrowserCookies> {
+    const owner = ownerOf(store);
+    store.unsentCookies = await this.parts.unsentCookies.find(owner);
+    store.cookies = new BrowserCookies({
+      ...owner,
+      storeName: store.info.storeName,
+      stored,
+      unsent: store.unsentCookies,
+    });
+    return store.cookies;
   }
 
   /** While the browser runs: should we be killed, this is what is left of its sign-in. */
-  keep(store: OpenStore, cookies: Cookie[]): CookieSnapshot | undefined {
-    const isPartial = !store.hasStoredCookies;
-    // An empty list signs the store out for everybody, so it must be the person's doing.
-    if (isPartial && cookies.length === 0) return undefined;
-    const last = store.lastCookies;
-    if (last?.isPartial === isPartial && isEqual(last.cookies, cookies)) return last;
-    const { cookiesBasedOn: basedOn } = store;
-    store.lastCookies = { ...ownerOf(store), cookies, basedOn, isPartial, takenAt: this.parts.now() };
-    void this.parts.cookieSnapshots.keep(store.lastCookies);
-    return store.lastCookies;
+  keep(store: OpenStore, cookies: Cookie[]): UnsentCookies | undefined {
+    const unsent = store.cookies?.takeSnapshot(cookies);
+    const last = store.unsentCookies;
+    if (!unsent || isEqual(unsent, last)) return last;
+    const hasChanges = unsent.changes.length > 0;
+    if (hasChanges) void this.parts.unsentCookies.keep(unsent);
+    else if (last) void this.parts.unsentCookies.remove(last);
+    store.unsentCookies = hasChanges ? unsent : undefined;
+    return store.unsentCookies;
   }
 
   /** After the browser has ended. What doesn't arrive is sent later. */
   async deliver(store: OpenStore, cookies: Cookie[]): Promise<void> {
-    const snapshot = this.keep(store, cookies);
-    if (!snapshot) return;
-    if (this.parts.getAppContext()?.companyId !== snapshot.companyId) return this.retryLater();
-    await (snapshot.isPartial ? this.send(snapshot) : this.settle(snapshot, cookies)).catch(() => this.retryLater());
+    const unsent = this.keep(store, cookies);
+    if (!unsent) return;
+    if (this.parts.getAppContext()?.companyId !== unsent.companyId) return this.retryLater();
+    await this.send(unsent).catch(() => this.retryLater());
   }
 
   /** What earlier closes and runs couldn't. */
   async deliverKept(): Promise<void> {
-    const { cookieSnapshots, getAppContext, handBacks, isOpen } = this.parts;
-    const waiting = (await cookieSnapshots.list()).filter(({ storeId }) => !isOpen(storeId));
+    const { unsentCookies, getAppContext, handBacks, isOpen } = this.parts;
+    const waiting = (await unsentCookies.list()).filter(({ storeId }) => !isOpen(storeId));
     const sendable = waiting.filter(({ companyId }) => companyId === getAppContext()?.companyId);
-    const sends = sendable.map((snapshot) => {
-      const send = this.send(snapshot);
-      handBacks.add(snapshot.storeId, send);
+    const sends = sendable.map((unsent) => {
+      const send = this.send(unsent);
+      handBacks.add(unsent.storeId, send);
       return send;
     });
     const outcomes = await Promise.allSettled(sends);
@@ -91,28 +91,52 @@ export class StoreCookies {
 
   /** Without a store: those of all the company's. */
   async forget(companyId: string, storeId?: string): Promise<void> {
-    const { cookieSnapshots } = this.parts;
-    const forgotten = (await cookieSnapshots.list()).filter(
-      (snapshot) => snapshot.companyId === companyId && snapshot.storeId === (storeId ?? snapshot.storeId),
+    const { unsentCookies } = this.parts;
+    const forgotten = (await unsentCookies.list()).filter(
+      (unsent) => unsent.companyId === companyId && unsent.storeId === (storeId ?? unsent.storeId),
     );
-    await Promise.all(forgotten.map((snapshot) => cookieSnapshots.remove(snapshot)));
+    await Promise.all(forgotten.map((unsent) => unsentCookies.remove(unsent)));
   }
 
-  private async send(snapshot: CookieSnapshot): Promise<void> {
-    const { storeId, envId, companyId } = snapshot;
+  /** Where somebody else has changed the same, theirs stays, unless the person says that the sign-in here is newer. */
+  private async send(unsent: UnsentCookies): Promise<void> {
+    const { management, unsentCookies } = this.parts;
+    const { storeId, envId, companyId } = unsent;
     const underItsCompany = { getCompanyId: () => companyId };
-    const stored = await this.parts.management.fetchStoreCookies(storeId, envId, underItsCompany);
-    await this.settle(snapshot, settleCookies(stored, snapshot));
+    const fetchStored = async () => {
+      const stored = await management.fetchStoreCookies(storeId, envId, underItsCompany);
+      return stored?.cookies.map((cookie): Cookie => ({ ...cookie }));
+    };
+    if (!unsent.cookies) throw new Error("The keyring is closed");
+    let stored = await fetchStored();
+    let newest: "here" | "service" = stored ? "service" : "here";
+    if (stored && unsent.mayHaveSignedIn && areDisputed(stored, unsent)) {
+      newest = await this.ask(unsent);
+      stored = await fetchStored();
+    }
+    // A launch that didn't wait for the answer goes on from there.
+    if ((await unsentCookies.find(unsent)) !== unsent) return;
+    const cookies = applyChanges(stored ?? [], unsent, newest);
+    await management.uploadStoreCookies(storeId, envId, cookies, underItsCompany).catch((error) => {
+      const isStoreGone = error instanceof BrowserManagementError && error.status === 404;
+      if (!isStoreGone) throw error;
+    });
+    this.retryMs = FIRST_RETRY_MS;
+    if ((await unsentCookies.find(unsent)) === unsent) await unsentCookies.remove(unsent);
   }
 
-  /** Forgets the snapshot once the service has what is newest. */
-  private async settle(snapshot: CookieSnapshot, newest: readonly object[] | undefined): Promise<void> {
-    const { management, cookieSnapshots } = this.parts;
-    const { storeId, envId, companyId } = snapshot;
-    if (newest) await management.uploadStoreCookies(storeId, envId, newest, { getCompanyId: () => companyId });
-    this.retryMs = FIRST_RETRY_MS;
-    // A launch that didn't wait for this may have kept a later one.
-    if ((await cookieSnapshots.find(snapshot)) === snapshot) await cookieSnapshots.remove(snapshot);
+  /** One question for each store. A quit would close its box, which mustn't count as an answer. */
+  private async ask({ storeId, storeName }: UnsentCookies): Promise<"here" | "service"> {
+    const { askForNewestSignIn, states } = this.parts;
+    const refuseWhileLeaving = () => {
+      if (states.areLaunchesBlocked()) throw new Error("Nobody can be asked while the browsers are being closed");
+    };
+    refuseWhileLeaving();
+    const question = this.questions.get(storeId) ?? askForNewestSignIn(storeName);
+    this.questions.set(storeId, question);
+    const answer = await question.finally(() => this.questions.delete(storeId));
+    refuseWhileLeaving();
+    return answer;
   }
 
   private retryLater(): void {
@@ -122,6 +146,6 @@ export class StoreCookies {
   }
 }
 
-function ownerOf({ storeId, session }: OpenStore): CookieOwner {
+function ownerOf({ storeId, session }: OpenStore) {
   return { storeId, companyId: session.companyId, envId: session.envId };
 }

@@ -2,52 +2,77 @@ import { createHash } from "node:crypto";
 import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile, retryTransientFileOp, systemErrorCode } from "@korvane/files";
+import { checked, z } from "@korvane/protocol";
 import type { SecureStorage } from "@korvane/shell";
 import { once } from "es-toolkit";
 import { LogRateLimiter } from "#shared/logging/LogRateLimiter.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { LogBrowserMode } from "../../../../telemetry/log/BrowserConsoleLog.ts";
-import type { CookieOwner, CookieSnapshot, CookieSnapshots } from "./CookieSnapshot.ts";
+import { type CookieOwner, UnsentChanges, type UnsentCookieStore, type UnsentCookies } from "./UnsentCookies.ts";
 
 const FILE_NAME = /^[\da-f]{64}$/;
+const KeptFile = UnsentChanges.extend({ sealedCookies: z.string().optional() });
 
-/** A file for each snapshot. Where nothing can encrypt them, they last only as long as the process. */
+/**
+ * A file for each store's changes. The cookies themselves are in there only once the keyring is open; until then they
+ * are in memory and in the browser's profile.
+ */
 export function createCookieFolder(
   folder: string,
   { secureStorage, logBrowserMode }: { secureStorage: SecureStorage; logBrowserMode: LogBrowserMode },
-): CookieSnapshots {
+): UnsentCookieStore {
   const writes = new SerialQueue();
-  const kept = new Map<string, CookieSnapshot>();
+  const kept = new Map<string, UnsentCookies>();
+  /** What an earlier run has sealed, until the keyring opens. */
+  const sealed = new WeakMap<UnsentCookies, string>();
   const failureLog = new LogRateLimiter();
   const load = once(async () => {
     for (const name of await readdir(folder).catch(() => [])) {
-      // A write that broke off has left such a file.
-      if (!FILE_NAME.test(name)) await rm(join(folder, name), { force: true }).catch(() => {});
-      const snapshot = await read(name);
-      if (snapshot && !kept.has(name)) kept.set(name, snapshot);
+      const path = join(folder, name);
+      // What can't be read now, a later start may be able to read.
+      const text = await readFile(path, "utf8").catch(() => undefined);
+      if (text === undefined || kept.has(name)) continue;
+      try {
+        if (!FILE_NAME.test(name)) throw new Error("A write that broke off has left this file");
+        const { sealedCookies, ...unsent } = checked(KeptFile, JSON.parse(text));
+        kept.set(name, unsent);
+        if (sealedCookies) sealed.set(unsent, sealedCookies);
+      } catch {
+        await rm(path, { force: true }).catch(() => {});
+      }
     }
   });
 
-  async function read(name: string): Promise<CookieSnapshot | undefined> {
-    const path = join(folder, name);
+  async function unseal(unsent: UnsentCookies): Promise<void> {
+    const text = sealed.get(unsent);
+    if (!text || secureStorage.hasRefused()) return;
     try {
-      return JSON.parse(await secureStorage.decrypt(await readFile(path)));
+      unsent.cookies = JSON.parse(await secureStorage.decrypt(Buffer.from(text, "base64")));
+      sealed.delete(unsent);
     } catch (error) {
-      // What is damaged, or was encrypted on another machine, can't come back. All else a later start may be able to read.
-      if (systemErrorCode(error) === "DECRYPTION_FAILED") await rm(path, { force: true }).catch(() => {});
-      return undefined;
+      // What was encrypted on another machine can't come back.
+      if (systemErrorCode(error) === "DECRYPTION_FAILED") sealed.delete(unsent);
     }
+  }
+
+  /** A keyring that has refused would ask the person for its password again, at every cookie. */
+  async function seal(cookies: UnsentCookies["cookies"]): Promise<string | undefined> {
+    if (!cookies || secureStorage.hasRefused()) return undefined;
+    const bytes = await secureStorage.encrypt(JSON.stringify(cookies)).catch(() => undefined);
+    return bytes && Buffer.from(bytes).toString("base64");
   }
 
   /** As it is kept by then: of several calls the last one leaves the latest. */
   function save(name: string): Promise<void> {
     return writes.run(name, async () => {
       const path = join(folder, name);
-      const snapshot = kept.get(name);
+      const unsent = kept.get(name);
       try {
-        if (!snapshot) await retryTransientFileOp(() => rm(path, { force: true }));
-        else await replaceFile(path, await secureStorage.encrypt(JSON.stringify(snapshot)), { mode: 0o600 });
+        if (!unsent) return await retryTransientFileOp(() => rm(path, { force: true }));
+        const { cookies, ...changes } = unsent;
+        const file: z.infer<typeof KeptFile> = { ...changes, sealedCookies: await seal(cookies) };
+        await replaceFile(path, JSON.stringify(file), { mode: 0o600 });
       } catch (error) {
         const allowed = failureLog.shouldLog("save");
         const details = { ...summarizeError(error), ...allowed };
@@ -59,15 +84,18 @@ export function createCookieFolder(
   return {
     async list() {
       await load();
+      await Promise.all([...kept.values()].map(unseal));
       return [...kept.values()];
     },
     async find(owner) {
       await load();
-      return kept.get(fileNameOf(owner));
+      const unsent = kept.get(fileNameOf(owner));
+      if (unsent) await unseal(unsent);
+      return unsent;
     },
-    keep(snapshot) {
-      const name = fileNameOf(snapshot);
-      kept.set(name, snapshot);
+    keep(unsent) {
+      const name = fileNameOf(unsent);
+      kept.set(name, unsent);
       return save(name);
     },
     async remove(owner) {

@@ -230,11 +230,12 @@ test("a message that is given back stands in front of the draft, in the open com
   expect([result.current.draft, stored()]).toEqual([draft("Refused"), { "c1 new": "Refused" }]);
 
   act(() => result.current.onDraftChange(draft("Typed")));
-  for (const text of ["Refused", "Before it"]) store.giveBack(ACME, "new", draft(text));
+  store.giveBack(ACME, "new", { ...draft("Refused"), requestedMode: "plan" });
+  store.giveBack(ACME, "new", draft("Before it"));
   store.giveBack(BETA, "new", draft("Of a company that was left"));
   await act(() => pass(50));
   const whole = "Before it\n\nRefused\n\nTyped";
-  expect([result.current.draft?.text, stored()]).toEqual([whole, { "c1 new": whole }]);
+  expect([result.current.draft, stored()]).toMatchObject([{ text: whole, requestedMode: "plan" }, { "c1 new": whole }]);
 
   api.load.mockRejectedValueOnce(new Error("The database is locked"));
   store.giveBack(ACME, "session:s1", draft("Kept apart"));

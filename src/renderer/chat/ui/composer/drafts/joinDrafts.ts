@@ -15,6 +15,7 @@ export function joinDrafts(drafts: readonly ChatSendPayload[]): ChatSendPayload 
     references: drafts.flatMap(({ references }) => references ?? []),
     requestedSkills: drafts.flatMap(({ requestedSkills }) => requestedSkills ?? []),
     biDashboard: drafts.find(({ biDashboard }) => biDashboard)?.biDashboard,
+    requestedMode: drafts.find(({ requestedMode }) => requestedMode)?.requestedMode,
     sessionMode: drafts.find(({ sessionMode }) => sessionMode)?.sessionMode,
   };
 }

@@ -78,7 +78,7 @@ export class ChatEditor {
       extensions: [plainParagraphs(), PastedLink, ...chipNodes(this.chips.drawChip)],
       coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
       editorProps: {
-        attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId },
+        attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId, "data-message-field": "" },
         clipboardTextParser: parsePastedText,
         handleKeyDown: (_view, event) => this.#handleKey(event),
         handleDOMEvents: {

@@ -10,8 +10,11 @@ export interface TriggeredList {
   setQuery(query: string, isInWord: boolean): void;
 }
 
-/** Chinese has no spaces, so a list can be wanted right behind its characters. */
-const ENDS_IN_WORD = /(?!\p{Script=Han})[\p{L}\p{N}/:._=-]$/u;
+/**
+ * A list is wanted behind a space, a bracket or a comma, and also right behind Chinese, which has no spaces. All else is
+ * part of what stands before it, and so is what follows another such character, as in an address.
+ */
+const BEGINS_LIST = /(^|[\s\p{Ps}\p{Pi}\p{Script=Han}"'，。、；：！？,;!?])$/u;
 
 /** Chips and line breaks count as this one character. */
 const PLACEHOLDER = "\ufffc";
@@ -28,8 +31,12 @@ export function followTrigger(list: TriggeredList, state: EditorState, isTyped: 
     list.close();
     return;
   }
-  const before = state.doc.resolve(position).nodeBefore?.text ?? "";
-  list.setQuery(state.doc.textBetween(position + 1, from, "\n", PLACEHOLDER), ENDS_IN_WORD.test(before));
+  const { parent, parentOffset } = state.doc.resolve(position);
+  const before = parent.textBetween(0, parentOffset, "\n", " ").split(/\s/).at(-1) ?? "";
+  list.setQuery(
+    state.doc.textBetween(position + 1, from, "\n", PLACEHOLDER),
+    !BEGINS_LIST.test(before) || before.includes(list.trigger),
+  );
 }
 
 /** Where the last such character before the cursor stands. */

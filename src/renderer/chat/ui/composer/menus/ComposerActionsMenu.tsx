@@ -3,7 +3,7 @@ import { ListChecksIcon } from "@phosphor-icons/react/ListChecks";
 import { PaperclipIcon } from "@phosphor-icons/react/Paperclip";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { PuzzlePieceIcon } from "@phosphor-icons/react/PuzzlePiece";
-import { type RefObject, useRef, useState } from "react";
+import { type RefObject, useState } from "react";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
@@ -21,8 +21,6 @@ export interface ComposerActionsMenuProps {
   onPickFile(): void;
   onSelectSkill(skill: ComposerSkill): void;
   onSelectPlan(): void;
-  /** After a choice the user writes on: the focus goes there instead of back to the plus. */
-  focusEditor(): void;
   planModeDisabled?: boolean;
   hidePlanMode?: boolean;
 }
@@ -35,18 +33,6 @@ export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
   const { t } = useTranslation("chat");
   const [view, setView] = useState<"actions" | "skills">("actions");
 
-  const hasChosen = useRef(false);
-
-  function noteOpening(open: boolean, details?: { reason: string }) {
-    hasChosen.current = details?.reason === "item-press";
-    if (open) setView("actions");
-  }
-
-  function handOnFocus(): boolean {
-    if (hasChosen.current) props.focusEditor();
-    return !hasChosen.current;
-  }
-
   function showSkills() {
     setView("skills");
     skills.startOver();
@@ -58,11 +44,10 @@ export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
     </IconButton>
   );
   return (
-    <Dropdown.Root modal={false} onOpenChange={noteOpening}>
+    <Dropdown.Root modal={false} onOpenChange={(open) => open && setView("actions")}>
       <Dropdown.Trigger render={trigger} />
       <Dropdown.Popup
         anchor={anchorRef}
-        finalFocus={handOnFocus}
         placement={`${side}-start`}
         className={cn("w-(--anchor-width)", view === "skills" && "p-0")}
       >

@@ -76,7 +76,7 @@ export function ModelPicker({ onOpen, onChange, popupLayout = {}, ...props }: Mo
           alignItemWithTrigger={false}
           className="z-popover"
         >
-          <Select.Popup style={{ width }} className={cn(POPUP_CARD, "overflow-hidden")}>
+          <Select.Popup finalFocus={false} style={{ width }} className={cn(POPUP_CARD, "overflow-hidden")}>
             {models.length === 0 && (
               <PickerNotice>
                 {isLoading && <Spinner size={14} />}

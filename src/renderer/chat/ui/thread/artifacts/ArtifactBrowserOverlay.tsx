@@ -27,6 +27,7 @@ export function ArtifactBrowserOverlay({ onClose, ...files }: ShownArtifacts & {
     <div
       role="dialog"
       aria-modal
+      data-opened
       aria-label={t("artifact.allOutputFiles")}
       className="surface-frame absolute inset-0 z-20 flex flex-col"
       onKeyDown={keepTabInside}

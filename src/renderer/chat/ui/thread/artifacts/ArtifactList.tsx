@@ -31,8 +31,7 @@ function MoreArtifacts({ hiddenCount, files }: { hiddenCount: number; files: Sho
   const { t } = useTranslation("chat");
   const openBrowser = use(ArtifactBrowserContext);
   const [query, setQuery] = useState("");
-  if (openBrowser)
-    return <MoreButton count={hiddenCount} onClick={(event) => openBrowser(files, event.currentTarget)} />;
+  if (openBrowser) return <MoreButton count={hiddenCount} onClick={() => openBrowser(files)} />;
   return (
     <Popover onOpenChange={() => setQuery("")}>
       <PopoverTrigger render={<MoreButton count={hiddenCount} />} />

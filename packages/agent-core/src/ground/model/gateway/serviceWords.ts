@@ -1,0 +1,42 @@
+/**
+ * What services say, and what it means. They share no codes, so their words are all that there is to go by. A
+ * complaint may quote the request, or the key: it is only searched, never shown or logged.
+ */
+export const COMPLAINTS = {
+  tooLong:
+    /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len/i,
+  noCredit:
+    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)不足|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit/i,
+  wrongKey:
+    /(invalid|incorrect|wrong|expired) api.?key|api.?key.{0,20}(invalid|not valid|incorrect|expired)|login fail/i,
+  tooOften: /rate.?limit|too many requests/i,
+  noTools:
+    /(not|that) support (tool|function)|(tools?|function)[ _-]?(use|call(ing)?|choice|param)?\W{0,2}(is |are )?(not (supported|enabled)|unsupported|requires)/i,
+  /** In a 404: an address without such a service says nothing of a model. */
+  noModel: /\bmodel\b|no endpoints found/i,
+  /** Of a server that has only just been started. */
+  isLoading: /\bloading model|model.{0,100} (is|being) (currently |still )?load(ing|ed)/i,
+  /** The model's own mistake: it may do better when asked again. */
+  malformedCall: /tool_use_failed|failed to call a function/i,
+  filtered: /data_?inspection_?failed|inappropriate content|content.?(filter|policy)/i,
+  noPictures:
+    /\b(support|accept|process)s? (image|vision|picture)|(image|vision)( input| content)?s? (is|are) not (supported|enabled)|variant .?image_url|content must be a string|only supported by certain models|not a (multimodal|vision)|at most 0 image/i,
+  missesField: /missing|must be (passed|sent|provided|included)|required/i,
+};
+
+/** Why an answer has ended. Any other word is that of a failure. */
+export const ENDINGS = {
+  whole: /^(stop|stop_sequence|end_turn|eos|eos_token|complete|completed|normal|tool_calls?|tool_use|function_call)$/,
+  atLengthLimit: /^(length|max_tokens|max_output_tokens)$/,
+  windowFull: /context_(window|length)/,
+  filtered: /content_filter|refus|safety|sensitive|prohibited|recitation|blocklist|guardrail/,
+};
+
+const WAIT =
+  /(?:retry|try again) (?:in|after) (?:(\d+) ?h(?:ours?)? ?)?(?:(\d+) ?m(?:in(?:utes?)?)?(?!s) ?)?(?:([\d.]+) ?s)?/i;
+
+/** Such as in "Please try again in 1m26.4s". 0 when it asks for none. */
+export function secondsToWaitIn(complaint: string): number {
+  const [, hours = 0, minutes = 0, seconds = 0] = WAIT.exec(complaint) ?? [];
+  return Math.ceil(Number(hours) * 3_600 + Number(minutes) * 60 + Number(seconds)) || 0;
+}

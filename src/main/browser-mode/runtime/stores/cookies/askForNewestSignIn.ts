@@ -1,0 +1,26 @@
+import type { Dialogs } from "@korvane/shell";
+import en from "#resources/i18n/more/en/newestSignIn.json";
+import zhCN from "#resources/i18n/more/zh-CN/newestSignIn.json";
+import { textLookup } from "#shared/i18n/textLookup.ts";
+import type { UiLanguage } from "#shared/uiLanguage.ts";
+
+const HERE = 1;
+
+/** Rejects when nothing can be shown. */
+export async function askForNewestSignIn(
+  dialogs: Dialogs,
+  language: UiLanguage,
+  storeName: string,
+): Promise<"here" | "service"> {
+  const t = textLookup({ en, "zh-CN": zhCN }, language);
+  const { button } = await dialogs.message({
+    type: "info",
+    title: t("title", { storeName }),
+    message: t("message", { storeName }),
+    detail: t("detail"),
+    buttons: [t("keepTheirs"), t("keepOurs")],
+    defaultId: 0,
+    cancelId: 0,
+  });
+  return button === HERE ? "here" : "service";
+}

@@ -1,0 +1,62 @@
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import type { AppContext } from "@korvane/protocol";
+import type { Platform } from "@korvane/shell";
+import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
+import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
+import { companyFileAt, countContents, mapArchivePathToProfilePath } from "../content/archivePaths.ts";
+import { collectExportFiles } from "../content/collectExportFiles.ts";
+import { transferDirOf } from "../transferJournal.ts";
+import { openBackup } from "./openBackup.ts";
+import { removeDirWithRetry } from "./removeDirWithRetry.ts";
+import { stageBackupImport } from "./stageBackupImport.ts";
+
+interface BackupChoice {
+  backupPath: string;
+  userDataDir: string;
+}
+
+/** Checks the whole backup and tells what it holds. The profile isn't touched. */
+export async function previewBackup({ backupPath, userDataDir }: BackupChoice): Promise<BackupPreview> {
+  const stagingDir = join(transferDirOf(userDataDir), "preflight", randomUUID());
+  try {
+    const { manifest, entries, archiveSha256 } = await openBackup({ backupPath, stagingDir });
+    return {
+      createdAt: manifest.createdAt,
+      appVersion: manifest.appVersion,
+      backupSha256: archiveSha256,
+      fileCount: entries.length,
+      ...countContents(entries.map(({ path }) => path)),
+      skippedSymlinkCount: manifest.skippedSymlinks?.length ?? manifest.skippedSymlinkCount ?? 0,
+      requiresReplace: collectExportFiles(userDataDir, { includeDownloads: true }).files.length > 0,
+    };
+  } finally {
+    await removeDirWithRetry(stagingDir);
+  }
+}
+
+export interface PreparedImport {
+  rendererPreferences: RendererPreferences;
+  /** The backup holds data of these. */
+  contexts: AppContext[];
+}
+
+/** Lays the backup that was previewed out in `incomingDir`. Nothing is decided by that yet. */
+export async function prepareImport(
+  choice: BackupChoice & { expectedBackupSha256: string; stagingDir: string; incomingDir: string; platform: Platform },
+): Promise<PreparedImport> {
+  const { backupPath, stagingDir, expectedBackupSha256: expectedSha256 } = choice;
+  const backup = await openBackup({ backupPath, stagingDir, expectedSha256 });
+  await stageBackupImport(backup, choice);
+  const { entries, rendererPreferences } = backup;
+  return { rendererPreferences, contexts: contextsOf(entries.map(({ path }) => path)) };
+}
+
+function contextsOf(paths: string[]): AppContext[] {
+  const contexts = new Map<string, AppContext>();
+  for (const path of paths) {
+    const context = companyFileAt(mapArchivePathToProfilePath(path) ?? [])?.context;
+    if (context) contexts.set(`${context.accountId}/${context.companyId}`, context);
+  }
+  return [...contexts.values()];
+}

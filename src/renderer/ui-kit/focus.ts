@@ -1,0 +1,174 @@
+import { useEffect } from "react";
+import { isFieldAwaited } from "./fieldInUse.ts";
+
+const CONTROLS = "button, a, summary, [role=menuitem], [role=option]";
+const TEXTS = "input, textarea, [contenteditable=true]";
+/** The focus can still lie there, but no key does anything: a disabled button, or an item of a menu that is fading out. */
+const WITHOUT_USE = ":disabled, [hidden] *, [data-closed], [data-closed] *";
+/** They lie over the page, and remember what had the focus before. */
+const OPENED = "[data-base-ui-portal], [data-opened]";
+
+/** What has the focus, and all around it: from a popup, the way leads on to what opened it. */
+let trail: Element[] = [];
+const openers = new WeakMap<Element, Element[]>();
+/** The key that was pressed last, if nothing was clicked since. */
+let lastKey = "";
+let unwantedKey = "";
+/** What a click or key has still to settle, once the page has answered it. */
+let unsettled: (() => void) | undefined;
+
+/**
+ * For the page's root. From now on one rule says who gets the keys: whoever uses a control of the chat goes on writing in
+ * its message field; any other dialog or menu hands the focus back to what opened it or, if that is gone, to the list or
+ * page around it, never into a text.
+ *
+ * What belongs to a message field, or leads there, has its name as `data-message-place`. Returns the function that ends it.
+ */
+export function followFocus(): () => void {
+  const ending = new AbortController();
+  const listening = { capture: true, signal: ending.signal };
+  trail = trailOf(document.activeElement);
+  document.addEventListener("focusin", noteFocus, listening);
+  document.addEventListener("focusout", noteLoss, listening);
+  document.addEventListener("click", noteClick, listening);
+  document.addEventListener("keydown", noteKey, listening);
+  return () => ending.abort();
+}
+
+/** When what is `open` closes by itself, nothing else tells that its focus has to go somewhere. */
+export function useFocusReturn(open = true): void {
+  // A moment later a dialog is marked as closed, which may fade for a while yet.
+  useEffect(() => (open ? () => queueMicrotask(settleFocus) : undefined), [open]);
+}
+
+/**
+ * Nothing that takes keys has the focus, which was last at this message field or at what belongs to it. While nobody has
+ * used anything yet, it is the chat's.
+ */
+export function isFocusFreeFor(place: string): boolean {
+  const last = trail.length > 0 ? placeIn(trail)?.getAttribute("data-message-place") : "chat";
+  return isFocusLost() && last === place;
+}
+
+function isFocusLost(): boolean {
+  const focused = document.activeElement;
+  return !isFieldAwaited() && (!focused || focused === document.body || focused.matches(WITHOUT_USE));
+}
+
+export function topmostPopup(): HTMLElement | undefined {
+  return [...document.querySelectorAll<HTMLElement>("[aria-modal][data-open]")].at(-1);
+}
+
+function settleSoon(settle: () => void): void {
+  unsettled = settle;
+  setTimeout(settleNow);
+}
+
+function settleNow(): void {
+  const settle = unsettled;
+  unsettled = undefined;
+  settle?.();
+}
+
+function settleFocus(): void {
+  if (isFocusLost() || isCovered(document.activeElement)) goOnFrom(trail);
+}
+
+function goOnFrom(used: Element[]): void {
+  const place = placeIn(used);
+  if (!place) return void used.some(takesFocus);
+  // While it can't be used, the focus stays lost, and the composer or a card takes it as soon as it can.
+  const name = place.getAttribute("data-message-place");
+  const field = document.querySelectorAll<HTMLElement>(`[data-message-place="${name}"] [data-message-field]`);
+  if ([...field].some((shown) => shown.isContentEditable && takesFocus(shown))) unwantedKey = lastKey;
+}
+
+/** A text that goes while somebody types in it leads to no other one. */
+function placeIn([used, ...around]: Element[]): Element | undefined {
+  const isHalfTyped = used?.matches(`${TEXTS}:not([data-message-field])`) && lastKey.length === 1;
+  return isHalfTyped ? undefined : [used, ...around].find((element) => element?.hasAttribute("data-message-place"));
+}
+
+function trailOf(element: Element | null): Element[] {
+  const found: Element[] = [];
+  for (let at = element; at && at !== document.body; at = at.parentElement) {
+    found.push(at);
+    const opener = openers.get(at);
+    if (opener) return [...found, ...opener];
+  }
+  return found;
+}
+
+function noteFocus({ target }: FocusEvent): void {
+  if (!(target instanceof HTMLElement) || target.matches("[data-base-ui-focus-guard]")) return;
+  // An answer may place the focus before it closes the dialog.
+  if (isCovered(target)) {
+    settleSoon(settleFocus);
+    return;
+  }
+  const opened = target.closest(OPENED);
+  if (opened && !trail.includes(opened)) openers.set(opened, trail);
+  trail = trailOf(target);
+}
+
+/** Whoever clicks beside all controls has left this one by their own will. */
+function noteLoss({ target, relatedTarget }: FocusEvent): void {
+  if (relatedTarget || !(target instanceof HTMLElement)) return;
+  queueMicrotask(() => {
+    const isThere = target.isConnected && target.checkVisibility() && !target.matches(`[inert] *, ${WITHOUT_USE}`);
+    if (!isThere) settleFocus();
+  });
+}
+
+/** By keyboard, whoever uses a control stays there. Its pointer leaves the keys free for writing. */
+function noteClick({ target, detail }: MouseEvent): void {
+  const control = detail > 0 && target instanceof Element && target.closest(CONTROLS);
+  if (detail > 0) lastKey = unwantedKey = "";
+  const used = control ? trailOf(control) : [];
+  settleSoon(() => {
+    const focused = document.activeElement;
+    const isStillThere = focused && used.includes(focused) && !used[0]?.matches("[data-popup-open]");
+    if (isStillThere && placeIn(used) && !focused.matches(TEXTS)) goOnFrom(used);
+    else settleFocus();
+  });
+}
+
+function noteKey(event: KeyboardEvent): void {
+  const { key, repeat } = event;
+  const focused = document.activeElement;
+  // On a busy machine the next key comes before any timer. It is still on its way to where the focus was.
+  settleNow();
+  if (document.activeElement !== focused) {
+    event.stopImmediatePropagation();
+    if (key.length > 1) event.preventDefault();
+  }
+  // The second press of a double one, or a key held down, was meant for what has just closed, and would send the text.
+  if (key === unwantedKey && (key === "Enter" || key === " ")) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+  if (!repeat) unwantedKey = "";
+  lastKey = key;
+  if (key.length > 1) settleSoon(settleFocus);
+}
+
+function takesFocus(element: Element): boolean {
+  if (!(element instanceof HTMLElement) || element.matches(WITHOUT_USE) || isCovered(element)) return false;
+  element.focus({ preventScroll: true });
+  if (document.activeElement === element) return true;
+  if (element.hasAttribute("tabindex")) return false;
+  // A list or a page takes it only for as long as nothing else does.
+  element.tabIndex = -1;
+  element.focus({ preventScroll: true });
+  const end = () => element.removeAttribute("tabindex");
+  if (document.activeElement !== element) end();
+  else element.addEventListener("blur", end, { once: true });
+  return document.activeElement === element;
+}
+
+/** The primitive hides from screen readers what a modal popup covers; live regions it only marks. */
+function isCovered(element: Element | null): boolean {
+  const popup = topmostPopup();
+  if (!element || !popup || popup.contains(element)) return false;
+  return element === document.body || element.closest("[aria-hidden=true], body > [data-base-ui-inert]") !== null;
+}

@@ -1,0 +1,89 @@
+import { chatRequest } from "@korvane/agent-core/testing";
+import type { TestPage } from "@korvane/shell/testing";
+import { expect, test } from "vitest";
+import { connect, run } from "./chatInWindow.ts";
+import { ASSISTANT, clearComposer, composerContent, MESSAGE_FIELD } from "./composerInWindow.ts";
+import { openPage } from "./navigationInWindow.ts";
+import { clickOn } from "./onScreen.ts";
+import { chooseInMenu, launchWithPanel, sessionRow } from "./panelInWindow.ts";
+
+const AUTHORIZATION = `${ASSISTANT} [aria-description="Request approval"]`;
+const TASK_MENU = 'article[data-task]:first-of-type button[aria-label="More actions"]';
+
+/** With keys, one after the other: an input method would find the last field by itself. */
+async function typeOn(page: TestPage, text: string): Promise<void> {
+  for (const key of text) await page.press(key === " " ? "Space" : key);
+}
+
+test("half a message outlives what is done beside it, and whoever uses a control of the chat writes on", async () => {
+  const app = await connect(await launchWithPanel({ env: { KORVANE_AGENT_SPEED: "0" } }));
+  const { page } = app;
+  await page.resize(1920, 900);
+  for (const name of ["lamps", "hoses", "pumps"]) await run(app, chatRequest(`compact ${name}`));
+  await run(app, chatRequest("cron 0 0 29 2 * compact"));
+  const openMenu = async () => {
+    await page.click(AUTHORIZATION);
+    await page.waitFor("[role=menuitem][data-highlighted], [role=menu]:focus-within");
+  };
+  await page.click(sessionRow("compact lamps"));
+  await page.waitFor(MESSAGE_FIELD);
+
+  const inTheChat: Record<string, () => Promise<unknown>> = {
+    "a look at a menu": async () => {
+      await openMenu();
+      await page.press("Escape");
+    },
+    "a choice": async () => {
+      await openMenu();
+      await page.click("[role=menuitem]:first-child");
+    },
+    // The second press of a double one.
+    "a choice by keys": async () => {
+      await openMenu();
+      for (const key of ["ArrowDown", "ArrowUp", "Enter", "Enter"]) await page.press(key);
+    },
+    "the open session": () => page.click(sessionRow("compact lamps")),
+    "a new name that the agent's end interrupts": async () => {
+      await chooseInMenu(page, "compact lamps", "Rename");
+      await page.waitFor('input[aria-label="Rename"]:focus');
+      await page.evaluate(() => document.querySelector("[data-slot=navigation-rail]")?.setAttribute("data-old", ""));
+      process.kill((await page.call("agentAPI.getContextState")).pid, "SIGKILL");
+      await page.waitFor("[data-slot=navigation-rail]:not([data-old])");
+      await typeOn(page, " and hoses");
+      expect(await composerContent(page)).toMatchObject({ text: "" });
+      await page.click(sessionRow("compact lamps"));
+      await expect.poll(() => composerContent(page)).toMatchObject({ text: "Half" });
+    },
+  };
+  const elsewhere: Record<string, () => Promise<unknown>> = {
+    "a session that is archived": () => chooseInMenu(page, "compact hoses", "Archive"),
+    "a session that is deleted": async () => {
+      await chooseInMenu(page, "compact pumps", "Delete");
+      await clickOn(page, "Delete");
+      await expect
+        .poll(() => page.evaluate(() => document.querySelector("[role=alertdialog], [role=dialog]")))
+        .toBeNull();
+    },
+    "a task that is deleted": async () => {
+      await openPage(page, "schedule");
+      await clickOn(page, "Tasks");
+      await page.click(TASK_MENU);
+      await clickOn(page, "Delete scheduled task");
+      await clickOn(page, "Delete");
+      await expect.poll(() => page.evaluate((menu: string) => document.querySelector(menu), TASK_MENU)).toBeNull();
+      await page.press("Enter");
+    },
+  };
+  for (const [steps, ending] of [
+    [inTheChat, " now"],
+    [elsewhere, ""],
+  ] as const) {
+    for (const [what, step] of Object.entries(steps)) {
+      await clearComposer(page);
+      await page.type("Half");
+      await step();
+      await typeOn(page, " now");
+      await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: `Half${ending}` });
+    }
+  }
+}, 240_000);
