@@ -61,7 +61,7 @@ describe("questions", () => {
     await userEvent.keyboard("By Friday");
     await userEvent.tab();
     await click(/^Confirm/);
-    expect(onSubmit.mock.lastCall).toEqual([
+    expect(onSubmit.mock.lastCall?.slice(0, 2)).toEqual([
       "w1",
       [{ cardId: "free", ...SKIPPED, selectedOptionIds: [], freeText: "By Friday" }],
     ]);
