@@ -1,13 +1,17 @@
-import { rmSync } from "node:fs";
-import { setTimeout as sleep } from "node:timers/promises";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
+import { resolveUndeliveredCookiesDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
-import { inShop, signInToShop, visitShop, whoIsInShop } from "./shopInStore.ts";
+import { inShop, signInToShop, whoIsInShop } from "./shopInStore.ts";
 import { closeStore, openStore, profileOf } from "./storesInWindow.ts";
 
 const COOKIES = "/browser/v1/browser-management/shops/s1/envs/e1/cookies";
 const SLOW = { timeout: 30_000 };
 const [KEEP_THEIRS, KEEP_MINE] = [0, 1];
+const SHOP = "sellercentral.amazon.com";
+const REFUSED = { name: "__Host-x", value: "1", domain: SHOP, httpOnly: true };
+const ADDRESSED = { name: "addressed", value: "1", url: `https://${SHOP}/` };
 
 async function openDuringOutage({ page, services }: Korvane): Promise<void> {
   const questions = async () => (await page.heard("browserModeAPI.onCookieFetchFailed")).length;
@@ -20,74 +24,67 @@ async function openDuringOutage({ page, services }: Korvane): Promise<void> {
   endOutage();
 }
 
-/** The profile has no sign-in either. */
-async function openWithoutCookies(app: Korvane): Promise<void> {
-  rmSync(profileOf(app, "s1"), { recursive: true, force: true, maxRetries: 5 });
-  await openDuringOutage(app);
-  expect(await whoIsInShop(app)).toBe("Signed out");
+/** What the service doesn't have yet. */
+function undelivered({ paths }: Korvane): string[] {
+  const folder = resolveUndeliveredCookiesDir(paths.userDataDir);
+  return readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"));
 }
 
-test("two computers end with the newest sign-in through refused cookies, an outage, a look without cookies and a kill", async () => {
+/** Until all that the browser has now outlives a kill. The first change may still be of an earlier moment. */
+async function untilKeptHere(app: Korvane): Promise<void> {
+  for (const moment of [1, 2]) {
+    const before = undelivered(app);
+    await inShop(app, "#who", `(document.cookie = "moment=${moment}; max-age=999")`);
+    await expect.poll(() => undelivered(app), SLOW).not.toEqual(before);
+  }
+}
+
+test("two computers end with the newest sign-in through refused cookies, an outage, a launch without cookies and a kill", async () => {
   const ann = await launchKorvane({ signIn: true });
   const { services } = ann;
-  const refused = { name: "__Host-x", value: "1", domain: "sellercentral.amazon.com", httpOnly: true };
-  const addressed = { name: "addressed", value: "1", url: "https://sellercentral.amazon.com/" };
-  const cookies = { cookies: [refused, addressed], updatedAt: new Date().toISOString() };
-  // A killed application's session counts until the service has missed its heartbeats.
-  services.patchState({ stores: { s1: { envs: { e1: { concurrencyLimit: 99, cookies } } } } });
-  const ben = await ann.launchOnOtherComputer();
-
-  async function signIn(app: Korvane, who: string): Promise<void> {
-    await openStore(app.page, "s1");
-    await signInToShop(app, who);
-    await closeStore(app.page, "s1");
+  /** The other computer, as the service sees it. */
+  function signInElsewhere(who: string): void {
+    const expires = Date.now() / 1000 + 9999;
+    const signedIn = { name: "signed-in", value: who, domain: SHOP, httpOnly: true, expires };
+    const cookies = { cookies: [REFUSED, ADDRESSED, signedIn], updatedAt: new Date().toISOString() };
+    // A killed application's session counts until the service has missed its heartbeats.
+    services.patchState({ stores: { s1: { envs: { e1: { concurrencyLimit: 99, cookies } } } } });
   }
-  async function untilKept(who: string): Promise<void> {
-    const kept = () =>
-      services
-        .state()
-        .stores.s1?.envs.e1?.cookies?.cookies.map((cookie) => `${Object(cookie).name}=${Object(cookie).value}`);
-    await expect.poll(kept, SLOW).toEqual(expect.arrayContaining([`signed-in=${who}`, "__Host-x=1", "addressed=1"]));
-  }
+  const kept = () =>
+    services
+      .state()
+      .stores.s1?.envs.e1?.cookies?.cookies.map((cookie) => `${Object(cookie).name}=${Object(cookie).value}`)
+      .toSorted();
 
-  await signIn(ben, "first");
-  await untilKept("first");
+  signInElsewhere("first");
   await openStore(ann.page, "s1");
+  expect(await whoIsInShop(ann)).toBe("Signed in as first");
+  await signInToShop(ann, "second");
+  signInElsewhere("third");
+  await ann.test.answer("message", KEEP_MINE);
   await closeStore(ann.page, "s1");
+  await expect.poll(kept, SLOW).toEqual(["addressed=1", "signed-in=second", "signing-in=second"]);
 
   await openDuringOutage(ann);
-  expect(await whoIsInShop(ann)).toBe("Signed in as first");
-  await signIn(ben, "second");
-  await untilKept("second");
-  await inShop(ann, "#who", `document.cookie = "visit=1; max-age=999"`);
-  await closeStore(ann.page, "s1");
-  await untilKept("second");
-
-  await openWithoutCookies(ann);
-  await visitShop(ann, "/ap/signin");
-  const givesUpAtCode = `document.querySelector("#account").value = "visitor", setTimeout(() => document.querySelector("#submit").click())`;
-  await inShop(ann, "#password", `found.value = "local", ${givesUpAtCode}`);
-  await inShop(ann, "#code", "true");
+  expect(await whoIsInShop(ann)).toBe("Signed in as second");
+  signInElsewhere("fourth");
+  await inShop(ann, "#who", `(document.cookie = "visit=1; max-age=999")`);
   await ann.test.answer("message", KEEP_THEIRS);
   await closeStore(ann.page, "s1");
+  await expect.poll(() => undelivered(ann), SLOW).toEqual([]);
 
-  await openWithoutCookies(ben);
-  await signInToShop(ben, "third");
-  await ben.test.answer("message", KEEP_MINE);
-  await closeStore(ben.page, "s1");
-  await untilKept("third");
-
-  await openStore(ann.page, "s1");
-  expect(await whoIsInShop(ann)).toBe("Signed in as third");
+  rmSync(profileOf(ann, "s1"), { recursive: true, force: true, maxRetries: 5 });
+  await openDuringOutage(ann);
+  expect(kept()).toEqual(["__Host-x=1", "addressed=1", "signed-in=fourth"]);
+  expect(await whoIsInShop(ann)).toBe("Signed out");
   await signInToShop(ann, "newest");
-  // Until the next regular snapshot.
-  await sleep(2500);
+  await untilKeptHere(ann);
   process.kill(await ann.mainPid(), "SIGKILL");
   const annAgain = await ann.launchAgain();
-  await untilKept("newest");
-  for (const app of [ben, annAgain]) {
-    await openStore(app.page, "s1");
-    expect(await whoIsInShop(app)).toBe("Signed in as newest");
-    await closeStore(app.page, "s1");
-  }
-}, 400_000);
+  await annAgain.test.answer("message", KEEP_MINE);
+  await expect.poll(kept, SLOW).toContain("signed-in=newest");
+
+  const ben = await ann.launchOnOtherComputer();
+  await openStore(ben.page, "s1");
+  expect(await whoIsInShop(ben)).toBe("Signed in as newest");
+}, 300_000);

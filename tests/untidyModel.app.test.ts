@@ -101,7 +101,8 @@ test("an order is refunded once, although the service was busy and then refused 
 test("a model that has nothing to add to its work is done", async () => {
   const { page } = await launch();
   await sendInNewSession(page, "Tidy up");
-  await untilReads(page, THREAD, "Wrote tidy.txt");
+  // Its work is folded, above the file.
+  await expectLastRow(page, /^Completed .*tidy\.txt/);
   await page.waitFor(`${sessionRow("A session")}`);
   expect(await textOf(page, THREAD)).not.toMatch(/failed|empty/);
 });

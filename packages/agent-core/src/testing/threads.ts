@@ -83,7 +83,11 @@ function fold(thread: Thread, { event, turnId }: ChatEventMessage): unknown {
       if (custom?.name !== "action-approval-updated") return;
       const approval = shownPartOf(custom.value.approval);
       const held = find(custom.value.approval.partId);
-      return held ? Object.assign(held, approval) : partsOf().push(approval);
+      if (held) return Object.assign(held, approval);
+      const withCall = Object.values(thread).find((parts) =>
+        parts.some(({ id }) => id === custom.value.approval.toolCallId),
+      );
+      return (withCall ?? partsOf()).push(approval);
     }
   }
 }

@@ -19,5 +19,5 @@ export const finalMessageIdOf = (turnId: string) => `${turnId}:final`;
 
 /** Null for an id that doesn't tell its turn. */
 export function turnIdOfMessageId(messageId: string): string | null {
-  return /^(.+):(?:assistant|execution|final)$/s.exec(messageId)?.[1] ?? null;
+  return /^(.+):(?:assistant|execution|final)(?::\d+)?$/s.exec(messageId)?.[1] ?? null;
 }

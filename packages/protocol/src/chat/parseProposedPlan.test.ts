@@ -14,6 +14,13 @@ test.each([
   ],
   ["Write ``a ` <proposed_plan>`` first", false, "Write ``a ` <proposed_plan>`` first", null, false],
   [`${block("old")}Intro <proposed_plan># Sa`, false, "Intro", null, true],
+  [
+    `Intro\n\`\`\`markdown\n${block("\n# Sale\n")}\n\`\`\`\nDone`,
+    true,
+    "Intro\n\nDone",
+    { markdown: "# Sale", title: "Sale" },
+    false,
+  ],
   ["Intro <proposed_plan># Sa", true, "Intro # Sa", null, false],
 ])("%j, run finished: %s", (text, runFinished, body, plan, generating) => {
   expect(parseProposedPlan(text, runFinished)).toEqual({ body, plan, generating });

@@ -8,12 +8,13 @@ export interface ProposedPlan {
 
 const OPENING_TAG = "<proposed_plan>";
 const CLOSING_TAG = "</proposed_plan>";
-const PLAN_BLOCK = /<proposed_plan>(.*?)<\/proposed_plan>/gs;
+/** Some models put the whole plan into a code block, whose fences are no part of it. */
+const PLAN_BLOCK = /(?:(`{3,})\w*\s*)?<proposed_plan>(.*?)<\/proposed_plan>(?:\s*\1(?<=`))?/gs;
 const CODE_SPAN = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)/gs;
 
-/** Takes the plan out of what the agent wrote. A tag inside backticks is just text. */
+/** Takes the plan out of what the agent wrote. A tag inside backticks is just text, unless it begins a line. */
 export function parseProposedPlan(text: string, runFinished: boolean): ProposedPlan {
-  const masked = text.replace(CODE_SPAN, (span) => span.replace(/<(\/?proposed_plan>)/g, "\uE000$1"));
+  const masked = text.replace(CODE_SPAN, (span) => span.replace(/(?<!^[ \t]*)<(\/?proposed_plan>)/gm, "\uE000$1"));
   const unmask = (piece: string) => piece.trim().replace(/\uE000(\/?proposed_plan>)/g, "<$1");
   const bodyOf = (piece: string) => unmask(piece.replace(PLAN_BLOCK, ""));
 
@@ -21,7 +22,7 @@ export function parseProposedPlan(text: string, runFinished: boolean): ProposedP
   const isOpen = opening > masked.lastIndexOf(CLOSING_TAG);
   if (isOpen && !runFinished) return { body: bodyOf(masked.slice(0, opening)), plan: null, generating: true };
 
-  const markdown = [...masked.matchAll(PLAN_BLOCK)].map(([, content = ""]) => unmask(content)).findLast(Boolean);
+  const markdown = [...masked.matchAll(PLAN_BLOCK)].map(([, , content = ""]) => unmask(content)).findLast(Boolean);
   return {
     body: bodyOf(isOpen ? masked.slice(0, opening) + masked.slice(opening + OPENING_TAG.length) : masked),
     plan: markdown ? { markdown, title: planTitle(markdown) } : null,

@@ -85,6 +85,13 @@ const whole = (output: unknown) => ({ output });
 
 test.each<[tool: string, data: unknown, reads: string, result?: object, call?: object]>([
   ["exec", {}, "工具调用已取消", failed, { status: "cancelled" }],
+  [
+    "exec",
+    { toolExecutionStatus: "unknown" },
+    "This call was stopped midway. It may have taken effect all the same.",
+    { ok: false },
+    { status: "cancelled" },
+  ],
   ["exec", { exitCode: 1 }, "No stock复制诊断", failed],
   ["exec", { exitCode: 0, stdout: " ", error: "Gone" }, "exit 0复制诊断Gone"],
   ["exec", { exitCode: null, stdout: "7\n", truncated: true }, "truncated复制输出7"],

@@ -1,10 +1,13 @@
 import { isPlainObject } from "@korvane/protocol";
 import { ProhibitIcon } from "@phosphor-icons/react/Prohibit";
 import { memo, type ReactNode } from "react";
+import en from "#resources/i18n/more/en/replay.json";
+import zhCN from "#resources/i18n/more/zh-CN/replay.json";
 import { asRecord } from "#shared/looseRecords.ts";
 import { parseJson } from "../../chat/runtime/tools/toolArguments.ts";
 import { WAITING_TOOL } from "../../chat/runtime/tools/toolNames.ts";
-import { useTranslation } from "../../i18n/useTranslation.ts";
+import { wasCutOff } from "../../chat/runtime/tools/toolStatus.ts";
+import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { BrowserToolResultView } from "../results/browser/BrowserToolResultView.tsx";
 import { ClarificationResultView } from "../results/ClarificationResultView.tsx";
@@ -22,12 +25,15 @@ import { WebFetchResultView } from "../results/WebFetchResultView.tsx";
 import { WebSearchResultView } from "../results/WebSearchResultView.tsx";
 import type { ToolPanelCall } from "./ToolPanelCall.ts";
 
+const replayTexts = { en, "zh-CN": zhCN };
+
 const FILE_TOOLS = ["read", "write", "edit"];
 const STRUCTURED_KINDS = ["table", "list", "key-value", "receipt"];
 
 /** What came back, in the view that fits the tool. Drawn again only when the call has changed, so the views parse freely. */
 export const ToolResultPanel = memo(function ToolResultPanel({ call }: { call: ToolPanelCall }) {
   const { t } = useTranslation("chat");
+  const say = useTexts(replayTexts);
   const artifacts = call.status === "cancelled" ? undefined : call.result?.artifacts;
   return (
     <section
@@ -37,7 +43,11 @@ export const ToolResultPanel = memo(function ToolResultPanel({ call }: { call: T
       tabIndex={0}
       className="focus-ring flex min-h-0 flex-1 select-text flex-col gap-3 overflow-auto rounded-t-lg border border-border border-b-0 p-4 *:shrink-0"
     >
-      {viewOf(call)}
+      {call.status === "cancelled" && wasCutOff(call.result?.raw) ? (
+        <StatusPanel className="flex-1" icon={<ProhibitIcon />} title={say("cutOff")} />
+      ) : (
+        viewOf(call)
+      )}
       {artifacts && <ToolArtifactsSection artifacts={artifacts} />}
     </section>
   );

@@ -1,4 +1,4 @@
-import type { ChatMessage } from "@korvane/protocol";
+import type { ChatMessagePart } from "@korvane/protocol";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { markRunning, type TurnOrder } from "./openTurn.ts";
@@ -11,11 +11,13 @@ export function resumeFailedTurn(services: TurnServices, failed: Turn, order: Tu
   const { store, surroundings } = services;
   const turns = store.turns.logicalTurnOf(failed);
   const work = store.messages.ofTurns(turns).flatMap(({ parts }) => parts);
-  const calls = work.flatMap((part) => (part.type === "tool-call" ? part : []));
-  if (failed.status !== "failed" || calls.length === 0) return undefined;
+  if (failed.status !== "failed" || !work.some(({ type }) => type === "tool-call")) return undefined;
 
-  for (const message of store.messages.ofTurns([failed])) {
-    if (message.role === "assistant") store.messages.keepParts(message.messageId, finishedPartsOf(message, calls));
+  // The words that were cut off after the last call will be said anew.
+  const answers = store.messages.ofTurns([failed]).filter(({ role }) => role === "assistant");
+  const lastWork = answers.findLastIndex(({ parts }) => parts.some(isWork));
+  for (const { messageId, parts } of answers.slice(Math.max(0, lastWork))) {
+    store.messages.keepParts(messageId, parts.findLastIndex(isWork) + 1);
   }
   const id = surroundings.newId();
   const runStartedAt = surroundings.timestamp();
@@ -27,11 +29,4 @@ export function resumeFailedTurn(services: TurnServices, failed: Turn, order: Tu
   return turn;
 }
 
-/** Without the words that were cut off after the last call: they will be said anew. */
-function finishedPartsOf({ parts }: ChatMessage, calls: { startedAt?: string }[]): number {
-  const lastWork = parts.findLastIndex(({ type }) => type !== "text" && type !== "thinking");
-  if (lastWork >= 0) return lastWork + 1;
-  // A long remark stands in the answer, although calls followed it.
-  const lastCallAt = calls.at(-1)?.startedAt ?? "";
-  return parts.findLastIndex((part) => part.type === "text" && (part.startedAt ?? "") <= lastCallAt) + 1;
-}
+const isWork = ({ type }: ChatMessagePart) => type !== "text" && type !== "thinking";

@@ -9,7 +9,17 @@ export interface ToolOutput {
   truncated?: boolean;
   /** The child session of a `spawn_agent` call. */
   sessionId?: string;
+  /** For the model: one of `NOTES`. */
+  note?: string;
 }
+
+/** Whether a call without a good result was carried out. A model that simply goes on would otherwise do it again. */
+export const NOTES = {
+  notBegun: "It was stopped before it began: nothing was done.",
+  cutOff:
+    "It was cut off at work, and may have been carried out or still be under way. Find out before you do it again.",
+  failed: "It may have taken effect all the same. Find out before you do it again.",
+};
 
 export function failedOutput(cause: unknown): ToolOutput {
   const errorText = cause instanceof Error ? cause.message : String(cause);

@@ -1,11 +1,21 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isStreamControlEvent } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { MessageTable } from "../../ground/store/MessageTable.ts";
 import { answer, call } from "../../scripted/Scene.ts";
-import { answerIn, chatRequest, liveThread, ModelError, storedThread, TEST_CONTEXT } from "../../testing/index.ts";
+import {
+  answerFieldsFor,
+  answerIn,
+  chatRequest,
+  liveThread,
+  ModelError,
+  storedThread,
+  TEST_CONTEXT,
+  usualAnswersTo,
+} from "../../testing/index.ts";
 import { companyFolderIn, modelCalling, signedInAgent, storyOf } from "../../testing/testAgent.fixture.ts";
+import { NOTES } from "../tools/ToolOutput.ts";
 
 test.each([
   { word: "slow", at: "TEXT_MESSAGE_CONTENT" },
@@ -148,6 +158,66 @@ test("a retry goes on after what the failed turn has done, and says anew only wh
   const log = join(companyFolderIn(home), "sessions", `${sessionId}`, "log.txt");
   expect(readFileSync(log, "utf8")).toBe("refunded\n");
   expect(JSON.stringify(messages)).not.toContain(failed.turnId);
+});
+
+test.each(["stop", "kill"])("after a %s, the model hears which call may have been carried out", async (how) => {
+  const commands = ["echo refunded >> log.txt; sleep 9", "echo never"];
+  const model = modelCalling(...commands.map((command): [string, { command: string }] => ["exec", { command }]));
+  const { agent, home, window } = await signedInAgent({ model });
+  const asked = await window.run("Refund order 7");
+  const { sessionId } = asked;
+  const answers = usualAnswersTo(asked).map(({ cardId }) => ({ cardId, actionId: "allow_once" }));
+  await window.send(null, { ...answerFieldsFor(asked), answers });
+  const log = join(companyFolderIn(home), "sessions", sessionId, "log.txt");
+  await vi.waitUntil(() => existsSync(log));
+  if (how === "stop") await window.control("session", "stop", { id: sessionId });
+  else agent.kill();
+  const after = how === "stop" ? window : (await signedInAgent({ home })).window;
+  const parts = (await after.snapshot(sessionId)).messages.flatMap((message) => message.parts);
+  expect(parts.flatMap((part) => (part.type === "tool-result" ? Object(part.output).note : []))).toEqual([
+    NOTES.cutOff,
+    NOTES.notBegun,
+  ]);
+});
+
+test.each([
+  {
+    what: "after a long remark, what the last step brought",
+    last: [answer("You have lost 312 EUR.")],
+    result: "You have lost 312 EUR.",
+  },
+  { what: "after work without a word, its files", last: [], result: "orders.csv" },
+])("thread and inbox tell the same result: $what", async ({ last, result }) => {
+  const model = modelCalling();
+  const steps = [
+    [
+      answer(`I'll first look at the orders. ${"Then I compare. ".repeat(20)}`),
+      call("write", { path: "orders.csv", content: "7" }),
+    ],
+    [call("read", { path: "orders.csv" })],
+    last,
+  ];
+  model.respond = async function* () {
+    yield* steps.shift() ?? [];
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("What did I lose?");
+  const { messages, turns } = await window.snapshot(sessionId);
+  expect(liveThread(window.envelopes)).toEqual(storedThread(messages));
+  const named = messages.find(({ messageId }) => messageId === turns[0]?.finalAssistantMessageId);
+  expect(named).toMatchObject({
+    parts: [{ type: "text", text: last.length > 0 ? result : "" }],
+    metadata: { turnArtifacts: [{ fileName: "orders.csv" }] },
+  });
+  expect(
+    messages
+      .slice(1)
+      .flatMap(({ parts }) => parts.map(({ type }) => type))
+      .join(),
+  ).toBe("text,tool-call,tool-result,tool-call,tool-result,text");
+  expect(await window.control("inbox", "list", { scope: "all" })).toMatchObject({
+    data: { items: [{ description: result }] },
+  });
 });
 
 test("after a compaction the model gets earlier turns as a summary, while the user keeps them", async () => {

@@ -13,7 +13,7 @@ import { announce } from "./announce.ts";
 import { driveRun } from "./driveRun.ts";
 import { endTurn, PROVIDER } from "./endTurn.ts";
 import { followUpTurn } from "./followUpTurn.ts";
-import { closedReview } from "./planReviews.ts";
+import { reviewDuring } from "./planReviews.ts";
 import type { RunChild } from "./Run.ts";
 import { Run } from "./Run.ts";
 import { armStreamFault, playRefusal } from "./streamFaults.ts";
@@ -249,7 +249,9 @@ export class Conversations {
     const ended = parentRun.store.turns.find(turn.id);
     const status = ended?.status === "completed" || ended?.status === "failed" ? ended.status : "interrupted";
     tellOfChild(parentRun, child, status);
-    return { sessionId: child.id, status, answer: ended?.error?.message ?? textOf(run.transcript.lastAnswer()) };
+    const files = parentRun.store.artifacts.ofTurn(turn.id).map(({ filePath, fileName }) => filePath ?? fileName);
+    const answer = ended?.error?.message ?? (textOf(run.transcript.answer()) || files.join("\n"));
+    return { sessionId: child.id, status, answer };
   };
 
   /** The pages drop a turn's end once another turn has begun, so it goes first. */
@@ -264,7 +266,7 @@ export class Conversations {
 function supersedeOpenReview(run: Run): void {
   const review = run.session.planReview;
   if (review?.state !== "awaiting_decision") return;
-  const planReview = closedReview(review, "superseded", "superseded");
+  const planReview = reviewDuring(run, review);
   run.store.sessions.update(run.turn.sessionId, { planReview });
   run.emitCustom({ name: "plan-review-updated", value: { planReview } });
 }

@@ -9,6 +9,7 @@ import {
   type CompactionTrigger,
   type ContextCompactionPart,
   finalMessageIdOf,
+  parseProposedPlan,
   type TextPart,
   type ThinkingPart,
   type ToolCallOutcome,
@@ -52,13 +53,20 @@ export class Transcript {
     return this.partsOf("tool-call").filter(({ status }) => status === "running");
   }
 
-  finalAnswer(): ChatMessage | undefined {
-    return this.#find(finalMessageIdOf(this.turn.id));
+  /** What has been said since the last call. */
+  answer(): ChatMessage | undefined {
+    const last = this.messages.at(-1);
+    return last?.messageId.startsWith(finalMessageIdOf(this.turn.id)) ? last : undefined;
   }
 
-  /** The turn's last answer or, when it gave none, its work. */
-  lastAnswer(): ChatMessage | undefined {
-    return this.finalAnswer() ?? this.#find(assistantMessageIdOf(this.turn.id));
+  /** A turn that ends without words gets an empty answer: it carries the files, and the work can fold away. */
+  answerOrEmpty(): ChatMessage {
+    const answer = this.answer();
+    if (answer) return answer;
+    const empty = this.#open(finalMessageIdOf(this.turn.id));
+    this.#beginProse(empty, "text");
+    this.endProse();
+    return empty;
   }
 
   addReasoning(delta: string): void {
@@ -70,7 +78,9 @@ export class Transcript {
   }
 
   addText(delta: string, isFinal: boolean): void {
-    const message = isFinal ? this.#message(finalMessageIdOf(this.turn.id)) : this.#work();
+    const message = isFinal
+      ? (this.answer() ?? this.#plan() ?? this.#open(finalMessageIdOf(this.turn.id)))
+      : this.#work();
     const open = this.#prose?.message === message && this.#prose.part.type === "text" ? this.#prose.part : undefined;
     const part = open ?? this.#beginProse(message, "text");
     part.text += delta;
@@ -108,7 +118,9 @@ export class Transcript {
     const json = JSON.stringify(args);
     const started = { toolCallId, status: "running", startedAt: this.outlets.timestamp() } as const;
     const call = { partId: toolCallId, state: "input-streaming", toolName, arguments: json } as const;
-    const { messageId } = this.#append(this.#work(), {
+    // What was said before a call is part of the work, however long it is. It keeps its place there.
+    const work = this.answer() ? this.#open(assistantMessageIdOf(this.turn.id)) : this.#work();
+    const { messageId } = this.#append(work, {
       type: "tool-call",
       ...call,
       ...started,
@@ -125,8 +137,15 @@ export class Transcript {
     { artifacts = [], shownAs }: { artifacts?: ChatArtifact[]; shownAs?: ToolResultPresentation["kind"] } = {},
   ): void {
     const { toolCallId, toolName } = call;
-    // An event has no field for a failure's text, so a live page looks for it in the output.
-    const output = given.errorText ? { ...given, error: { message: given.errorText } } : given;
+    const { ok, note, errorText, ...rest } = given;
+    const output = {
+      ok,
+      // Before the data, since the model may get only the start of a long result.
+      ...(note && { note }),
+      ...rest,
+      // An event has no field for a failure's text, so a live page looks for it in the output.
+      ...(errorText && { errorText, error: { message: errorText } }),
+    };
     const extras = {
       ...(artifacts.length > 0 && { artifacts }),
       ...(output.ok && { presentation: presentationOf(output, shownAs) }),
@@ -183,8 +202,10 @@ export class Transcript {
     this.endProse();
     const { messageId } = message;
     const startedAt = this.outlets.timestamp();
-    const number = message.parts.filter((part) => part.type === type).length + 1;
-    const partId = type === "text" ? `${messageId}:text:${number}` : `${this.turn.id}:reasoning:${number}`;
+    const partId =
+      type === "text"
+        ? `${messageId}:text:${message.parts.filter((part) => part.type === type).length + 1}`
+        : `${this.turn.id}:reasoning:${this.partsOf(type).length + 1}`;
     const part = { type, partId, state: "streaming", text: "", startedAt };
     this.#append(message, part);
     this.#prose = { message, part };
@@ -231,17 +252,22 @@ export class Transcript {
     return { runId: this.turn.requestId, threadId: this.turn.sessionId };
   }
 
+  /** The turn's answer is the message with its plan, so that also takes what is said after more work. */
+  #plan(): ChatMessage | undefined {
+    if (this.turn.mode !== "plan") return undefined;
+    const answers = this.messages.filter(({ messageId }) => messageId.startsWith(finalMessageIdOf(this.turn.id)));
+    return answers.findLast((message) => parseProposedPlan(textOf(message), true).plan);
+  }
+
   #work(): ChatMessage {
-    return this.#message(assistantMessageIdOf(this.turn.id));
+    const id = assistantMessageIdOf(this.turn.id);
+    return this.messages.findLast(({ messageId }) => messageId.startsWith(id)) ?? this.#open(id);
   }
 
-  #find(id: string): ChatMessage | undefined {
-    return this.messages.find(({ messageId }) => messageId === id);
-  }
-
-  #message(messageId: string): ChatMessage {
-    const found = this.#find(messageId);
-    if (found) return found;
+  /** The first of its kind has the plain id. */
+  #open(id: string): ChatMessage {
+    const earlier = this.messages.filter(({ messageId }) => messageId.startsWith(id)).length;
+    const messageId = earlier === 0 ? id : `${id}:${earlier + 1}`;
     const { id: turnId, modelRef } = this.turn;
     const createdAt = this.outlets.timestamp();
     const message: ChatMessage = { messageId, turnId, modelRef, role: "assistant", parts: [], createdAt };

@@ -1,9 +1,10 @@
-import type { ChatArtifact, ChatMessage, ChatRunEventBody, ToolCallPart } from "@korvane/protocol";
+import type { ChatArtifact, ChatRunEventBody, ToolCallPart } from "@korvane/protocol";
 import { plainStartOf, textOf } from "../../ground/model/messageText.ts";
 import type { Turn, TurnError } from "../../ground/store/Turn.ts";
+import { NOTES, type ToolOutput } from "../tools/ToolOutput.ts";
 import { reviewAfterTurn } from "./planReviews.ts";
 import type { Run } from "./Run.ts";
-import { millisecondsBetween, type Transcript } from "./Transcript.ts";
+import { millisecondsBetween } from "./Transcript.ts";
 
 export const PROVIDER = "korvane";
 
@@ -14,12 +15,15 @@ export type TurnOutcome =
 export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   const { store, transcript, services } = run;
   closeOpenWork(run);
+  const { status } = outcome;
+  const planReview = reviewAfterTurn(run, status === "completed");
   const turns = store.turns.logicalTurnOf(run.turn);
   const artifacts = turns.flatMap(({ id }) => store.artifacts.ofTurn(id));
-  const answer = answerOf(transcript, outcome);
+  // The pages fold away all but the answer: never a plan, and not what a turn that broke off has written of one.
+  const answer =
+    transcript.messages.find(({ messageId }) => messageId === planReview?.sourceMessageId) ??
+    (status === "completed" ? transcript.answerOrEmpty() : transcript.answer());
   if (answer && artifacts.length > 0) transcript.attachArtifacts(answer, artifacts);
-  const planReview = reviewAfterTurn(run, outcome.status === "completed");
-  const { status } = outcome;
   const endedAt = services.surroundings.timestamp();
   const turn: Turn = {
     ...run.turn,
@@ -57,23 +61,22 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
 
   services.log.info("turn ended", { sessionId: session.id, turnId: turn.id, status, errorCode: turn.error?.code });
   if (status === "interrupted") services.inbox.closeWaitings(session.id);
-  else if (!session.parent)
-    services.inbox.raise(session, status, plainStartOf(turn.error?.message ?? textOf(answer), 120));
+  else if (!session.parent) {
+    const result = textOf(answer) || artifacts.map(({ fileName }) => fileName).join(", ") || session.title;
+    services.inbox.raise(session, status, plainStartOf(turn.error?.message ?? result, 120));
+  }
   return turn;
 }
 
-/** The pages fold away all that isn't named as the answer, so a turn that broke off names what it had written of one. */
-function answerOf(transcript: Transcript, { status }: TurnOutcome): ChatMessage | undefined {
-  return status === "completed" ? transcript.lastAnswer() : transcript.finalAnswer();
-}
-
-function closeOpenWork({ transcript, store, turn }: Run): void {
+function closeOpenWork(run: Run): void {
+  const { transcript, store, turn } = run;
   transcript.endProse();
   for (const compaction of transcript.partsOf("context-compaction")) {
     if (compaction.status === "running") transcript.endCompaction(compaction, "cancelled");
   }
+  const begunCalls = new Set(store.begunCalls.ofTurn(turn.id).map(({ toolCallId }) => toolCallId));
   for (const call of transcript.openCalls()) {
-    transcript.endCall(call, "cancelled", { ok: false, data: cancellationOf(call, turn) });
+    transcript.endCall(call, "cancelled", cancellationOf(run, call, begunCalls.has(call.toolCallId)));
   }
   for (const approval of transcript.partsOf("action-approval")) {
     const isOpen = approval.toolExecutionStatus === "not_started" || approval.toolExecutionStatus === "running";
@@ -85,10 +88,15 @@ function closeOpenWork({ transcript, store, turn }: Run): void {
   }
 }
 
-/** The pages show a question's cards from its result. */
-function cancellationOf({ toolName }: ToolCallPart, { waiting }: Turn): object {
-  if (toolName !== "request_user_waiting" || !waiting) return { toolExecutionStatus: "cancelled" };
-  return { waitingId: waiting.waitingId, cards: waiting.cards, resolution: "cancelled", answers: [] };
+function cancellationOf({ turn: { waiting } }: Run, { toolName }: ToolCallPart, hasBegun: boolean): ToolOutput {
+  if (toolName === "request_user_waiting" && waiting) {
+    // The pages show a question's cards from its result.
+    const { waitingId, cards } = waiting;
+    return { ok: false, data: { waitingId, cards, resolution: "cancelled", answers: [] } };
+  }
+  return hasBegun
+    ? { ok: false, data: { toolExecutionStatus: "unknown" }, note: NOTES.cutOff }
+    : { ok: false, data: { toolExecutionStatus: "cancelled" }, note: NOTES.notBegun };
 }
 
 function runEndOf(

@@ -1,8 +1,9 @@
-import { readFileSync } from "node:fs";
-import type { ChatTurnMode } from "@korvane/protocol";
+import { readFileSync, writeFileSync } from "node:fs";
+import { buildPlanReviewRequest, type ChatTurnMode } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import type { ModelChunk } from "../../ground/model/TurnModel.ts";
 import { answer, call, remark } from "../../scripted/Scene.ts";
+import { ModelError } from "../../testing/index.ts";
 import { modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 const plan = (title: string) => `<proposed_plan>\n# ${title}\n</proposed_plan>`;
@@ -11,6 +12,8 @@ const look = call("read", { path: "notes.txt" });
 test.each<[what: string, mode: ChatTurnMode, answers: ModelChunk[][], expected: string | undefined]>([
   ["a plan that more work follows", "plan", [[remark(plan("Sale")), look], [answer("That's it.")]], "# Sale\n"],
   ["the last of two plans", "plan", [[answer(`${plan("Old")}\n\nBetter:\n\n${plan("New")}`)]], "# New\n"],
+  ["a plan whose end isn't marked", "plan", [[answer("<proposed_plan>\n# Sale")]], "# Sale\n"],
+  ["a plan in a code block", "plan", [[answer(`Here it is:\n\n\`\`\`markdown\n${plan("Sale")}\n\`\`\``)]], "# Sale\n"],
   ["no quoted plan", "plan", [[answer(`I'd write \`${plan("Sale")}\`.`)]], undefined],
   ["no plan in another mode", "default", [[answer(plan("Sale"))]], undefined],
 ])("the user decides on %s", async (_what, requestedMode, answers, expected) => {
@@ -23,4 +26,49 @@ test.each<[what: string, mode: ChatTurnMode, answers: ModelChunk[][], expected: 
   const { planReview } = (await window.snapshot(sessionId)).detail;
   expect(planReview?.document && readFileSync(planReview.document.filePath, "utf8")).toBe(expected);
   if (expected) expect(planReview?.sourceMessageId).toBe(`${turnId}:final`);
+});
+
+test("the plan that the user has edited outlives a question about it, and the plan of another request", async () => {
+  const model = modelCalling();
+  const answers = [plan("Sale"), "# Plan for last year\n\n1. No stock\n2. No budget", plan("Winter")];
+  model.respond = async function* () {
+    yield answer(answers.shift() ?? "");
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("Prepare", { requestedMode: "plan" });
+  const review = async () => (await window.snapshot(sessionId)).detail.planReview;
+  const proposed = await review();
+  const path = proposed?.document?.filePath ?? "";
+  writeFileSync(path, "# My sale\n");
+  const question = { action: "feedback", text: "Why did it fail last year?" } as const;
+  const asked = buildPlanReviewRequest(sessionId, proposed?.interaction.id ?? "", question);
+  await window.query({ type: "chat-plan-review-resolve", ...asked }, "chat-plan-review-resolve-result");
+  await window.until("SESSION_RECOMMENDATION_READY");
+  expect(readFileSync(path, "utf8")).toBe("# My sale\n");
+  expect(await review()).toMatchObject({ state: "awaiting_decision", document: { writable: true } });
+
+  await window.run("Plan the winter, too", { sessionId, requestedMode: "plan" });
+  expect(readFileSync(path, "utf8")).toBe("# Winter\n");
+  const { artifacts } = await window.query({ type: "chat-context-strip-get", sessionId }, "chat-context-strip-result");
+  expect(artifacts.map(({ filePath }) => readFileSync(filePath ?? "", "utf8"))).toEqual(["# My sale\n"]);
+});
+
+test("a question about a plan that fails, and is asked again, leaves the plan to be decided on", async () => {
+  const model = modelCalling();
+  let asked = 0;
+  model.respond = async function* () {
+    if (++asked === 2) throw new ModelError("Away", { code: "AWAY" });
+    yield answer(asked === 1 ? plan("Sale") : "For lack of stock.");
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("Prepare", { requestedMode: "plan" });
+  const review = async () => (await window.snapshot(sessionId)).detail.planReview;
+  const { interaction } = (await review()) ?? {};
+  const question = buildPlanReviewRequest(sessionId, interaction?.id ?? "", { action: "feedback", text: "Why?" });
+  await window.query({ type: "chat-plan-review-resolve", ...question }, "chat-plan-review-resolve-result");
+  await expect.poll(async () => (await window.snapshot(sessionId)).detail.status).toBe("failed");
+  const waiting = { state: "awaiting_decision", interaction: { state: "pending" }, document: { writable: true } };
+  expect(await review()).toMatchObject(waiting);
+  await window.run(null, { sessionId, requestKind: "regenerate" });
+  expect(await review()).toMatchObject(waiting);
 });

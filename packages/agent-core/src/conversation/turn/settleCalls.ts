@@ -90,6 +90,7 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
     run.transcript.endCall(call, "cancelled", { ok: false, data });
   } else {
     note("processing");
+    run.store.begunCalls.save(run.turn, call.toolCallId, { toolCallId: call.toolCallId });
     const { files = [], shownAs, targetOutcomes, ...output }: WorkResult = await work().catch(failedOutput);
     note(statusOf(output.ok, targetOutcomes), output.errorText, targetOutcomes);
     const artifacts = recordArtifacts(run, files);

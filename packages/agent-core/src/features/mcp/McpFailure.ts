@@ -18,12 +18,8 @@ export class McpFailure extends Error implements McpProblem {
   }
 }
 
-/** The server no longer knows our session: it hasn't carried out the call, and may take it in a new one. */
-export class SessionEnded extends McpFailure {
-  constructor(detail: string) {
-    super("MCP_CONNECTION_UNAVAILABLE", detail);
-  }
-}
+/** The call has gone out, and what came back doesn't say what became of it. The message is for the model. */
+export class UnansweredCall extends Error {}
 
 /** The same request may work later, with nothing changed. */
 export const isPassing = (code: McpErrorCode) =>

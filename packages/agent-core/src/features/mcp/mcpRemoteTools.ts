@@ -4,11 +4,12 @@ import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/typ
 import { addressesIn } from "../../conversation/tools/addressesIn.ts";
 import { openingOf } from "../../conversation/tools/addressReach.ts";
 import { type Operation, operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
+import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { RemoteTool } from "./catalogTools.ts";
 import type { McpConnections } from "./connection/McpConnections.ts";
 import { fitsIn } from "./fitsIn.ts";
-import { explain, explained } from "./McpFailure.ts";
+import { explain, explained, McpFailure, UnansweredCall } from "./McpFailure.ts";
 import { type McpServer, type McpTool, remoteNameOf } from "./McpServerTable.ts";
 
 const KEPT_CHARACTERS = 50_000;
@@ -43,7 +44,10 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
           try {
             return await outputOf(await connections.call(server.id, tool, args, signal), scope);
           } catch (error) {
-            throw explained(error, say);
+            if (error instanceof McpFailure) throw explained(error, say);
+            const isUnanswered = error instanceof UnansweredCall;
+            const cause = isUnanswered ? `${say("mcp.noAnswer")} (${error.message})` : error;
+            return { ...failedOutput(cause), note: NOTES.failed };
           }
         },
       };
@@ -80,7 +84,7 @@ async function outputOf(
     data: { text, ...(structuredContent && fits && { structuredContent }), ...(files.length > 0 && { files }) },
     files,
     ...((text !== wholeText || !fits) && { truncated: true }),
-    ...(isError && { errorText: startOf(text, 500) || scope.run.say("mcp.toolFailed") }),
+    ...(isError && { errorText: startOf(text, 500) || scope.run.say("mcp.toolFailed"), note: NOTES.failed }),
   };
 }
 

@@ -38,6 +38,13 @@ export async function remoteServer({ isProtected = false } = {}) {
     missingScope: undefined as string | undefined,
     resource: `${origin}/mcp`,
     metadata: {} as Record<string, unknown>,
+    calls: 0,
+    /** What a call gets once it has been carried out: an error's status, or a connection that ends. */
+    afterCall: undefined as number | "cut" | undefined,
+    /** What a call that is carried out waits for. */
+    untilDone: undefined as Promise<void> | undefined,
+    /** Some servers refuse a ping. */
+    pingStatus: undefined as number | undefined,
     /** What a request of a session that it doesn't know gets: some servers say 400. */
     unknownSessionStatus: 404,
     /** It forgets its sessions and drops every connection. */
@@ -74,6 +81,16 @@ export async function remoteServer({ isProtected = false } = {}) {
 
     const sessionId = String(request.headers["mcp-session-id"] ?? searchParams.get("sessionId") ?? "");
     const session = remote.sessions.get(sessionId);
+    const { afterCall, pingStatus } = remote;
+    if (session && (afterCall || pingStatus) && request.method === "POST") {
+      const message = JSON.parse(await text(request));
+      if (pingStatus && message.method === "ping") return json({}, pingStatus);
+      if (afterCall && message.method === "tools/call") {
+        remote.calls++;
+        return afterCall === "cut" ? request.socket.destroy() : json({}, afterCall);
+      }
+      if (session instanceof StreamableHTTPServerTransport) return session.handleRequest(request, response, message);
+    }
     if (session instanceof SSEServerTransport) return session.handlePostMessage(request, response);
     if (session) return session.handleRequest(request, response);
     if (sessionId) return json({}, remote.unknownSessionStatus);
@@ -129,10 +146,11 @@ export async function remoteServer({ isProtected = false } = {}) {
       };
     });
     // The arguments go into the result.
-    server.setRequestHandler(
-      CallToolRequestSchema,
-      ({ params }): CallToolResult => ({ ...remote.result, ...params.arguments }),
-    );
+    server.setRequestHandler(CallToolRequestSchema, async ({ params }): Promise<CallToolResult> => {
+      remote.calls++;
+      await remote.untilDone;
+      return { ...remote.result, ...params.arguments };
+    });
     remote.servers.push(server);
     return server;
   }

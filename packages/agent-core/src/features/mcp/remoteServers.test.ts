@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { checked, ToolPresentationControlData } from "@korvane/protocol";
 import { expect, test } from "vitest";
+import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { TEST_CONTEXT, type TestWindow } from "../../testing/index.ts";
 import { freshHome } from "../../testing/testAgent.fixture.ts";
 import { everythingIn, mcpAgent, NO_AUTHENTICATION } from "./mcpAgent.fixture.ts";
@@ -167,6 +168,37 @@ test.each([
   remote.unknownSessionStatus = status;
   await remote.restart();
   expect(await act(ECHO, saying("Again"))).toMatchObject({ data: { text: "Again" } });
+});
+
+test.each([400, 404, 500, "cut"] as const)(
+  "a call that ends in %s goes out once, and the model hears that it may have been carried out",
+  async (how) => {
+    const remote = await remoteServer();
+    const { setUp, act } = await mcpAgent();
+    await setUp("create", at(remote.url));
+    remote.afterCall = how;
+    const { errorText, note } = await act(ECHO);
+    expect([remote.calls, errorText, note]).toEqual([1, expect.stringContaining("no usable answer"), NOTES.failed]);
+    remote.afterCall = undefined;
+    expect(await act(ECHO, saying("Again"))).toMatchObject({ data: { text: "Again" } });
+  },
+);
+
+test("a call at work goes on when another session's call finds that the server refuses a ping", async () => {
+  const remote = await remoteServer();
+  const { setUp, act } = await mcpAgent();
+  await setUp("create", at(remote.url));
+  remote.pingStatus = 400;
+  let finish = () => {};
+  remote.untilDone = new Promise((resolve) => {
+    finish = resolve;
+  });
+  const slow = act(ECHO, saying("Slow"));
+  await expect.poll(() => remote.calls, { timeout: 10_000 }).toBe(1);
+  remote.untilDone = undefined;
+  expect(await act(ECHO, saying("Quick"))).toMatchObject({ data: { text: "Quick" } });
+  finish();
+  expect(await slow).toMatchObject({ data: { text: "Slow" } });
 });
 
 test("long texts are cut, and pictures become files", async () => {

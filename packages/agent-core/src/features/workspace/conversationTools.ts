@@ -1,6 +1,7 @@
 import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption, z } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { plainStartOf } from "../../ground/model/messageText.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
 
@@ -53,7 +54,12 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
       async work() {
         const { sessionId, status, answer } = await runChild({ toolCallId, description, prompt });
         const ok = status === "completed";
-        return { ok, sessionId, data: { status, content: answer }, ...(!ok && { errorText: answer || status }) };
+        return {
+          ok,
+          sessionId,
+          data: { status, content: answer },
+          ...(!ok && { errorText: answer || status, note: NOTES.failed }),
+        };
       },
     }),
   }),

@@ -2,6 +2,7 @@ import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { nonBlankText, openRecord } from "@korvane/protocol";
 import { defineTool, operationOn, type Tool } from "../../conversation/tools/Tool.ts";
+import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 
 export const execTool = (): Tool =>
@@ -21,7 +22,14 @@ export const execTool = (): Tool =>
         const after = await versionsOfFilesIn(outputFolder);
         const files = [...after.keys()].filter((path) => after.get(path) !== before.get(path));
         const ok = outcome.exitCode === 0;
-        return { ok, data: { command, ...outcome }, files, ...(!ok && { errorText: failureOf(outcome) }) };
+        return {
+          ok,
+          data: { command, ...outcome },
+          files,
+          ...(!ok && { errorText: failureOf(outcome) }),
+          // One that ended by itself has said what it had to say.
+          ...((outcome.timedOut || outcome.exitCode === null) && { note: NOTES.failed }),
+        };
       },
     }),
   });

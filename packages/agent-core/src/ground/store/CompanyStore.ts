@@ -39,6 +39,8 @@ export class CompanyStore {
   readonly inputFiles: TurnRecords<ChatInputFile>;
   readonly executions: TurnRecords<ActionExecution>;
   readonly callEchoes: TurnRecords<{ toolCallId: string; echo: CallEcho }>;
+  /** Noted before a call does anything: only one without this note was surely not carried out. */
+  readonly begunCalls: TurnRecords<{ toolCallId: string }>;
   readonly preferences: Preferences;
   readonly #databases: AgentDatabases;
   readonly #checkpoints: Sql;
@@ -57,6 +59,7 @@ export class CompanyStore {
     this.inputFiles = new TurnRecords("input_file", this.sql, folder);
     this.executions = new TurnRecords("execution", this.sql, folder);
     this.callEchoes = new TurnRecords("call_echo", this.sql, folder);
+    this.begunCalls = new TurnRecords("begun_call", this.sql, folder);
     this.preferences = new Preferences(this.sql);
   }
 

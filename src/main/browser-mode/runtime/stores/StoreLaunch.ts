@@ -17,12 +17,7 @@ import { PluginGrant } from "./PluginGrant.ts";
 import type { PluginRuns } from "./PluginRuns.ts";
 import { registerWithBrowserServer } from "./registerWithBrowserServer.ts";
 import type { StoreParts } from "./StoreParts.ts";
-import {
-  buildStoreAgentUiState,
-  buildStoreRuntimePageContext,
-  isSignInPage,
-  storeDetailsOf,
-} from "./storeDescriptions.ts";
+import { buildStoreAgentUiState, buildStoreRuntimePageContext, storeDetailsOf } from "./storeDescriptions.ts";
 
 export interface StoreLaunchContext {
   store: OpenStore;
@@ -74,11 +69,7 @@ export class StoreLaunch {
       chooseCookies: (own) => cookies.choose(own),
     });
     this.check();
-    const observePage = parts.signIn.observePages(store);
-    await launcher.registerNativePageObserver(store.lifecycle.target, (page) => {
-      if (isSignInPage(page.url, store)) cookies.mayHaveSignedIn = true;
-      return observePage(page);
-    });
+    await launcher.registerNativePageObserver(store.lifecycle.target, parts.signIn.observePages(store));
     this.check();
     grant?.supplyWorker(launcher);
     const loadedIds = await this.findLoaded(

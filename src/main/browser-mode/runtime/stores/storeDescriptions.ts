@@ -1,5 +1,4 @@
-import { isLoginPage, type RuntimePageContext, type StoreAgentUiState, type StoreTarget } from "@korvane/protocol";
-import { parseUrl } from "#shared/parseUrl.ts";
+import type { RuntimePageContext, StoreAgentUiState, StoreTarget } from "@korvane/protocol";
 import type { StoreInfo } from "../../network/management/StoreInfo.ts";
 import type { OpenStore } from "./OpenStore.ts";
 
@@ -32,13 +31,6 @@ export function buildStoreAgentUiState({ storeId, info }: OpenStore, browserServ
   const title = storeName || storeId;
   const proxyDetails = { storeName: title, platform, ip, location: site || location };
   return { mode: "idle", variant: "store", storeId, browserServerPort, title, subtitle: ip, proxyDetails };
-}
-
-/** Whether the store's account signs in there, as the service says. */
-export function isSignInPage(url: string, { info, rulePack }: Pick<OpenStore, "info" | "rulePack">): boolean {
-  const [page, login] = [parseUrl(url), parseUrl(info.loginUrl ?? "")];
-  if (page && page.origin === login?.origin && page.pathname === login.pathname) return true;
-  return Boolean(rulePack && isLoginPage(url, rulePack));
 }
 
 /** For analytics, whose catalog takes no empty text. */

@@ -82,8 +82,10 @@ export function applyRunEvent(messages: Messages, envelope: ChatEventMessage): M
       const { approval } = known.value;
       const isHeld = (part: UiMessagePart): part is ActionApprovalPart =>
         part.type === "action-approval" && part.partId === approval.partId;
-      // Without a turn it gets a message of its own.
-      const messageId = workId || `action-approvals:${approval.toolCallId}`;
+      const isCall = (part: UiMessagePart) => part.type === "tool-call" && part.toolCallId === approval.toolCallId;
+      // Without call and turn it gets a message of its own.
+      const messageId =
+        messages.findLast(({ parts }) => parts.some(isCall))?.id || workId || `action-approvals:${approval.toolCallId}`;
       return replacePart(messages, isHeld, (held) => [mergeActionApproval(held, approval)]) ?? add(messageId, approval);
     }
     default:

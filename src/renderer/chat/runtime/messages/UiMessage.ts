@@ -45,6 +45,8 @@ export interface UiToolCallPart extends Partial<Omit<ToolCallPart, "state" | "st
   /** What the presentation rules test: absent means the call's own arguments, null switches the rules off. */
   conditionArguments?: string | null;
   result?: unknown;
+  /** It was stopped at work, and may have taken effect. */
+  isCutOff?: boolean;
 }
 
 export interface UiToolResultPart extends Partial<Omit<ToolResultPart, "state">> {

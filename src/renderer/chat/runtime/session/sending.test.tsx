@@ -93,8 +93,9 @@ test("a run that began while the window was elsewhere shows as running, and can 
 test("Retry puts an answer in the place of the failed turn's work, in every window", async () => {
   const finish = Promise.withResolvers<void>();
   const model = modelThat(async function* ({ requestKind }) {
-    yield { kind: "text", delta: requestKind === "regenerate" ? "Second try" : "Half done", final: false };
-    if (requestKind !== "regenerate") throw new ModelError("Broken", { code: "BROKEN" });
+    const isRetry = requestKind === "regenerate";
+    yield { kind: "text", delta: isRetry ? "Second try" : "Half done", final: isRetry };
+    if (!isRetry) throw new ModelError("Broken", { code: "BROKEN" });
     await finish.promise;
   });
   const { window, openWindow } = await newChat({ model });

@@ -42,6 +42,9 @@ export function waitingResolutionStatus(result: unknown): ToolStatus | undefined
   return resolution === "skipped" || resolution === "cancelled" ? "cancelled" : undefined;
 }
 
+/** A call that was stopped at work, given its output. What it has done by then, nobody knows. */
+export const wasCutOff = (output: unknown) => asRecord(asRecord(output).data).toolExecutionStatus === "unknown";
+
 function statusOfWord(word: Word): ToolStatus {
   return ENDED_STATUSES.get(word) ?? ENDED_STATES.get(word) ?? "running";
 }

@@ -12,12 +12,13 @@ export interface NormalizedToolCall {
   state?: string;
   status?: string;
   result?: unknown;
+  isCutOff?: boolean;
 }
 
 /** Undefined for another kind of part, and for a call without a name or an id. */
 export function normalizeToolCallPart(part: UiMessagePart): NormalizedToolCall | undefined {
   if (part.type !== "tool-call") return undefined;
-  const { toolCallId: id, toolName: name, conditionArguments, state, status, result } = part;
+  const { toolCallId: id, toolName: name, conditionArguments, state, status, result, isCutOff } = part;
   if (typeof id !== "string" || typeof name !== "string") return undefined;
   return {
     type: "tool-call",
@@ -28,5 +29,6 @@ export function normalizeToolCallPart(part: UiMessagePart): NormalizedToolCall |
     ...(state !== undefined && { state }),
     ...(status !== undefined && { status }),
     ...(result !== undefined && { result }),
+    ...(isCutOff && { isCutOff }),
   };
 }

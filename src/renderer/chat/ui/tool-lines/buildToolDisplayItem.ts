@@ -8,7 +8,7 @@ import { type AskedQuestion, buildAskedQuestions, summarizeWaitingAnswers } from
 import { GenericToolIcon } from "./catalog/getToolIcon.ts";
 import { isAlreadyInstalled } from "./catalog/integrationLines.ts";
 import type { ToolLineEntry } from "./catalog/ToolLineEntry.ts";
-import { splitAtPlaceholder, toolCopy } from "./catalog/toolCopy.ts";
+import { hasChinese, splitAtPlaceholder, toolCopy } from "./catalog/toolCopy.ts";
 import { lookupToolDisplayLabel } from "./catalog/toolDisplayLabels.ts";
 import { getToolLineEntry } from "./catalog/toolLineCatalog.ts";
 import type { NormalizedToolCall } from "./NormalizedToolCall.ts";
@@ -39,24 +39,33 @@ export function buildToolDisplayItem(tool: NormalizedToolCall, snapshot: ToolPre
   const entry = getToolLineEntry(name) ?? fallbackEntry(name);
   const args = parseToolArguments(tool.arguments);
   const status = statusOf(name, tool);
-  const presented = resolveToolPresentation(snapshot, { name, args, surface: "tool-card", status, conditionArguments });
+  // "Didn't run" would be untrue of a call that was stopped at work.
+  const told = tool.isCutOff ? "running" : status;
+  const call = { name, args, surface: "tool-card", status: told, conditionArguments } as const;
+  const presented = resolveToolPresentation(snapshot, call);
 
   const subject = subjectOf(name, entry, args, result);
   const usualCopy = subject ? entry.copy : (entry.fallbackCopy ?? entry.copy);
-  const template = (entry.copyFor?.(args, tool.status ?? tool.state, result) ?? usualCopy)[status];
+  const template = (entry.copyFor?.(args, tool.status ?? tool.state, result) ?? usualCopy)[told];
   const split = !presented?.label && entry.inlineSummary ? splitLabel(template, subject) : undefined;
   const trailingSummary = entry.inlineSummary ? "" : subject;
+  const label = split ? split.labelPrefix + subject + split.labelSuffix : presented?.label || template;
+  const warning = tool.isCutOff ? cutOffIn(label) : "";
   return {
     kind: "tool",
     tool,
     icon: presented?.icon ?? entry.icon,
     status,
-    label: split ? split.labelPrefix + subject + split.labelSuffix : presented?.label || template,
+    label: warning + label,
     summary: name === "tool_action" ? summarizeToolArguments(args.arguments) : trailingSummary,
-    ...split,
+    ...(split && { ...split, labelPrefix: warning + split.labelPrefix }),
     ...(name === WAITING_TOOL && { waitingQuestions: buildAskedQuestions(args, result) }),
   };
 }
+
+/** It comes first, since a long line is cut at its end. The label's own language picks the words. */
+const cutOffIn = (label: string) =>
+  hasChinese(label) ? "中途停止，可能已生效：" : "Stopped midway, may have taken effect: ";
 
 function fallbackEntry(name: string): ToolLineEntry {
   const copy = toolCopy(`正在执行 ${name}`, `${name} 已完成`, `${name} 执行失败`, `${name} 已取消`);

@@ -42,6 +42,11 @@ test.each<[string, UiMessagePart[], string[]]>([
     ["已取消执行命令", "正在执行命令"],
   ],
   [
+    "a call that was stopped at work doesn't count as not done",
+    [makeCall("exec", {}, { ...cancelled, isCutOff: true })],
+    ["中途停止，可能已生效：正在执行命令"],
+  ],
+  [
     "a stored call may have only its input",
     [{ type: "tool-call", toolCallId: "c", toolName: "tool_read", input: { path: "a" } }],
     ["正在读取文件 a"],

@@ -124,7 +124,7 @@ test.each([
   expect([currentLanguage(), localStorage.getItem("korvane.language.c1"), told.at(-1)]).toEqual([
     language,
     null,
-    { uiLocale },
+    { uiLocale, timezone: expect.any(String) },
   ]);
   if (language !== "en") await choose("语言", "英语");
 });

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import { isEqual } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
-import { McpFailure, SessionEnded } from "../McpFailure.ts";
+import { McpFailure } from "../McpFailure.ts";
 import type { McpServerTable, McpTool } from "../McpServerTable.ts";
 import type { Grants } from "../oauth/Grants.ts";
 import { requireAuthentication } from "../sealedAuthentication.ts";
@@ -14,6 +14,8 @@ interface Line {
   state: Exclude<ConnectionState, "closed">;
   ending: AbortController;
   ready: Promise<ServerConnection>;
+  /** How many are at work. */
+  calls: number;
 }
 
 /** At most one connection to each server: opened when it is needed, and again after it was lost. */
@@ -48,29 +50,47 @@ export class McpConnections {
     await this.#lineTo(serverId).ready;
   }
 
-  /** `tool` is what the model knew when it chose the arguments. */
-  async call(serverId: string, tool: McpTool, args: Record<string, unknown>, signal: AbortSignal) {
-    const send = async (): Promise<CallToolResult> => {
-      const { ready, ending } = this.#lineTo(serverId);
-      const connection = await ready;
+  /** `tool` is what the model knew when it chose the arguments. Whatever comes back, the call goes out only once. */
+  async call(
+    serverId: string,
+    tool: McpTool,
+    args: Record<string, unknown>,
+    signal: AbortSignal,
+  ): Promise<CallToolResult> {
+    const line = await this.#takeLineTo(serverId);
+    try {
+      const connection = await line.ready;
       const current = this.table.require(serverId).catalog?.tools.find(({ name }) => name === tool.name);
       if (!current) throw new McpFailure("MCP_TOOL_NOT_FOUND");
       if (!isEqual(current.inputSchema, tool.inputSchema)) throw new McpFailure("MCP_TOOL_SCHEMA_CHANGED");
-      try {
-        return await connection.callTool(tool.name, args, signal);
-      } catch (error) {
-        if (error instanceof McpFailure) this.#lose(serverId, ending, error);
+      return await connection.callTool(tool.name, args, signal).catch((error) => {
+        // Another call that is at work would end unanswered.
+        if (error instanceof McpFailure && line.calls === 1) this.#lose(serverId, line.ending, error);
         throw error;
-      }
-    };
-    // Only a call that the server has surely not carried out is sent again.
-    return send().catch((error) => (error instanceof SessionEnded ? send() : Promise.reject(error)));
+      });
+    } finally {
+      line.calls--;
+    }
   }
 
   close(serverId: string): void {
     const line = this.#lines.get(serverId);
     this.#lines.delete(serverId);
     line?.ending.abort(new McpFailure("MCP_OPERATION_SUPERSEDED"));
+  }
+
+  /** Asks before the call, since afterwards nobody could tell whether it was carried out. */
+  async #takeLineTo(serverId: string): Promise<Line> {
+    const isNew = !this.#lines.has(serverId);
+    let line = this.#lineTo(serverId);
+    const isOpen = isNew || line.calls > 0 || (await (await line.ready).isOpen());
+    // A line on which another call has begun meanwhile is good enough, whatever the server thinks of the question.
+    if (!isOpen && line.calls === 0) {
+      this.#lose(serverId, line.ending, new McpFailure("MCP_CONNECTION_UNAVAILABLE"));
+      line = this.#lineTo(serverId);
+    }
+    line.calls++;
+    return line;
   }
 
   #lineTo(serverId: string): Line {
@@ -89,7 +109,7 @@ export class McpConnections {
         throw ending.signal.reason;
       },
     );
-    const line: Line = { state: "connecting", ending, ready };
+    const line: Line = { state: "connecting", ending, ready, calls: 0 };
     this.#lines.set(serverId, line);
     return line;
   }

@@ -4,7 +4,7 @@ import type { McpTransport } from "@korvane/protocol";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import { getDefaultEnvironment, StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
-import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import {
   type CallToolResult,
@@ -15,7 +15,7 @@ import {
 } from "@modelcontextprotocol/sdk/types.js";
 import { throttle, uniqBy, withTimeout } from "es-toolkit";
 import { fitsIn } from "../fitsIn.ts";
-import { McpFailure, type McpFailureCode, SessionEnded } from "../McpFailure.ts";
+import { McpFailure, type McpFailureCode, UnansweredCall } from "../McpFailure.ts";
 import type { McpTool } from "../McpServerTable.ts";
 import { type Credentials, ServerRequests } from "./ServerRequests.ts";
 import { WatchedProcessTransport } from "./WatchedProcessTransport.ts";
@@ -24,12 +24,12 @@ import { WatchedProcessTransport } from "./WatchedProcessTransport.ts";
 const START_LIMIT_MS = 60_000;
 /** Counted from the last sign of progress. */
 const CALL_LIMIT_MS = 120_000;
+/** A busy server may take longer, and is as good as there. */
+const PING_LIMIT_MS = 3_000;
 const MOST_PAGES = 100;
 const CATALOG_CHARACTERS = 5_000_000;
 const NOTICE_INTERVAL_MS = 1_000;
 const DETAIL_LENGTH = 500;
-/** Servers that forget their sessions in a restart answer one or the other. */
-const SESSION_UNKNOWN: unknown[] = [400, 404];
 const RESULT_TOO_LONG = "The tool ran, but its result is too long to be read (over 10 MB). Ask for less at a time.";
 
 export interface ServerConnectionOptions extends Credentials {
@@ -91,7 +91,19 @@ export class ServerConnection {
     return uniqBy(tools, ({ name }) => name);
   }
 
-  /** An `McpFailure` says that the connection is of no more use; any other error concerns only this call. */
+  /** Whether the server still takes requests in our session, which it may have lost in a restart. */
+  async isOpen(): Promise<boolean> {
+    // We hear at once when a command or an event stream ends.
+    if (this.options.transport.kind !== "streamable-http") return true;
+    try {
+      await this.#client.ping({ timeout: PING_LIMIT_MS });
+      return true;
+    } catch (error) {
+      return error instanceof McpError && !this.options.signal.aborted;
+    }
+  }
+
+  /** An `McpFailure` says that the call was refused at the door. After any other error it may have been carried out. */
   async callTool(name: string, args: object, signal: AbortSignal): Promise<CallToolResult> {
     // The library never stops listening to a signal, and would cancel each finished call when its run ends.
     const calling = new AbortController();
@@ -107,12 +119,10 @@ export class ServerConnection {
     } catch (error) {
       signal.throwIfAborted();
       if (this.#process?.hasOverflowed) throw new Error(RESULT_TOO_LONG);
-      this.options.signal.throwIfAborted();
-      if (error instanceof StreamableHTTPError && SESSION_UNKNOWN.includes(error.code)) {
-        throw new SessionEnded(this.#detailOf(error.message));
-      }
-      if (error instanceof McpError) throw new Error(this.#detailOf(error.message));
-      throw this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
+      if (error instanceof McpFailure) throw error;
+      if (error instanceof McpError && !this.options.signal.aborted) throw new Error(this.#detailOf(error.message));
+      const { code, detail = code } = this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
+      throw new UnansweredCall(detail);
     } finally {
       signal.removeEventListener("abort", cancel);
     }

@@ -1,35 +1,50 @@
 import { isPlainObject } from "@korvane/protocol";
-import type { Reading } from "../TurnModel.ts";
+import type { ModelInput, Reading } from "../TurnModel.ts";
 
 /** In tokens: most services take more, and a longer request is slow and dear. */
 const USUAL_WINDOW = 100_000;
 const USUAL_TOKENS_PER_BYTE = 0.28;
-/** No text has fewer. A service that counts less has left out what it still knew. */
+/** Hardly a text has fewer. A service that counts less has left out what it still knew. */
 const LEAST_TOKENS_PER_BYTE = 0.1;
 const WINDOW_FIELDS = ["context_length", "max_context_length", "context_window", "max_model_len", "n_ctx"];
 
-interface Counted {
+/** How large a request is, without thoughts: some services read those since the user's last word, others none. */
+export interface RequestSize {
+  /** Of each message. */
+  messages: number[];
+  /** With the instructions and the tools. */
   bytes: number;
-  tokens: number;
+  hasThoughts: boolean;
 }
+
+interface Counted {
+  size: RequestSize;
+  tokens: number;
+  /** Of the last request without thoughts. */
+  tokensPerByte: number;
+}
+
+type Asker = Pick<ModelInput, "turnId" | "outputFolder">;
 
 /** How much one model reads at once: what its service names, or what it has shown by a refusal or by its own count. */
 export class ContextWindow {
   #limit = USUAL_WINDOW;
   #knownFrom: Reading["limitKnownFrom"] = "nothing";
   #listed = 0;
+  /** Each by the session. */
   readonly #counted = new Map<string, Counted>();
-  /** Since which request a session's count stands still, and for how many. */
-  readonly #still = new Map<string, Counted & { requests: number }>();
-  readonly #refused = new Map<string, number>();
+  /** The highest count since the requests only grow, and how many have followed that don't exceed it. */
+  readonly #highest = new Map<string, { tokens: number; followers: number }>();
+  /** Proved once the same turn's shorter request is taken. For any other turn it counts for nothing. */
+  readonly #refused = new Map<string, { turnId: string; tokens: number; isForLength: boolean }>();
 
-  reading(session: string, bytes: number): Reading {
-    const refused = this.#refused.get(session) ?? Number.POSITIVE_INFINITY;
-    const known = { limit: this.#limit, limitKnownFrom: this.#knownFrom };
-    return {
-      tokens: this.#tokensOf(session, bytes),
-      ...(refused < this.#limit ? { limit: refused, limitKnownFrom: "a refusal" } : known),
-    };
+  reading(asker: Asker, size: RequestSize): Reading {
+    const tokens = this.#tokensOf(asker, size);
+    const refused = this.#refusedOf(asker);
+    if (refused && refused.tokens < this.#limit) {
+      return { tokens, limit: refused.tokens, limitKnownFrom: "a refusal" };
+    }
+    return { tokens, limit: this.#limit, limitKnownFrom: this.#knownFrom };
   }
 
   /** A server may be started anew with another window. */
@@ -38,44 +53,55 @@ export class ContextWindow {
     this.#listed = tokens;
   }
 
-  /** For its length, it seems. That is known, and holds for other sessions too, once a shorter request is taken. */
-  noteRefusal(session: string, bytes: number): void {
-    this.#refused.set(session, this.#tokensOf(session, bytes));
+  /** `isForLength`: the service has said so. */
+  noteRefusal(asker: Asker, size: RequestSize, isForLength: boolean): void {
+    const { turnId, outputFolder } = asker;
+    this.#refused.set(outputFolder, { turnId, tokens: this.#tokensOf(asker, size), isForLength });
   }
 
-  /** It wasn't the length. */
-  forgetRefusal(session: string): void {
-    this.#refused.delete(session);
+  noteTaken(asker: Asker, size: RequestSize): void {
+    const refused = this.#refusedOf(asker);
+    this.#refused.delete(asker.outputFolder);
+    if (refused?.isForLength && this.#tokensOf(asker, size) < refused.tokens) this.#lower(refused.tokens, "a refusal");
   }
 
-  noteTaken(session: string, bytes: number): void {
-    const refused = this.#refused.get(session);
-    this.#refused.delete(session);
-    if (refused && this.#tokensOf(session, bytes) < refused) this.#lower(refused, "a refusal");
-  }
-
-  /** `tokens` are those that the service says it has read of a session's request. */
-  noteCount(session: string, bytes: number, tokens: number): void {
-    if (tokens < bytes * LEAST_TOKENS_PER_BYTE) return;
+  /** `tokens` are those that the service says it has read of the request. */
+  noteCount({ outputFolder: session }: Asker, size: RequestSize, tokens: number): void {
+    if (tokens < size.bytes * LEAST_TOKENS_PER_BYTE) return;
     const before = this.#counted.get(session);
-    this.#counted.set(session, { bytes, tokens });
+    const tokensPerByte = size.hasThoughts ? (before?.tokensPerByte ?? USUAL_TOKENS_PER_BYTE) : tokens / size.bytes;
+    this.#counted.set(session, { size, tokens, tokensPerByte });
 
-    // Some servers drop the beginning without a word. Then the requests grow, and their count doesn't.
-    const still = this.#still.get(session);
-    const growth = still ? ((bytes - still.bytes) * still.tokens) / still.bytes : 0;
-    if (!still || bytes <= (before?.bytes ?? 0) || tokens - still.tokens > growth / 4) {
-      this.#still.set(session, { bytes, tokens, requests: 0 });
-    } else if (++still.requests >= 3 && growth > still.tokens / 10)
-      this.#lower(still.tokens, "a count that stood still");
+    // Some servers drop the beginning without a word. Then the same talk goes on, and its count doesn't grow.
+    const goesOn =
+      before &&
+      before.size.messages.length < size.messages.length &&
+      before.size.messages.every((bytes, place) => bytes === size.messages[place]);
+    if (!goesOn) this.#highest.delete(session);
+    // Thoughts leave the count with the user's next word, and it falls although all is read.
+    if (size.hasThoughts) return;
+    const highest = this.#highest.get(session);
+    if (!highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
+    else if (++highest.followers >= 3 && this.#knownFrom !== "its service") {
+      this.#lower(highest.tokens, "a count that stood still");
+    }
+  }
+
+  #refusedOf({ turnId, outputFolder }: Asker) {
+    const refused = this.#refused.get(outputFolder);
+    return refused?.turnId === turnId ? refused : undefined;
   }
 
   #lower(tokens: number, knownFrom: Reading["limitKnownFrom"]): void {
     if (tokens < this.#limit) [this.#limit, this.#knownFrom] = [tokens, knownFrom];
   }
 
-  #tokensOf(session: string, bytes: number): number {
-    const counted = this.#counted.get(session);
-    return Math.round(bytes * (counted ? counted.tokens / counted.bytes : USUAL_TOKENS_PER_BYTE));
+  #tokensOf({ outputFolder }: Asker, { bytes, hasThoughts }: RequestSize): number {
+    const counted = this.#counted.get(outputFolder);
+    const { tokensPerByte = USUAL_TOKENS_PER_BYTE } = counted ?? {};
+    // Whether its thoughts are read, only the service's own count tells.
+    const known = hasThoughts && counted?.size.hasThoughts ? counted : undefined;
+    return Math.round((known?.tokens ?? 0) + (bytes - (known?.size.bytes ?? 0)) * tokensPerByte);
   }
 }
 

@@ -37,7 +37,7 @@ export class GatewayLine {
         if (complaint.length > ERROR_BODY_LENGTH) break;
       }
       if (!response.ok) {
-        const failure = failureOfStatus(response.status, complaint);
+        const failure = failureOfStatus(response.status, complaint, JSON.stringify(body));
         failure.retryAfterSeconds ||= secondsUntil(response.headers.get("retry-after"));
         throw failure;
       }

@@ -188,6 +188,20 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.finish("refusal")],
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.finish("content_filter: PROHIBITED_CONTENT")],
   ["CONTEXT_OVERFLOW", 2, endingAs("model_context_window_exceeded")],
+  ["CONTEXT_OVERFLOW", 2, endingAs("model_length")],
+  [
+    "CONTEXT_OVERFLOW",
+    2,
+    (reply) =>
+      reply.refuse(429, {
+        error: {
+          message: "Request too large for x on tokens per min (TPM): Limit 30000, Requested 41286.",
+          code: "rate_limit_exceeded",
+        },
+      }),
+  ],
+  ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(403, { error: "Content violates usage guidelines." })],
+  ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: "It can only generate limited output." })],
   ["MODEL_SERVICE_FAILED", 3, endingAs("insufficient_system_resource")],
   ["MODEL_SERVICE_FAILED", 3, endingAs("network_error")],
   ["MODEL_SERVICE_FAILED", 3, endingAs("aborted")],
@@ -211,6 +225,24 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({ errorCode });
   expect(asked).toHaveLength(requests);
   expect(JSON.stringify(window.envelopes)).not.toMatch(/TOOL_CALL|secret words/);
+});
+
+const TOO_LONG = "This model's maximum context length is 8192 tokens.";
+
+test.each([
+  ["beside its message", { detail: [{ msg: TOO_LONG, input: "Which invoices are overdue?" }] }],
+  ["within it", { message: `Invalid text 'Which invoices are overdue?'. ${TOO_LONG}` }],
+  [
+    "and passes on another's",
+    { error: { message: "Failed", metadata: { raw: `{"error":{"message":"${TOO_LONG}"}}` } } },
+  ],
+  ["and packs another's in", { error: { message: `BadRequestError: {'message': "${TOO_LONG}"}` } }],
+])("what a service quotes of the request %s says nothing of the failure", async (_where, body) => {
+  const { window } = await agentAsking([(reply) => reply.refuse(400, body)]);
+  await window.run("Which invoices are overdue?");
+  expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
+    errorCode: "CONTEXT_OVERFLOW",
+  });
 });
 
 test.each([
@@ -276,6 +308,13 @@ test.each([LONG_ANSWER, "Hm."])("thoughts that only have an end mark don't stand
     { type: "thinking", text: `${thought}\n` },
     { type: "text", text: "Here it is." },
   ]);
+});
+
+test("an answer that speaks of the end mark stays whole", async () => {
+  const answer = "Your template ends thoughts with `</think>`. Remove that line.";
+  const { window } = await agentAsking([(reply) => reply.say(answer.slice(0, 38), answer.slice(38))]);
+  await window.run("Hello");
+  expect(shownBy(window)).toBe(answer);
 });
 
 test("a call without arguments may say null", async () => {

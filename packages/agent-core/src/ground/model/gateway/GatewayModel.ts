@@ -24,7 +24,6 @@ import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, systemPromptOf } from "./systemPrompt.ts";
 import { sizeOf, wireMessagesOf, withPictures } from "./wireMessages.ts";
 import { wireToolsOf } from "./wireTools.ts";
-import { withMarkedPlan } from "./withMarkedPlan.ts";
 
 /** Less than a page waits for its list. */
 const LIST_LIMIT_MS = 8_000;
@@ -66,8 +65,7 @@ export class GatewayModel implements TurnModel {
   async *respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     try {
       let hasAnswered = false;
-      const answer = this.#answer(input, signal);
-      for await (const chunk of input.mode === "plan" ? withMarkedPlan(answer) : answer) {
+      for await (const chunk of this.#answer(input, signal)) {
         if (chunk.kind !== "reasoning") hasAnswered = true;
         else if (chunk.takesBack) hasAnswered = false;
         if (chunk.kind !== "tool") yield chunk;
@@ -102,7 +100,7 @@ export class GatewayModel implements TurnModel {
   async readingOf(input: ModelInput): Promise<Reading> {
     try {
       const model = await this.#resolve(input.modelRef);
-      return this.#knownOf(model).window.reading(input.outputFolder, this.#draft(input, model).bytes);
+      return this.#knownOf(model).window.reading(input, this.#draft(input, model).size);
     } catch (error) {
       // The question itself will meet the same failure, and tell of it.
       if (error instanceof GatewayFailure) return { tokens: 0, limit: 1, limitKnownFrom: "nothing" };
@@ -140,23 +138,22 @@ export class GatewayModel implements TurnModel {
       ...(functions.length > 0 && { tools: functions }),
       ...(tellsUsage && { stream_options: { include_usage: true } }),
     };
-    return { system, messages, options, sent, bytes: sizeOf(messages, system, functions) };
+    return { system, messages, options, sent, size: sizeOf(messages, system, functions) };
   }
 
   async *#answer(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk> {
     const model = await this.#resolve(input.modelRef);
     const { habits, window } = this.#knownOf(model);
-    const session = input.outputFolder;
 
     for (;;) {
-      const { system, messages, options, sent, bytes } = this.#draft(input, model);
+      const { system, messages, options, sent, size } = this.#draft(input, model);
       const request = { model, messages: [system, ...(await withPictures(messages, sent.pictures))], ...options };
       // How many tokens a picture takes, only the service knows.
-      const noteCount = (tokens: number) => sent.pictures.length === 0 && window.noteCount(session, bytes, tokens);
+      const noteCount = (tokens: number) => sent.pictures.length === 0 && window.noteCount(input, size, tokens);
       let hasBegun = false;
       try {
         for await (const chunk of this.#complete(request, signal, noteCount)) {
-          if (!hasBegun) window.noteTaken(session, bytes);
+          if (!hasBegun) window.noteTaken(input, size);
           hasBegun = true;
           if (chunk.kind === "tool" && !chunk.args && keepsFailing(input)) {
             throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
@@ -168,9 +165,9 @@ export class GatewayModel implements TurnModel {
         if (!(error instanceof GatewayFailure)) throw error;
         // Each lesson is learnt once, so this comes to an end.
         if (!hasBegun && habits.learnFrom(error, sent)) continue;
-        const isPerhapsTooLong = !hasBegun && error.isUnclear && bytes > LONG_REQUEST && !isShortened(input);
-        if (isPerhapsTooLong || error.code === "CONTEXT_OVERFLOW") window.noteRefusal(session, bytes);
-        else if (error.code === "MODEL_REQUEST_REFUSED") window.forgetRefusal(session);
+        const isForLength = error.code === "CONTEXT_OVERFLOW";
+        const isPerhapsTooLong = !hasBegun && error.isUnclear && size.bytes > LONG_REQUEST && !isShortened(input);
+        if (isForLength || isPerhapsTooLong) window.noteRefusal(input, size, isForLength);
         throw isPerhapsTooLong ? new GatewayFailure("CONTEXT_OVERFLOW") : error;
       }
     }

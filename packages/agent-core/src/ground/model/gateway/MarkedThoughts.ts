@@ -8,6 +8,8 @@ export class MarkedThoughts {
   /** "thought": what follows may still begin with empty lines. */
   #state: "unknown" | "thinking" | "unmarked" | "thought" | "answering" = "unknown";
   #held = "";
+  /** Where the text so far has ended, by its backticks. */
+  #isInCode = false;
 
   /** `endsThoughts`: all the text before was thought, too. */
   split(piece: string): { thought: string; text: string; endsThoughts?: boolean } {
@@ -24,7 +26,7 @@ export class MarkedThoughts {
     if (this.#state === "unmarked" && this.#held.includes(START)) this.#state = "answering";
     if (this.#state === "thought" || this.#state === "answering") return { thought: "", text: this.rest() };
 
-    const end = this.#held.indexOf(END);
+    const end = this.#endOfThoughts();
     if (end >= 0) {
       const thought = this.#held.slice(0, end);
       const text = this.#held.slice(end + END.length).trimStart();
@@ -36,8 +38,18 @@ export class MarkedThoughts {
     let heldLength = END.length - 1;
     while (!this.#held.endsWith(END.slice(0, heldLength))) heldLength -= 1;
     const known = this.#held.slice(0, this.#held.length - heldLength);
+    this.#isInCode = isInCodeAfter(known, this.#isInCode);
     this.#held = this.#held.slice(known.length);
     return this.#state === "thinking" ? { thought: known, text: "" } : { thought: "", text: known };
+  }
+
+  /** An answer that only speaks of the mark has it in code. */
+  #endOfThoughts(): number {
+    let end = this.#held.indexOf(END);
+    while (end >= 0 && this.#state === "unmarked" && isInCodeAfter(this.#held.slice(0, end), this.#isInCode)) {
+      end = this.#held.indexOf(END, end + 1);
+    }
+    return end;
   }
 
   /** What was held back and is the answer's. */
@@ -47,3 +59,5 @@ export class MarkedThoughts {
     return text;
   }
 }
+
+const isInCodeAfter = (text: string, wasInCode: boolean) => (text.split("`").length % 2 === 0) !== wasInCode;

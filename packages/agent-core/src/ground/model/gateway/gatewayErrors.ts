@@ -1,5 +1,6 @@
 import { ModelError } from "../TurnModel.ts";
 import type { TextsOf, Wording } from "../wording.ts";
+import { type Complaint, complaintIn } from "./complaintIn.ts";
 import { COMPLAINTS, ENDINGS, secondsToWaitIn } from "./serviceWords.ts";
 
 /**
@@ -52,8 +53,10 @@ export class GatewayFailure extends Error {
   }
 }
 
-export function failureOfStatus(status: number, body: string): GatewayFailure {
-  return new GatewayFailure(codeOf(status, body), body);
+/** `sent`: the request, so that what is quoted of it doesn't count as the service's word. */
+export function failureOfStatus(status: number, body: string, sent?: string): GatewayFailure {
+  const complaint = complaintIn(body, sent);
+  return new GatewayFailure(codeOf(status, complaint), `${complaint.codes} ${complaint.words}`);
 }
 
 /** Undefined for an answer that is whole. A word that we don't know may stand for anything, but for that. */
@@ -64,15 +67,29 @@ export function failureOfEnding(reason: string): GatewayFailure | undefined {
   return new GatewayFailure(ENDINGS.filtered.test(reason) ? "MODEL_REQUEST_REFUSED" : "MODEL_SERVICE_FAILED");
 }
 
-function codeOf(status: number, body: string): GatewayErrorCode {
-  if (status === 402 || COMPLAINTS.noCredit.test(body)) return "MODEL_QUOTA_EXHAUSTED";
-  if (status === 401 || COMPLAINTS.wrongKey.test(body)) return "MODEL_UNAUTHORIZED";
-  if (status === 429 || (status !== 413 && COMPLAINTS.tooOften.test(body))) return "MODEL_RATE_LIMITED";
-  if (COMPLAINTS.malformedCall.test(body)) return "MODEL_ANSWER_UNREADABLE";
-  if (COMPLAINTS.noTools.test(body)) return "MODEL_WITHOUT_TOOLS";
-  if (status === 404 && !COMPLAINTS.noModel.test(body)) return "MODEL_ADDRESS_WRONG";
+function codeOf(status: number, { codes, words }: Complaint): GatewayErrorCode {
+  if (status === 402) return "MODEL_QUOTA_EXHAUSTED";
+  if (status === 413) return "CONTEXT_OVERFLOW";
+  // A service's own codes say more than its sentences.
+  const told = codeOfWords(status, codes) ?? codeOfWords(status, words);
+  if (told) return told;
+  if (status === 401) return "MODEL_UNAUTHORIZED";
+  if (status === 429) return "MODEL_RATE_LIMITED";
+  if (status === 404 && !COMPLAINTS.noModel.test(words)) return "MODEL_ADDRESS_WRONG";
   if (status === 403 || status === 404) return "USER_TENANT_MODEL_UNAVAILABLE";
-  if (status === 413 || COMPLAINTS.tooLong.test(body)) return "CONTEXT_OVERFLOW";
-  if (status === 503 && COMPLAINTS.isLoading.test(body)) return "MODEL_LOADING";
   return status >= 500 || status === 408 ? "MODEL_SERVICE_FAILED" : "MODEL_REQUEST_REFUSED";
+}
+
+function codeOfWords(status: number, said: string): GatewayErrorCode | undefined {
+  if (COMPLAINTS.noCredit.test(said)) return "MODEL_QUOTA_EXHAUSTED";
+  if (COMPLAINTS.wrongKey.test(said)) return "MODEL_UNAUTHORIZED";
+  // One that asks for more than a minute's share is never taken, however long it waits.
+  if (status === 429) return COMPLAINTS.tooLarge.test(said) ? "CONTEXT_OVERFLOW" : undefined;
+  if (COMPLAINTS.malformedCall.test(said)) return "MODEL_ANSWER_UNREADABLE";
+  if (COMPLAINTS.noTools.test(said)) return "MODEL_WITHOUT_TOOLS";
+  if (COMPLAINTS.filtered.test(said)) return "MODEL_REQUEST_REFUSED";
+  if (status === 400 || status === 422) return COMPLAINTS.tooLong.test(said) ? "CONTEXT_OVERFLOW" : undefined;
+  if (COMPLAINTS.tooOften.test(said)) return "MODEL_RATE_LIMITED";
+  if (status >= 500 && COMPLAINTS.tooLong.test(said)) return "CONTEXT_OVERFLOW";
+  return status === 503 && COMPLAINTS.isLoading.test(said) ? "MODEL_LOADING" : undefined;
 }

@@ -101,13 +101,40 @@ test.each(["between marks", "in a field of their own"])(
   },
 );
 
-test("a word that a service refuses takes neither the earlier turns nor any of the window", async () => {
+test("a service that skips thoughts, and reads many spaces as one, keeps its window for as long as its count grows", async () => {
+  const counts: number[] = [];
+  let summaries = 0;
+  const server = await startModelServer((request, reply) => {
+    if (JSON.stringify(request.messages).includes("Sum up the earlier part")) summaries++;
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    const read = request.messages.map((message) => ({ ...message, reasoning_content: "" }));
+    counts.push(Math.ceil(JSON.stringify([read, request.tools]).replace(/ +/g, " ").length / CHARACTERS_A_TOKEN));
+    const hasTool = counts.length < 8;
+    reply.write(think("Let me think about it again. ".repeat(207)));
+    reply.write(hasTool ? TODO : "Words of an answer.");
+    reply.delta({}, hasTool ? "tool_calls" : "stop");
+    reply.response.end(`data: ${JSON.stringify({ choices: [], usage: { prompt_tokens: counts.at(-1) } })}\n\n`);
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const { sessionId } = await window.run("Go through my listings");
+  await window.run(`${"SKU".padEnd(300)}7\n`.repeat(200), { sessionId });
+  for (let turn = 3; turn <= 8; turn++) await window.run(`Question ${turn}`, { sessionId });
+  expect([summaries, counts]).toEqual([0, counts.toSorted((a, b) => a - b)]);
+});
+
+test.each([
+  ["also refuses the shorter request", 400],
+  ["is away after that", 402],
+])("a word that a service refuses takes neither earlier turns nor window when it %s", async (_then, status) => {
   const asked: ModelRequest[] = [];
   const server = await startModelServer((request, reply) => {
     if (!request.tools)
       return reply.say(JSON.stringify(request.messages).includes("Sum up") ? "A summary" : FOLLOW_UPS);
     asked.push(request);
-    if (/Some word/.test(`${request.messages.at(-1)?.content}`)) return reply.refuse(400, { error: "No." });
+    if (/Some word/.test(`${request.messages.at(-1)?.content}`)) {
+      return reply.refuse(JSON.stringify(request.messages).includes("A summary") ? status : 400, { error: "No." });
+    }
     reply.say("x".repeat(20_000));
   });
   onTestFinished(server.close);
@@ -116,9 +143,29 @@ test("a word that a service refuses takes neither the earlier turns nor any of t
   for (let turn = 2; turn <= 5; turn++) await window.run(`Question ${turn}`, { sessionId });
   await window.run("Some word", { sessionId });
   expect(window.envelopes.findLast(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
-    errorCode: "MODEL_REQUEST_REFUSED",
+    errorCode: status === 400 ? "MODEL_REQUEST_REFUSED" : "MODEL_QUOTA_EXHAUSTED",
   });
   await window.run("Another", { sessionId });
   const [whole = 0, shorter = 0, next = 0] = asked.slice(-3).map(sizeOf);
   expect([shorter < whole / 2, next >= whole]).toEqual([true, true]);
+});
+
+test("short messages after much thinking aren't taken for a server that drops the beginning", async () => {
+  let summaries = 0;
+  const server = await startModelServer((request, reply) => {
+    if (JSON.stringify(request.messages).includes("Sum up the earlier part")) summaries++;
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    const asked = request.messages.findLastIndex(({ role }) => role === "user");
+    const works = `${request.messages[asked]?.content}`.startsWith("Work") && request.messages.length - asked < 6;
+    reply.write(think("Let me think about it again. ".repeat(207)));
+    reply.write(works ? TODO : "Yes.");
+    reply.delta({}, works ? "tool_calls" : "stop");
+    const usage = { prompt_tokens: countOf(request) };
+    reply.response.end(`data: ${JSON.stringify({ choices: [], usage })}\n\ndata: [DONE]\n\n`);
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const { sessionId } = await window.run("Work");
+  for (let turn = 2; turn <= 14; turn++) await window.run(turn % 6 === 1 ? "Work" : "And now?", { sessionId });
+  expect(summaries).toBe(0);
 });

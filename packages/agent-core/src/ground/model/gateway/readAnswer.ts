@@ -6,7 +6,10 @@ import { failureOfEnding, failureOfStatus, GatewayFailure } from "./gatewayError
 import { MarkedThoughts } from "./MarkedThoughts.ts";
 import { parsed } from "./parsed.ts";
 
-/** The wire doesn't say whether a text is the answer or a remark before a call. A longer one counts as the answer. */
+/**
+ * A shorter text waits for the answer's end. A remark before a call then stands beside it, and an answer that breaks off
+ * early is asked for again as if nothing had been said.
+ */
 const LONGEST_REMARK = 200;
 /** Enough of what came instead of a stream to see what it is. */
 const STRAY_LENGTH = 2_000;
@@ -127,5 +130,5 @@ function choiceIn(data: string) {
   if (!event.error && !Object(event.base_resp).status_code) return event.choices?.[0];
   // A failure after the status line has gone out; some gateways put the status that it would have had into it.
   const code = isPlainObject(event.error) ? event.error.code : undefined;
-  return failureOfStatus(typeof code === "number" ? code : 500, data);
+  return failureOfStatus(typeof code === "number" ? code : 500, JSON.stringify([event.error, event.base_resp]));
 }

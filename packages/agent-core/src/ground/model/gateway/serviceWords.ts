@@ -1,6 +1,6 @@
 /**
  * What services say, and what it means. They share no codes, so their words are all that there is to go by. A
- * complaint may quote the request, or the key: it is only searched, never shown or logged.
+ * complaint may quote the key: it is only searched, never shown or logged.
  */
 export const COMPLAINTS = {
   tooLong:
@@ -9,7 +9,8 @@ export const COMPLAINTS = {
     /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)不足|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit/i,
   wrongKey:
     /(invalid|incorrect|wrong|expired) api.?key|api.?key.{0,20}(invalid|not valid|incorrect|expired)|login fail/i,
-  tooOften: /rate.?limit|too many requests/i,
+  tooOften: /\brate.?limit|too many requests/i,
+  tooLarge: /request too large/i,
   noTools:
     /(not|that) support (tool|function)|(tools?|function)[ _-]?(use|call(ing)?|choice|param)?\W{0,2}(is |are )?(not (supported|enabled)|unsupported|requires)/i,
   /** In a 404: an address without such a service says nothing of a model. */
@@ -18,7 +19,8 @@ export const COMPLAINTS = {
   isLoading: /\bloading model|model.{0,100} (is|being) (currently |still )?load(ing|ed)/i,
   /** The model's own mistake: it may do better when asked again. */
   malformedCall: /tool_use_failed|failed to call a function/i,
-  filtered: /data_?inspection_?failed|inappropriate content|content.?(filter|policy)/i,
+  filtered:
+    /data_?inspection_?failed|inappropriate content|content.?(filter|policy)|violates? .{0,20}(guidelines|policy)/i,
   noPictures:
     /\b(support|accept|process)s? (image|vision|picture)|(image|vision)( input| content)?s? (is|are) not (supported|enabled)|variant .?image_url|content must be a string|only supported by certain models|not a (multimodal|vision)|at most 0 image/i,
   missesField: /missing|must be (passed|sent|provided|included)|required/i,
@@ -28,7 +30,7 @@ export const COMPLAINTS = {
 export const ENDINGS = {
   whole: /^(stop|stop_sequence|end_turn|eos|eos_token|complete|completed|normal|tool_calls?|tool_use|function_call)$/,
   atLengthLimit: /^(length|max_tokens|max_output_tokens)$/,
-  windowFull: /context_(window|length)/,
+  windowFull: /context_(window|length)|^model_length$/,
   filtered: /content_filter|refus|safety|sensitive|prohibited|recitation|blocklist|guardrail/,
 };
 

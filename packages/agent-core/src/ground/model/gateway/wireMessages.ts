@@ -1,6 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
-import { omit } from "es-toolkit";
+import { omit, sum } from "es-toolkit";
+import type { RequestSize } from "./ContextWindow.ts";
 import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
 
@@ -27,13 +28,13 @@ export function wireMessagesOf(history: HistoryMessage[], habits: ModelHabits) {
 
 type WireMessage = ReturnType<typeof wireMessagesOf>["messages"][number];
 
-/** In bytes, as a service counts: without pictures, and without thoughts from before the user's last word. */
-export function sizeOf(messages: WireMessage[], ...others: unknown[]): number {
+/** Without pictures, which are still paths here. */
+export function sizeOf(messages: WireMessage[], ...others: unknown[]): RequestSize {
+  const bytesOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value));
+  const sizes = messages.map((message) => bytesOf(omit(message as Record<string, unknown>, THOUGHT_FIELDS)));
   const asked = messages.findLastIndex(({ role }) => role === "user");
-  const counted = messages.map((message, place) =>
-    place < asked ? omit(message as Record<string, unknown>, THOUGHT_FIELDS) : message,
-  );
-  return Buffer.byteLength(JSON.stringify([counted, others]));
+  const hasThoughts = messages.slice(asked).some((message) => THOUGHT_FIELDS.some((name) => name in message));
+  return { messages: sizes, bytes: sum(sizes) + bytesOf(others), hasThoughts };
 }
 
 export function withPictures(messages: WireMessage[], shown: string[]): Promise<object[]> {

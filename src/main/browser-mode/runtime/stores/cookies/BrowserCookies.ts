@@ -1,5 +1,6 @@
+import { isEqual, sortBy } from "es-toolkit";
 import type { Cookie } from "../../launcher/cookies/cookieDomain.ts";
-import { applyChanges, areDisputed, followCookies } from "./cookieChanges.ts";
+import { markOfPlace, markOfValues } from "./cookieMarks.ts";
 import type { CookieOwner, UnsentCookies } from "./UnsentCookies.ts";
 
 export interface BrowserCookiesParts extends CookieOwner {
@@ -12,33 +13,51 @@ export interface BrowserCookiesParts extends CookieOwner {
 
 /** The cookies of one store's browser: what it begins with, and what it changes from then on. */
 export class BrowserCookies {
-  mayHaveSignedIn: boolean;
-  private changesIn: ReturnType<typeof followCookies> | undefined;
+  /** What an earlier browser has left, when this one goes on with it. */
+  private continued: UnsentCookies | undefined;
+  private taken: readonly Cookie[] | undefined;
+  private before: Pick<UnsentCookies, "was" | "refused"> | undefined;
+
+  private mayHaveSignedIn: boolean;
 
   constructor(private readonly parts: BrowserCookiesParts) {
     // Without the saved cookies, it's up to the person to sign in.
-    this.mayHaveSignedIn = parts.stored === undefined || Boolean(parts.unsent?.mayHaveSignedIn);
+    this.mayHaveSignedIn = parts.stored === undefined;
+  }
+
+  /** Somebody types a password there, or uses a passkey. */
+  noteSignIn(): void {
+    this.mayHaveSignedIn = true;
   }
 
   /** Given those of its profile. Without an answer it keeps them. */
   choose(own: readonly Cookie[]): readonly Cookie[] | undefined {
     const { stored, unsent } = this.parts;
-    if (!unsent) return stored ?? undefined;
     // While the keyring is closed, the profile still has what was changed.
-    const cookies = [...own, ...(unsent.cookies ?? [])];
-    // A question that nobody has answered yet leaves everybody with what they had.
-    const goesOn = !stored || (unsent.mayHaveSignedIn && areDisputed(stored, unsent));
-    return applyChanges(stored ?? own, { ...unsent, cookies }, goesOn ? "here" : "service");
+    const left = unsent?.cookies ?? (unsent?.is === markOfValues(own) ? own : undefined);
+    this.continued = left && unsent;
+    return left ?? stored ?? undefined;
   }
 
-  /** The first snapshot tells what the browser took, and has no changes but those that an earlier one had left. */
-  takeSnapshot(cookies: readonly Cookie[]): UnsentCookies {
-    const { stored, unsent, ...owner } = this.parts;
-    this.changesIn ??= followCookies({
-      taken: cookies,
-      stored: stored === undefined ? cookies : (stored ?? []),
-      unsent: unsent?.changes ?? [],
-    });
-    return { ...owner, ...this.changesIn(cookies), mayHaveSignedIn: this.mayHaveSignedIn };
+  /** What the service doesn't know yet, if anything. The first snapshot tells what the browser really took. */
+  takeSnapshot(cookies: Cookie[]): UnsentCookies | undefined {
+    const { stored, unsent: _, ...owner } = this.parts;
+    const { continued } = this;
+    this.taken ??= cookies;
+    this.before ??= continued ?? compare(this.taken, stored);
+    if (!continued && isEqual(inOrder(cookies), inOrder(this.taken))) return undefined;
+    const { was, refused } = this.before;
+    const is = markOfValues(cookies);
+    const isNewSignIn = continued?.isNewSignIn || (this.mayHaveSignedIn && is !== markOfValues(this.taken));
+    return { ...owner, was, is, isNewSignIn, refused, cookies };
   }
 }
+
+function compare(taken: readonly Cookie[], stored: readonly Cookie[] | null | undefined) {
+  const places = new Set(taken.map(markOfPlace));
+  const refused = (stored ?? []).map(markOfPlace).filter((place) => !places.has(place));
+  // Where the service couldn't be asked, it has to have what the browser has, or something else has happened there.
+  return { was: markOfValues(stored === undefined ? taken : (stored ?? [])), refused };
+}
+
+const inOrder = (cookies: readonly Cookie[]) => sortBy(cookies, [markOfPlace]);

@@ -6,7 +6,7 @@ import type { HandBacks } from "../HandBacks.ts";
 import type { OpenStore } from "../OpenStore.ts";
 import type { StoreParts } from "../StoreParts.ts";
 import { BrowserCookies } from "./BrowserCookies.ts";
-import { applyChanges, areDisputed } from "./cookieChanges.ts";
+import { markOfPlace, markOfValues } from "./cookieMarks.ts";
 import type { UnsentCookies } from "./UnsentCookies.ts";
 
 const FIRST_RETRY_MS = 10_000;
@@ -21,8 +21,8 @@ export interface StoreCookiesParts
 }
 
 /**
- * Carries a store's sign-in between its browser and the service. Only what the browser has changed is sent, on top of
- * what the service has by then. Until that has arrived it is kept, through a crash as well.
+ * Carries a store's sign-in between its browser and the service, which gets it only when the browser has changed it.
+ * Until it has arrived it is kept, through a crash as well.
  */
 export class StoreCookies {
   private retryMs = FIRST_RETRY_MS;
@@ -58,12 +58,11 @@ export class StoreCookies {
   keep(store: OpenStore, cookies: Cookie[]): UnsentCookies | undefined {
     const unsent = store.cookies?.takeSnapshot(cookies);
     const last = store.unsentCookies;
-    if (!unsent || isEqual(unsent, last)) return last;
-    const hasChanges = unsent.changes.length > 0;
-    if (hasChanges) void this.parts.unsentCookies.keep(unsent);
+    if (isEqual(unsent, last)) return last;
+    if (unsent) void this.parts.unsentCookies.keep(unsent);
     else if (last) void this.parts.unsentCookies.remove(last);
-    store.unsentCookies = hasChanges ? unsent : undefined;
-    return store.unsentCookies;
+    store.unsentCookies = unsent;
+    return unsent;
   }
 
   /** After the browser has ended. What doesn't arrive is sent later. */
@@ -98,26 +97,33 @@ export class StoreCookies {
     await Promise.all(forgotten.map((unsent) => unsentCookies.remove(unsent)));
   }
 
-  /** Where somebody else has changed the same, theirs stays, unless the person says that the sign-in here is newer. */
+  /**
+   * A store's cookies are one sign-in, of which halves would sign nobody in. So the side that has changed them wins with
+   * all of them. Where both have, the service's stay, unless the person may have signed in here, and then says which.
+   */
   private async send(unsent: UnsentCookies): Promise<void> {
     const { management, unsentCookies } = this.parts;
-    const { storeId, envId, companyId } = unsent;
+    const { storeId, envId, companyId, cookies } = unsent;
     const underItsCompany = { getCompanyId: () => companyId };
-    const fetchStored = async () => {
-      const stored = await management.fetchStoreCookies(storeId, envId, underItsCompany);
-      return stored?.cookies.map((cookie): Cookie => ({ ...cookie }));
-    };
-    if (!unsent.cookies) throw new Error("The keyring is closed");
-    let stored = await fetchStored();
-    let newest: "here" | "service" = stored ? "service" : "here";
-    if (stored && unsent.mayHaveSignedIn && areDisputed(stored, unsent)) {
-      newest = await this.ask(unsent);
-      stored = await fetchStored();
+    if (!cookies) throw new Error("The keyring is closed");
+    const answer = await management.fetchStoreCookies(storeId, envId, underItsCompany);
+    const stored = answer?.cookies.map((cookie): Cookie => ({ ...cookie })) ?? [];
+    const now = markOfValues(stored);
+    if (answer && now !== unsent.was && now !== unsent.is) {
+      const newest = unsent.isNewSignIn ? await this.ask(unsent) : "service";
+      // A launch that didn't wait for the answer goes on from there.
+      if ((await unsentCookies.find(unsent)) !== unsent) return;
+      if (newest === "service") return unsentCookies.remove(unsent);
+      // Kept, so that nobody is asked again unless the service's sign-in changes once more.
+      Object.assign(unsent, { was: now, refused: [] });
+      await unsentCookies.keep(unsent);
+      return this.send(unsent);
     }
-    // A launch that didn't wait for the answer goes on from there.
-    if ((await unsentCookies.find(unsent)) !== unsent) return;
-    const cookies = applyChanges(stored ?? [], unsent, newest);
-    await management.uploadStoreCookies(storeId, envId, cookies, underItsCompany).catch((error) => {
+
+    const ours = new Set(cookies.map(markOfPlace));
+    const isLeft = (place: string) => unsent.refused.includes(place) && !ours.has(place);
+    const left = stored.filter((cookie) => isLeft(markOfPlace(cookie)));
+    await management.uploadStoreCookies(storeId, envId, [...left, ...cookies], underItsCompany).catch((error) => {
       const isStoreGone = error instanceof BrowserManagementError && error.status === 404;
       if (!isStoreGone) throw error;
     });

@@ -1,25 +1,20 @@
-import { nonBlankText, strictRecord, z } from "@korvane/protocol";
+import { strictRecord, z } from "@korvane/protocol";
 import type { Cookie } from "../../launcher/cookies/cookieDomain.ts";
 
-/** Digests, so that neither a name nor a value can be read from a change. */
-export const CookieChange = strictRecord({
-  place: nonBlankText,
-  /** The value that the service had when the browser began. */
-  was: z.string().optional(),
-  /** The browser's latest value. */
-  is: z.string().optional(),
-});
-export type CookieChange = z.infer<typeof CookieChange>;
-
-/** What a store's browser has changed, as long as the service doesn't know of it. */
+/** What a store's browser has changed, as long as the service doesn't know of it. Nothing can be read from a mark. */
 export const UnsentChanges = strictRecord({
   companyId: z.string(),
   storeId: z.string(),
   envId: z.string(),
   storeName: z.string(),
-  changes: z.array(CookieChange),
-  /** Whether the person may have signed in there. */
-  mayHaveSignedIn: z.boolean(),
+  /** The mark of what the service had when the browser began, or of what the person has chosen this one over. */
+  was: z.string(),
+  /** The mark of the browser's latest cookies. */
+  is: z.string(),
+  /** Whether the person may have signed in there. Otherwise the site has renewed what was there, as it does all day. */
+  isNewSignIn: z.boolean(),
+  /** The marks of the service's cookies that the browser never had, and so can't have taken away. */
+  refused: z.array(z.string()),
 });
 
 export interface UnsentCookies extends z.infer<typeof UnsentChanges> {

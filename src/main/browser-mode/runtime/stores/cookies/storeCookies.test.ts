@@ -11,12 +11,11 @@ const cookie = (name: string, value: string) => ({ name, value, domain: ".shop.t
 const SIGNED_IN = [cookie("auth", "ann"), cookie("session-id", "ann's")];
 const LATER = [cookie("auth", "ann, later"), cookie("session-id", "ann's")];
 const OUTAGE = new Error("503");
-const LOGIN_PAGE = "https://shop.test/?from=home";
 
 /** The service keeps what it is given, unless it is down. Its clock stands still. */
 function playService() {
   const played = playStores();
-  const { manager, management, kernel, launcher } = played;
+  const { manager, management, kernel } = played;
   const service = { stored: SIGNED_IN, isDown: false };
   management.fetchStoreCookies.mockImplementation(async () => {
     if (service.isDown) throw OUTAGE;
@@ -37,8 +36,7 @@ function playService() {
     await manager.closeRuntime(S1);
     await idle();
   }
-  const visit = (url: string) => launcher.registerNativePageObserver.mock.lastCall?.[1]({ pageId: "p1", url });
-  return { ...played, service, use, visit };
+  return { ...played, service, use };
 }
 
 test("cookies that couldn't be delivered are sent later, and until then the next launch gets them", async () => {
@@ -71,56 +69,67 @@ test("cookies that couldn't be delivered are sent later, and until then the next
   expect(service.stored).toEqual(SIGNED_IN);
 });
 
-const THEIRS = [cookie("auth", "cat"), cookie("session-id", "cat's")];
+const THEIRS = [cookie("auth", "cat"), cookie("session-id", "cat's"), cookie("device", "cat's")];
+const RENEWED = [cookie("auth", "ann"), cookie("session-id", "next")];
 const REFUSED = cookie(REFUSED_COOKIE, "1");
+const lasting = (cookies: typeof SIGNED_IN) => cookies.map((one) => ({ ...one, expires: 999 }));
 
-test.each<[string, { stored?: typeof SIGNED_IN; has: typeof SIGNED_IN; theirs?: typeof SIGNED_IN }, object[]]>([
+/** What the browser has at its end, what somebody else has sent meanwhile, and what the service ends up with. */
+type Cookies = typeof SIGNED_IN;
+test.each<[string, { stored?: Cookies; has: Cookies; theirs?: Cookies }, Cookies]>([
   ["a look", { has: SIGNED_IN, theirs: THEIRS }, THEIRS],
-  [
-    "a look that renews the session",
-    { has: [cookie("auth", "ann"), cookie("session-id", "next")], theirs: THEIRS },
-    THEIRS,
-  ],
+  ["a look that makes the cookies last", { has: lasting(SIGNED_IN) }, lasting(SIGNED_IN)],
+  ["a look that does so beside a new sign-in", { has: lasting(SIGNED_IN), theirs: THEIRS }, THEIRS],
   ["a new sign-in despite a refused cookie", { stored: [REFUSED, ...SIGNED_IN], has: LATER }, [REFUSED, ...LATER]],
   ["a sign-out", { has: [cookie("session-id", "ann's")] }, [cookie("session-id", "ann's")]],
   [
-    "another site's sign-in",
-    { has: [...SIGNED_IN, cookie("ads", "1")], theirs: THEIRS },
-    [...THEIRS, cookie("ads", "1")],
+    "a session that was renewed on both sides",
+    { has: [cookie("auth", "ann"), cookie("session-id", "b")], theirs: RENEWED },
+    RENEWED,
   ],
-])("what the service keeps after %s is the newest", async (_what, { stored, has, theirs }, expected) => {
-  const { service, use, askForNewestSignIn } = playService();
+  ["the end of an older session", { has: [cookie("session-id", "visitor")], theirs: RENEWED }, RENEWED],
+  ["the same change on both sides", { has: LATER, theirs: LATER }, LATER],
+])("after %s nobody is asked, and the service keeps the newest", async (_what, { stored, has, theirs }, expected) => {
+  const { service, use, askForNewestSignIn, unsettled } = playService();
   service.stored = stored ?? SIGNED_IN;
   await use(has, () => {
     service.stored = theirs ?? service.stored;
   });
-  expect([service.stored, askForNewestSignIn.mock.calls]).toEqual([expected, []]);
+  expect([service.stored, askForNewestSignIn.mock.calls, unsettled()]).toEqual([expected, [], []]);
 });
 
-test.each(["here", "service"] as const)(
-  "where both may have signed in anew, the person says which is newest (%s)",
-  async (answer) => {
-    const { service, use, visit, kernel, askForNewestSignIn } = playService();
-    askForNewestSignIn.mockResolvedValue(answer);
-    const signInToo = async () => {
-      await visit(LOGIN_PAGE);
-      service.stored = THEIRS;
-    };
-    await use(LATER, signInToo);
-    expect([service.stored, askForNewestSignIn.mock.calls]).toEqual([
-      answer === "here" ? LATER : THEIRS,
-      [["Acme US"]],
-    ]);
-
-    kernel.profile = [];
-    service.isDown = true;
-    await use([cookie("auth", "new")]);
-    expect(askForNewestSignIn).toHaveBeenCalledOnce();
-    service.isDown = false;
+test.each<[string, Cookies, Cookies]>([
+  ["both have signed in", LATER, THEIRS],
+  ["the site has ended one's session, and asks for the password", [cookie("session-id", "visitor")], RENEWED],
+  [
+    "one has signed in and the other's session was renewed",
+    [cookie("auth", "ben"), cookie("session-id", "b")],
+    RENEWED,
+  ],
+])("where %s, the person says whose is kept, and that is kept whole", async (_what, ours, theirs) => {
+  for (const newest of ["service", "here"] as const) {
+    const { service, use, manager, management, askForNewestSignIn, unsettled } = playService();
+    // The answer outlives an upload that fails.
+    askForNewestSignIn.mockResolvedValueOnce(newest);
+    management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
+    await use(ours, () => {
+      manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
+      service.stored = theirs;
+    });
     await vi.advanceTimersByTimeAsync(10_000);
-    expect(service.stored[0]).toEqual(answer === "here" ? cookie("auth", "new") : THEIRS[0]);
-  },
-);
+    const kept = newest === "here" ? ours : theirs;
+    expect([service.stored, askForNewestSignIn.mock.calls, unsettled()]).toEqual([kept, [["Acme US"]], []]);
+  }
+});
+
+test("a look without the saved cookies replaces nobody's sign-in unasked", async () => {
+  const { service, use, askForNewestSignIn } = playService();
+  service.isDown = true;
+  await use([cookie("session-id", "visitor")]);
+  service.isDown = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([service.stored, askForNewestSignIn.mock.calls]).toEqual([SIGNED_IN, [["Acme US"]]]);
+});
 
 test("while the keyring is closed, an earlier run's cookies come from the browser's own profile", async () => {
   const { service, use, kernel, unsentCookies, management } = playService();
@@ -145,8 +154,8 @@ test("what is kept outlives the process, unreadable to others, and a closed keyr
   const folder = join(temporaryFolder(), "cookies");
   const { secureStorage, test: shell } = createTestShell();
   const open = () => createCookieFolder(folder, { secureStorage, logBrowserMode: vi.fn() });
-  const changes = [{ place: "digest", is: "digest" }];
-  const unsent = { companyId: "c1", storeId: "../s1", envId: "e1", storeName: "Acme", changes, mayHaveSignedIn: true };
+  const changes = { was: "mark", is: "mark", isNewSignIn: true, refused: ["mark"] };
+  const unsent = { companyId: "c1", storeId: "../s1", envId: "e1", storeName: "Acme", ...changes };
   await open().keep({ ...unsent, cookies: SIGNED_IN });
   const [name = ""] = readdirSync(folder);
   expect(readFileSync(join(folder, name), "utf8")).not.toMatch(/auth|ann|session/);

@@ -73,6 +73,12 @@ test("a cancelled operation is marked, blank user messages go, and all else stay
   expect(shown[2]?.parts[0]).toMatchObject({ status: "cancelled" });
 });
 
+test("a call that was stopped at work is marked, so that its line doesn't say that it wasn't done", () => {
+  const stopped = result("a", "exec", { data: { toolExecutionStatus: "unknown" } });
+  const [shown] = normalizeThreadMessages([said("t:assistant", call("a", "exec"), call("b", "exec"), stopped)]);
+  expect(shown?.parts.map((part) => "isCutOff" in part)).toEqual([true, false, false]);
+});
+
 test("a child session shows no children of its own", () => {
   const spawning = [call("s", "spawn_agent"), result("s", "spawn_agent")];
   expect(dropSpawnAgentParts([said("a", ...spawning), said("b", ...spawning, text("Done"))])).toEqual([

@@ -3,6 +3,7 @@ import { mergeActionApprovalParts } from "../../../runtime/messages/mergeActionA
 import type { UiMessage, UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
 import type { ChatRuntimeState } from "../../../runtime/state/ChatRuntimeState.ts";
 import { normalizeToolName } from "../../../runtime/tools/toolNames.ts";
+import { wasCutOff } from "../../../runtime/tools/toolStatus.ts";
 import { attachWaitingAnswers, type LocalWaitings } from "./attachWaitingAnswers.ts";
 import { mergeThinkingMessages } from "./mergeThinkingMessages.ts";
 import { ACTION_TOOL, callIdOf, hasContent, toolNameOf, withChangedParts } from "./messageParts.ts";
@@ -15,7 +16,7 @@ export interface LocalKnowledge extends LocalWaitings {
 /** The messages as they are shown. One that no step changes stays the same object. */
 export function normalizeThreadMessages(messages: readonly UiMessage[], local: LocalKnowledge = {}): UiMessage[] {
   const withApprovals = mergeActionApprovalParts(messages, local.actionApprovalsByPartId);
-  const withAnswers = attachWaitingAnswers(markCancelledToolActions(withApprovals), local);
+  const withAnswers = attachWaitingAnswers(markCutOffCalls(markCancelledToolActions(withApprovals)), local);
   return mergeThinkingMessages(withAnswers.filter(isVisibleThreadMessage));
 }
 
@@ -32,6 +33,18 @@ function markCancelledToolActions(messages: readonly UiMessage[]): readonly UiMe
       part.type === "tool-call" && part.status !== "cancelled" && isAction(part) && cancelledIds.has(callIdOf(part))
         ? { ...part, status: "cancelled" }
         : part,
+    ),
+  );
+}
+
+/** That a call was stopped at work, its result says, too. */
+function markCutOffCalls(messages: readonly UiMessage[]): readonly UiMessage[] {
+  const results = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool-result"));
+  const cutOffIds = new Set(results.filter(({ output }) => wasCutOff(output)).map(callIdOf));
+  if (cutOffIds.size === 0) return messages;
+  return messages.map((message) =>
+    withChangedParts(message, (part) =>
+      part.type === "tool-call" && cutOffIds.has(callIdOf(part)) ? { ...part, isCutOff: true } : part,
     ),
   );
 }
