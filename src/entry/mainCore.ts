@@ -122,7 +122,11 @@ export function createMainCore(parts: MainCoreParts) {
 
   const writeGate = new WriteGate();
   const { dialogs } = shell;
-  const backups = new RunningBackups({ dialogs, getLanguage: language.selectShellLanguage, log });
+  const sessionEnd = new AbortController();
+  // Known before the shell's own listeners begin the quit.
+  for (const name of ["SIGTERM", "SIGHUP"] as const) process.prependListener(name, () => sessionEnd.abort());
+  const endOfSession = sessionEnd.signal;
+  const backups = new RunningBackups({ dialogs, getLanguage: language.selectShellLanguage, endOfSession, log });
   const drafts = createDraftProtections(draftSaves, { platform, log, letBackupsEnd: () => backups.letEnd() });
   const { userDataDir } = paths;
   const followedLink = findDeepLink(process.argv, DEEP_LINK_SCHEME);

@@ -72,9 +72,9 @@ function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: Telemetr
       testTag,
       contextLifecycleGenerationRef,
       onRawAgentMessage: mcpOAuth.handleAgentMessage,
-      async onContextReady(context) {
+      async onContextReady(_context) {
         mcpOAuth.flushPendingCallbacks();
-        await dataTransfer.profileTrial.onAgentContextReady(context);
+        await dataTransfer.profileTrial.onAgentContextReady();
       },
       onContextFailed: () => dataTransfer.profileTrial.onAgentContextFailed(),
     });

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { createTestShell } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
@@ -87,27 +87,11 @@ test.each<[string, Parameters<typeof running>, object]>([
   expect(await app.outcome()).toEqual(expected);
 });
 
-test("the old profile goes once the agent has loaded the new one and the page has its preferences", async () => {
-  const app = await running("restart-pending");
-  const preferences = join(app.userDataDir, "pending-renderer-preferences.json");
-  writeFileSync(preferences, "new");
-  const phase = async () => (await readDataTransferJournal(app.userDataDir))?.phase;
-
-  await app.trial.onAgentContextReady({ accountId: "a1", companyId: "c1" });
-  await startOn(app.userDataDir);
-  expect(await phase()).toBe("agent-healthy");
-
-  rmSync(preferences);
-  await app.trial.onPreferencesTaken();
-  expect(await app.outcome()).toEqual({ owner: "new", relaunches: [] });
-  expect(readdirSync(join(app.userDataDir, ".data-transfer/rollback"))).toEqual([]);
-});
-
-test("where the old profile is set aside, and where it has to come back to, is told", async () => {
+test("where the old profile of somebody who was signed in is set aside, and where it has to come back to, is told", async () => {
   const app = await running("restart-pending");
   const journal = await readDataTransferJournal(app.userDataDir);
-  if (journal) await writeDataTransferJournal(app.userDataDir, { ...journal, contexts: [] });
-  await app.trial.onAgentContextReady({ accountId: "a1", companyId: "c1" });
+  mkdirSync(join(String(journal?.rollbackDir), "korvane/accounts"), { recursive: true });
+  await app.trial.onAgentContextReady();
   await expect.poll(async () => JSON.stringify(await app.recorded())).toContain(`${journal?.rollbackDir}\\n`);
   expect(JSON.stringify(await app.recorded())).toContain(`rename ${app.userDataDir}, `);
 });

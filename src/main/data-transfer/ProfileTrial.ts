@@ -1,5 +1,4 @@
 import { closeDatabase, type Database } from "@korvane/db";
-import type { AppContext } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
@@ -15,7 +14,7 @@ import {
 import type { WriteGate } from "../app/lifecycle/WriteGate.ts";
 import type { BrowserMode } from "../browser-mode/browserMode.ts";
 import { showSetAsideNotice } from "./importNotices.ts";
-import { finalizeDataTransfer, markDataTransferAgentHealthy, recoverDataTransfer } from "./replaceProfile.ts";
+import { markDataTransferAgentHealthy, recoverDataTransfer } from "./replaceProfile.ts";
 import { readDataTransferJournal } from "./transferJournal.ts";
 
 export interface ProfileTrialParts {
@@ -42,19 +41,13 @@ export class ProfileTrial {
 
   constructor(private readonly parts: ProfileTrialParts) {}
 
-  onAgentContextReady(context: AppContext): Promise<void> {
+  onAgentContextReady(): Promise<void> {
     const { userDataDir, profile } = this.parts;
     return this.inTurn(async () => {
-      const setAside = await markDataTransferAgentHealthy({ userDataDir, context });
+      const setAside = await markDataTransferAgentHealthy({ userDataDir });
       profile.verifyRestoredData = false;
       if (setAside) void showSetAsideNotice(setAside, this.parts, userDataDir);
     });
-  }
-
-  /** The page has taken its preferences from the backup, which may have been the last thing to wait for. */
-  onPreferencesTaken(): Promise<void> {
-    const { userDataDir } = this.parts;
-    return this.inTurn(() => finalizeDataTransfer({ userDataDir }));
   }
 
   onAgentContextFailed(): Promise<void> {

@@ -1,5 +1,5 @@
 import { createTestShell } from "@korvane/shell/testing";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import { RunningBackups } from "./RunningBackups.ts";
 
@@ -10,7 +10,8 @@ test.each([
   ["ends it", CLOSE, ["quit", "backup"]],
 ])("a quit while a backup is made asks once, and then %s", async (_, answer, expected) => {
   const { dialogs, test: desktop } = createTestShell();
-  const backups = new RunningBackups({ dialogs, getLanguage: () => "en", log: createRecordingLogger() });
+  const endOfSession = new AbortController().signal;
+  const backups = new RunningBackups({ dialogs, getLanguage: () => "en", endOfSession, log: createRecordingLogger() });
   await backups.letEnd();
   expect(await desktop.recorded()).toEqual([]);
 
@@ -27,4 +28,21 @@ test.each([
   finish();
   await Promise.all([making, quitting]);
   expect(story).toEqual(expected);
+});
+
+test("the end of the session waits for no answer, be the question there already or not", async () => {
+  const shown = vi.fn(() => new Promise<never>(() => {}));
+  const sessionEnd = new AbortController();
+  const backups = new RunningBackups({
+    dialogs: { message: shown },
+    getLanguage: () => "en",
+    endOfSession: sessionEnd.signal,
+    log: createRecordingLogger(),
+  });
+  void backups.make(() => new Promise(() => {}));
+  const quitting = backups.letEnd();
+  sessionEnd.abort();
+  await quitting;
+  await backups.letEnd();
+  expect(shown).toHaveBeenCalledTimes(1);
 });

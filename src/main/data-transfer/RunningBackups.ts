@@ -1,6 +1,7 @@
 import type { Shell } from "@korvane/shell";
 import en from "#resources/i18n/more/en/backup.json";
 import zhCN from "#resources/i18n/more/zh-CN/backup.json";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { textLookup } from "#shared/i18n/textLookup.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import type { UiLanguage } from "#shared/uiLanguage.ts";
@@ -10,6 +11,8 @@ const WAIT = 0;
 interface RunningBackupsParts {
   dialogs: Pick<Shell["dialogs"], "message">;
   getLanguage(): UiLanguage;
+  /** The system ends the session, or the process: it waits for nobody's answer. */
+  endOfSession: AbortSignal;
   log: Logger;
 }
 
@@ -36,11 +39,12 @@ export class RunningBackups {
 
   /** Before the application ends: returns when all are made, or at once if the user doesn't want to wait for them. */
   async letEnd(): Promise<void> {
-    if (this.running.size === 0) return;
+    const { endOfSession } = this.parts;
+    if (this.running.size === 0 || endOfSession.aborted) return;
     this.question ??= this.ask().finally(() => {
       this.question = undefined;
     });
-    await Promise.race([this.allMade(), this.question]);
+    await raceWithSignal(Promise.race([this.allMade(), this.question]), endOfSession).catch(() => {});
   }
 
   private async ask(): Promise<void> {

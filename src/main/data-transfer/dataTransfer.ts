@@ -61,7 +61,6 @@ export function createDataTransfer(parts: DataTransferParts): DataTransfer {
         withDraftSaveProtection: parts.drafts.withDraftSaveProtection,
         // The answer must leave first: the page tells the user that the import is ready.
         afterImport: () => setImmediate(restart),
-        onPreferencesTaken: () => profileTrial.onPreferencesTaken(),
         logEvent: (event) => logDataTransfer(log, event),
       });
     },

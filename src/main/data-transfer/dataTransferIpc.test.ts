@@ -43,7 +43,6 @@ async function openPage() {
       return result;
     },
     afterImport: () => steps.push("restart"),
-    onPreferencesTaken: async () => void steps.push("preferences taken"),
     logEvent: (event) => logDataTransfer(log, event),
   });
   return { shell, ask, clock, service, steps, log };
@@ -90,7 +89,7 @@ test("an import restarts the application, a failed one doesn't, and the log name
   expect(steps.slice(1)).toEqual(["drafts saved for good", "restart"]);
 
   await ask("data-transfer:ack-pending-renderer-preferences");
-  expect(steps.at(-1)).toBe("preferences taken");
+  expect(service.acknowledgePendingRendererPreferences).toHaveBeenCalledTimes(1);
   expect(JSON.stringify(log.lines)).not.toContain("ann");
   expect(log.lines[1]).toMatchObject({
     message: "[data-transfer] import failed",

@@ -27,7 +27,6 @@ export interface DataTransferIpcParts {
   /** The imported profile waits for the next start. */
   afterImport(): void;
   /** The page has taken its settings from an imported profile. */
-  onPreferencesTaken(): Promise<void>;
   logEvent(event: DataTransferEvent): void;
 }
 
@@ -97,8 +96,7 @@ export function registerDataTransferIpc(registry: IpcRegistry, parts: DataTransf
       return result;
     })
     .handle(IpcChannels.DATA_TRANSFER_GET_PENDING_RENDERER_PREFERENCES, () => service.readPendingRendererPreferences())
-    .handle(IpcChannels.DATA_TRANSFER_ACK_PENDING_RENDERER_PREFERENCES, async () => {
-      await service.acknowledgePendingRendererPreferences();
-      await parts.onPreferencesTaken();
-    });
+    .handle(IpcChannels.DATA_TRANSFER_ACK_PENDING_RENDERER_PREFERENCES, () =>
+      service.acknowledgePendingRendererPreferences(),
+    );
 }

@@ -22,7 +22,6 @@ beforeAll(async () => {
 test.each([
   { database: "a sound", agent: "fails", from: 1, ends: "old" },
   { database: "a sound", agent: "loads", from: 22, ends: "new" },
-  { database: "a sound", agent: "loads for another account", from: 22, ends: "new" },
   { database: "an empty", agent: "loads", from: 22, ends: "old" },
 ])(
   "killed at any step, and again while it recovers, an import of $database database that the agent $agent leaves one whole profile",
@@ -46,14 +45,14 @@ test.each([
       const journal = stagedImportJournal(userDataDir, "import-1");
       cpSync(join(folder, "old"), userDataDir, { recursive: true });
       cpSync(join(folder, "new"), journal.incomingDir, { recursive: true });
-      await writeDataTransferJournal(userDataDir, { ...journal, contexts: [{ accountId: "a1", companyId: "c1" }] });
+      await writeDataTransferJournal(userDataDir, journal);
 
       const wasKilled = await start(userDataDir, killAt);
       // Each time somewhere else.
       if (wasKilled) await start(userDataDir, 1 + ((killAt * 7) % 16));
       await startOn(userDataDir);
       const owner = ownerOf(userDataDir);
-      if (agent.includes("another") && owner === "new") expect(ownerOf(journal.rollbackDir)).toBe("old");
+      if (agent === "loads" && owner === "new") expect(ownerOf(journal.rollbackDir)).toBe("old");
       return { wasKilled, owner };
     }
 

@@ -1,7 +1,6 @@
 import {
   cpSync,
   existsSync,
-  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -13,7 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
 import {
@@ -31,8 +30,6 @@ import {
   writeDataTransferJournal,
 } from "./transferJournal.ts";
 
-const ANN = { accountId: "a1", companyId: "c1" };
-
 async function stagedImport() {
   const userDataDir = temporaryFolder();
   await stageImport(userDataDir);
@@ -40,11 +37,11 @@ async function stagedImport() {
   return { userDataDir, start, phase: async () => (await readDataTransferJournal(userDataDir))?.phase };
 }
 
-test("a staged import replaces the whole profile at the next start, and the old one goes once all is proved", async () => {
+test("a staged import replaces the whole profile at the next start, and the import is over once the agent has loaded it", async () => {
   const { userDataDir, start, phase } = await stagedImport();
   expect(await start()).toEqual({});
   expect([ownerOf(userDataDir), await phase()]).toEqual(["new", "restart-pending"]);
-  await markDataTransferAgentHealthy({ userDataDir, context: ANN });
+  await markDataTransferAgentHealthy({ userDataDir });
   expect([ownerOf(userDataDir), await phase()]).toEqual(["new", undefined]);
 });
 
@@ -106,19 +103,18 @@ test.each([
   if (isSpoilt) rmSync(join(next.incomingDir, "korvane.db"));
   await writeDataTransferJournal(userDataDir, next, nextImportPath(userDataDir));
   // Too late to prove anything: the old profile is still needed.
-  await markDataTransferAgentHealthy({ userDataDir, context: ANN });
+  await markDataTransferAgentHealthy({ userDataDir });
   await start();
   const { phase, id } = { ...(await readDataTransferJournal(userDataDir)) };
   expect({ owner: ownerOf(userDataDir), phase, id }).toEqual(expected);
   expect(existsSync(nextImportPath(userDataDir))).toBe(false);
 });
 
-test("after signing in to an account that the backup lacks, neither profile is lost", async () => {
+test("the replaced profile is kept for 30 days, whatever the backup holds, and so is what is made after the import", async () => {
   const { userDataDir, start } = await stagedImport();
-  const first = { ...stagedImportJournal(userDataDir, "import-1"), contexts: [ANN] };
-  await writeDataTransferJournal(userDataDir, first);
+  const first = stagedImportJournal(userDataDir, "import-1");
   await start();
-  await markDataTransferAgentHealthy({ userDataDir, context: { ...ANN, accountId: "a2" } });
+  await markDataTransferAgentHealthy({ userDataDir });
   expect([ownerOf(userDataDir), ownerOf(first.rollbackDir)]).toEqual(["new", "old"]);
 
   // What has been made since then survives an import that fails.
@@ -161,23 +157,6 @@ test.runIf(isOtherDisk)(
     expect([ownerOf(userDataDir), readdirSync(elsewhere).sort()]).toEqual(["old", ["direct-profile", "downloads"]]);
   },
 );
-
-test.each<[string, string | undefined]>([
-  ["another person's chats", "korvane/accounts/a2/companies/c1/store.sqlite"],
-  ["a download", "browser-mode/downloads/c1/report.csv"],
-  ["nothing", undefined],
-])("the replaced profile is set aside when the backup lacks %s of it", async (_, path) => {
-  const { userDataDir, start } = await stagedImport();
-  const journal = { ...stagedImportJournal(userDataDir, "import-1"), contexts: [ANN] };
-  await writeDataTransferJournal(userDataDir, journal);
-  if (path) {
-    mkdirSync(dirname(join(userDataDir, path)), { recursive: true });
-    writeFileSync(join(userDataDir, path), "only here");
-  }
-  await start();
-  expect(await markDataTransferAgentHealthy({ userDataDir, context: ANN })).toBe(path && journal.rollbackDir);
-  expect(existsSync(join(journal.rollbackDir, "korvane"))).toBe(path !== undefined);
-});
 
 test("a journal that leads out of its folder stops the start, and nothing is touched", async () => {
   const { userDataDir, start } = await stagedImport();

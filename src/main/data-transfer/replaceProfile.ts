@@ -2,10 +2,8 @@ import { lstat, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { removeSideFiles, SIDE_FILE_SUFFIXES } from "@korvane/db";
 import { flushFolder, isMissingFileError, removeFolder, retryTransientFileOp } from "@korvane/files";
-import type { AppContext } from "@korvane/protocol";
 import { assertNever } from "#shared/assertNever.ts";
 import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
-import { lacksSomethingOf } from "./lacksSomethingOf.ts";
 import { moveRoot, unfinishedMovePath } from "./moveRoot.ts";
 import {
   type DataTransferJournal,
@@ -36,8 +34,6 @@ export type DataTransferRecoveryResult =
 /** The notice names them, too. */
 const DAYS_SET_ASIDE = 30;
 const MAIN_DATABASE: ManagedRoot = "korvane.db";
-/** The page's preferences from a backup. The old profile is kept until the page has taken them. */
-const PENDING_PREFERENCES: ManagedRoot = "pending-renderer-preferences.json";
 
 /** Before the profile is opened: brings it back to one piece after a launch that ended half-way. */
 export async function recoverDataTransfer(options: {
@@ -184,29 +180,18 @@ async function rollBackDataTransfer(userDataDir: string, journal: DataTransferJo
 
 /**
  * The agent has loaded a context on the new profile. From now on somebody works in it, so nothing puts the old one in its
- * place any more, and an import that fails leads back to this one. What becomes of the old profile depends on the backup:
- * - It holds all companies and downloads of the old one, which is deleted once the page has taken its preferences, too.
- * - It lacks some, or the context: it may have been the wrong file, or one without other people's data. The old profile is
- *   set aside for `DAYS_SET_ASIDE`, and the import is over.
- * Returns where an old profile has been set aside.
+ * place any more, and an import that fails leads back to this one. The backup may have been the wrong file, or an old one,
+ * so the replaced profile is set aside for `DAYS_SET_ASIDE`, whatever is in it.
+ * Returns where, if anybody had signed in there.
  */
-export async function markDataTransferAgentHealthy(options: {
-  userDataDir: string;
-  context: AppContext;
-}): Promise<string | undefined> {
-  const { userDataDir, context } = options;
+export async function markDataTransferAgentHealthy({ userDataDir }: { userDataDir: string }) {
   // The user has already chosen another backup, which the next start puts in the old profile's place.
-  if (await pathExists(nextImportPath(userDataDir))) return;
+  if (await pathExists(nextImportPath(userDataDir))) return undefined;
   const journal = await readDataTransferJournal(userDataDir);
-  if (journal?.phase === "restart-pending") {
-    const { contexts = [context], rollbackDir } = journal;
-    if (await lacksSomethingOf(rollbackDir, { userDataDir, contexts, context })) {
-      await moveRoot(dataTransferJournalPath(userDataDir), join(rollbackDir, "journal.json"));
-      return rollbackDir;
-    }
-    await enter("agent-healthy", userDataDir, journal);
-  } else if (journal?.phase !== "agent-healthy" && journal?.phase !== "committed") return;
-  if (!(await pathExists(join(userDataDir, PENDING_PREFERENCES)))) await finalizeDataTransfer({ userDataDir });
+  if (journal?.phase !== "restart-pending" && journal?.phase !== "agent-healthy") return undefined;
+  const { rollbackDir } = journal;
+  await moveRoot(dataTransferJournalPath(userDataDir), join(rollbackDir, "journal.json"));
+  return (await pathExists(join(rollbackDir, "korvane/accounts"))) ? rollbackDir : undefined;
 }
 
 /** So that they don't fill the disk. */
@@ -225,16 +210,6 @@ export async function removeProfilesSetAside({
     const isOver = now - (await stat(path)).mtimeMs > DAYS_SET_ASIDE * 24 * 60 * 60 * 1000;
     if (isOver && id !== onTrial?.id) await removeDirWithRetry(path);
   }
-}
-
-/** For when the page has taken its preferences. Deletes the old profile if the agent has proved the new one. */
-export async function finalizeDataTransfer({ userDataDir }: { userDataDir: string }): Promise<void> {
-  const journal = await readDataTransferJournal(userDataDir);
-  if (!journal || journal.phase === "restart-pending") return;
-  if (journal.phase !== "agent-healthy" && journal.phase !== "committed") {
-    throw Object.assign(new Error("Data transfer is not ready to finalize"), { code: "DATA_TRANSFER_NOT_READY" });
-  }
-  await discardDataTransferStaging(userDataDir, await enter("committed", userDataDir, journal));
 }
 
 /** False when there is none. One that has been committed can't be cancelled any more. */

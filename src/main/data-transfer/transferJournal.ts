@@ -32,8 +32,8 @@ const DataTransferPhase = z.enum([
   "verified",
   /** The new profile is in place, and the agent has yet to load it. */
   "restart-pending",
+  /** Earlier versions then waited for the page, and deleted the old profile. */
   "agent-healthy",
-  /** The old profile is being deleted. */
   "committed",
 ]);
 
@@ -48,8 +48,6 @@ const DataTransferJournal = z.object({
   replaced: z.array(z.enum(MANAGED_PROFILE_ROOTS)),
   /** The roots that have come from `incomingDir` into the profile, likewise. */
   introduced: z.array(z.enum(MANAGED_PROFILE_ROOTS)),
-  /** The backup holds data of these, which are named by its folders. */
-  contexts: z.array(z.object({ accountId: z.string(), companyId: z.string() })).optional(),
 });
 
 /** What start-up needs to know to bring back one whole profile, whenever the last launch ended. */

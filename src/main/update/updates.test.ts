@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { eventually, installRelease } from "./updater.fixture.ts";
@@ -39,6 +39,18 @@ test("an optional update is offered, downloaded, installed by one link, and veri
   void second.tellStartState("served");
   await eventually(() => readdirSync(root)).toEqual(["2.0.0", "current", "korvane"]);
   expect(await second.request("check")).toEqual({ status: "not-available" });
+});
+
+test("a version that works needs no copies of the data, also in a release folder that is somebody else's", async () => {
+  const { root, paths, launch } = await installRelease();
+  const { log, tellStartState } = await launch();
+  const copy = `${paths.dbPath}.format-1`;
+  writeFileSync(copy, "");
+  // In the way of the new launcher.
+  mkdirSync(join(root, ".korvane"));
+  void tellStartState("served");
+  await eventually(() => log.lines.length).toBe(1);
+  expect(existsSync(copy)).toBe(false);
 });
 
 const ARCHIVE = "/prod/korvane-2.0.0.tar.gz";

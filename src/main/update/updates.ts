@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { dropCopy } from "@korvane/db";
+import { dropCopies } from "@korvane/db";
 import { type AppContext, checked } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, Shell } from "@korvane/shell";
@@ -141,12 +141,14 @@ export class Updates {
     shell.app.tellLauncher(state);
     if (state !== "served") return;
     try {
-      await this.proveVersion();
-      dropCopy(paths.dbPath);
+      dropCopies(paths.dbPath);
       const context = getAppContext();
-      if (!context) return;
-      const company = join(paths.korvaneHome, "accounts", context.accountId, "companies", context.companyId);
-      for (const name of ["store.sqlite", "checkpoints.sqlite"]) dropCopy(join(company, name));
+      if (context) {
+        const company = join(paths.korvaneHome, "accounts", context.accountId, "companies", context.companyId);
+        for (const name of ["store.sqlite", "checkpoints.sqlite"]) dropCopies(join(company, name));
+      }
+      // Last, since the release's folder may be somebody else's.
+      await this.proveVersion();
     } catch (error) {
       log.warn("[updater] what the last update has left could not be removed:", error);
     }

@@ -47,8 +47,8 @@ export async function importBackup(
     else await removal;
   }
   try {
-    const { rendererPreferences, contexts } = await raceWithSignal(preparing, isGivenUp);
-    await writeDataTransferJournal(userDataDir, { ...journal, contexts }, journalPath);
+    const rendererPreferences = await raceWithSignal(preparing, isGivenUp);
+    await writeDataTransferJournal(userDataDir, journal, journalPath);
     return { rendererPreferences };
   } catch (error) {
     // The journal may be there, though writing it has failed; without its staging it would lead the next start astray.

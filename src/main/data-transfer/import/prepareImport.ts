@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import type { AppContext } from "@korvane/protocol";
 import type { Platform } from "@korvane/shell";
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
-import { companyFileAt, countContents, mapArchivePathToProfilePath } from "../content/archivePaths.ts";
+import { countContents } from "../content/archivePaths.ts";
 import { collectExportFiles } from "../content/collectExportFiles.ts";
 import { transferDirOf } from "../transferJournal.ts";
 import { openBackup } from "./openBackup.ts";
@@ -35,28 +34,12 @@ export async function previewBackup({ backupPath, userDataDir }: BackupChoice): 
   }
 }
 
-export interface PreparedImport {
-  rendererPreferences: RendererPreferences;
-  /** The backup holds data of these. */
-  contexts: AppContext[];
-}
-
 /** Lays the backup that was previewed out in `incomingDir`. Nothing is decided by that yet. */
 export async function prepareImport(
   choice: BackupChoice & { expectedBackupSha256: string; stagingDir: string; incomingDir: string; platform: Platform },
-): Promise<PreparedImport> {
+): Promise<RendererPreferences> {
   const { backupPath, stagingDir, expectedBackupSha256: expectedSha256 } = choice;
   const backup = await openBackup({ backupPath, stagingDir, expectedSha256 });
   await stageBackupImport(backup, choice);
-  const { entries, rendererPreferences } = backup;
-  return { rendererPreferences, contexts: contextsOf(entries.map(({ path }) => path)) };
-}
-
-function contextsOf(paths: string[]): AppContext[] {
-  const contexts = new Map<string, AppContext>();
-  for (const path of paths) {
-    const context = companyFileAt(mapArchivePathToProfilePath(path) ?? [])?.context;
-    if (context) contexts.set(`${context.accountId}/${context.companyId}`, context);
-  }
-  return [...contexts.values()];
+  return backup.rendererPreferences;
 }

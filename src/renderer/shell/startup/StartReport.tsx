@@ -3,35 +3,47 @@ import type { StartState } from "#shared/update/updateRecords.ts";
 import { hasBridge } from "../hasBridge.ts";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import { useAppState } from "../state/useAppStateStore.ts";
-import { useWorkbenchStatus, type WorkbenchStatus } from "../state/workbenchStatus.ts";
+import { useWorkbenchStatus, type WorkbenchStatus, type WorkspaceBlockReason } from "../state/workbenchStatus.ts";
 
-const UP_TO_OTHERS: WorkbenchStatus["kind"][] = ["auth", "signing-in", "offline", "blocked"];
+const ASK_AGAIN_MS = 1_000;
+const UP_TO_OTHERS: WorkbenchStatus["kind"][] = ["auth", "signing-in", "offline"];
+/** What the service has decided. That this version gets no answer, or can't read it, may be its own fault. */
+const DECIDED: WorkspaceBlockReason[] = ["account-inactive", "member-inactive", "company-inactive"];
 
 /**
  * Tells the main process how far this page is, by which an update is judged. It stands beside the screen that it speaks
  * of: one that can't be drawn takes it along.
  */
 export function StartReport(): null {
-  const { kind } = useWorkbenchStatus();
+  const status = useWorkbenchStatus();
+  const { kind } = status;
   const hasWorkbench = useShellSlots((slots) => slots.Workbench !== undefined);
   const isContextReady = useAppState(({ contextReady }) => contextReady);
   const mayBeServed = kind === "ready" && hasWorkbench && isContextReady;
-  const isUpToOthers = UP_TO_OTHERS.includes(kind);
+  const isUpToOthers = status.kind === "blocked" ? DECIDED.includes(status.reason) : UP_TO_OTHERS.includes(kind);
 
   useEffect(() => {
     if (!hasBridge()) return;
     const tell = (state: StartState) => window.updateAPI.tellStartState(state);
     tell(isUpToOthers ? "waiting" : "starting");
     if (!mayBeServed) return;
-    let isOver = false;
     const request = { resource: "session", action: "list", params: { pageSize: 1 } } as const;
-    window.agentAPI.control(request).then(
-      ({ ok }) => ok && !isOver && tell("served"),
-      // The agent has its own ways to say so.
-      () => {},
-    );
+    let timer: number | undefined;
+    let isOver = false;
+    const ask = async () => {
+      // The agent has its own ways to tell of a refusal.
+      const isServed = await window.agentAPI.control(request).then(
+        ({ ok }) => ok,
+        () => false,
+      );
+      if (isOver) return;
+      if (isServed) tell("served");
+      else timer = window.setTimeout(ask, ASK_AGAIN_MS);
+    };
+    void ask();
     return () => {
       isOver = true;
+      window.clearTimeout(timer);
     };
   }, [isUpToOthers, mayBeServed]);
   return null;

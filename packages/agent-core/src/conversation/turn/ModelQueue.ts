@@ -29,12 +29,14 @@ export class ModelQueue {
     }
   }
 
-  /** False when nothing that could pass was in the way of the person. */
-  async letPass(run: Asker): Promise<boolean> {
-    if (!run.isAttended || this.#scheduled === 0) return false;
+  /** Whether scheduled runs are what keeps the service from a person's question. */
+  isTakenFor(run: Asker): boolean {
+    return run.isAttended && this.#scheduled > 0;
+  }
+
+  async waitFor(run: Asker): Promise<void> {
     this.#people.add(run);
     await this.#until(run, () => this.#scheduled === 0);
-    return true;
   }
 
   /** The run has its answer, or has given up. */

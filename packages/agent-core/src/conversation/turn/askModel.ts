@@ -14,6 +14,8 @@ const PAUSES = { attended: [3, 3], unattended: [3, 5, 10, 20, 40, 60, 60, 120, 1
 /** A service that asks for a longer wait, as for a day's quota that is used up, is as good as away. */
 const LONGEST_PAUSE_SECONDS = 300;
 const WORTH_TELLING_SECONDS = 5;
+/** With these a service refuses a question while it has others. One that is away doesn't come back when those end. */
+const BUSY = ["MODEL_RATE_LIMITED", "MODEL_SERVICE_FAILED"];
 
 /** Streams one answer of the model into the transcript. Its tool calls are left open. */
 export async function askModel(run: Run): Promise<void> {
@@ -74,11 +76,16 @@ async function askUntilAnswered(run: Run): Promise<void> {
       if (needsRoom) {
         hasCompacted = true;
         await makeRoom(run, true);
-      } else if (!error.retryable || !(await modelQueue.letPass(run))) {
+      } else {
         const pauses = PAUSES[run.isAttended && error.code !== "MODEL_LOADING" ? "attended" : "unattended"];
+        const attempts = { attempt: attempt + 1, maxAttempts: Math.max(pauses.length, attempt) + 1 };
+        if (BUSY.includes(error.code) && modelQueue.isTakenFor(run)) {
+          run.emitCustom({ name: "MODEL_RETRY_STATUS", value: attempts });
+          await modelQueue.waitFor(run);
+          continue;
+        }
         const seconds = Math.max(pauses[attempt - 1] ?? Number.POSITIVE_INFINITY, error.retryAfterSeconds);
         if (seconds > LONGEST_PAUSE_SECONDS || !mayPass(error, run)) throw error;
-        const attempts = { attempt: attempt + 1, maxAttempts: pauses.length + 1 };
         const value = { ...attempts, ...(seconds >= WORTH_TELLING_SECONDS && { pauseSeconds: seconds }) };
         run.emitCustom({ name: "MODEL_RETRY_STATUS", value });
         await pause(seconds * 1_000, run.signal);

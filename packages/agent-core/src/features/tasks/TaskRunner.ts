@@ -196,12 +196,16 @@ export class TaskRunner {
     this.services.inbox.raise(session, "failed", summary);
   }
 
+  /** Reading changes nothing. A sub-agent's calls are the run's, too. */
   #hasBegunToAct(turn: Turn): boolean {
     const { store, tools } = this.services;
-    const parts = store.messages.ofTurns(store.turns.logicalTurnOf(turn)).flatMap((message) => message.parts);
-    return parts.some(
-      (part) => part.type === "tool-call" && (tools.find(({ name }) => name === part.toolName)?.writes ?? true),
-    );
+    const turns = store.turns.logicalTurnOf(turn);
+    const parts = store.messages.ofTurns(turns).flatMap((message) => message.parts);
+    const onlyReads = (toolName: string) => tools.some(({ name, writes }) => name === toolName && !writes);
+    if (parts.some((part) => part.type === "tool-call" && !onlyReads(part.toolName))) return true;
+    const children = store.sessions.childrenOf(turn.sessionId);
+    const ownChildren = children.filter(({ parent }) => turns.some(({ id }) => id === parent?.turnId));
+    return ownChildren.some(({ id }) => store.turns.lastOf(id).some((its) => this.#hasBegunToAct(its)));
   }
 
   #endingOf({ status, error, finalAssistantMessageId }: Turn): Ending {

@@ -233,6 +233,38 @@ test("a run that had begun to change something when Korvane was quit isn't repea
   expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{ description: summary }] } });
 });
 
+test.each([
+  { what: "only read a file", asks: call("read", { path: "notes.txt" }), status: "running" },
+  {
+    what: "had a sub-agent write one",
+    asks: call("spawn_agent", { description: "Refund", prompt: "Book it" }),
+    status: "cancelled",
+  },
+])("a run that $what when Korvane was quit is $status after the next start", async ({ asks, status }) => {
+  const model = modelCalling();
+  let isAtWork = false;
+  model.respond = async function* ({ messages }) {
+    const isChild = JSON.stringify(messages[0]).includes("Book it");
+    if (messages.at(-1)?.role === "user")
+      yield isChild ? call("write", { path: "refund.txt", content: "booked" }) : asks;
+    else {
+      isAtWork = true;
+      await new Promise(() => {});
+    }
+  };
+  const { agent, create, runNow } = await agentWithTasks({ model });
+  const { id } = await create("Look at the orders", { cron: null });
+  await runNow(id);
+  await eventually(async () => {
+    await nextTurnOfTheLoop();
+    expect(isAtWork).toBe(true);
+  });
+  await agent.ask("unloadContext");
+  const window = await agent.signIn();
+  vi.advanceTimersByTime(1);
+  expect(await window.control("cronTaskExecution", "list", {})).toMatchObject({ data: { items: [{ status }] } });
+});
+
 test("of twenty tasks that are due together three are at work at a time, and one that the user runs", async () => {
   const model = modelCalling();
   const answers: (() => void)[] = [];
@@ -282,6 +314,30 @@ test("with a service that takes one request at a time, each task is done, and th
     await nextTurnOfTheLoop();
     const { total } = await dataOf(window.control("cronTaskExecution", "list", { status: "success" }));
     expect(total).toBe(8);
+  });
+});
+
+test("a person hears within seconds that a service is away, also while a scheduled run still waits for it", async () => {
+  const model = modelCalling();
+  let isTaskAsking = false;
+  model.respond = async function* ({ messages }) {
+    if (JSON.stringify(messages.at(-1)).includes("Mine")) {
+      throw new ModelError("Away", { code: "MODEL_CONNECTION_LOST", retryable: true });
+    }
+    isTaskAsking = true;
+    await new Promise(() => {});
+  };
+  const { create, window } = await agentWithTasks({ model });
+  await create("Report");
+  vi.advanceTimersByTime(30 * MINUTE);
+  await eventually(async () => {
+    await nextTurnOfTheLoop();
+    expect(isTaskAsking).toBe(true);
+  });
+  const { sessionId } = await window.send("Mine");
+  await eventually(async () => {
+    vi.advanceTimersByTime(10);
+    expect((await window.snapshot(sessionId)).detail.status).toBe("failed");
   });
 });
 

@@ -195,7 +195,7 @@ export class StoreLaunch {
       lifecycleId: lifecycle.lifecycleId,
       storeId,
       companyId: config.companyId,
-      companyName: display?.companyName,
+      companyName: info.companyName ?? display?.companyName,
       fingerprint: config.fingerprint,
       exitIp: info.ip,
       loginUrl: info.loginUrl,

@@ -69,7 +69,7 @@ export class ContextWindow {
   noteCount({ outputFolder: session }: Asker, size: RequestSize, tokens: number): void {
     if (tokens < size.bytes * LEAST_TOKENS_PER_BYTE) return;
     const before = this.#counted.get(session);
-    const tokensPerByte = before && size.hasThoughts ? before.tokensPerByte : tokens / size.bytes;
+    const tokensPerByte = size.hasThoughts ? (before?.tokensPerByte ?? USUAL_TOKENS_PER_BYTE) : tokens / size.bytes;
     this.#counted.set(session, { size, tokens, tokensPerByte });
 
     // Some servers drop the beginning without a word. Then the same talk goes on, and its count doesn't grow.
@@ -77,8 +77,11 @@ export class ContextWindow {
       before &&
       before.size.messages.length < size.messages.length &&
       before.size.messages.every((bytes, place) => bytes === size.messages[place]);
+    if (!goesOn) this.#highest.delete(session);
+    // Thoughts leave the count with the user's next word, and it falls although all is read.
+    if (size.hasThoughts) return;
     const highest = this.#highest.get(session);
-    if (!goesOn || !highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
+    if (!highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
     else if (++highest.followers >= 3 && this.#knownFrom !== "its service") {
       this.#lower(highest.tokens, "a count that stood still");
     }

@@ -149,3 +149,23 @@ test.each([
   const [whole = 0, shorter = 0, next = 0] = asked.slice(-3).map(sizeOf);
   expect([shorter < whole / 2, next >= whole]).toEqual([true, true]);
 });
+
+test("short messages after much thinking aren't taken for a server that drops the beginning", async () => {
+  let summaries = 0;
+  const server = await startModelServer((request, reply) => {
+    if (JSON.stringify(request.messages).includes("Sum up the earlier part")) summaries++;
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    const asked = request.messages.findLastIndex(({ role }) => role === "user");
+    const works = `${request.messages[asked]?.content}`.startsWith("Work") && request.messages.length - asked < 6;
+    reply.write(think("Let me think about it again. ".repeat(207)));
+    reply.write(works ? TODO : "Yes.");
+    reply.delta({}, works ? "tool_calls" : "stop");
+    const usage = { prompt_tokens: countOf(request) };
+    reply.response.end(`data: ${JSON.stringify({ choices: [], usage })}\n\ndata: [DONE]\n\n`);
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const { sessionId } = await window.run("Work");
+  for (let turn = 2; turn <= 14; turn++) await window.run(turn % 6 === 1 ? "Work" : "And now?", { sessionId });
+  expect(summaries).toBe(0);
+});

@@ -18,7 +18,17 @@ export class BrowserCookies {
   private taken: readonly Cookie[] | undefined;
   private before: Pick<UnsentCookies, "was" | "refused"> | undefined;
 
-  constructor(private readonly parts: BrowserCookiesParts) {}
+  private mayHaveSignedIn: boolean;
+
+  constructor(private readonly parts: BrowserCookiesParts) {
+    // Without the saved cookies, it's up to the person to sign in.
+    this.mayHaveSignedIn = parts.stored === undefined;
+  }
+
+  /** Somebody types a password there, or uses a passkey. */
+  noteSignIn(): void {
+    this.mayHaveSignedIn = true;
+  }
 
   /** Given those of its profile. Without an answer it keeps them. */
   choose(own: readonly Cookie[]): readonly Cookie[] | undefined {
@@ -38,8 +48,8 @@ export class BrowserCookies {
     if (!continued && isEqual(inOrder(cookies), inOrder(this.taken))) return undefined;
     const { was, refused } = this.before;
     const is = markOfValues(cookies);
-    const hasNewValues = continued?.hasNewValues || is !== markOfValues(this.taken);
-    return { ...owner, was, is, hasNewValues, refused, cookies };
+    const isNewSignIn = continued?.isNewSignIn || (this.mayHaveSignedIn && is !== markOfValues(this.taken));
+    return { ...owner, was, is, isNewSignIn, refused, cookies };
   }
 }
 

@@ -99,7 +99,7 @@ export class StoreCookies {
 
   /**
    * A store's cookies are one sign-in, of which halves would sign nobody in. So the side that has changed them wins with
-   * all of them, and where both have, the person says which.
+   * all of them. Where both have, the service's stay, unless the person may have signed in here, and then says which.
    */
   private async send(unsent: UnsentCookies): Promise<void> {
     const { management, unsentCookies } = this.parts;
@@ -110,7 +110,7 @@ export class StoreCookies {
     const stored = answer?.cookies.map((cookie): Cookie => ({ ...cookie })) ?? [];
     const now = markOfValues(stored);
     if (answer && now !== unsent.was && now !== unsent.is) {
-      const newest = unsent.hasNewValues ? await this.ask(unsent) : "service";
+      const newest = unsent.isNewSignIn ? await this.ask(unsent) : "service";
       // A launch that didn't wait for the answer goes on from there.
       if ((await unsentCookies.find(unsent)) !== unsent) return;
       if (newest === "service") return unsentCookies.remove(unsent);

@@ -11,8 +11,8 @@ export const UnsentChanges = strictRecord({
   was: z.string(),
   /** The mark of the browser's latest cookies. */
   is: z.string(),
-  /** False when nothing but the cookies' lifetime has changed. */
-  hasNewValues: z.boolean(),
+  /** Whether the person may have signed in there. Otherwise the site has renewed what was there, as it does all day. */
+  isNewSignIn: z.boolean(),
   /** The marks of the service's cookies that the browser never had, and so can't have taken away. */
   refused: z.array(z.string()),
 });

@@ -82,6 +82,12 @@ test.each<[string, { stored?: Cookies; has: Cookies; theirs?: Cookies }, Cookies
   ["a look that does so beside a new sign-in", { has: lasting(SIGNED_IN), theirs: THEIRS }, THEIRS],
   ["a new sign-in despite a refused cookie", { stored: [REFUSED, ...SIGNED_IN], has: LATER }, [REFUSED, ...LATER]],
   ["a sign-out", { has: [cookie("session-id", "ann's")] }, [cookie("session-id", "ann's")]],
+  [
+    "a session that was renewed on both sides",
+    { has: [cookie("auth", "ann"), cookie("session-id", "b")], theirs: RENEWED },
+    RENEWED,
+  ],
+  ["the end of an older session", { has: [cookie("session-id", "visitor")], theirs: RENEWED }, RENEWED],
   ["the same change on both sides", { has: LATER, theirs: LATER }, LATER],
 ])("after %s nobody is asked, and the service keeps the newest", async (_what, { stored, has, theirs }, expected) => {
   const { service, use, askForNewestSignIn, unsettled } = playService();
@@ -94,7 +100,7 @@ test.each<[string, { stored?: Cookies; has: Cookies; theirs?: Cookies }, Cookies
 
 test.each<[string, Cookies, Cookies]>([
   ["both have signed in", LATER, THEIRS],
-  ["the site has ended one's session for the other's", [cookie("session-id", "visitor")], RENEWED],
+  ["the site has ended one's session, and asks for the password", [cookie("session-id", "visitor")], RENEWED],
   [
     "one has signed in and the other's session was renewed",
     [cookie("auth", "ben"), cookie("session-id", "b")],
@@ -102,11 +108,12 @@ test.each<[string, Cookies, Cookies]>([
   ],
 ])("where %s, the person says whose is kept, and that is kept whole", async (_what, ours, theirs) => {
   for (const newest of ["service", "here"] as const) {
-    const { service, use, management, askForNewestSignIn, unsettled } = playService();
+    const { service, use, manager, management, askForNewestSignIn, unsettled } = playService();
     // The answer outlives an upload that fails.
     askForNewestSignIn.mockResolvedValueOnce(newest);
     management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
     await use(ours, () => {
+      manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
       service.stored = theirs;
     });
     await vi.advanceTimersByTimeAsync(10_000);
@@ -147,7 +154,7 @@ test("what is kept outlives the process, unreadable to others, and a closed keyr
   const folder = join(temporaryFolder(), "cookies");
   const { secureStorage, test: shell } = createTestShell();
   const open = () => createCookieFolder(folder, { secureStorage, logBrowserMode: vi.fn() });
-  const changes = { was: "mark", is: "mark", hasNewValues: true, refused: ["mark"] };
+  const changes = { was: "mark", is: "mark", isNewSignIn: true, refused: ["mark"] };
   const unsent = { companyId: "c1", storeId: "../s1", envId: "e1", storeName: "Acme", ...changes };
   await open().keep({ ...unsent, cookies: SIGNED_IN });
   const [name = ""] = readdirSync(folder);
