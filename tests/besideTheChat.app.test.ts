@@ -29,10 +29,8 @@ test("half a message outlives what is done beside it, and whoever uses a control
   await page.waitFor(MESSAGE_FIELD);
 
   const inTheChat: Record<string, () => Promise<unknown>> = {
-    "a look at a menu": async () => {
-      await openMenu();
-      await page.press("Escape");
-    },
+    "a look at a menu": openMenu,
+    "a look at the models": () => page.click(`${ASSISTANT} [aria-label="Select model"]`),
     "a choice": async () => {
       await openMenu();
       await page.click("[role=menuitem]:first-child");
@@ -86,4 +84,9 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: `Half${ending}` });
     }
   }
+  // A button elsewhere that leads to the chat. Its new session takes up what the one before has left.
+  await clickOn(page, "Create via chat");
+  await page.waitFor(`${MESSAGE_FIELD}:focus`);
+  await typeOn(page, " monday");
+  await expect.poll(() => composerContent(page)).toMatchObject({ text: "Half monday" });
 }, 240_000);

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { isFieldAwaited } from "./fieldInUse.ts";
+import { isFieldAwaited, isFieldInUse } from "./fieldInUse.ts";
 
 const CONTROLS = "button, a, summary, [role=menuitem], [role=option]";
 const TEXTS = "input, textarea, [contenteditable=true]";
@@ -14,6 +14,8 @@ const openers = new WeakMap<Element, Element[]>();
 /** The key that was pressed last, if nothing was clicked since. */
 let lastKey = "";
 let unwantedKey = "";
+/** Whatever has the focus got there by the pointer, not by Tab. */
+let isByPointer = false;
 /** What a click or key has still to settle, once the page has answered it. */
 let unsettled: (() => void) | undefined;
 
@@ -30,6 +32,7 @@ export function followFocus(): () => void {
   trail = trailOf(document.activeElement);
   document.addEventListener("focusin", noteFocus, listening);
   document.addEventListener("focusout", noteLoss, listening);
+  document.addEventListener("pointerdown", notePointer, listening);
   document.addEventListener("click", noteClick, listening);
   document.addEventListener("keydown", noteKey, listening);
   return () => ending.abort();
@@ -48,6 +51,14 @@ export function useFocusReturn(open = true): void {
 export function isFocusFreeFor(place: string): boolean {
   const last = trail.length > 0 ? placeIn(trail)?.getAttribute("data-message-place") : "chat";
   return isFocusLost() && last === place;
+}
+
+/** Whoever was led to this message field from elsewhere writes there, unless they are writing somewhere already. */
+export function leadTo(place: string): void {
+  if (isFieldInUse()) return;
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  trail = [];
+  settleSoon(() => focusField(place));
 }
 
 function isFocusLost(): boolean {
@@ -77,9 +88,12 @@ function settleFocus(): void {
 function goOnFrom(used: Element[]): void {
   const place = placeIn(used);
   if (!place) return void used.some(takesFocus);
-  // While it can't be used, the focus stays lost, and the composer or a card takes it as soon as it can.
-  const name = place.getAttribute("data-message-place");
-  const field = document.querySelectorAll<HTMLElement>(`[data-message-place="${name}"] [data-message-field]`);
+  focusField(place.getAttribute("data-message-place"));
+}
+
+/** While it can't be used, the focus stays lost, and the composer or a card takes it as soon as it can. */
+function focusField(place: string | null): void {
+  const field = document.querySelectorAll<HTMLElement>(`[data-message-place="${place}"] [data-message-field]`);
   if ([...field].some((shown) => shown.isContentEditable && takesFocus(shown))) unwantedKey = lastKey;
 }
 
@@ -120,10 +134,14 @@ function noteLoss({ target, relatedTarget }: FocusEvent): void {
   });
 }
 
+function notePointer(): void {
+  lastKey = unwantedKey = "";
+  isByPointer = true;
+}
+
 /** By keyboard, whoever uses a control stays there. Its pointer leaves the keys free for writing. */
 function noteClick({ target, detail }: MouseEvent): void {
   const control = detail > 0 && target instanceof Element && target.closest(CONTROLS);
-  if (detail > 0) lastKey = unwantedKey = "";
   const used = control ? trailOf(control) : [];
   settleSoon(() => {
     const focused = document.activeElement;
@@ -133,9 +151,27 @@ function noteClick({ target, detail }: MouseEvent): void {
   });
 }
 
+/**
+ * In a menu of the chat that the pointer has opened, a letter or a space is no choice: the message goes on. A menu may be
+ * open before it has the focus. One with a field of its own keeps its letters.
+ */
+function leaveMenuToWrite({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+  // One that is closing may have taken the focus with it.
+  const focused = isFocusLost() ? trail[0] : document.activeElement;
+  const menu = focused?.closest("[role=menu], [role=listbox], [data-popup-open][aria-haspopup]");
+  const isWriting = key.length === 1 && !ctrlKey && !metaKey && !altKey;
+  if (!menu || !isWriting || !isByPointer || menu.querySelector(TEXTS) || focused?.matches(TEXTS)) return;
+  const used = trail;
+  if (!placeIn(used)) return;
+  menu.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
+  goOnFrom(used);
+}
+
 function noteKey(event: KeyboardEvent): void {
   const { key, repeat } = event;
   const focused = document.activeElement;
+  if (key === "Tab") isByPointer = false;
+  leaveMenuToWrite(event);
   // On a busy machine the next key comes before any timer. It is still on its way to where the focus was.
   settleNow();
   if (document.activeElement !== focused) {

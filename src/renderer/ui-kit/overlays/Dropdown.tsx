@@ -137,6 +137,9 @@ function Trigger({ render, children, ...props }: PropsOf<typeof Menu.Trigger, "r
 
 function Popup({ role, placement = "bottom", anchor, sideOffset = 4, zIndex, className, children }: PopupProps) {
   const hoverHandlers = use(HoverHandlers);
+  const popupRef = useRef<HTMLDivElement>(null);
+  // The primitive would go to the first button within an item, and so mark an item that nobody has pointed at.
+  const initialFocus = (interaction: string) => byKeyboard(interaction) || popupRef.current;
   return (
     <Menu.Portal>
       <Menu.Positioner
@@ -147,10 +150,11 @@ function Popup({ role, placement = "bottom", anchor, sideOffset = 4, zIndex, cla
         style={{ zIndex }}
       >
         <Menu.Popup
+          ref={popupRef}
           finalFocus={false}
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
           onKeyDown={(event) => editsText(event) && event.preventBaseUIHandler()}
-          {...(role === "dialog" && { role, "aria-orientation": undefined })}
+          {...(role === "dialog" ? { role, "aria-orientation": undefined } : { initialFocus })}
           {...(hoverHandlers && { ...hoverHandlers, ...HOVER_FOCUS })}
         >
           {children}
