@@ -190,9 +190,8 @@ function playUnsentCookies(): UnsentCookieStore {
   const kept = new Map<string, UnsentCookies>();
   return {
     list: async () => [...kept.values()],
-    find: async ({ storeId }) => kept.get(storeId),
-    keep: async (unsent) => void kept.set(unsent.storeId, unsent),
-    remove: async ({ storeId }) => void kept.delete(storeId),
+    keep: async (unsent) => void kept.set(unsent.id, unsent),
+    remove: async ({ id }) => void kept.delete(id),
   };
 }
 

@@ -6,7 +6,7 @@ import type { HandBacks } from "../HandBacks.ts";
 import type { OpenStore } from "../OpenStore.ts";
 import type { StoreParts } from "../StoreParts.ts";
 import { BrowserCookies } from "./BrowserCookies.ts";
-import { markOfPlace, markOfValues } from "./cookieMarks.ts";
+import { areSame, markOfPlace, marksMissingIn, marksOf } from "./cookieMarks.ts";
 import type { UnsentCookies } from "./UnsentCookies.ts";
 
 const FIRST_RETRY_MS = 10_000;
@@ -15,7 +15,7 @@ const LAST_RETRY_MS = 600_000;
 const ANSWER_MS = 30_000;
 
 export interface StoreCookiesParts
-  extends Pick<StoreParts, "management" | "unsentCookies" | "askForNewestSignIn" | "getAppContext" | "states"> {
+  extends Pick<StoreParts, "management" | "unsentCookies" | "askForNewestSignIn" | "getAppContext" | "states" | "now"> {
   handBacks: HandBacks;
   isOpen(storeId: string): boolean;
 }
@@ -32,26 +32,31 @@ export class StoreCookies {
   constructor(private readonly parts: StoreCookiesParts) {}
 
   /** Rejects when the service doesn't say what it has. */
-  async fetch(store: OpenStore): Promise<BrowserCookies> {
-    const { management, unsentCookies } = this.parts;
+  async fetch(store: OpenStore): Promise<void> {
     const { storeId, session } = store;
-    const unsent = await unsentCookies.find(ownerOf(store));
+    const unsent = await this.findUnsent(store);
     if (unsent) await raceWithTimeout(() => this.send(unsent), ANSWER_MS);
-    const stored = await management.fetchStoreCookies(storeId, session.envId);
-    return this.begin(store, stored === null ? null : stored.cookies.map((cookie) => ({ ...cookie })));
+    const stored = await this.parts.management.fetchStoreCookies(storeId, session.envId);
+    await this.begin(store, stored === null ? null : stored.cookies.map((cookie) => ({ ...cookie })));
   }
 
   /** For a launch that goes on although the service hasn't said what it has. */
-  async begin(store: OpenStore, stored?: Cookie[] | null): Promise<BrowserCookies> {
-    const owner = ownerOf(store);
-    store.unsentCookies = await this.parts.unsentCookies.find(owner);
+  async begin(store: OpenStore, stored?: Cookie[] | null): Promise<void> {
+    const { storeId, info, lifecycle } = store;
+    const owner = { ...ownerOf(store), id: lifecycle.lifecycleId, storeId, storeName: info.storeName };
     store.cookies = new BrowserCookies({
-      ...owner,
-      storeName: store.info.storeName,
+      owner,
       stored,
-      unsent: store.unsentCookies,
+      unsent: await this.findUnsent(store),
+      now: this.parts.now,
     });
-    return store.cookies;
+  }
+
+  /** Given those of its profile, says what the browser begins with. */
+  choose(store: OpenStore, own: readonly Cookie[]): readonly Cookie[] | undefined {
+    const chosen = store.cookies?.choose(own);
+    store.unsentCookies = store.cookies?.replaced;
+    return chosen;
   }
 
   /** While the browser runs: should we be killed, this is what is left of its sign-in. */
@@ -59,8 +64,8 @@ export class StoreCookies {
     const unsent = store.cookies?.takeSnapshot(cookies);
     const last = store.unsentCookies;
     if (isEqual(unsent, last)) return last;
+    if (last && last.id !== unsent?.id) void this.parts.unsentCookies.remove(last);
     if (unsent) void this.parts.unsentCookies.keep(unsent);
-    else if (last) void this.parts.unsentCookies.remove(last);
     store.unsentCookies = unsent;
     return unsent;
   }
@@ -97,38 +102,48 @@ export class StoreCookies {
     await Promise.all(forgotten.map((unsent) => unsentCookies.remove(unsent)));
   }
 
+  /** Rather what can be read than what waits for the keyring. */
+  private async findUnsent(store: OpenStore): Promise<UnsentCookies | undefined> {
+    const owner = ownerOf(store);
+    const own = (await this.parts.unsentCookies.list()).filter(({ storeId, companyId, envId }) =>
+      isEqual({ storeId, companyId, envId }, owner),
+    );
+    return own.findLast(({ cookies }) => cookies) ?? own.at(-1);
+  }
+
   /**
    * A store's cookies are one sign-in, of which halves would sign nobody in. So the side that has changed them wins with
    * all of them. Where both have, the service's stay, unless the person may have signed in here, and then says which.
    */
   private async send(unsent: UnsentCookies): Promise<void> {
-    const { management, unsentCookies } = this.parts;
+    const { management, unsentCookies, now } = this.parts;
     const { storeId, envId, companyId, cookies } = unsent;
     const underItsCompany = { getCompanyId: () => companyId };
     if (!cookies) throw new Error("The keyring is closed");
     const answer = await management.fetchStoreCookies(storeId, envId, underItsCompany);
     const stored = answer?.cookies.map((cookie): Cookie => ({ ...cookie })) ?? [];
-    const now = markOfValues(stored);
-    if (answer && now !== unsent.was && now !== unsent.is) {
+    // What the browser never had isn't its to take away, unless somebody has changed it since.
+    const theirs = marksMissingIn(unsent.refused, marksOf(stored), now());
+    if (answer && !areSame(theirs, unsent.was, now()) && !areSame(theirs, unsent.is, now())) {
       const newest = unsent.isNewSignIn ? await this.ask(unsent) : "service";
       // A launch that didn't wait for the answer goes on from there.
-      if ((await unsentCookies.find(unsent)) !== unsent) return;
+      if (!(await unsentCookies.list()).includes(unsent)) return;
       if (newest === "service") return unsentCookies.remove(unsent);
       // Kept, so that nobody is asked again unless the service's sign-in changes once more.
-      Object.assign(unsent, { was: now, refused: [] });
+      unsent.was = theirs;
       await unsentCookies.keep(unsent);
       return this.send(unsent);
     }
 
     const ours = new Set(cookies.map(markOfPlace));
-    const isLeft = (place: string) => unsent.refused.includes(place) && !ours.has(place);
-    const left = stored.filter((cookie) => isLeft(markOfPlace(cookie)));
+    const neverHad = new Set(marksMissingIn(theirs, marksOf(stored), now()).map(({ place }) => place));
+    const left = stored.filter((cookie) => neverHad.has(markOfPlace(cookie)) && !ours.has(markOfPlace(cookie)));
     await management.uploadStoreCookies(storeId, envId, [...left, ...cookies], underItsCompany).catch((error) => {
       const isStoreGone = error instanceof BrowserManagementError && error.status === 404;
       if (!isStoreGone) throw error;
     });
     this.retryMs = FIRST_RETRY_MS;
-    if ((await unsentCookies.find(unsent)) === unsent) await unsentCookies.remove(unsent);
+    if ((await unsentCookies.list()).includes(unsent)) await unsentCookies.remove(unsent);
   }
 
   /** One question for each store. A quit would close its box, which mustn't count as an answer. */

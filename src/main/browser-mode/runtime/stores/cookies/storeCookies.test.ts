@@ -5,6 +5,7 @@ import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../app/temporaryFolder.fixture.ts";
 import { BrowserManagementError } from "../../../network/management/managementErrors.ts";
 import { idle, playStores, REFUSED_COOKIE, S1 } from "../playedStores.fixture.ts";
+import { marksOf } from "./cookieMarks.ts";
 import { createCookieFolder } from "./createCookieFolder.ts";
 
 const cookie = (name: string, value: string) => ({ name, value, domain: ".shop.test", path: "/" });
@@ -72,7 +73,7 @@ test("cookies that couldn't be delivered are sent later, and until then the next
 const THEIRS = [cookie("auth", "cat"), cookie("session-id", "cat's"), cookie("device", "cat's")];
 const RENEWED = [cookie("auth", "ann"), cookie("session-id", "next")];
 const REFUSED = cookie(REFUSED_COOKIE, "1");
-const lasting = (cookies: typeof SIGNED_IN) => cookies.map((one) => ({ ...one, expires: 999 }));
+const lasting = (cookies: typeof SIGNED_IN) => cookies.map((one) => ({ ...one, expires: 9_999_999_999 }));
 
 /** What the browser has at its end, what somebody else has sent meanwhile, and what the service ends up with. */
 type Cookies = typeof SIGNED_IN;
@@ -131,15 +132,81 @@ test("a look without the saved cookies replaces nobody's sign-in unasked", async
   expect([service.stored, askForNewestSignIn.mock.calls]).toEqual([SIGNED_IN, [["Acme US"]]]);
 });
 
-test("while the keyring is closed, an earlier run's cookies come from the browser's own profile", async () => {
-  const { service, use, kernel, unsentCookies, management } = playService();
+/** As after a start at which the keyring stays closed. */
+async function closeKeyring({ unsentCookies }: ReturnType<typeof playService>, isSealed: boolean) {
+  const [unsent] = await unsentCookies.list();
+  if (!unsent) throw new Error("Nothing is kept");
+  const { cookies } = unsent;
+  Object.assign(unsent, { cookies: undefined, isSealed });
+  return () => void Object.assign(unsent, { cookies, isSealed: false });
+}
+
+test("without a keyring, an earlier run's cookies come from the browser's own profile, less what has ended", async () => {
+  const played = playService();
+  const { service, use, kernel, management } = played;
+  const ended = [cookie("tab", "1"), { ...cookie("ten-minutes", "1"), expires: Date.now() / 1000 + 600 }];
   management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
-  await use(LATER);
-  for (const unsent of await unsentCookies.list()) delete unsent.cookies;
+  await use([...lasting(LATER), ...ended]);
+  await closeKeyring(played, false);
   await vi.advanceTimersByTimeAsync(600_000);
   expect(service.stored).toEqual(SIGNED_IN);
+  kernel.profile = lasting(LATER);
+  await use(lasting(LATER));
+  expect([kernel.taken, service.stored]).toEqual([lasting(LATER), lasting(LATER)]);
+});
+
+test("what waits for the keyring outlives a browser that couldn't go on with it", async () => {
+  const played = playService();
+  const { service, use, kernel, management, unsettled } = played;
+  management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
   await use(LATER);
-  expect([kernel.taken, service.stored]).toEqual([LATER, LATER]);
+  const openKeyring = await closeKeyring(played, true);
+  // After a kill, the profile lacks the latest.
+  kernel.profile = SIGNED_IN;
+  await use(SIGNED_IN);
+  expect([kernel.taken, service.stored]).toEqual([SIGNED_IN, SIGNED_IN]);
+  openKeyring();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect([service.stored, unsettled()]).toEqual([LATER, []]);
+});
+
+test("after an outage at the launch, what has merely expired is nobody's change", async () => {
+  const { service, use, kernel, askForNewestSignIn } = playService();
+  service.stored = [...SIGNED_IN, { ...cookie("ten-minutes", "1"), expires: 999 } as (typeof SIGNED_IN)[0]];
+  kernel.profile = SIGNED_IN;
+  service.isDown = true;
+  await use(RENEWED, () => {
+    service.isDown = false;
+  });
+  expect([service.stored, askForNewestSignIn.mock.calls]).toEqual([RENEWED, []]);
+});
+
+test("where the service has no cookies yet, it gets those of a signed-in profile", async () => {
+  const { use, kernel, management, uploads } = playService();
+  management.fetchStoreCookies.mockResolvedValue(null);
+  kernel.profile = SIGNED_IN;
+  await use(SIGNED_IN);
+  expect(uploads()).toEqual([SIGNED_IN]);
+});
+
+test("a refused cookie outlives the choice of the sign-in here, and an upload whose answer was lost brings no question", async () => {
+  const { service, use, manager, management, askForNewestSignIn } = playService();
+  const signIn = () => manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
+  service.stored = [REFUSED, ...SIGNED_IN];
+  management.uploadStoreCookies.mockImplementationOnce(async (_storeId, _envId, cookies) => {
+    service.stored = cookies as typeof SIGNED_IN;
+    throw OUTAGE;
+  });
+  await use(LATER, signIn);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([service.stored, askForNewestSignIn.mock.calls]).toEqual([[REFUSED, ...LATER], []]);
+
+  askForNewestSignIn.mockResolvedValueOnce("here");
+  await use(RENEWED, () => {
+    signIn();
+    service.stored = [REFUSED, ...THEIRS];
+  });
+  expect(service.stored).toEqual([REFUSED, ...RENEWED]);
 });
 
 test("cookies of a store that is gone aren't tried again", async () => {
@@ -154,8 +221,8 @@ test("what is kept outlives the process, unreadable to others, and a closed keyr
   const folder = join(temporaryFolder(), "cookies");
   const { secureStorage, test: shell } = createTestShell();
   const open = () => createCookieFolder(folder, { secureStorage, logBrowserMode: vi.fn() });
-  const changes = { was: "mark", is: "mark", isNewSignIn: true, refused: ["mark"] };
-  const unsent = { companyId: "c1", storeId: "../s1", envId: "e1", storeName: "Acme", ...changes };
+  const changes = { was: [], is: marksOf(SIGNED_IN), isNewSignIn: true, refused: [] };
+  const unsent = { id: "../1", companyId: "c1", storeId: "s1", envId: "e1", storeName: "Acme", ...changes };
   await open().keep({ ...unsent, cookies: SIGNED_IN });
   const [name = ""] = readdirSync(folder);
   expect(readFileSync(join(folder, name), "utf8")).not.toMatch(/auth|ann|session/);
@@ -164,14 +231,14 @@ test("what is kept outlives the process, unreadable to others, and a closed keyr
   await shell.set({ secureStorage: false });
   await secureStorage.isAvailable();
   const next = open();
-  expect([await next.list(), readdirSync(folder)]).toEqual([[unsent], [name]]);
+  expect([await next.list(), readdirSync(folder)]).toEqual([[{ ...unsent, isSealed: true }], [name]]);
   const encrypt = vi.spyOn(secureStorage, "encrypt");
   await shell.set({ secureStorage: true });
-  await next.keep({ ...unsent, storeId: "s2", cookies: LATER });
+  await next.keep({ ...unsent, id: "2", cookies: LATER });
   expect([encrypt.mock.calls, await next.list()]).toMatchObject([[], [unsent, { cookies: LATER }]]);
 
   await secureStorage.isAvailable();
-  expect(await next.find(unsent)).toEqual({ ...unsent, cookies: SIGNED_IN });
+  expect((await next.list())[0]).toEqual({ ...unsent, cookies: SIGNED_IN });
   await next.remove(unsent);
-  expect((await open().list()).map(({ storeId, cookies }) => [storeId, cookies])).toEqual([["s2", undefined]]);
+  expect((await open().list()).map(({ id, cookies }) => [id, cookies])).toEqual([["2", undefined]]);
 });
