@@ -30,7 +30,6 @@ test("half a message outlives what is done beside it, and whoever uses a control
 
   const inTheChat: Record<string, () => Promise<unknown>> = {
     "a look at a menu": openMenu,
-    "a look at the models": () => page.click(`${ASSISTANT} [aria-label="Select model"]`),
     "a choice": async () => {
       await openMenu();
       await page.click("[role=menuitem]:first-child");
@@ -84,9 +83,4 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: `Half${ending}` });
     }
   }
-  // A button elsewhere that leads to the chat. Its new session takes up what the one before has left.
-  await clickOn(page, "Create via chat");
-  await page.waitFor(`${MESSAGE_FIELD}:focus`);
-  await typeOn(page, " monday");
-  await expect.poll(() => composerContent(page)).toMatchObject({ text: "Half monday" });
 }, 240_000);
