@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, statfsSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -38,7 +38,10 @@ test("the version before finds what it had left, even when two updates have fail
   expect(readdirSync(folder)).toEqual(["main.db"]);
 
   use(path, 2);
+  // A kill has cut this one short.
+  writeFileSync(`${path}.format-1.draft`, "");
   dropCopies(path);
+  expect(readdirSync(folder)).toEqual(["main.db"]);
   expect(use(path, 1).found).toBe(2);
 });
 

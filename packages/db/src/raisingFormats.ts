@@ -54,19 +54,21 @@ export function openForRaising(path: string, newest: number, readFormat: (databa
   return createDatabase(path);
 }
 
-/** Once the version that has raised the format works, nobody goes back to a copy. */
+/** Once the version that has raised the format works, nobody goes back to a copy. Half a copy goes, too. */
 export function dropCopies(path: string): void {
-  for (const copy of copiesOf(path)) rmSync(copy.path);
+  for (const name of copyNamesOf(path)) rmSync(join(dirname(path), name));
 }
 
 /** Each is named after the format that it has, so that one which was left behind can't stand for a later one. */
 function copiesOf(path: string): { path: string; format: number }[] {
-  const start = basename(path) + COPY_SUFFIX;
-  const names = readdirSync(dirname(path)).filter((name) => name.startsWith(start));
-  return names.flatMap((name) => {
-    const format = Number(name.slice(start.length));
+  return copyNamesOf(path).flatMap((name) => {
+    const format = Number(name.slice(basename(path + COPY_SUFFIX).length));
     return format > 0 ? { path: join(dirname(path), name), format } : [];
   });
+}
+
+function copyNamesOf(path: string): string[] {
+  return readdirSync(dirname(path)).filter((name) => name.startsWith(basename(path + COPY_SUFFIX)));
 }
 
 function keepCopy(path: string, format: number): void {

@@ -41,16 +41,23 @@ test("an optional update is offered, downloaded, installed by one link, and veri
   expect(await second.request("check")).toEqual({ status: "not-available" });
 });
 
-test("a version that works needs no copies of the data, also in a release folder that is somebody else's", async () => {
-  const { root, paths, launch } = await installRelease();
-  const { log, tellStartState } = await launch();
-  const copy = `${paths.dbPath}.format-1`;
-  writeFileSync(copy, "");
-  // In the way of the new launcher.
-  mkdirSync(join(root, ".korvane"));
-  void tellStartState("served");
-  await eventually(() => log.lines.length).toBe(1);
-  expect(existsSync(copy)).toBe(false);
+test("a version that works tidies up data and release, each also where the other can't be written", async () => {
+  for (const isReleaseOurs of [true, false]) {
+    const { root, paths, launch } = await installRelease();
+    const { log, tellStartState } = await launch();
+    const copy = `${paths.dbPath}.format-1`;
+    // A folder is in the way of the copy's end, or of the new launcher.
+    if (isReleaseOurs) mkdirSync(copy);
+    else writeFileSync(copy, "");
+    if (!isReleaseOurs) mkdirSync(join(root, ".korvane"));
+    void tellStartState("served");
+    const hasLauncher = () => existsSync(join(root, "korvane"));
+    await eventually(() => [log.lines.length, existsSync(copy), hasLauncher()]).toEqual([
+      1,
+      isReleaseOurs,
+      isReleaseOurs,
+    ]);
+  }
 });
 
 const ARCHIVE = "/prod/korvane-2.0.0.tar.gz";

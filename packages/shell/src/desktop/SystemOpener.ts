@@ -31,16 +31,20 @@ export class SystemOpener implements Opener {
     private readonly log: (message: string) => void,
   ) {}
 
-  readonly openExternal = async (url: string): Promise<void> => {
+  readonly openExternal = async (url: string, isAwaited = () => false): Promise<void> => {
     const address = requireWebAddress(url);
+    let isCallerWaiting = true;
     const opened = this.#open(address, "the link").catch((error) => {
       // Browsers refuse to run as root, who then couldn't even reach the local sign-in page. Without its sandbox
       // Chromium does run; we accept that only for a page from this machine.
       const isLocalForRoot = process.getuid?.() === 0 && isLoopbackHost(new URL(address).hostname);
-      if (!isLocalForRoot || error instanceof ShellUnavailableError) throw error;
+      // A browser that has shown the page may also end badly, hours later.
+      const isWanted = isCallerWaiting || isAwaited();
+      if (!isLocalForRoot || !isWanted || error instanceof ShellUnavailableError) throw error;
       return this.#start(findChromium(this.programs.env), [...ROOT_FLAGS, "--no-first-run", address], "the link");
     });
     await orPatienceEnds(opened);
+    isCallerWaiting = false;
   };
 
   readonly openPath = async (path: string): Promise<string> => {

@@ -149,6 +149,12 @@ describe("the agent's context", () => {
     const unreadable = await start(({ fetch }) => fetch.mockResolvedValue(Response.json({ another: "form" })));
     expect(shown()).toContain("access-invalid-response");
     expect(told(unreadable)).not.toContain("waiting");
+    cleanup();
+
+    const outage = await start(({ fetch }) => fetch.mockImplementation(async () => new Response("", { status: 503 })));
+    await pass(10_000);
+    expect(shown()).toContain("access-unavailable");
+    expect(told(outage).at(-1)).toBe("waiting");
   });
 
   test("a page that closes with its company asks nothing more", async () => {

@@ -1,14 +1,13 @@
 import { useEffect } from "react";
+import { backoffMs } from "#shared/backoffMs.ts";
 import type { StartState } from "#shared/update/updateRecords.ts";
 import { hasBridge } from "../hasBridge.ts";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import { useAppState } from "../state/useAppStateStore.ts";
-import { useWorkbenchStatus, type WorkbenchStatus, type WorkspaceBlockReason } from "../state/workbenchStatus.ts";
+import { useWorkbenchStatus, type WorkbenchStatus } from "../state/workbenchStatus.ts";
 
-const ASK_AGAIN_MS = 1_000;
-const UP_TO_OTHERS: WorkbenchStatus["kind"][] = ["auth", "signing-in", "offline"];
-/** What the service has decided. That this version gets no answer, or can't read it, may be its own fault. */
-const DECIDED: WorkspaceBlockReason[] = ["account-inactive", "member-inactive", "company-inactive"];
+const ASK_AGAIN = { baseMs: 1_000, capMs: 60_000 };
+const UP_TO_OTHERS: WorkbenchStatus["kind"][] = ["auth", "signing-in", "offline", "blocked"];
 
 /**
  * Tells the main process how far this page is, by which an update is judged. It stands beside the screen that it speaks
@@ -20,7 +19,9 @@ export function StartReport(): null {
   const hasWorkbench = useShellSlots((slots) => slots.Workbench !== undefined);
   const isContextReady = useAppState(({ contextReady }) => contextReady);
   const mayBeServed = kind === "ready" && hasWorkbench && isContextReady;
-  const isUpToOthers = status.kind === "blocked" ? DECIDED.includes(status.reason) : UP_TO_OTHERS.includes(kind);
+  // An answer that this version can't read speaks against the version. A service that fails doesn't.
+  const isUnreadable = status.kind === "blocked" && status.reason === "access-invalid-response";
+  const isUpToOthers = UP_TO_OTHERS.includes(kind) && !isUnreadable;
 
   useEffect(() => {
     if (!hasBridge()) return;
@@ -29,6 +30,7 @@ export function StartReport(): null {
     if (!mayBeServed) return;
     const request = { resource: "session", action: "list", params: { pageSize: 1 } } as const;
     let timer: number | undefined;
+    let refusals = 0;
     let isOver = false;
     const ask = async () => {
       // The agent has its own ways to tell of a refusal.
@@ -38,7 +40,7 @@ export function StartReport(): null {
       );
       if (isOver) return;
       if (isServed) tell("served");
-      else timer = window.setTimeout(ask, ASK_AGAIN_MS);
+      else timer = window.setTimeout(ask, backoffMs(refusals++, ASK_AGAIN));
     };
     void ask();
     return () => {
