@@ -4,7 +4,7 @@ import { areSame, markOfPlace, marksMissingIn, marksOf } from "./cookieMarks.ts"
 import type { CookieOwner, UnsentCookies } from "./UnsentCookies.ts";
 
 export interface BrowserCookiesParts {
-  owner: CookieOwner & Pick<UnsentCookies, "id" | "storeName">;
+  owner: CookieOwner & Pick<UnsentCookies, "id" | "number" | "storeName">;
   /** What the service has: null where it keeps none yet, and nothing when it couldn't be asked. */
   stored?: readonly Cookie[] | null;
   /** From an earlier browser of the store. */
@@ -19,6 +19,7 @@ export class BrowserCookies {
   private taken: Cookie[] | undefined;
   private before: Pick<UnsentCookies, "was" | "refused"> | undefined;
   private mayHaveSignedIn: boolean;
+  private hasSignedIn = false;
 
   constructor(private readonly parts: BrowserCookiesParts) {
     // Without the saved cookies, it's up to the person to sign in.
@@ -28,6 +29,7 @@ export class BrowserCookies {
   /** Somebody types a password there, or uses a passkey. */
   noteSignIn(): void {
     this.mayHaveSignedIn = true;
+    this.hasSignedIn = true;
   }
 
   /** What this browser's changes take the place of. What can't be read yet stays beside them, until it can. */
@@ -55,8 +57,10 @@ export class BrowserCookies {
     if (!continued && isEqual(inOrder(cookies), inOrder(known))) return undefined;
     const { was, refused } = this.before;
     const is = marksOf(cookies);
-    const isNewSignIn = continued?.isNewSignIn || (this.mayHaveSignedIn && !areSame(is, marksOf(this.taken), now()));
-    return { ...owner, id: continued?.id ?? owner.id, was, is, isNewSignIn, refused, cookies };
+    const hasChanged = !areSame(is, marksOf(this.taken), now());
+    const isNewSignIn = continued?.isNewSignIn || (this.mayHaveSignedIn && hasChanged);
+    const hasSignedIn = continued?.hasSignedIn || (this.hasSignedIn && hasChanged);
+    return { ...owner, id: continued?.id ?? owner.id, was, is, isNewSignIn, hasSignedIn, refused, cookies };
   }
 
   /**

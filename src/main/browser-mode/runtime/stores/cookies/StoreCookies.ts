@@ -1,4 +1,4 @@
-import { isEqual } from "es-toolkit";
+import { isEqual, sortBy, uniqWith } from "es-toolkit";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { BrowserManagementError } from "../../../network/management/managementErrors.ts";
 import type { Cookie } from "../../launcher/cookies/cookieDomain.ts";
@@ -7,7 +7,7 @@ import type { OpenStore } from "../OpenStore.ts";
 import type { StoreParts } from "../StoreParts.ts";
 import { BrowserCookies } from "./BrowserCookies.ts";
 import { areSame, markOfPlace, marksMissingIn, marksOf } from "./cookieMarks.ts";
-import type { UnsentCookies } from "./UnsentCookies.ts";
+import type { CookieOwner, UnsentCookies } from "./UnsentCookies.ts";
 
 const FIRST_RETRY_MS = 10_000;
 const LAST_RETRY_MS = 600_000;
@@ -34,20 +34,22 @@ export class StoreCookies {
   /** Rejects when the service doesn't say what it has. */
   async fetch(store: OpenStore): Promise<void> {
     const { storeId, session } = store;
-    const unsent = await this.findUnsent(store);
-    if (unsent) await raceWithTimeout(() => this.send(unsent), ANSWER_MS);
-    const stored = await this.parts.management.fetchStoreCookies(storeId, session.envId);
-    await this.begin(store, stored === null ? null : stored.cookies.map((cookie) => ({ ...cookie })));
+    const unsent = await this.findUnsent(ownerOf(store));
+    await raceWithTimeout(() => this.sendInOrder(unsent), ANSWER_MS);
+    const { stored } = await this.read(storeId, session.envId);
+    await this.begin(store, stored);
   }
 
   /** For a launch that goes on although the service hasn't said what it has. */
   async begin(store: OpenStore, stored?: Cookie[] | null): Promise<void> {
     const { storeId, info, lifecycle } = store;
-    const owner = { ...ownerOf(store), id: lifecycle.lifecycleId, storeId, storeName: info.storeName };
+    const waiting = await this.findUnsent(ownerOf(store));
+    const number = (waiting.at(-1)?.number ?? 0) + 1;
     store.cookies = new BrowserCookies({
-      owner,
+      owner: { ...ownerOf(store), id: lifecycle.lifecycleId, number, storeId, storeName: info.storeName },
       stored,
-      unsent: await this.findUnsent(store),
+      // Rather what can be read than what waits for the keyring.
+      unsent: waiting.findLast(({ cookies }) => cookies) ?? waiting.at(-1),
       now: this.parts.now,
     });
   }
@@ -81,13 +83,18 @@ export class StoreCookies {
   /** What earlier closes and runs couldn't. */
   async deliverKept(): Promise<void> {
     const { unsentCookies, getAppContext, handBacks, isOpen } = this.parts;
-    const waiting = (await unsentCookies.list()).filter(({ storeId }) => !isOpen(storeId));
-    const sendable = waiting.filter(({ companyId }) => companyId === getAppContext()?.companyId);
-    const sends = sendable.map((unsent) => {
-      const send = this.send(unsent);
-      handBacks.add(unsent.storeId, send);
-      return send;
-    });
+    // What only the browser's profile still has waits for the next launch.
+    const waiting = (await unsentCookies.list()).filter(
+      ({ storeId, cookies, isSealed }) => !isOpen(storeId) && (cookies || isSealed),
+    );
+    const sendable = waiting.filter(({ companyId, cookies }) => cookies && companyId === getAppContext()?.companyId);
+    const sends = uniqWith(sendable, (one, other) => isEqual(ownerOfUnsent(one), ownerOfUnsent(other))).map(
+      (unsent) => {
+        const send = this.findUnsent(ownerOfUnsent(unsent)).then((all) => this.sendInOrder(all));
+        handBacks.add(unsent.storeId, send);
+        return send;
+      },
+    );
     const outcomes = await Promise.allSettled(sends);
     const hasFailed = outcomes.some(({ status }) => status === "rejected");
     if (hasFailed || sendable.length < waiting.length) this.retryLater();
@@ -102,13 +109,34 @@ export class StoreCookies {
     await Promise.all(forgotten.map((unsent) => unsentCookies.remove(unsent)));
   }
 
-  /** Rather what can be read than what waits for the keyring. */
-  private async findUnsent(store: OpenStore): Promise<UnsentCookies | undefined> {
-    const owner = ownerOf(store);
-    const own = (await this.parts.unsentCookies.list()).filter(({ storeId, companyId, envId }) =>
-      isEqual({ storeId, companyId, envId }, owner),
-    );
-    return own.findLast(({ cookies }) => cookies) ?? own.at(-1);
+  /** The latest browser's at the end. */
+  private async findUnsent(owner: CookieOwner): Promise<UnsentCookies[]> {
+    const own = (await this.parts.unsentCookies.list()).filter((unsent) => isEqual(ownerOfUnsent(unsent), owner));
+    return sortBy(own, ["number"]);
+  }
+
+  /** From the latest sign-in on: it has taken the place of what this computer had before. */
+  private async sendInOrder(unsent: UnsentCookies[]): Promise<void> {
+    const first = unsent.findLastIndex(({ hasSignedIn }) => hasSignedIn);
+    for (const each of unsent.slice(Math.max(0, first))) if (each.cookies) await this.send(each);
+  }
+
+  /** With it go those that it has taken the place of. */
+  private async settle(unsent: UnsentCookies): Promise<void> {
+    const { unsentCookies } = this.parts;
+    const earlier = (await this.findUnsent(ownerOfUnsent(unsent))).filter(({ number }) => number < unsent.number);
+    for (const each of unsent.hasSignedIn ? earlier : []) await unsentCookies.remove(each);
+    // A launch may have gone on with it meanwhile.
+    if ((await unsentCookies.list()).includes(unsent)) await unsentCookies.remove(unsent);
+  }
+
+  /** What the service has, as if it went by this computer's clock. `ahead` is how much that is fast, in seconds. */
+  private async read(...asked: Parameters<StoreParts["management"]["fetchStoreCookies"]>) {
+    const { management, now } = this.parts;
+    const answer = await management.fetchStoreCookies(...asked);
+    // In whole minutes, since an answer takes its time.
+    const ahead = answer ? Math.round((now() - answer.time) / 60_000) * 60 : 0;
+    return { stored: answer && expiringLater(answer.cookies, ahead), ahead };
   }
 
   /**
@@ -120,15 +148,15 @@ export class StoreCookies {
     const { storeId, envId, companyId, cookies } = unsent;
     const underItsCompany = { getCompanyId: () => companyId };
     if (!cookies) throw new Error("The keyring is closed");
-    const answer = await management.fetchStoreCookies(storeId, envId, underItsCompany);
-    const stored = answer?.cookies.map((cookie): Cookie => ({ ...cookie })) ?? [];
+    const answer = await this.read(storeId, envId, underItsCompany);
+    const stored = answer.stored ?? [];
     // What the browser never had isn't its to take away, unless somebody has changed it since.
     const theirs = marksMissingIn(unsent.refused, marksOf(stored), now());
-    if (answer && !areSame(theirs, unsent.was, now()) && !areSame(theirs, unsent.is, now())) {
+    if (answer.stored && !areSame(theirs, unsent.was, now()) && !areSame(theirs, unsent.is, now())) {
       const newest = unsent.isNewSignIn ? await this.ask(unsent) : "service";
       // A launch that didn't wait for the answer goes on from there.
       if (!(await unsentCookies.list()).includes(unsent)) return;
-      if (newest === "service") return unsentCookies.remove(unsent);
+      if (newest === "service") return this.settle(unsent);
       // Kept, so that nobody is asked again unless the service's sign-in changes once more.
       unsent.was = theirs;
       await unsentCookies.keep(unsent);
@@ -138,12 +166,13 @@ export class StoreCookies {
     const ours = new Set(cookies.map(markOfPlace));
     const neverHad = new Set(marksMissingIn(theirs, marksOf(stored), now()).map(({ place }) => place));
     const left = stored.filter((cookie) => neverHad.has(markOfPlace(cookie)) && !ours.has(markOfPlace(cookie)));
-    await management.uploadStoreCookies(storeId, envId, [...left, ...cookies], underItsCompany).catch((error) => {
+    const sent = expiringLater([...left, ...cookies], -answer.ahead);
+    await management.uploadStoreCookies(storeId, envId, sent, underItsCompany).catch((error) => {
       const isStoreGone = error instanceof BrowserManagementError && error.status === 404;
       if (!isStoreGone) throw error;
     });
     this.retryMs = FIRST_RETRY_MS;
-    if ((await unsentCookies.list()).includes(unsent)) await unsentCookies.remove(unsent);
+    await this.settle(unsent);
   }
 
   /** One question for each store. A quit would close its box, which mustn't count as an answer. */
@@ -167,6 +196,15 @@ export class StoreCookies {
   }
 }
 
-function ownerOf({ storeId, session }: OpenStore) {
+function ownerOf({ storeId, session }: OpenStore): CookieOwner {
   return { storeId, companyId: session.companyId, envId: session.envId };
+}
+
+const ownerOfUnsent = ({ storeId, companyId, envId }: UnsentCookies): CookieOwner => ({ storeId, companyId, envId });
+
+function expiringLater(cookies: readonly { expires?: unknown }[], seconds: number): Cookie[] {
+  return cookies.map((cookie) => {
+    const { expires } = cookie;
+    return { ...cookie, ...(typeof expires === "number" && expires > 0 && { expires: expires + seconds }) };
+  });
 }

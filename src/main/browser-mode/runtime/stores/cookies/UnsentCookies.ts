@@ -14,6 +14,8 @@ export type CookieMark = z.infer<typeof CookieMark>;
 export const UnsentChanges = strictRecord({
   /** Of the browser, or of the one whose changes it went on with. */
   id: z.string(),
+  /** Higher than that of any browser whose changes were waiting when this one began. */
+  number: z.number().default(0),
   companyId: z.string(),
   storeId: z.string(),
   envId: z.string(),
@@ -24,6 +26,8 @@ export const UnsentChanges = strictRecord({
   is: z.array(CookieMark),
   /** Whether the person may have signed in there. Otherwise the site has renewed what was there, as it does all day. */
   isNewSignIn: z.boolean(),
+  /** They certainly have, so this sign-in takes the place of any earlier one from here. */
+  hasSignedIn: z.boolean().default(false),
   /** The service's cookies that the browser never had, and so can't have taken away. */
   refused: z.array(CookieMark),
 });

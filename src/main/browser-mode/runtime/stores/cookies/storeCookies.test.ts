@@ -17,10 +17,11 @@ const OUTAGE = new Error("503");
 function playService() {
   const played = playStores();
   const { manager, management, kernel } = played;
-  const service = { stored: SIGNED_IN, isDown: false };
+  const service = { stored: SIGNED_IN, isDown: false, behindMs: 0 };
   management.fetchStoreCookies.mockImplementation(async () => {
     if (service.isDown) throw OUTAGE;
-    return { cookies: service.stored, updatedAt: "2026-01-01T00:00:00.000Z" };
+    const time = Date.now() - service.behindMs;
+    return { cookies: service.stored, updatedAt: "2026-01-01T00:00:00.000Z", time };
   });
   management.uploadStoreCookies.mockImplementation(async (_storeId, _envId, cookies) => {
     if (service.isDown) throw OUTAGE;
@@ -155,19 +156,52 @@ test("without a keyring, an earlier run's cookies come from the browser's own pr
   expect([kernel.taken, service.stored]).toEqual([lasting(LATER), lasting(LATER)]);
 });
 
-test("what waits for the keyring outlives a browser that couldn't go on with it", async () => {
-  const played = playService();
-  const { service, use, kernel, management, unsettled } = played;
-  management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
-  await use(LATER);
-  const openKeyring = await closeKeyring(played, true);
-  // After a kill, the profile lacks the latest.
-  kernel.profile = SIGNED_IN;
-  await use(SIGNED_IN);
-  expect([kernel.taken, service.stored]).toEqual([SIGNED_IN, SIGNED_IN]);
-  openKeyring();
-  await vi.advanceTimersByTimeAsync(600_000);
-  expect([service.stored, unsettled()]).toEqual([LATER, []]);
+test.each([false, true])(
+  "what waits for the keyring outlives a browser that couldn't go on with it (outage: %s)",
+  async (isDown) => {
+    const played = playService();
+    const { service, use, kernel, management, unsettled } = played;
+    management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
+    await use(LATER);
+    const openKeyring = await closeKeyring(played, true);
+    // After a kill, the profile lacks the latest.
+    kernel.profile = SIGNED_IN;
+    service.isDown = isDown;
+    await use(isDown ? [cookie("session-id", "visitor")] : SIGNED_IN);
+    expect([kernel.taken, service.stored]).toEqual([SIGNED_IN, SIGNED_IN]);
+    service.isDown = false;
+    openKeyring();
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect([service.stored, unsettled()]).toEqual([LATER, []]);
+  },
+);
+
+test.each(["one after the other", "both at once"])(
+  "a sign-in that waited for the keyring gives way to a later one from here, %s",
+  async (when) => {
+    const played = playService();
+    const { service, use, kernel, manager, management, askForNewestSignIn, unsettled } = played;
+    const signIn = () => manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
+    management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
+    await use(LATER, signIn);
+    const openKeyring = await closeKeyring(played, true);
+    kernel.profile = SIGNED_IN;
+    if (when === "both at once") management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
+    await use(THEIRS, signIn);
+    openKeyring();
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect([service.stored, askForNewestSignIn.mock.calls, unsettled()]).toEqual([THEIRS, [], []]);
+  },
+);
+
+test("on a computer whose clock is two hours fast, a browser keeps what expires in one, and sends it as it was", async () => {
+  const { service, use, kernel } = playService();
+  const now = Date.now() / 1000;
+  const expiring = (hours: number) => SIGNED_IN.map((one) => ({ ...one, expires: now + hours * 3600 }));
+  service.behindMs = 2 * 3_600_000;
+  service.stored = expiring(-1);
+  await use([...expiring(1), cookie("visits", "2")]);
+  expect([kernel.taken, service.stored]).toEqual([expiring(1), [...expiring(-1), cookie("visits", "2")]]);
 });
 
 test("after an outage at the launch, what has merely expired is nobody's change", async () => {
@@ -221,7 +255,7 @@ test("what is kept outlives the process, unreadable to others, and a closed keyr
   const folder = join(temporaryFolder(), "cookies");
   const { secureStorage, test: shell } = createTestShell();
   const open = () => createCookieFolder(folder, { secureStorage, logBrowserMode: vi.fn() });
-  const changes = { was: [], is: marksOf(SIGNED_IN), isNewSignIn: true, refused: [] };
+  const changes = { number: 1, was: [], is: marksOf(SIGNED_IN), isNewSignIn: true, hasSignedIn: true, refused: [] };
   const unsent = { id: "../1", companyId: "c1", storeId: "s1", envId: "e1", storeName: "Acme", ...changes };
   await open().keep({ ...unsent, cookies: SIGNED_IN });
   const [name = ""] = readdirSync(folder);
