@@ -1,10 +1,10 @@
 import { CaretLeftIcon } from "@phosphor-icons/react/CaretLeft";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
-import { type ComponentProps, type ReactNode, useRef } from "react";
+import { type ReactNode, useRef } from "react";
 import { cn } from "../cn.ts";
 import { useHiddenSides } from "../useHiddenSides.ts";
 
-interface ScrollStripProps extends Omit<ComponentProps<"div">, "content"> {
+interface ScrollStripProps {
   /** Whatever decides about the width of what is in it. */
   content: unknown;
   /** What the two arrows say. */
@@ -17,17 +17,16 @@ type Side = "left" | "right";
 const SCROLL_STEP = 240;
 
 /** A row that scrolls sideways. An arrow stands where more of it is out of sight. */
-export function ScrollStrip({ content, more, className, children, ...props }: ScrollStripProps) {
+export function ScrollStrip({ content, more, children }: ScrollStripProps) {
   const strip = useRef<HTMLDivElement>(null);
   const hidden = useHiddenSides(strip, content);
   const scrollBy = (left: number) => strip.current?.scrollBy({ left });
   return (
-    <div className={cn("relative min-w-0", className)}>
+    <div className="relative">
       <div
         ref={strip}
         onScroll={hidden.measure}
         className="flex scroll-px-20 gap-1 overflow-x-auto [scrollbar-width:none] motion-safe:scroll-smooth"
-        {...props}
       >
         {children}
       </div>

@@ -26,25 +26,21 @@ export function CategoryNav({ items, activeId, onChoose }: CategoryNavProps) {
   }, [activeId]);
 
   return (
-    <ScrollStrip
-      role="navigation"
-      aria-label={t("appCategories")}
-      className="flex-1 basis-full @min-[560px]:basis-0"
-      content={items.length}
-      more={{ left: more("left"), right: more("right") }}
-    >
-      {items.map(({ id, label }) => (
-        <button
-          key={id}
-          ref={id === activeId ? active : undefined}
-          type="button"
-          aria-current={id === activeId ? "location" : undefined}
-          onClick={() => onChoose(id)}
-          className="focus-ring h-8 shrink-0 rounded-full px-3 text-muted-foreground text-sm hover:bg-gray-50 focus-visible:-outline-offset-3! aria-[current=location]:bg-gray-150 aria-[current=location]:font-medium aria-[current=location]:text-foreground"
-        >
-          {label}
-        </button>
-      ))}
-    </ScrollStrip>
+    <nav aria-label={t("appCategories")} className="min-w-0 flex-1 basis-full @min-[560px]:basis-0">
+      <ScrollStrip content={items.length} more={{ left: more("left"), right: more("right") }}>
+        {items.map(({ id, label }) => (
+          <button
+            key={id}
+            ref={id === activeId ? active : undefined}
+            type="button"
+            aria-current={id === activeId ? "location" : undefined}
+            onClick={() => onChoose(id)}
+            className="focus-ring h-8 shrink-0 rounded-full px-3 text-muted-foreground text-sm hover:bg-gray-50 focus-visible:-outline-offset-3! aria-[current=location]:bg-gray-150 aria-[current=location]:font-medium aria-[current=location]:text-foreground"
+          >
+            {label}
+          </button>
+        ))}
+      </ScrollStrip>
+    </nav>
   );
 }
