@@ -19,7 +19,6 @@ export class BrowserCookies {
   private taken: Cookie[] | undefined;
   private before: Pick<UnsentCookies, "was" | "refused"> | undefined;
   private mayHaveSignedIn: boolean;
-  private hasSignedIn = false;
 
   constructor(private readonly parts: BrowserCookiesParts) {
     // Without the saved cookies, it's up to the person to sign in.
@@ -29,7 +28,6 @@ export class BrowserCookies {
   /** Somebody types a password there, or uses a passkey. */
   noteSignIn(): void {
     this.mayHaveSignedIn = true;
-    this.hasSignedIn = true;
   }
 
   /** What this browser's changes take the place of. What can't be read yet stays beside them, until it can. */
@@ -59,8 +57,7 @@ export class BrowserCookies {
     const is = marksOf(cookies);
     const hasChanged = !areSame(is, marksOf(this.taken), now());
     const isNewSignIn = continued?.isNewSignIn || (this.mayHaveSignedIn && hasChanged);
-    const hasSignedIn = continued?.hasSignedIn || (this.hasSignedIn && hasChanged);
-    return { ...owner, id: continued?.id ?? owner.id, was, is, isNewSignIn, hasSignedIn, refused, cookies };
+    return { ...owner, id: continued?.id ?? owner.id, was, is, isNewSignIn, refused, cookies };
   }
 
   /**

@@ -115,19 +115,8 @@ export class StoreCookies {
     return sortBy(own, ["number"]);
   }
 
-  /** From the latest sign-in on: it has taken the place of what this computer had before. */
   private async sendInOrder(unsent: UnsentCookies[]): Promise<void> {
-    const first = unsent.findLastIndex(({ hasSignedIn }) => hasSignedIn);
-    for (const each of unsent.slice(Math.max(0, first))) if (each.cookies) await this.send(each);
-  }
-
-  /** With it go those that it has taken the place of. */
-  private async settle(unsent: UnsentCookies): Promise<void> {
-    const { unsentCookies } = this.parts;
-    const earlier = (await this.findUnsent(ownerOfUnsent(unsent))).filter(({ number }) => number < unsent.number);
-    for (const each of unsent.hasSignedIn ? earlier : []) await unsentCookies.remove(each);
-    // A launch may have gone on with it meanwhile.
-    if ((await unsentCookies.list()).includes(unsent)) await unsentCookies.remove(unsent);
+    for (const each of unsent) if (each.cookies) await this.send(each);
   }
 
   /** What the service has, as if it went by this computer's clock. `ahead` is how much that is fast, in seconds. */
@@ -156,7 +145,7 @@ export class StoreCookies {
       const newest = unsent.isNewSignIn ? await this.ask(unsent) : "service";
       // A launch that didn't wait for the answer goes on from there.
       if (!(await unsentCookies.list()).includes(unsent)) return;
-      if (newest === "service") return this.settle(unsent);
+      if (newest === "service") return unsentCookies.remove(unsent);
       // Kept, so that nobody is asked again unless the service's sign-in changes once more.
       unsent.was = theirs;
       await unsentCookies.keep(unsent);
@@ -172,7 +161,7 @@ export class StoreCookies {
       if (!isStoreGone) throw error;
     });
     this.retryMs = FIRST_RETRY_MS;
-    await this.settle(unsent);
+    if ((await unsentCookies.list()).includes(unsent)) await unsentCookies.remove(unsent);
   }
 
   /** One question for each store. A quit would close its box, which mustn't count as an answer. */

@@ -26,8 +26,6 @@ export const UnsentChanges = strictRecord({
   is: z.array(CookieMark),
   /** Whether the person may have signed in there. Otherwise the site has renewed what was there, as it does all day. */
   isNewSignIn: z.boolean(),
-  /** They certainly have, so this sign-in takes the place of any earlier one from here. */
-  hasSignedIn: z.boolean().default(false),
   /** The service's cookies that the browser never had, and so can't have taken away. */
   refused: z.array(CookieMark),
 });

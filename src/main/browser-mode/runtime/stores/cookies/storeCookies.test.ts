@@ -176,23 +176,24 @@ test.each([false, true])(
   },
 );
 
-test.each(["one after the other", "both at once"])(
-  "a sign-in that waited for the keyring gives way to a later one from here, %s",
-  async (when) => {
-    const played = playService();
-    const { service, use, kernel, manager, management, askForNewestSignIn, unsettled } = played;
-    const signIn = () => manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
-    management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
-    await use(LATER, signIn);
-    const openKeyring = await closeKeyring(played, true);
-    kernel.profile = SIGNED_IN;
-    if (when === "both at once") management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
-    await use(THEIRS, signIn);
-    openKeyring();
-    await vi.advanceTimersByTimeAsync(600_000);
-    expect([service.stored, askForNewestSignIn.mock.calls, unsettled()]).toEqual([THEIRS, [], []]);
-  },
-);
+test.each([
+  ["after a password that led to nothing", [cookie("session-id", "visitor")], false, LATER],
+  ["beside a later one that waits, too", THEIRS, true, THEIRS],
+])("a sign-in that waited for the keyring is asked about, %s", async (_what, later, isRefused, expected) => {
+  const played = playService();
+  const { service, use, kernel, manager, management, askForNewestSignIn, unsettled } = played;
+  const signIn = () => manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
+  management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
+  await use(LATER, signIn);
+  const openKeyring = await closeKeyring(played, true);
+  kernel.profile = SIGNED_IN;
+  if (isRefused) management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
+  await use(later, signIn);
+  askForNewestSignIn.mockResolvedValueOnce("here");
+  openKeyring();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect([service.stored, askForNewestSignIn.mock.calls, unsettled()]).toEqual([expected, [["Acme US"]], []]);
+});
 
 test("on a computer whose clock is two hours fast, a browser keeps what expires in one, and sends it as it was", async () => {
   const { service, use, kernel } = playService();
@@ -255,7 +256,7 @@ test("what is kept outlives the process, unreadable to others, and a closed keyr
   const folder = join(temporaryFolder(), "cookies");
   const { secureStorage, test: shell } = createTestShell();
   const open = () => createCookieFolder(folder, { secureStorage, logBrowserMode: vi.fn() });
-  const changes = { number: 1, was: [], is: marksOf(SIGNED_IN), isNewSignIn: true, hasSignedIn: true, refused: [] };
+  const changes = { number: 1, was: [], is: marksOf(SIGNED_IN), isNewSignIn: true, refused: [] };
   const unsent = { id: "../1", companyId: "c1", storeId: "s1", envId: "e1", storeName: "Acme", ...changes };
   await open().keep({ ...unsent, cookies: SIGNED_IN });
   const [name = ""] = readdirSync(folder);
