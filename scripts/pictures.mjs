@@ -22,7 +22,7 @@ try {
 
   await page.click("[data-nav-item=browser]");
   await page.click(COMPOSER);
-  await page.type("approve the new budgets for our ads");
+  await page.type("ask me what the sales report should cover");
   await page.press("Enter");
   await page.waitFor("[aria-label=Assistant] [data-slot=decision-card]");
   await take("chat");

@@ -11,6 +11,8 @@ export const BROWSER = { chromium: "chromium" };
 export const DESKTOP_TOOLS = {
   "fonts-noto-cjk": "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
   yad: "yad",
+  // Without it, yad's own picture stands on the buttons of file dialogs and notifications.
+  "adwaita-icon-theme": "/usr/share/icons/Adwaita/index.theme",
   xdotool: "xdotool",
   wmctrl: "wmctrl",
   ffmpeg: "ffmpeg",

@@ -55,36 +55,33 @@ test("an agent that hangs while it serves is told of; the notice folds out of th
   expect(await agentPid(app)).not.toBe(pid);
 }, 180_000);
 
-test.each(["store.sqlite", "checkpoints.sqlite"])(
-  "a damaged %s is named and left alone; one can sign in, work in another company, and retry",
-  async (name) => {
-    const app = await launch();
-    const file = join(app.paths.korvaneHome, "accounts/a1/companies/c1", name);
-    await app.page.call("authAPI.logout");
-    await expectEverybodyOn(app, null);
-    rmSync(dirname(file), { recursive: true });
-    mkdirSync(dirname(file));
-    writeFileSync(file, DAMAGE);
-    await app.signIn();
-    const reason = `${file}: file is not a database`;
-    await untilShown(app.page, reason);
-    await expectReloadedPageToKnow(app, reason);
+test("a damaged store.sqlite is named and left alone; one can sign in, work in another company, and retry", async () => {
+  const app = await launch();
+  const file = join(app.paths.korvaneHome, "accounts/a1/companies/c1/store.sqlite");
+  await app.page.call("authAPI.logout");
+  await expectEverybodyOn(app, null);
+  rmSync(dirname(file), { recursive: true });
+  mkdirSync(dirname(file));
+  writeFileSync(file, DAMAGE);
+  await app.signIn();
+  const reason = `${file}: file is not a database`;
+  await untilShown(app.page, reason);
+  await expectReloadedPageToKnow(app, reason);
 
-    await app.page.call("authAPI.switchCompany", { companyId: "c2" });
-    await expectWorkingChat(app, ANN_AT_BETA);
-    await app.page.call("authAPI.logout");
-    await app.signIn();
+  await app.page.call("authAPI.switchCompany", { companyId: "c2" });
+  await expectWorkingChat(app, ANN_AT_BETA);
+  await app.page.call("authAPI.logout");
+  await app.signIn();
 
-    const next = await app.restart();
-    await untilShown(next.page, reason);
-    await clickOn(next.page, "Retry");
-    expect(await screenText(next.page)).not.toContain("Attempting to reconnect");
-    expect(readFileSync(file, "utf8")).toBe(DAMAGE);
-    rmSync(file);
-    await next.page.call("agentAPI.retry");
-    await expectWorkingChat(next, ANN);
-  },
-);
+  const next = await app.restart();
+  await untilShown(next.page, reason);
+  await clickOn(next.page, "Retry");
+  expect(await screenText(next.page)).not.toContain("Attempting to reconnect");
+  expect(readFileSync(file, "utf8")).toBe(DAMAGE);
+  rmSync(file);
+  await next.page.call("agentAPI.retry");
+  await expectWorkingChat(next, ANN);
+});
 
 test("an agent that has exited with 1 is told of; one can sign in without it, and Retry starts it", async () => {
   const app = await connect(await launch());

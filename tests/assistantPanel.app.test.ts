@@ -144,7 +144,8 @@ test("a child session opens over its parent, and a visit is left alone by what a
   await page.press("Shift+Tab");
   expect(await focusedName(page)).toBe("Close chat");
   await page.click(`${overlay} button[aria-label="Close child session"]`);
-  expect([await textOf(page, overlay), await focusedName(page)]).toEqual([null, expect.stringContaining(title)]);
+  expect(await textOf(page, overlay)).toBeNull();
+  await page.waitFor(`${MESSAGE_FIELD}:focus`);
 
   await sendInNewSession(page, "files");
   await untilReads(page, '[role=dialog][aria-label="Files"]', ".csv");
@@ -172,7 +173,7 @@ test("a child session opens over its parent, and a visit is left alone by what a
   await untilReads(page, THREAD, "“hello again”");
 
   await queue(page, "To nobody", { sessionId: "gone" });
-  await untilShown(page, "Failed to load messages");
+  await untilShown(page, "This session was deleted");
   await page.click(sessionRow("agents"));
   await untilReads(page, MESSAGE_FIELD, "To nobody");
 });

@@ -35,9 +35,9 @@ const MESSAGE_AREA = `${ASSISTANT} [role=textbox]`;
 const DETAILS = "\n**重要：**请看\n\n* [x] Photos\n* [ ] Texts\n\n|Week|Goal|\n|-|-|\n|1|200|\n";
 
 /** Presses Tab until the control of that name has the focus, and then the key. */
-async function byKeys(page: TestPage, name: string, key = "Enter"): Promise<void> {
+async function byKeys(page: TestPage, name: string, key = "Enter", tab = "Tab"): Promise<void> {
   for (let stop = 0; stop < 10; stop++) {
-    await page.press("Tab");
+    await page.press(tab);
     if ((await focusedName(page)).includes(name)) return page.press(key);
   }
   throw new Error(`Tab doesn't lead to "${name}"`);
@@ -45,6 +45,11 @@ async function byKeys(page: TestPage, name: string, key = "Enter"): Promise<void
 
 async function untilCardHasFocus(page: TestPage, heading: string): Promise<void> {
   await untilReads(page, `${CARD}:focus h3`, heading);
+}
+
+/** Where a question takes only text. */
+async function untilFieldHasFocus(page: TestPage, heading: string): Promise<void> {
+  await untilReads(page, `${CARD}:has(input:focus) h3`, heading);
 }
 
 async function expectCardWhole(page: TestPage): Promise<void> {
@@ -99,13 +104,12 @@ test("whatever waits flies its pennant, questions are answered by keys alone, an
   await untilCardHasFocus(page, "Which figures");
   await byKeys(page, "Stock", "Space");
   await byKeys(page, "Confirm");
-  await untilCardHasFocus(page, "anything else");
-  await byKeys(page, "Previous");
+  await untilFieldHasFocus(page, "anything else");
+  await byKeys(page, "Previous", "Enter", "Shift+Tab");
   await untilReads(page, `${CARD} [aria-checked=true]`, "Stock");
   await byKeys(page, "Sales", "Space");
   await page.press("Control+Enter");
-  await untilCardHasFocus(page, "anything else");
-  await byKeys(page, "Custom");
+  await untilFieldHasFocus(page, "anything else");
   await page.type("Only the US store");
   await expectCardWhole(page);
   await page.press("Control+Enter");

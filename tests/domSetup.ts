@@ -18,6 +18,7 @@ globalThis.ResizeObserver ??= class {
   unobserve() {}
   disconnect() {}
 };
+globalThis.IntersectionObserver ??= globalThis.ResizeObserver as unknown as typeof IntersectionObserver;
 
 // The pages' browser has this, Node 20 doesn't.
 Promise.withResolvers ??= <Value>() => {

@@ -27,7 +27,8 @@ export async function signInToShop(app: Korvane, account = "ann@example.com") {
   await inShop(
     app,
     "#password",
-    `found.value = "local", document.querySelector("#account").value = "${account}", ${submit}`,
+    `found.value = "local", found.dispatchEvent(new Event("input", { bubbles: true })),
+    document.querySelector("#account").value = "${account}", ${submit}`,
   );
   await inShop(app, "#code", `found.value = "123456", ${submit}`);
   return inShop(app, "#who", "found.textContent");

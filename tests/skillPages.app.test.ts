@@ -90,8 +90,6 @@ test("a built-in skill is copied, changed in one chat, used in another, and dele
 
   await chooseAction(page, "my-tasks", "Edit in chat");
   await untilReads(page, CARD, "What should /my-tasks do differently?");
-  await page.waitFor(`${CARD}:focus`);
-  await clickOn(page, "Custom");
   await page.waitFor(`${CARD} [aria-label=Custom]:focus`);
   await page.type("Never run on Sundays.");
   await page.press("Control+Enter");

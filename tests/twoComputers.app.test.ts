@@ -56,26 +56,26 @@ test("two computers end with the newest sign-in through refused cookies, an outa
       .stores.s1?.envs.e1?.cookies?.cookies.map((cookie) => `${Object(cookie).name}=${Object(cookie).value}`)
       .toSorted();
 
-  const visit = (count: number) => inShop(ann, "#who", `(document.cookie = "visit=${count}; max-age=999")`);
-
   signInElsewhere("first");
   await openStore(ann.page, "s1");
   expect(await whoIsInShop(ann)).toBe("Signed in as first");
-  await visit(1);
+  await signInToShop(ann, "second");
+  signInElsewhere("third");
+  await ann.test.answer("message", KEEP_MINE);
   await closeStore(ann.page, "s1");
-  await expect.poll(kept, SLOW).toEqual(["__Host-x=1", "addressed=1", "signed-in=first", "visit=1"]);
+  await expect.poll(kept, SLOW).toEqual(["addressed=1", "signed-in=second", "signing-in=second"]);
 
   await openDuringOutage(ann);
-  expect(await whoIsInShop(ann)).toBe("Signed in as first");
-  signInElsewhere("second");
-  await visit(2);
+  expect(await whoIsInShop(ann)).toBe("Signed in as second");
+  signInElsewhere("fourth");
+  await inShop(ann, "#who", `(document.cookie = "visit=1; max-age=999")`);
   await ann.test.answer("message", KEEP_THEIRS);
   await closeStore(ann.page, "s1");
   await expect.poll(() => undelivered(ann), SLOW).toEqual([]);
 
   rmSync(profileOf(ann, "s1"), { recursive: true, force: true, maxRetries: 5 });
   await openDuringOutage(ann);
-  expect(kept()).toEqual(["__Host-x=1", "addressed=1", "signed-in=second"]);
+  expect(kept()).toEqual(["__Host-x=1", "addressed=1", "signed-in=fourth"]);
   expect(await whoIsInShop(ann)).toBe("Signed out");
   await signInToShop(ann, "newest");
   await untilKeptHere(ann);

@@ -22,6 +22,7 @@ interface AppShell {
 export function createAppShell(): AppShell {
   let loading: Promise<ServiceSettings>;
   let settings: ServiceSettings;
+  let lacksLocalServices = false;
   const shell: Shell = createShell({
     appPath: builtFiles.applicationDir,
     appName: getAppProfile(RELEASE_CHANNEL).appName,
@@ -34,6 +35,7 @@ export function createAppShell(): AppShell {
       return toPageSettings(settings, {
         homeDir: shell.app.path("home"),
         isDevelopment: !shell.app.isPackaged,
+        lacksLocalServices,
         testTag: readTestTag(resolveUserDataPaths(shell.app.path("userData")).testTagPath),
       });
     },
@@ -55,6 +57,7 @@ export function createAppShell(): AppShell {
     const wanted = readWith({});
     if (!wanted.local) return wanted;
     const port = await startLocalServices(wanted.localServices);
+    lacksLocalServices = port === undefined;
     return readWith(port ? { KORVANE_LOCAL_SERVICES_PORT: String(port) } : { KORVANE_LOCAL_SERVICES: "off" });
   }
 

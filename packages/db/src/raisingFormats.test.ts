@@ -1,8 +1,8 @@
-import { mkdtempSync, readdirSync, rmSync, statfsSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { closeDatabase, type Database, dropCopy, openForRaising } from "./index.ts";
+import { closeDatabase, type Database, dropCopies, openForRaising } from "./index.ts";
 
 vi.mock("node:fs", async (load) => {
   const fs = await load<typeof import("node:fs")>();
@@ -38,8 +38,19 @@ test("the version before finds what it had left, even when two updates have fail
   expect(readdirSync(folder)).toEqual(["main.db"]);
 
   use(path, 2);
-  dropCopy(path);
+  // A kill has cut this one short.
+  writeFileSync(`${path}.format-1.draft`, "");
+  dropCopies(path);
+  expect(readdirSync(folder)).toEqual(["main.db"]);
   expect(use(path, 1).found).toBe(2);
+});
+
+test("a copy that was left behind doesn't take the place of what came after it", () => {
+  const { path } = newFile();
+  use(path, 2);
+  use(path, 2, "CREATE TABLE later (text TEXT)");
+  use(path, 3);
+  expect(use(path, 2)).toEqual({ found: 2, tables: ["format_1", "format_2", "later"] });
 });
 
 test("without room for the copy nothing is raised", () => {

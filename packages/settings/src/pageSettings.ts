@@ -8,11 +8,18 @@ interface ApplicationFacts {
   homeDir: string;
   /** The application isn't packaged. */
   isDevelopment: boolean;
+  /** This launch was to have local services, and couldn't start them. */
+  lacksLocalServices: boolean;
   /** A developer's mark, by which the services know the requests of a test. */
   testTag: string | null;
 }
 
-const PLAIN_APPLICATION: ApplicationFacts = { homeDir: "", isDevelopment: false, testTag: null };
+const PLAIN_APPLICATION: ApplicationFacts = {
+  homeDir: "",
+  isDevelopment: false,
+  lacksLocalServices: false,
+  testTag: null,
+};
 
 export function toPageSettings(settings: ServiceSettings, application = PLAIN_APPLICATION) {
   const { business, gateway, webAdmin, objectStorage, releases, website, webAnalytics, errorReportDsn, feedbackKey } =

@@ -81,8 +81,8 @@ export function createShell(config: ShellConfig): Shell {
     obeyTest(controlSocket, liveControl({ app, desktop: controlled, channels, processes, windows }), windows);
   }
 
-  async function openExternal(url: string): Promise<void> {
-    if (scripted || !linkVisitor) await desktop.opener.openExternal(url);
+  async function openExternal(url: string, isAwaited?: () => boolean): Promise<void> {
+    if (scripted || !linkVisitor) await desktop.opener.openExternal(url, isAwaited);
     const link = linkVisitor && (await postLink(linkVisitor, url));
     // As from a real browser, the link comes back only after the caller has learnt that it was opened.
     if (link) setImmediate(() => app.emit("second-instance", [app.path("exe"), app.path("app"), link]));

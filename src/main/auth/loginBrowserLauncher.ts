@@ -21,6 +21,8 @@ export interface LoginBrowserOptions {
   getIdentity(): ErrorReportIdentity | null;
   /** Before the browser opens: its link may be back before the opening is confirmed. */
   onWillOpen(): void;
+  /** Whether nobody has signed in since. */
+  isAwaited(): boolean;
   now(): number;
 }
 
@@ -70,7 +72,7 @@ export function createLoginBrowserLauncher(options: LoginBrowserOptions) {
     addBreadcrumb("requested", opening);
     options.onWillOpen();
     try {
-      await shell.desktop.openExternal(opening.url);
+      await shell.desktop.openExternal(opening.url, options.isAwaited);
     } catch (error) {
       return fail(error, window, {
         ...opening,

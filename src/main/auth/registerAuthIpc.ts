@@ -47,6 +47,7 @@ function registerSignInChannels(registry: IpcRegistry, auth: AuthRuntime, parts:
     log: diagnostics.log,
     getIdentity: () => auth.errorReportIdentity.getCurrent().identity,
     onWillOpen: () => auth.links.expectSignIn(),
+    isAwaited: () => auth.links.isSignInExpected(),
     now,
   });
   registry

@@ -7,12 +7,13 @@ import { isMissingFileError } from "@korvane/files";
 import type { Platform } from "@korvane/shell";
 import type { ExportEstimate, ExportResult } from "#shared/dataTransfer/backupExport.ts";
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
+import { lackOfRoomBeside } from "#shared/dataTransfer/lackOfRoom.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
 import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import { BackupArchiveError } from "./archive/backupManifest.ts";
 import { temporaryPathFor } from "./archive/createBackupArchive.ts";
 import { parseRendererPreferences } from "./content/parseRendererPreferences.ts";
-import { namingFullDisk } from "./export/diskTrouble.ts";
+import { isLackOfRoom, namingFullDisk } from "./export/diskTrouble.ts";
 import { noteUnfinishedBackup, removeUnfinishedBackup } from "./export/unfinishedBackup.ts";
 import { importBackup } from "./import/importBackup.ts";
 import { removeDirWithRetry } from "./import/removeDirWithRetry.ts";
@@ -20,7 +21,7 @@ import { PENDING_PREFERENCES_NAME } from "./import/stageBackupImport.ts";
 import type { TransferWorker } from "./inTransferWorker.ts";
 import type { WithQuiescedRuntime } from "./quiesceRuntime.ts";
 import type { RunningBackups } from "./RunningBackups.ts";
-import { removeProfilesSetAside } from "./replaceProfile.ts";
+import { profilesSetAside, removeProfilesSetAside } from "./replaceProfile.ts";
 import { readDataTransferJournal, transferDirOf } from "./transferJournal.ts";
 
 export interface ExportOrder {
@@ -72,6 +73,12 @@ export function createDataTransferService(parts: DataTransferServiceParts): Data
       throw namingFullDisk(error);
     }
   };
+  /** Another import is what the notice advises after a wrong one, and by then that one's old profile takes room, too. */
+  const runImport = <Result>(work: () => Promise<Result>): Promise<Result> =>
+    run(work).catch(async (error) => {
+      const folders = isLackOfRoom(error) ? await profilesSetAside(userDataDir) : [];
+      throw folders.length > 0 ? Object.assign(new Error(lackOfRoomBeside(folders)), { cause: error }) : error;
+    });
   return {
     scanExport: ({ includeDownloads }) => run(() => jobs.estimateExport({ userDataDir, includeDownloads })),
     exportData: (order) => run(() => exportData(order, parts, quit.signal)),
@@ -79,10 +86,10 @@ export function createDataTransferService(parts: DataTransferServiceParts): Data
       quit.abort();
       await backups.allMade();
     },
-    preflightImport: (backupPath) => run(() => jobs.previewBackup({ backupPath, userDataDir })),
+    preflightImport: (backupPath) => runImport(() => jobs.previewBackup({ backupPath, userDataDir })),
     async importData(backup, isGivenUp) {
       await raceWithSignal(Promise.all([backups.allMade(), cleanedUp]), isGivenUp);
-      return run(() => importBackup({ ...backup, userDataDir, platform }, jobs, isGivenUp));
+      return runImport(() => importBackup({ ...backup, userDataDir, platform }, jobs, isGivenUp));
     },
     async readPendingRendererPreferences() {
       try {

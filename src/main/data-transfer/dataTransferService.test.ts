@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { bootstrapAgentDatabase } from "@korvane/agent-core/store";
 import { closeDatabase, createDatabase } from "@korvane/db";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { foldersInTheWay } from "#shared/dataTransfer/lackOfRoom.ts";
 import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
 import type { AgentHost } from "../agent-host/AgentHost.ts";
 import { AgentRef } from "../agent-host/AgentRef.ts";
@@ -355,4 +356,18 @@ test("the next start removes what a crash has left, but no import that waits for
   await writeDataTransferJournal(userDataDir, stagedImportJournal(userDataDir, "id"));
   await startOn(userDataDir).service.scanExport({ includeDownloads: false });
   expect(readdirSync(staging)).toEqual(["incoming", "journal.json"]);
+});
+
+test("an import without room names what earlier ones have replaced, but never the profile that it may have to go back to", async () => {
+  const userDataDir = temporaryFolder();
+  const { service, jobs } = startOn(userDataDir);
+  const [kept, onTrial] = ["import-1", "import-2"].map((id) => stagedImportJournal(userDataDir, id));
+  jobs.previewBackup = async () => {
+    throw Object.assign(new Error("Insufficient disk space"), { code: "ENOSPC" });
+  };
+  const failure = () => service.preflightImport("/a.zip").catch((error) => foldersInTheWay(error.message));
+  expect(await failure()).toEqual([]);
+  for (const journal of [kept, onTrial]) mkdirSync(journal?.rollbackDir ?? "", { recursive: true });
+  if (onTrial) await writeDataTransferJournal(userDataDir, { ...onTrial, phase: "restart-pending" });
+  expect(await failure()).toEqual([kept?.rollbackDir]);
 });

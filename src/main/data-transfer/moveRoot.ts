@@ -23,9 +23,15 @@ export const unfinishedMovePath = (path: string) => `${path}.moving`;
 async function moveToOtherDisk(from: string, to: string): Promise<void> {
   const [copy, original] = [unfinishedMovePath(to), unfinishedMovePath(from)];
   for (const left of [copy, original]) await removeFolder(left);
-  await cp(from, copy, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true, filter: isData });
-  await flushTree(copy);
-  await rename(copy, to);
+  try {
+    await cp(from, copy, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true, filter: isData });
+    await flushTree(copy);
+    await rename(copy, to);
+  } catch (error) {
+    // It may be what has filled the disk, and the way back needs room there.
+    await removeFolder(copy).catch(() => {});
+    throw error;
+  }
   await flushFolder(dirname(to));
   await rename(from, original);
   await removeFolder(original);

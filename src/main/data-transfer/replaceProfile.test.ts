@@ -133,6 +133,19 @@ test("the replaced profile is kept for 30 days, whatever the backup holds, and s
   expect([ownerOf(userDataDir), existsSync(first.rollbackDir)]).toEqual(["new", false]);
 });
 
+test("a profile that an earlier version was about to delete is kept when another import follows", async () => {
+  const { userDataDir, start } = await stagedImport();
+  await start();
+  const first = await readDataTransferJournal(userDataDir);
+  if (!first) throw new Error("No import is on trial");
+  await writeDataTransferJournal(userDataDir, { ...first, phase: "agent-healthy" });
+  const next = stagedImportJournal(userDataDir, "import-2");
+  writeProfile(next.incomingDir, "new");
+  await writeDataTransferJournal(userDataDir, next, nextImportPath(userDataDir));
+  await start();
+  expect([ownerOf(first.rollbackDir), ownerOf(next.rollbackDir), ownerOf(userDataDir)]).toEqual(["old", "new", "new"]);
+});
+
 const OTHER_DISK = "/dev/shm";
 const isOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev;
 

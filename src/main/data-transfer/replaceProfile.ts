@@ -89,8 +89,9 @@ export async function takeUpNextImport({ userDataDir }: { userDataDir: string })
   if (!next) return;
   const journal = await readDataTransferJournal(userDataDir);
   if (journal && journal.id !== next.id) {
-    const isWhole = ["prepared", "commit-pending", "agent-healthy", "committed"].includes(journal.phase);
-    if (isWhole) await discardWhatCanBe(userDataDir, await forgetMoves(userDataDir, journal));
+    const isWhole = ["prepared", "commit-pending", "committed"].includes(journal.phase);
+    if (journal.phase === "agent-healthy") await setReplacedProfileAside(userDataDir, journal);
+    else if (isWhole) await discardWhatCanBe(userDataDir, await forgetMoves(userDataDir, journal));
     else await rollBackDataTransfer(userDataDir, journal);
   }
   await rename(path, dataTransferJournalPath(userDataDir));
@@ -189,9 +190,22 @@ export async function markDataTransferAgentHealthy({ userDataDir }: { userDataDi
   if (await pathExists(nextImportPath(userDataDir))) return undefined;
   const journal = await readDataTransferJournal(userDataDir);
   if (journal?.phase !== "restart-pending" && journal?.phase !== "agent-healthy") return undefined;
+  await setReplacedProfileAside(userDataDir, journal);
   const { rollbackDir } = journal;
-  await moveRoot(dataTransferJournalPath(userDataDir), join(rollbackDir, "journal.json"));
   return (await pathExists(join(rollbackDir, "korvane/accounts"))) ? rollbackDir : undefined;
+}
+
+/** With the journal in its folder, no start knows of it any more. */
+function setReplacedProfileAside(userDataDir: string, { rollbackDir }: DataTransferJournal): Promise<void> {
+  return moveRoot(dataTransferJournalPath(userDataDir), join(rollbackDir, "journal.json"));
+}
+
+/** The folders of those that nothing leads back to any more. */
+export async function profilesSetAside(userDataDir: string): Promise<string[]> {
+  const onTrial = await readDataTransferJournal(userDataDir);
+  const folder = replacedProfilesDir(userDataDir);
+  const ids = await readdir(folder).catch(() => []);
+  return ids.filter((id) => id !== onTrial?.id).map((id) => join(folder, id));
 }
 
 /** So that they don't fill the disk. */
@@ -202,13 +216,10 @@ export async function removeProfilesSetAside({
   userDataDir: string;
   now: number;
 }): Promise<void> {
-  const onTrial = await readDataTransferJournal(userDataDir);
-  const folder = replacedProfilesDir(userDataDir);
-  for (const id of await readdir(folder).catch(() => [])) {
-    const path = join(folder, id);
+  for (const path of await profilesSetAside(userDataDir)) {
     // The journal was the last to come into it.
     const isOver = now - (await stat(path)).mtimeMs > DAYS_SET_ASIDE * 24 * 60 * 60 * 1000;
-    if (isOver && id !== onTrial?.id) await removeDirWithRetry(path);
+    if (isOver) await removeDirWithRetry(path);
   }
 }
 

@@ -74,7 +74,9 @@ export function createDiagnostics(options: DiagnosticsOptions) {
       app.on("page-gone", () => void shipper?.shipCrashSnapshot());
       app.on("window-created", (window) => {
         window.on("console", ({ level, source, text, stack }) => {
-          log.scope(source === "bridge" ? "preload" : source)[level](text, stack ? { stack } : "");
+          // While all is closing, requests fail as they should, and where they came from helps nobody.
+          const details = stack && !isQuitting() ? { stack } : "";
+          log.scope(source === "bridge" ? "preload" : source)[level](text, details);
         });
       });
     },

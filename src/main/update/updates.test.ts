@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { eventually, installRelease } from "./updater.fixture.ts";
@@ -39,6 +39,25 @@ test("an optional update is offered, downloaded, installed by one link, and veri
   void second.tellStartState("served");
   await eventually(() => readdirSync(root)).toEqual(["2.0.0", "current", "korvane"]);
   expect(await second.request("check")).toEqual({ status: "not-available" });
+});
+
+test("a version that works tidies up data and release, each also where the other can't be written", async () => {
+  for (const isReleaseOurs of [true, false]) {
+    const { root, paths, launch } = await installRelease();
+    const { log, tellStartState } = await launch();
+    const copy = `${paths.dbPath}.format-1`;
+    // A folder is in the way of the copy's end, or of the new launcher.
+    if (isReleaseOurs) mkdirSync(copy);
+    else writeFileSync(copy, "");
+    if (!isReleaseOurs) mkdirSync(join(root, ".korvane"));
+    void tellStartState("served");
+    const hasLauncher = () => existsSync(join(root, "korvane"));
+    await eventually(() => [log.lines.length, existsSync(copy), hasLauncher()]).toEqual([
+      1,
+      isReleaseOurs,
+      isReleaseOurs,
+    ]);
+  }
 });
 
 const ARCHIVE = "/prod/korvane-2.0.0.tar.gz";

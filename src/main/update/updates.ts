@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { dropCopy } from "@korvane/db";
+import { dropCopies } from "@korvane/db";
 import { type AppContext, checked } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, Shell } from "@korvane/shell";
@@ -137,19 +137,27 @@ export class Updates {
   }
 
   private async followStart(state: StartState): Promise<void> {
-    const { shell, paths, getAppContext, log } = this.parts;
+    const { shell, log } = this.parts;
     shell.app.tellLauncher(state);
     if (state !== "served") return;
+    const tell = (error: unknown) => log.warn("[updater] what the last update has left could not be removed:", error);
+    // Each without the other: the release's folder may be somebody else's.
+    await this.proveVersion().catch(tell);
     try {
-      await this.proveVersion();
-      dropCopy(paths.dbPath);
-      const context = getAppContext();
-      if (!context) return;
-      const company = join(paths.korvaneHome, "accounts", context.accountId, "companies", context.companyId);
-      for (const name of ["store.sqlite", "checkpoints.sqlite"]) dropCopy(join(company, name));
+      this.dropCopiesOfData();
     } catch (error) {
-      log.warn("[updater] what the last update has left could not be removed:", error);
+      tell(error);
     }
+  }
+
+  /** Of another company's they go when that is served. */
+  private dropCopiesOfData(): void {
+    const { paths, getAppContext } = this.parts;
+    dropCopies(paths.dbPath);
+    const context = getAppContext();
+    if (!context) return;
+    const company = join(paths.korvaneHome, "accounts", context.accountId, "companies", context.companyId);
+    for (const name of ["store.sqlite", "checkpoints.sqlite"]) dropCopies(join(company, name));
   }
 
   /** Only a release updates itself, and only where it is told a feed. */

@@ -196,7 +196,8 @@ function takesFocus(element: Element): boolean {
   if (!(element instanceof HTMLElement) || element.matches(WITHOUT_USE) || isCovered(element)) return false;
   element.focus({ preventScroll: true });
   if (document.activeElement === element) return true;
-  if (element.hasAttribute("tabindex")) return false;
+  // The root of all pages is no place, and stays in reach when a cover lies over them.
+  if (element.hasAttribute("tabindex") || element.parentElement === document.body) return false;
   // A list or a page takes it only for as long as nothing else does.
   element.tabIndex = -1;
   element.focus({ preventScroll: true });

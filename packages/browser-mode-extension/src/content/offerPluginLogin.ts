@@ -13,7 +13,12 @@ const BUTTON_STYLE =
 let proof: ProofPair | null = null;
 let offer: HTMLElement | undefined;
 
-/** Runs in every frame. Puts a button under a plugin's login field; the application does the filling. */
+let isSignInTold = false;
+
+/**
+ * Runs in every frame. Puts a button under a plugin's login field; the application does the filling. It also learns that
+ * somebody signs in here, but never with what.
+ */
 export default function offerPluginLogin(): void {
   Object.assign(globalThis, { __korvanePluginAutofillDocumentProof__: () => proof });
   chrome.runtime.onMessage.addListener((given, _, respond) => {
@@ -25,6 +30,14 @@ export default function offerPluginLogin(): void {
   // A document holds one proof, so its requests must not overlap.
   document.addEventListener("focusin", oneAtATime(offerForFocusedField));
   document.addEventListener("focusout", () => offer?.remove());
+  document.addEventListener("input", tellOfSignIn, { capture: true });
+}
+
+async function tellOfSignIn(event: Event): Promise<void> {
+  const [field] = event.composedPath();
+  if (isSignInTold || !(field instanceof HTMLInputElement && field.type === "password")) return;
+  isSignInTold = true;
+  isSignInTold = (await sendMessage({ type: "password-typed" })) === true;
 }
 
 async function offerForFocusedField(): Promise<void> {

@@ -113,4 +113,6 @@ export const TranslationReport = keepingRecord({
 });
 export type TranslationReport = z.infer<typeof TranslationReport>;
 
+export const PasswordTypedReport = openRecord({ storeId: nonEmptyText });
+
 export const ChannelConsoleReport = openRecord({ storeId: nonEmptyText, url: nonEmptyText });

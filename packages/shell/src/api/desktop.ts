@@ -9,8 +9,11 @@ export interface Notifications {
 }
 
 export interface Desktop {
-  /** Opens an http or https address in the user's browser; rejects on failure. */
-  openExternal(url: string): Promise<void>;
+  /**
+   * Opens an http or https address in the user's browser; rejects on failure. A browser may also fail after that has
+   * been told as a success: then another way is tried, if the page is still awaited.
+   */
+  openExternal(url: string, isAwaited?: () => boolean): Promise<void>;
   /** Opens a file or folder in its program. Gives "" or an error text, and never rejects. */
   openPath(path: string): Promise<string>;
   showItemInFolder(path: string): void;

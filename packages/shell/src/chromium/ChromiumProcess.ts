@@ -61,7 +61,7 @@ const FLAGS = [
 ];
 
 /** Leaves of the context menu only what edits and copies text, in foreign frames too, and drops the browser's keys. */
-const SCREEN_FLAGS = ["--force-app-mode"];
+const SCREEN_FLAGS = ["--force-app-mode", "--start-maximized"];
 const HEADLESS_FLAGS = [
   "--headless=new",
   "--screen-info={1600x1000}",

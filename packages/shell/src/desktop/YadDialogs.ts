@@ -12,7 +12,10 @@ const ICONS = { info: "dialog-information", warning: "dialog-warning", error: "d
 
 /** Dialogs drawn by yad. They belong to no window and stay on top instead. */
 export class YadDialogs implements Dialogs {
-  constructor(private readonly programs: Programs) {}
+  constructor(
+    private readonly programs: Programs,
+    private readonly icon: string,
+  ) {}
 
   async message(box: MessageBox): Promise<{ button: number; checked: boolean }> {
     const outcome = await this.programs.run("yad", this.#arguments(box.title, messageArguments(box)));
@@ -49,7 +52,8 @@ export class YadDialogs implements Dialogs {
   ): Promise<string[]> {
     // GTK translates these two. A double click presses the one with code 0, and only that one asks before overwriting.
     const buttons = [`--button=gtk-cancel:${CLOSED_CODE}`, `--button=gtk-${action.toLowerCase()}:0`];
-    const picker = ["--file", "--separator=\n", "--width=860", "--height=560", ...buttons, ...options];
+    const icon = this.icon ? [`--window-icon=${this.icon}`] : [];
+    const picker = ["--file", ...icon, "--separator=\n", "--width=860", "--height=560", ...buttons, ...options];
     const outcome = await this.programs.run("yad", this.#arguments(title ?? action, picker), { env });
     if (outcome.status === CLOSED_CODE) return [];
     if (outcome.status !== 0) throw failureOf(outcome);

@@ -30,7 +30,7 @@ export function systemDesktop(
   const yadEnv = yadEnvironment(programs.env);
   const onNoKeyring = (installCommand: string) => onMissing({ feature: "keyring", installCommand });
   return {
-    dialogs: new YadDialogs(needing("yad", "dialogs", yadEnv)),
+    dialogs: new YadDialogs(needing("yad", "dialogs", yadEnv), iconPath),
     trays: yadTrays(new Programs(yadEnv), log),
     notifications: new SystemNotifications(new Programs(yadEnv), appName, iconPath),
     power: new SystemPower(programs, appName),

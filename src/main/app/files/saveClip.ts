@@ -38,5 +38,7 @@ function makeOwnFolder(tempDir: string): string {
     if (systemErrorCode(error) !== "EEXIST") throw error;
   }
   const found = lstatSync(path);
-  return found.isDirectory() && found.uid === uid ? path : mkdtempSync(`${path}-`);
+  // Windows numbers no users, and gives each a temporary folder of their own.
+  const isOurs = uid < 0 || found.uid === uid;
+  return found.isDirectory() && isOurs ? path : mkdtempSync(`${path}-`);
 }

@@ -104,14 +104,12 @@ export class WindowManager {
       height: 700,
       minWidth: 800,
       minHeight: 600,
-      show: false,
+      show: !this.isPutAway,
       overlay: macOnly ? undefined : { color: "#00000000", symbolColor: "#999", height: TITLE_BAR_OVERLAY_HEIGHT },
     });
     this.main = window;
-    window.on("ready-to-show", () => {
-      window.maximize();
-      if (!this.isPutAway) window.show();
-    });
+    // Its first picture is in the page itself, so it needn't wait for the scripts.
+    window.maximize();
     window.on("session-end", () => this.allowCloseForQuit());
     window.on("close", (event) => {
       if (this.closeAllowed) return;

@@ -18,13 +18,13 @@ async function closeAnswering(desktop: Desktop, ...replies: unknown[]) {
 const titlesShown = async ({ recorded }: Desktop) => (await recorded("dialog")).map(({ title }) => title);
 
 describe("the main window", () => {
-  test("is made hidden, then maximized and shown; the page steers it and hears what happens", async () => {
+  test("is shown at once, maximized; the page steers it and hears what happens", async () => {
     const { page, window, ask, onCreated } = await startDesktop();
     const heard = () =>
       Promise.all([page.heard("desktopAPI.onWindowVisibilityChanged"), page.heard("desktopAPI.onFullScreenChanged")]);
     await heard();
     expect(onCreated).toHaveBeenCalledOnce();
-    expect(window).toMatchObject({ options: { show: false, overlay: { height: 36 } } });
+    expect(window).toMatchObject({ options: { show: true, overlay: { height: 36 } } });
     expect([window.isVisible(), window.isMaximized()]).toEqual([true, true]);
 
     await ask("window:maximize");

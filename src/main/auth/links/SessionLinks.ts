@@ -57,6 +57,10 @@ export class SessionLinks {
     this.awaitsSignIn = this.signedInContext() === null;
   }
 
+  isSignInExpected(): boolean {
+    return this.awaitsSignIn;
+  }
+
   onSignedIn(): void {
     this.awaitsSignIn = false;
   }

@@ -10,6 +10,7 @@ export function registerBrowserServerHandlers(
   passkeys: ManagedPasskeys,
 ): void {
   const { pages, usage } = manager;
+  const noteSignIn = (storeId: string) => manager.stores.loaded?.get(storeId)?.cookies?.noteSignIn();
   server.register({
     closeStore: (storeId) => manager.closeRuntime(targetFromStoreId(storeId), "extension_last_tab"),
     focusRuntime: (storeId) => manager.focusRuntime(storeId),
@@ -26,13 +27,17 @@ export function registerBrowserServerHandlers(
     },
     passkeyAuthenticatorPreparation: (request) => passkeys.prepare(request),
     passkeyPersistence: (request) => passkeys.persist(request),
-    passkeyLoginCandidates: (request) => passkeys.resolveForLogin(request),
+    passkeyLoginCandidates(request) {
+      noteSignIn(request.storeId);
+      return passkeys.resolveForLogin(request);
+    },
     downloadEvent: (report) => manager.native.loaded?.launcher.handleExtensionDownloadEvent(report),
     usageSummary: (report) => usage.forwardUsageSummary(report),
     messageSent: (report) => usage.forwardMessageSent(report),
     tabsShared: (report) => usage.forwardTabsShared(report),
     askKorvaneSubmitted: (report) => usage.forwardAskKorvaneSubmitted(report),
     translationStarted: (report) => usage.forwardTranslationStarted(report),
+    passwordTyped: noteSignIn,
     channelConsoleEntered: (storeId, url) => usage.reportChannelConsoleEnteredIfMatched(storeId, url),
   });
   manager.onDidCloseRuntime((target) => {

@@ -86,7 +86,7 @@ export function assertImportDiskSpace(
 ): void {
   const payload = entries.reduce((total, { bytes }) => total + BigInt(bytes), 0n);
   if (availableBytes(stagingDir) < 2n * payload + DISK_MARGIN_BYTES) {
-    throw new BackupArchiveError("Insufficient disk space to import this backup");
+    throw Object.assign(new Error("Insufficient disk space to import this backup"), { code: "ENOSPC" });
   }
 }
 

@@ -8,6 +8,10 @@ export function isDiskTrouble(error: unknown): boolean {
   return DISK_TROUBLE.test(systemErrorCode(error) ?? "");
 }
 
+export function isLackOfRoom(error: unknown): boolean {
+  return FULL_DISK.test(systemErrorCode(error) ?? "");
+}
+
 /** The pages know a full disk by the system's word for it. A database has another one. */
 export function namingFullDisk(error: unknown): unknown {
   const code = systemErrorCode(error) ?? "";

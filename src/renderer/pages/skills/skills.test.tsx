@@ -3,6 +3,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { showLanguage } from "../../i18n/showLanguage.fixture.ts";
 import { queryClient } from "../../shell/operations/queryClient.ts";
 import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
@@ -100,6 +101,13 @@ test("deleting closes that skill's tabs, though another is on screen by then", a
   openSkillDetailTab({ name: "mine", title: "Built in", controlSource: "Korvane" });
   await act(async () => deletion.resolve({ name: "mine" }));
   await waitFor(() => expect(workspaceTabs().tabs.map(({ title }) => title)).toEqual(["Built in"]));
+});
+
+test("a built-in skill has its Chinese name and description in a Chinese window", async () => {
+  await showLanguage("zh-CN");
+  const detail = { ...record("create-cron"), content: "# Scheduled tasks", fileTree: [] };
+  const { name, title, description } = toSkillDetailItem(detail, [], { syncBySource: new Map(), runtimeBySource: {} });
+  expect([name, title, description]).toEqual(["create-cron", "定时任务", expect.stringMatching(/^创建或修改定时任务/)]);
 });
 
 test("the title is the first heading behind the front matter, and files stay inside the skill's folder", () => {

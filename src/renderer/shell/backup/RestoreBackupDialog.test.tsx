@@ -1,6 +1,7 @@
 import { act, render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, test, vi } from "vitest";
+import { lackOfRoomBeside } from "#shared/dataTransfer/lackOfRoom.ts";
 import { translate } from "../../i18n/i18n.ts";
 import { scriptPage } from "../scriptedPage.fixture.tsx";
 import { classifyExportError, classifyImportError, describeBackupImportFailure } from "./backupFailures.ts";
@@ -73,6 +74,10 @@ test.each([
   ["Draft save cancelled", /could not be saved.*Your backup file is fine/],
   ["An import is already pending restart", /already waiting for the next start/],
   ["Backup exceeds the compression-ratio limit", /would unpack to far more data/],
+  [
+    `Error: ${lackOfRoomBeside(["/data/rollback/1"])}`,
+    /not enough available storage.* in \/data\/rollback\/1\. Delete it only if/,
+  ],
 ])("a refusal says its own reason: %s", (message, description) => {
   const failure = describeBackupImportFailure(new Error(message), "import", translate);
   expect(failure.description).toMatch(description);

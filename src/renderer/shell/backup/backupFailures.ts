@@ -1,3 +1,4 @@
+import { foldersInTheWay } from "#shared/dataTransfer/lackOfRoom.ts";
 import { textLookup } from "#shared/i18n/textLookup.ts";
 import { currentLanguage, type Translate } from "../../i18n/i18n.ts";
 import { getErrorMessageText } from "../getErrorMessageText.ts";
@@ -49,9 +50,10 @@ export type BackupTexts = Translate<"common"> | Translate<"settings">;
 /** Title and description of the toast. */
 export function describeBackupImportFailure(error: unknown, phase: "preflight" | "import", t: BackupTexts) {
   const refusal = REFUSALS.find(([, phrases]) => phrases.test(getErrorMessageText(error)))?.[0];
-  const description = refusal
-    ? textLookup(backupTexts, currentLanguage())(refusal)
-    : t(ruleFor(IMPORT_RULES, error)?.[1] ?? "backupFailureUnknown");
+  const say = textLookup(backupTexts, currentLanguage());
+  const folders = foldersInTheWay(getErrorMessageText(error));
+  const reason = refusal ? say(refusal) : t(ruleFor(IMPORT_RULES, error)?.[1] ?? "backupFailureUnknown");
+  const description = folders.length > 0 ? reason + say("replacedTakesRoom", { folders: folders.join(", ") }) : reason;
   if (phase === "preflight") return { title: t("backupPreviewFailed"), description };
   return { title: t("backupImportFailed"), description: description + t("backupImportDataUnchanged") };
 }

@@ -29,8 +29,11 @@ const TEXT_KEYS = {
 
 /** Asks before a switch that ends running work. */
 export function SwitchDialog({ kind, companyName, isSwitching, onConfirm, onCancel }: SwitchDialogProps) {
-  const { t } = useTranslation("common");
+  const { t, language } = useTranslation("common");
   const { title, body, confirm, busy } = TEXT_KEYS[kind];
+  const text = companyName ? t("switchCompanyConfirmationWithName", { companyName }) : t(body);
+  // Its last sentence is the question, which comes after all that will happen.
+  const question = [...new Intl.Segmenter(language, { granularity: "sentence" }).segment(text)].at(-1)?.index ?? 0;
   return (
     <Dialog.Root open onOpenChange={onCancel} closeOnEscape={!isSwitching} disablePointerDismissal={isSwitching}>
       <Dialog.Backdrop />
@@ -40,8 +43,9 @@ export function SwitchDialog({ kind, companyName, isSwitching, onConfirm, onCanc
           <Dialog.Title>{t(title)}</Dialog.Title>
         </Dialog.Header>
         <Dialog.Description className="wrap-anywhere whitespace-pre-line">
-          {companyName ? t("switchCompanyConfirmationWithName", { companyName }) : t(body)}
+          {text.slice(0, question).trimEnd()}
           <StoresCloseNote />
+          <span className="mt-3 block">{text.slice(question)}</span>
         </Dialog.Description>
         <Dialog.Footer>
           <Button variant="outline" disabled={isSwitching} onClick={onCancel}>

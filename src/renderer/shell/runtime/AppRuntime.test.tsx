@@ -122,10 +122,12 @@ describe("the agent's context", () => {
 
   test("has proved itself when it has answered a page that could be drawn", async () => {
     const told = (page: ReturnType<typeof scriptPage>) => page.bridge("tellStartState").mock.calls.flat();
-    const answering = ({ bridge }: ReturnType<typeof scriptPage>) => bridge("control").mockResolvedValue({ ok: true });
+    const answering = ({ bridge }: ReturnType<typeof scriptPage>) =>
+      bridge("control").mockRejectedValueOnce(new Error("Not yet")).mockResolvedValue({ ok: true });
     const page = await start(answering);
-    expect(told(page)).not.toContain("served");
     await page.agentServes(1, ACME);
+    expect(told(page)).not.toContain("served");
+    await pass(1_000);
     expect(told(page).at(-1)).toBe("served");
     await page.emit("onLogoutComplete");
     expect(told(page).at(-1)).toBe("waiting");
@@ -142,6 +144,17 @@ describe("the agent's context", () => {
     });
     await failing.agentServes(1, ACME);
     expect(told(failing)).not.toContain("served");
+    cleanup();
+
+    const unreadable = await start(({ fetch }) => fetch.mockResolvedValue(Response.json({ another: "form" })));
+    expect(shown()).toContain("access-invalid-response");
+    expect(told(unreadable)).not.toContain("waiting");
+    cleanup();
+
+    const outage = await start(({ fetch }) => fetch.mockImplementation(async () => new Response("", { status: 503 })));
+    await pass(10_000);
+    expect(shown()).toContain("access-unavailable");
+    expect(told(outage).at(-1)).toBe("waiting");
   });
 
   test("a page that closes with its company asks nothing more", async () => {

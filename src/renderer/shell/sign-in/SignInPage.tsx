@@ -30,7 +30,7 @@ export function SignInPage() {
   const hasExpired = useHasExpired();
   const isImported = useHasImported();
   const [restoreDialog, setRestoreDialog] = useState<"unused" | "open" | "closed">("unused");
-  const { business, webAdmin, website } = pageSettings();
+  const { business, webAdmin, website, lacksLocalServices } = pageSettings();
   const canSignIn = business.configured && webAdmin.configured;
   const isPending = kind === "pending";
 
@@ -51,7 +51,11 @@ export function SignInPage() {
             {texts(isImported ? "backupImported" : "signInExpired")}
           </p>
         )}
-        {!canSignIn && <p className="mt-6 text-center text-muted-foreground">{texts("noServiceConfigured")}</p>}
+        {!canSignIn && (
+          <p className="mt-6 text-center text-muted-foreground">
+            {texts(lacksLocalServices ? "localServicesMissing" : "noServiceConfigured")}
+          </p>
+        )}
       </div>
       {website.configured && (
         <footer className="flex gap-5 text-gray-600 text-xs">

@@ -1,10 +1,12 @@
 import { useEffect } from "react";
+import { backoffMs } from "#shared/backoffMs.ts";
 import type { StartState } from "#shared/update/updateRecords.ts";
 import { hasBridge } from "../hasBridge.ts";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import { useAppState } from "../state/useAppStateStore.ts";
 import { useWorkbenchStatus, type WorkbenchStatus } from "../state/workbenchStatus.ts";
 
+const ASK_AGAIN = { baseMs: 1_000, capMs: 60_000 };
 const UP_TO_OTHERS: WorkbenchStatus["kind"][] = ["auth", "signing-in", "offline", "blocked"];
 
 /**
@@ -12,26 +14,38 @@ const UP_TO_OTHERS: WorkbenchStatus["kind"][] = ["auth", "signing-in", "offline"
  * of: one that can't be drawn takes it along.
  */
 export function StartReport(): null {
-  const { kind } = useWorkbenchStatus();
+  const status = useWorkbenchStatus();
+  const { kind } = status;
   const hasWorkbench = useShellSlots((slots) => slots.Workbench !== undefined);
   const isContextReady = useAppState(({ contextReady }) => contextReady);
   const mayBeServed = kind === "ready" && hasWorkbench && isContextReady;
-  const isUpToOthers = UP_TO_OTHERS.includes(kind);
+  // An answer that this version can't read speaks against the version. A service that fails doesn't.
+  const isUnreadable = status.kind === "blocked" && status.reason === "access-invalid-response";
+  const isUpToOthers = UP_TO_OTHERS.includes(kind) && !isUnreadable;
 
   useEffect(() => {
     if (!hasBridge()) return;
     const tell = (state: StartState) => window.updateAPI.tellStartState(state);
     tell(isUpToOthers ? "waiting" : "starting");
     if (!mayBeServed) return;
-    let isOver = false;
     const request = { resource: "session", action: "list", params: { pageSize: 1 } } as const;
-    window.agentAPI.control(request).then(
-      ({ ok }) => ok && !isOver && tell("served"),
-      // The agent has its own ways to say so.
-      () => {},
-    );
+    let timer: number | undefined;
+    let refusals = 0;
+    let isOver = false;
+    const ask = async () => {
+      // The agent has its own ways to tell of a refusal.
+      const isServed = await window.agentAPI.control(request).then(
+        ({ ok }) => ok,
+        () => false,
+      );
+      if (isOver) return;
+      if (isServed) tell("served");
+      else timer = window.setTimeout(ask, backoffMs(refusals++, ASK_AGAIN));
+    };
+    void ask();
     return () => {
       isOver = true;
+      window.clearTimeout(timer);
     };
   }, [isUpToOthers, mayBeServed]);
   return null;

@@ -4,6 +4,7 @@ import {
   type ChatRunEventBody,
   type Check,
   checked,
+  isPlainObject,
   type ToolResultPresentation,
   type WaitingCard,
   z,
@@ -161,9 +162,19 @@ const ARGUMENT_LABELS: Partial<Record<string, TextKey>> = {
 };
 
 export function namedArguments({ say }: ToolRun, given: object): NamedValue[] {
-  return Object.entries(given).flatMap(([key, value]) => {
+  return Object.entries(given).flatMap(([key, value]): NamedValue[] => {
     if (value === undefined) return [];
     const label = ARGUMENT_LABELS[key];
-    return [[key, label ? say(label) : key, typeof value === "string" ? value : JSON.stringify(value)]];
+    const name = label ? say(label) : key;
+    const texts = namedTexts(value);
+    if (texts.length > 0) return texts.map(([textName, text]) => [key, `${name}: ${textName}`, text]);
+    return [[key, name, typeof value === "string" ? value : JSON.stringify(value)]];
   });
+}
+
+/** Such as files by their paths, each of which is to be read as it is. */
+function namedTexts(value: unknown): [string, string][] {
+  const entries = isPlainObject(value) ? Object.entries(value) : [];
+  const texts = entries.filter((entry): entry is [string, string] => typeof entry[1] === "string");
+  return texts.length === entries.length ? texts : [];
 }

@@ -18,6 +18,8 @@ export const NOTES = {
   notBegun: "It was stopped before it began: nothing was done.",
   cutOff:
     "It was cut off at work, and may have been carried out or still be under way. Find out before you do it again.",
+  /** Only a fact: most such commands change nothing, and needn't be followed up. */
+  ended: "It ran until it ended. What it had done by then stays done.",
   failed: "It may have taken effect all the same. Find out before you do it again.",
 };
 

@@ -51,7 +51,9 @@ test("each flag rules its own half, and the agent says when it saved nothing", a
 });
 
 test("a model that saves although memory is off is refused", async () => {
-  const { window } = await signedInAgent({ model: modelCalling(["memory_save", { content: "A secret" }]) });
+  const { window } = await signedInAgent({
+    model: modelCalling(["memory_save", { content: "A secret", type: "fact" }]),
+  });
   await window.control("memory", "setFlags", { extractEnabled: false });
   await window.run("hello");
   expect((await listed(window)).total).toBe(0);
@@ -85,5 +87,17 @@ test("personalization has its defaults, and reaches the model as it was last wri
   await window.control("personalization", "update", { field: "instructions", value: "" });
   expect(await window.control("personalization", "get", { field: "instructions" })).toMatchObject({
     data: { value: "" },
+  });
+});
+
+test("the model says whether a memory is a rule, which it always gets: a limit must not become a fact by default", async () => {
+  const { window } = await signedInAgent({
+    model: modelCalling(["memory_save", { content: "Refund at most 20 EUR." }]),
+  });
+  const { sessionId } = await window.run("Remember my limit");
+  const parts = (await window.snapshot(sessionId)).messages.flatMap((message) => message.parts);
+  expect(parts.find((part) => part.type === "tool-result")).toMatchObject({
+    ok: false,
+    errorText: expect.stringContaining("type"),
   });
 });

@@ -46,7 +46,9 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
     isSwitchedOff: () => !store.preferences.read().extractEnabled,
     args: openRecord({
       content: nonBlankText.max(LONGEST_MEMORY).describe("One statement that is understood without this session."),
-      type: MemoryType.default("fact").describe('A "preference" is how the user wants you to work on any request.'),
+      type: MemoryType.describe(
+        'A "preference" is a rule, a limit or how the user wants you to work: you always get it. A "fact" comes with requests that touch it.',
+      ),
       replaces: nonBlankText.optional().describe("The id of a recalled memory that no longer holds."),
     }),
     prepare: (memory, scope) => ({

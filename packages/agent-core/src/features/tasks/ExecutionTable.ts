@@ -55,8 +55,8 @@ export class ExecutionTable {
   }
 
   /** By the clock of then, which may have been wrong: the latest of all. */
-  lastTriggerOf(taskId: string): string | null {
-    const query = "SELECT max(triggered_at) AS latest FROM cron_run WHERE task_id = ?";
+  lastPlannedRunOf(taskId: string): string | null {
+    const query = "SELECT max(triggered_at) AS latest FROM cron_run WHERE task_id = ? AND trigger_source != 'manual'";
     return this.sql.first<{ latest: string | null }>(query, taskId)?.latest ?? null;
   }
 

@@ -89,11 +89,11 @@ export class Scheduler {
     if (Number.isFinite(soonest)) this.#lookIn(Math.min(soonest - surroundings.now(), LONGEST_WAIT_MS));
   }
 
-  /** A plan from the future, or one that is older than the task's own latest time, which it was made after. */
-  #isFromWrongClock({ id, next, updatedAt }: Task, now: number): boolean {
+  /** A plan from the future, or one that is older than the task or than its latest planned run, after which it was made. */
+  #isFromWrongClock({ id, next, createdAt }: Task, now: number): boolean {
     if (!next) return false;
     if (next.plannedAt - now > CLOCK_CORRECTION_MS) return true;
-    const latest = Math.max(Date.parse(updatedAt), this.runner.lastTriggerOf(id));
+    const latest = Math.max(Date.parse(createdAt), this.runner.lastPlannedRunOf(id));
     return next.plannedAt < latest - CLOCK_CORRECTION_MS && latest <= now;
   }
 

@@ -45,7 +45,7 @@ export class TaskRunner {
   }
 
   /** Stores an execution without starting it: "queued", or "skipped" while the one before is open. */
-  enqueue({ id: taskId }: Task, triggerSource: CronTriggerSource): Execution {
+  enqueue({ id: taskId, name: title }: Task, triggerSource: CronTriggerSource): Execution {
     const { newId, timestamp } = this.services.surroundings;
     const execution: Execution = {
       executionId: newId(),
@@ -60,8 +60,13 @@ export class TaskRunner {
       sessionId: null,
       turnId: null,
     };
-    if (!this.executions.openOf(taskId)) return this.executions.save(execution);
+    const open = this.executions.openOf(taskId);
+    if (!open) return this.executions.save(execution);
     const summary = this.#say("tasks.previousUnfinished");
+    const isFirst = this.executions.list({ taskId, pageSize: 1 }).items[0]?.status !== "skipped";
+    // What waits for the user stands in the inbox already.
+    const isWaiting = this.services.store.turns.latestOf(open.sessionId ?? "")?.status === "waiting";
+    if (isFirst && !isWaiting) this.services.inbox.raise({ id: "", title }, "failed", summary);
     return this.#end(execution, { status: "skipped", summary });
   }
 
@@ -75,8 +80,8 @@ export class TaskRunner {
   }
 
   /** In milliseconds; 0 before the first. */
-  lastTriggerOf(taskId: string): number {
-    return Date.parse(this.executions.lastTriggerOf(taskId) ?? "") || 0;
+  lastPlannedRunOf(taskId: string): number {
+    return Date.parse(this.executions.lastPlannedRunOf(taskId) ?? "") || 0;
   }
 
   cancelQueued(taskId: string): void {

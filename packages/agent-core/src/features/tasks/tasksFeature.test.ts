@@ -160,6 +160,19 @@ test("the next time follows the time zone, the schedule, the switch and a correc
   expect(await next()).toBe("2027-02-01T00:00");
 });
 
+test("a run by hand says nothing about the task's own time, which comes also after a night's sleep", async () => {
+  const { create, runNow, expectRuns } = await agentWithTasks();
+  const { id } = await create("hello");
+  vi.advanceTimersByTime(HOUR);
+  await expectRuns(id, { status: "success" });
+  vi.setSystemTime(new Date("2027-01-04T18:30Z"));
+  await runNow(id);
+  await expectRuns(id, { triggerSource: "manual", status: "success" }, {});
+  vi.setSystemTime(new Date("2027-01-05T09:00Z"));
+  vi.advanceTimersByTime(30_000);
+  await expectRuns(id, { triggerSource: "wake_compensation" }, {}, {});
+});
+
 test("a plan that a clock made which was years behind isn't carried out once that is right", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { cron: "0 8 1 * *" });

@@ -27,8 +27,7 @@ export const execTool = (): Tool =>
           data: { command, ...outcome },
           files,
           ...(!ok && { errorText: failureOf(outcome) }),
-          // One that ended by itself has said what it had to say.
-          ...((outcome.timedOut || outcome.exitCode === null) && { note: NOTES.failed }),
+          ...(!ok && { note: NOTES.ended }),
         };
       },
     }),

@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
@@ -186,7 +187,7 @@ test("a sub-agent loses the right to act unasked when its parent's session does"
 });
 
 test.skipIf(process.platform === "win32")(
-  "a command runs once allowed, without our secrets; its files are artifacts",
+  "a command runs once allowed, without our secrets; its files are artifacts, and a failure undoes nothing",
   async () => {
     vi.stubEnv("KORVANE_HTTP_BEARER_TOKEN", "secret");
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -195,13 +196,13 @@ test.skipIf(process.platform === "win32")(
         "exec",
         // The last word is in GBK, as out of a shop's table.
         {
-          command: `echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2; printf '\\265\\352\\306\\314'`,
+          command: `echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2; printf '\\265\\352\\306\\314'; exit 2`,
         },
       ]),
     });
     const { sessionId } = await window.answer(await window.run("go"));
     expect(outputsIn(window)).toMatchObject([
-      { ok: true, data: { exitCode: 0, stdout: "[]\n店铺", stderr: "careful\n" } },
+      { ok: false, note: NOTES.ended, data: { exitCode: 2, stdout: "[]\n店铺", stderr: "careful\n" } },
     ]);
     expect((await window.snapshot(sessionId)).messages.at(-1)?.metadata).toMatchObject({
       turnArtifacts: [{ fileName: "out.txt" }],

@@ -32,7 +32,7 @@ export class WindowFrame {
     this.bounds = { x: 0, y: 0, width: options.width, height: options.height };
     const { width, height } = options;
     // Chromium opens a window as the last one was left, which may be maximized.
-    this.whenOpen((window) => window.setBounds({ width, height }));
+    this.whenOpen(async (window) => this.#flags.maximized || window.setBounds({ width, height }));
     // A page that is ready before its window was hidden needn't blink.
     this.whenOpen(async (window) => this.isVisible || window.hide());
   }

@@ -31,6 +31,8 @@ export interface BrowserManagementResponse {
   status: number;
   /** The JSON value, else the text; null when there is none. */
   body: unknown;
+  /** By the service's clock. */
+  time: number;
 }
 
 export interface BrowserManagementClient extends BrowserManagementClientOptions {
@@ -118,7 +120,7 @@ function requestJson(
         responseSizeBytes: size,
         outcome: ok ? "success" : "http_error",
       });
-      return { ok, status, body: parseBody(text) };
+      return { ok, status, body: parseBody(text), time: Date.parse(response.headers.get("date") ?? "") || now() };
     } catch (error) {
       const failure = classifyRequestFailure(error, signal.aborted);
       mainNetworkLog.fail(entry.id, failure);

@@ -16,6 +16,7 @@ export interface StoreInfo {
   loginUrl?: string;
   accountId: string;
   companyId: string;
+  companyName?: string;
   maskedAccount: string | null;
   currentUser: StoreUser;
   credentials?: { username?: string; password?: string };

@@ -8,8 +8,13 @@ import { buildBrowserManagementHeaders } from "./serviceHeaders.ts";
 
 const PATH = "/identity/v1/auth/me";
 
+export interface IdentityProfile {
+  user: StoreUser;
+  companyName?: string;
+}
+
 /** The signed-in member. Never fails: a store runs without their name, too. */
-export async function fetchIdentityProfile(client: BrowserManagementClient): Promise<StoreUser | null> {
+export async function fetchIdentityProfile(client: BrowserManagementClient): Promise<IdentityProfile | null> {
   try {
     return await withRequestTimeout("identity", client.timeoutMs, (signal) => askIdentityService(client, signal));
   } catch (error) {
@@ -19,7 +24,10 @@ export async function fetchIdentityProfile(client: BrowserManagementClient): Pro
   }
 }
 
-async function askIdentityService(client: BrowserManagementClient, signal: AbortSignal): Promise<StoreUser | null> {
+async function askIdentityService(
+  client: BrowserManagementClient,
+  signal: AbortSignal,
+): Promise<IdentityProfile | null> {
   const { fetchImpl, logBrowserMode } = client;
   const companyId = client.getCompanyId();
   const accessToken = await raceWithSignal(client.getAccessToken(), signal);
@@ -32,7 +40,8 @@ async function askIdentityService(client: BrowserManagementClient, signal: Abort
   const url = client.baseUrl.replace(/\/browser$/, "") + PATH;
   const response = await fetchImpl(url, { headers: buildBrowserManagementHeaders({ accessToken, companyId }), signal });
   const text = await response.text();
-  const user = response.ok ? userOf(JSON.parse(text)) : null;
+  const body = response.ok ? JSON.parse(text) : null;
+  const user = userOf(body);
   logBrowserMode(user ? "log" : "warn", "[identity] auth:me", {
     method: "GET",
     url,
@@ -41,7 +50,7 @@ async function askIdentityService(client: BrowserManagementClient, signal: Abort
     resolvedUser: user !== null,
     ...(response.ok && !user && { reason: "missing-user-id" }),
   });
-  return user;
+  return user && { user, companyName: firstText(asRecord(body).workspace, "name") };
 }
 
 function userOf(body: unknown): StoreUser | null {

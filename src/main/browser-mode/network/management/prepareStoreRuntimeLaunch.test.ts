@@ -20,6 +20,7 @@ test("a launch gets its session, address, login and member, in the first environ
     allowedDomains: new Set(["amazon.de"]),
     storeInfo: {
       storeName: "Acme DE",
+      companyName: "Acme",
       maskedAccount: "an***@example.com",
       currentUser: { id: "m1", name: "Ann Lee" },
       credentials: { username: "ann@example.com", password: "local" },

@@ -27,9 +27,10 @@ export async function prepareStoreRuntimeLaunch(
   const session = await createRuntimeSession(client, storeId, envId);
   try {
     const config = await fetchLaunchConfig(client, session);
-    const currentUser = (await fetchIdentityProfile(client)) ?? config.storeInfo.currentUser;
+    const { user: currentUser = config.storeInfo.currentUser, companyName } =
+      (await fetchIdentityProfile(client)) ?? {};
     requireCompany(config.companyId, current.getCompanyId());
-    return { ...config, storeInfo: { ...config.storeInfo, currentUser } };
+    return { ...config, storeInfo: { ...config.storeInfo, currentUser, companyName } };
   } catch (error) {
     // The client has logged a release that fails; the user needs to hear why the launch did.
     await releaseRuntimeSession(client, session.shopId, session.sessionId).catch(() => {});

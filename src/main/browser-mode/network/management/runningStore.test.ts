@@ -71,6 +71,8 @@ test("stored cookies come back as the browser takes them, and a failure is not t
     { name: "c", value: "3", url: "https://a.example", expires: 1_748_851_200 },
     { name: "d", value: "4", domain: ".a.example", path: "/x", expires: -1, secure: false },
   ]);
+  // Its own clock, which it tells in whole seconds.
+  expect(Number((await management.fetchStoreCookies("s1", "e1"))?.time) % 1000).toBe(0);
 
   services.addFault({ path: "*/cookies", status: 500, body: {} });
   await expect(management.fetchStoreCookies("s1", "e1")).rejects.toThrow("fetch cookies failed: 500");

@@ -19,6 +19,8 @@ export interface BrowserCookie {
 export interface StoredCookies {
   cookies: BrowserCookie[];
   updatedAt: string | null;
+  /** When the service gave them, by its own clock. */
+  time: number;
 }
 
 /** No time in seconds is this large. */
@@ -38,6 +40,7 @@ export async function fetchStoreCookies(
   return {
     cookies: recordsIn(cookies).flatMap((cookie) => normalizeBackendCookie(cookie) ?? []),
     updatedAt: typeof updatedAt === "string" ? updatedAt : null,
+    time: response.time,
   };
 }
 

@@ -1,7 +1,9 @@
 import { readFile } from "node:fs/promises";
 import type { Socket } from "node:net";
+import { shareNextRun } from "#shared/shareNextRun.ts";
 
-const TABLE = "/proc/net/tcp";
+/** The system searches through all that it has for each reading, so many connections at once take one together. */
+const readTable = shareNextRun(() => readFile("/proc/net/tcp", "latin1"));
 const LOOPBACK = "127.0.0.1";
 const LOOPBACK_IN_TABLE = "0100007F";
 /** The table changes while it is read, so a connection may be missing from it once. */
@@ -14,10 +16,12 @@ export async function isOwnConnection({ localPort, remoteAddress, remotePort }: 
   if (remoteAddress !== LOOPBACK) return false;
   const ends = `: ${entryOf(remotePort)} ${entryOf(localPort)} `;
   for (let reading = 0; reading < READINGS; reading++) {
-    const line = (await readFile(TABLE, "latin1")).split("\n").find((each) => each.includes(ends));
-    const [, , , , , , , user, , file] = line?.trim().split(/\s+/) ?? [];
+    const table = await readTable();
+    const at = table.indexOf(ends);
+    if (at < 0) continue;
+    const [, , , , , , , user, , file] = table.slice(at + 1, table.indexOf("\n", at)).split(/\s+/);
     // Without a file the program has let go of it, and the user reads as root.
-    if (line) return file !== "0" && Number(user) === process.getuid?.();
+    return file !== "0" && Number(user) === process.getuid?.();
   }
   return false;
 }

@@ -47,6 +47,7 @@ export interface BrowserServerHandlers {
   askKorvaneSubmitted(report: AskKorvaneReport): void;
   translationStarted(report: TranslationReport): void;
   channelConsoleEntered(storeId: string, url: string): void;
+  passwordTyped(storeId: string): void;
   pluginAutofill: CredentialGrants;
 }
 

@@ -9,7 +9,6 @@ import type { NativeStoreLaunchOptions } from "../launcher/attemptStoreLaunch.ts
 import { LaunchGivenUpError } from "../launcher/LaunchGivenUpError.ts";
 import type { NativeCloseCause } from "../launcher/NativeRuntime.ts";
 import { ensureKernel, failAs } from "../lifecycle/launchSteps.ts";
-import type { BrowserCookies } from "./cookies/BrowserCookies.ts";
 import type { CookieDecisions } from "./cookies/CookieDecisions.ts";
 import type { StoreCookies } from "./cookies/StoreCookies.ts";
 import type { OpenStore } from "./OpenStore.ts";
@@ -56,7 +55,7 @@ export class StoreLaunch {
     store.onDidEnd(parts.plugins.acquirePluginPathLeases(managedPluginPaths));
     const grant = this.registerGrant(prepared.map(({ plugin }) => plugin));
 
-    const cookies = await this.syncBrowserData();
+    await this.syncBrowserData();
     const localProxyPort = await this.startTunnel();
     this.localProxyPort = localProxyPort;
     this.enter("checking-browser-kernel");
@@ -66,7 +65,7 @@ export class StoreLaunch {
     await this.startProcess(launcher, {
       localProxyPort,
       managedPluginPaths,
-      chooseCookies: (own) => cookies.choose(own),
+      chooseCookies: (own) => context.cookies.choose(store, own),
     });
     this.check();
     await launcher.registerNativePageObserver(store.lifecycle.target, parts.signIn.observePages(store));
@@ -153,7 +152,7 @@ export class StoreLaunch {
     return this.fetchCookiesWithDialog();
   }
 
-  private async fetchCookiesWithDialog(): Promise<BrowserCookies> {
+  private async fetchCookiesWithDialog(): Promise<void> {
     const { states, tellCookieFetchFailed } = this.parts;
     const { storeId, lifecycle, signal } = this.store;
     const { cookies } = this.context;
@@ -195,7 +194,7 @@ export class StoreLaunch {
       lifecycleId: lifecycle.lifecycleId,
       storeId,
       companyId: config.companyId,
-      companyName: display?.companyName,
+      companyName: info.companyName ?? display?.companyName,
       fingerprint: config.fingerprint,
       exitIp: info.ip,
       loginUrl: info.loginUrl,

@@ -32,13 +32,14 @@ export class StoreRuntimes {
 
   constructor(private readonly parts: StoreParts) {
     this.pluginRuns = new PluginRuns(parts);
-    const { management, unsentCookies, askForNewestSignIn, getAppContext, states } = parts;
+    const { management, unsentCookies, askForNewestSignIn, getAppContext, states, now } = parts;
     this.cookies = new StoreCookies({
       management,
       unsentCookies,
       askForNewestSignIn,
       getAppContext,
       states,
+      now,
       handBacks: this.handBacks,
       isOpen: (storeId) => this.stores.has(storeId),
     });

@@ -144,7 +144,9 @@ function playServices(book: Book) {
       fetchLaunchConfig: vi.fn(async (_storeId: string, sessionId: string) => launchConfig(sessionId)),
       heartbeatRuntimeSession: vi.fn(async (): Promise<HeartbeatResult> => ({ valid: true })),
       fetchRuntimeBindingSnapshot: vi.fn(async (): Promise<RuntimeBindingSnapshot | null> => BINDING),
-      fetchStoreCookies: vi.fn(async (): Promise<StoredCookies | null> => ({ cookies: COOKIES, updatedAt: null })),
+      fetchStoreCookies: vi.fn(
+        async (): Promise<StoredCookies | null> => ({ cookies: COOKIES, updatedAt: null, time: Date.now() }),
+      ),
       uploadStoreCookies: vi.fn(async (_storeId: string, _envId: string, _cookies: object[]) => {}),
       logRuntimeAccessEvent: vi.fn(async () => {}),
     },
@@ -189,10 +191,10 @@ function playServices(book: Book) {
 function playUnsentCookies(): UnsentCookieStore {
   const kept = new Map<string, UnsentCookies>();
   return {
-    list: async () => [...kept.values()],
-    find: async ({ storeId }) => kept.get(storeId),
-    keep: async (unsent) => void kept.set(unsent.storeId, unsent),
-    remove: async ({ storeId }) => void kept.delete(storeId),
+    // Files in a folder have no order.
+    list: async () => [...kept.values()].reverse(),
+    keep: async (unsent) => void kept.set(unsent.id, unsent),
+    remove: async ({ id }) => void kept.delete(id),
   };
 }
 

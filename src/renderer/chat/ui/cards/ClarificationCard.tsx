@@ -13,6 +13,7 @@ import {
   hasAnswer,
   isTooLong,
   StoredAnswers,
+  takesOnlyText,
   takesSeveral,
   toWaitingAnswers,
   withFreeText,
@@ -92,6 +93,7 @@ export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }
             key={`${card.id}:text`}
             cardId={card.id}
             draft={draft}
+            isOnlyAnswer={takesOnlyText(card)}
             onChange={(freeText) => change(withFreeText(card, draft, freeText))}
           />
           <Button

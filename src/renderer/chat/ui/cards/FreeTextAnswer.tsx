@@ -1,24 +1,32 @@
 import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
-import { type FocusEvent, useState } from "react";
+import { type FocusEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { isFocusFreeFor } from "../../../ui-kit/focus.ts";
+
 import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
 
 interface FreeTextAnswerProps {
   cardId: string;
   draft: DraftAnswer;
+  /** Then it gets the focus that nothing else has: what is typed next is meant for it. */
+  isOnlyAnswer: boolean;
   /** Null closes the field. */
   onChange(freeText: string | null): void;
 }
 
 /** "Custom", and the field that it opens. */
-export function FreeTextAnswer({ cardId, draft, onChange }: FreeTextAnswerProps) {
+export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTextAnswerProps) {
   const { t } = useTranslation("chat");
   // A field that is open because the user has paged back to it leaves the focus on the pager.
   const [openedHere, setOpenedHere] = useState(false);
   const errorId = `clarification-${cardId}-free-text-error`;
   const tooLong = isTooLong(draft);
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (isOnlyAnswer && isFocusFreeFor("chat")) field.current?.focus();
+  }, [isOnlyAnswer]);
 
   function open() {
     setOpenedHere(true);
@@ -42,6 +50,7 @@ export function FreeTextAnswer({ cardId, draft, onChange }: FreeTextAnswerProps)
   return (
     <div className="w-full">
       <Input
+        ref={field}
         autoFocus={openedHere}
         value={draft.freeText}
         placeholder={t("clarification.typeAnswer")}

@@ -56,6 +56,17 @@ describe("questions", () => {
     );
   });
 
+  test("a question without options has its field open, and what is typed next goes there", async () => {
+    const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
+    await userEvent.keyboard("By Friday");
+    await userEvent.tab();
+    await click(/^Confirm/);
+    expect(onSubmit.mock.lastCall?.slice(0, 2)).toEqual([
+      "w1",
+      [{ cardId: "free", ...SKIPPED, selectedOptionIds: [], freeText: "By Friday" }],
+    ]);
+  });
+
   test("a text of 201 characters isn't sent, not even by paging past it; one of 200 is", async () => {
     const { onSubmit } = showWaiting(questions.slice(1));
     await click("Custom");

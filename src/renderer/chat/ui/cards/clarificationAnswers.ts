@@ -17,7 +17,13 @@ export type DraftAnswers = ReadonlyMap<string, DraftAnswer>;
 const MAX_FREE_TEXT_LENGTH = 200;
 const UNTOUCHED: DraftAnswer = { selectedOptionIds: [], freeText: null };
 
-export const draftOf = (drafts: DraftAnswers, card: WaitingCard) => drafts.get(card.id) ?? UNTOUCHED;
+/** Without options the field is all there is, so it stays open. */
+export const takesOnlyText = (card: WaitingCard) => !card.options?.length;
+
+export function draftOf(drafts: DraftAnswers, card: WaitingCard): DraftAnswer {
+  const draft = drafts.get(card.id) ?? UNTOUCHED;
+  return takesOnlyText(card) ? { ...draft, freeText: draft.freeText ?? "" } : draft;
+}
 
 export const takesSeveral = (card: WaitingCard) => card.selectionMode === "multiple";
 

@@ -1,5 +1,8 @@
 import { useEffect, useRef } from "react";
-import { useTranslation } from "../../../i18n/useTranslation.ts";
+import en from "#resources/i18n/more/en/moreCategories.json";
+import zhCN from "#resources/i18n/more/zh-CN/moreCategories.json";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
+import { ScrollStrip } from "../../../ui-kit/navigation/ScrollStrip.tsx";
 
 interface CategoryNavProps {
   items: { id: string; label: string }[];
@@ -7,22 +10,28 @@ interface CategoryNavProps {
   onChoose(id: string): void;
 }
 
+const TEXTS = { en, "zh-CN": zhCN };
+/** An arrow may stand there. */
+const MARGIN_PX = 80;
+
 export function CategoryNav({ items, activeId, onChoose }: CategoryNavProps) {
   const { t } = useTranslation("appstore");
-  const strip = useRef<HTMLElement>(null);
+  const more = useTexts(TEXTS);
   const active = useRef<HTMLButtonElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the strip follows the active item
   useEffect(() => {
     // Not `scrollIntoView`: that would stop the page's own way to the section.
-    if (strip.current && active.current)
-      strip.current.scrollLeft = active.current.offsetLeft - strip.current.offsetLeft;
+    const strip = active.current?.parentElement;
+    if (strip && active.current) strip.scrollLeft = active.current.offsetLeft - MARGIN_PX;
   }, [activeId]);
 
   return (
-    <nav
-      ref={strip}
+    <ScrollStrip
+      role="navigation"
       aria-label={t("appCategories")}
-      className="flex min-w-0 flex-1 basis-full gap-1 @min-[560px]:basis-0 overflow-x-auto [scrollbar-width:none]"
+      className="flex-1 basis-full @min-[560px]:basis-0"
+      content={items.length}
+      more={{ left: more("left"), right: more("right") }}
     >
       {items.map(({ id, label }) => (
         <button
@@ -36,6 +45,6 @@ export function CategoryNav({ items, activeId, onChoose }: CategoryNavProps) {
           {label}
         </button>
       ))}
-    </nav>
+    </ScrollStrip>
   );
 }

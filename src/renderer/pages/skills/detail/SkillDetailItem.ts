@@ -1,4 +1,5 @@
 import type { SkillDetailResponse } from "@korvane/protocol";
+import { builtInSkillTexts } from "../model/builtInSkillTexts.ts";
 import { type SkillItem, toSkillItem } from "../model/SkillItem.ts";
 import type { SkillSync } from "../model/SkillSyncRuntimeState.ts";
 import type { SkillSourceTab } from "../model/skillSources.ts";
@@ -36,7 +37,8 @@ export function toSkillDetailItem(
     const absolutePath = (folder ? [folder, ...pieces] : pieces).join(separator);
     return { absolutePath, label: below.at(-1) ?? top, group: below.length > 0 ? top : kind };
   });
-  return { ...item, title: skillTitleFromMarkdown(content) ?? item.title, content, fileTree };
+  const title = builtInSkillTexts(item.name, item.source)?.title ?? skillTitleFromMarkdown(content) ?? item.title;
+  return { ...item, title, content, fileTree };
 }
 
 export function withoutFrontMatter(markdown: string): string {

@@ -1,5 +1,6 @@
 import { PERSONAL_SOURCE, type SkillRecord } from "@korvane/protocol";
 import { toTitleCase } from "#shared/toTitleCase.ts";
+import { builtInSkillTexts } from "./builtInSkillTexts.ts";
 import type { SkillSync, SourceSyncEntry } from "./SkillSyncRuntimeState.ts";
 import { resolveSkillSource, type SkillSourceTab } from "./skillSources.ts";
 
@@ -32,6 +33,7 @@ export function toSkillItem(record: SkillRecord, sources: SkillSourceTab[], sync
     name,
     title: toTitleCase(name),
     description,
+    ...builtInSkillTexts(name, source),
     source,
     controlSource: record.source,
     sourceLabel,

@@ -11,7 +11,8 @@ const RULES = `You are Korvane's agent. You work for somebody who runs online st
 - Attached files come as paths: read them before you speak of them.`;
 
 const PLAN_MODE = `This is plan mode: look around, change nothing. End with the whole plan in Markdown, between
-<proposed_plan> and </proposed_plan>. The user will edit, approve or dismiss it.`;
+<proposed_plan> and </proposed_plan>. The user will edit, approve or dismiss it, and may not see what you say beside it:
+doubts, and what you couldn't check, belong in the plan.`;
 
 const STYLES = { concise: "Be brief.", balance: "Say what matters, and no more.", verbose: "Explain in detail." };
 

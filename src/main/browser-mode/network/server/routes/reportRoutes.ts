@@ -5,6 +5,7 @@ import {
   DownloadReport,
   ExtensionDiagnosticsReport,
   MessageSentReport,
+  PasswordTypedReport,
   TabsSharedReport,
   TranslationReport,
   UsageSummaryReport,
@@ -73,6 +74,11 @@ export function reportRoutes({ logBrowserMode }: BrowserServerParts, { handlers 
       const invalid = "storeId and downloadsApiAvailable required";
       const report = await request.readRecord(ExtensionDiagnosticsReport, invalid, invalid);
       logBrowserMode("log", "[browser-download] extension listener diagnostics", report);
+      return OK;
+    }),
+    passwordTyped: post(async (request) => {
+      const { storeId } = await request.readRecord(PasswordTypedReport, "storeId required");
+      handlers.passwordTyped?.(storeId);
       return OK;
     }),
     channelConsoleEntered: post(async (request) => {

@@ -104,7 +104,9 @@ test.each([
   [500, undefined],
 ])("when the site's rules answer %i, the platform's steps are %j", async (status, steps) => {
   const requestJson = async (path: string) =>
-    path.includes("site=") ? { ok: false, status, body: null } : { ok: true, status: 200, body: rulesOf("amazon") };
+    path.includes("site=")
+      ? { ok: false, status, body: null, time: 0 }
+      : { ok: true, status: 200, body: rulesOf("amazon"), time: 0 };
   const pack = await loadAutofillRulePack(
     { requestJson, logBrowserMode: () => {} },
     { platform: "amazon", site: "de" },

@@ -1,53 +1,87 @@
 import { isEqual, sortBy } from "es-toolkit";
 import type { Cookie } from "../../launcher/cookies/cookieDomain.ts";
-import { markOfPlace, markOfValues } from "./cookieMarks.ts";
+import { areSame, markOfPlace, marksMissingIn, marksOf } from "./cookieMarks.ts";
 import type { CookieOwner, UnsentCookies } from "./UnsentCookies.ts";
 
-export interface BrowserCookiesParts extends CookieOwner {
-  storeName: string;
+export interface BrowserCookiesParts {
+  owner: CookieOwner & Pick<UnsentCookies, "id" | "number" | "storeName">;
   /** What the service has: null where it keeps none yet, and nothing when it couldn't be asked. */
   stored?: readonly Cookie[] | null;
   /** From an earlier browser of the store. */
   unsent?: UnsentCookies;
+  now(): number;
 }
 
 /** The cookies of one store's browser: what it begins with, and what it changes from then on. */
 export class BrowserCookies {
   /** What an earlier browser has left, when this one goes on with it. */
   private continued: UnsentCookies | undefined;
-  private taken: readonly Cookie[] | undefined;
+  private taken: Cookie[] | undefined;
   private before: Pick<UnsentCookies, "was" | "refused"> | undefined;
+  private mayHaveSignedIn: boolean;
+  private hasSignedIn = false;
 
-  constructor(private readonly parts: BrowserCookiesParts) {}
+  constructor(private readonly parts: BrowserCookiesParts) {
+    // Without the saved cookies, it's up to the person to sign in.
+    this.mayHaveSignedIn = parts.stored === undefined;
+  }
+
+  /** Somebody types a password there, or uses a passkey. */
+  noteSignIn(): void {
+    this.mayHaveSignedIn = true;
+    this.hasSignedIn = true;
+  }
+
+  /** What this browser's changes take the place of. What can't be read yet stays beside them, until it can. */
+  get replaced(): UnsentCookies | undefined {
+    const { unsent } = this.parts;
+    return this.continued ?? (unsent?.isSealed ? undefined : unsent);
+  }
 
   /** Given those of its profile. Without an answer it keeps them. */
   choose(own: readonly Cookie[]): readonly Cookie[] | undefined {
     const { stored, unsent } = this.parts;
-    // While the keyring is closed, the profile still has what was changed.
-    const left = unsent?.cookies ?? (unsent?.is === markOfValues(own) ? own : undefined);
+    const left = unsent && (unsent.cookies ?? (this.isInProfile(unsent, own) ? own : undefined));
     this.continued = left && unsent;
     return left ?? stored ?? undefined;
   }
 
   /** What the service doesn't know yet, if anything. The first snapshot tells what the browser really took. */
   takeSnapshot(cookies: Cookie[]): UnsentCookies | undefined {
-    const { stored, unsent: _, ...owner } = this.parts;
+    const { owner, stored, now } = this.parts;
     const { continued } = this;
     this.taken ??= cookies;
     this.before ??= continued ?? compare(this.taken, stored);
-    if (!continued && isEqual(inOrder(cookies), inOrder(this.taken))) return undefined;
+    // Where the service has none yet, all is news to it.
+    const known = stored === null ? [] : this.taken;
+    if (!continued && isEqual(inOrder(cookies), inOrder(known))) return undefined;
     const { was, refused } = this.before;
-    const is = markOfValues(cookies);
-    const hasNewValues = continued?.hasNewValues || is !== markOfValues(this.taken);
-    return { ...owner, was, is, hasNewValues, refused, cookies };
+    const is = marksOf(cookies);
+    const hasChanged = !areSame(is, marksOf(this.taken), now());
+    const isNewSignIn = continued?.isNewSignIn || (this.mayHaveSignedIn && hasChanged);
+    const hasSignedIn = continued?.hasSignedIn || (this.hasSignedIn && hasChanged);
+    return { ...owner, id: continued?.id ?? owner.id, was, is, isNewSignIn, hasSignedIn, refused, cookies };
+  }
+
+  /**
+   * While the keyring is closed, the profile may still have them. Where they are nowhere else, those suffice that outlast
+   * their browser.
+   */
+  private isInProfile({ is, isSealed }: UnsentCookies, own: readonly Cookie[]): boolean {
+    const needed = is.filter(({ expires }) => isSealed || expires);
+    const now = this.parts.now();
+    return marksMissingIn([], needed, now).length > 0 && marksMissingIn(marksOf(own), needed, now).length === 0;
   }
 }
 
 function compare(taken: readonly Cookie[], stored: readonly Cookie[] | null | undefined) {
-  const places = new Set(taken.map(markOfPlace));
-  const refused = (stored ?? []).map(markOfPlace).filter((place) => !places.has(place));
   // Where the service couldn't be asked, it has to have what the browser has, or something else has happened there.
-  return { was: markOfValues(stored === undefined ? taken : (stored ?? [])), refused };
+  const known = marksOf(stored === undefined ? taken : (stored ?? []));
+  const places = new Set(taken.map(markOfPlace));
+  return {
+    was: known.filter(({ place }) => places.has(place)),
+    refused: known.filter(({ place }) => !places.has(place)),
+  };
 }
 
 const inOrder = (cookies: readonly Cookie[]) => sortBy(cookies, [markOfPlace]);

@@ -1,4 +1,4 @@
-import { isEqual } from "es-toolkit";
+import { isEqual, sortBy, uniqWith } from "es-toolkit";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { BrowserManagementError } from "../../../network/management/managementErrors.ts";
 import type { Cookie } from "../../launcher/cookies/cookieDomain.ts";
@@ -6,8 +6,8 @@ import type { HandBacks } from "../HandBacks.ts";
 import type { OpenStore } from "../OpenStore.ts";
 import type { StoreParts } from "../StoreParts.ts";
 import { BrowserCookies } from "./BrowserCookies.ts";
-import { markOfPlace, markOfValues } from "./cookieMarks.ts";
-import type { UnsentCookies } from "./UnsentCookies.ts";
+import { areSame, markOfPlace, marksMissingIn, marksOf } from "./cookieMarks.ts";
+import type { CookieOwner, UnsentCookies } from "./UnsentCookies.ts";
 
 const FIRST_RETRY_MS = 10_000;
 const LAST_RETRY_MS = 600_000;
@@ -15,7 +15,7 @@ const LAST_RETRY_MS = 600_000;
 const ANSWER_MS = 30_000;
 
 export interface StoreCookiesParts
-  extends Pick<StoreParts, "management" | "unsentCookies" | "askForNewestSignIn" | "getAppContext" | "states"> {
+  extends Pick<StoreParts, "management" | "unsentCookies" | "askForNewestSignIn" | "getAppContext" | "states" | "now"> {
   handBacks: HandBacks;
   isOpen(storeId: string): boolean;
 }
@@ -32,26 +32,33 @@ export class StoreCookies {
   constructor(private readonly parts: StoreCookiesParts) {}
 
   /** Rejects when the service doesn't say what it has. */
-  async fetch(store: OpenStore): Promise<BrowserCookies> {
-    const { management, unsentCookies } = this.parts;
+  async fetch(store: OpenStore): Promise<void> {
     const { storeId, session } = store;
-    const unsent = await unsentCookies.find(ownerOf(store));
-    if (unsent) await raceWithTimeout(() => this.send(unsent), ANSWER_MS);
-    const stored = await management.fetchStoreCookies(storeId, session.envId);
-    return this.begin(store, stored === null ? null : stored.cookies.map((cookie) => ({ ...cookie })));
+    const unsent = await this.findUnsent(ownerOf(store));
+    await raceWithTimeout(() => this.sendInOrder(unsent), ANSWER_MS);
+    const { stored } = await this.read(storeId, session.envId);
+    await this.begin(store, stored);
   }
 
   /** For a launch that goes on although the service hasn't said what it has. */
-  async begin(store: OpenStore, stored?: Cookie[] | null): Promise<BrowserCookies> {
-    const owner = ownerOf(store);
-    store.unsentCookies = await this.parts.unsentCookies.find(owner);
+  async begin(store: OpenStore, stored?: Cookie[] | null): Promise<void> {
+    const { storeId, info, lifecycle } = store;
+    const waiting = await this.findUnsent(ownerOf(store));
+    const number = (waiting.at(-1)?.number ?? 0) + 1;
     store.cookies = new BrowserCookies({
-      ...owner,
-      storeName: store.info.storeName,
+      owner: { ...ownerOf(store), id: lifecycle.lifecycleId, number, storeId, storeName: info.storeName },
       stored,
-      unsent: store.unsentCookies,
+      // Rather what can be read than what waits for the keyring.
+      unsent: waiting.findLast(({ cookies }) => cookies) ?? waiting.at(-1),
+      now: this.parts.now,
     });
-    return store.cookies;
+  }
+
+  /** Given those of its profile, says what the browser begins with. */
+  choose(store: OpenStore, own: readonly Cookie[]): readonly Cookie[] | undefined {
+    const chosen = store.cookies?.choose(own);
+    store.unsentCookies = store.cookies?.replaced;
+    return chosen;
   }
 
   /** While the browser runs: should we be killed, this is what is left of its sign-in. */
@@ -59,8 +66,8 @@ export class StoreCookies {
     const unsent = store.cookies?.takeSnapshot(cookies);
     const last = store.unsentCookies;
     if (isEqual(unsent, last)) return last;
+    if (last && last.id !== unsent?.id) void this.parts.unsentCookies.remove(last);
     if (unsent) void this.parts.unsentCookies.keep(unsent);
-    else if (last) void this.parts.unsentCookies.remove(last);
     store.unsentCookies = unsent;
     return unsent;
   }
@@ -76,13 +83,18 @@ export class StoreCookies {
   /** What earlier closes and runs couldn't. */
   async deliverKept(): Promise<void> {
     const { unsentCookies, getAppContext, handBacks, isOpen } = this.parts;
-    const waiting = (await unsentCookies.list()).filter(({ storeId }) => !isOpen(storeId));
-    const sendable = waiting.filter(({ companyId }) => companyId === getAppContext()?.companyId);
-    const sends = sendable.map((unsent) => {
-      const send = this.send(unsent);
-      handBacks.add(unsent.storeId, send);
-      return send;
-    });
+    // What only the browser's profile still has waits for the next launch.
+    const waiting = (await unsentCookies.list()).filter(
+      ({ storeId, cookies, isSealed }) => !isOpen(storeId) && (cookies || isSealed),
+    );
+    const sendable = waiting.filter(({ companyId, cookies }) => cookies && companyId === getAppContext()?.companyId);
+    const sends = uniqWith(sendable, (one, other) => isEqual(ownerOfUnsent(one), ownerOfUnsent(other))).map(
+      (unsent) => {
+        const send = this.findUnsent(ownerOfUnsent(unsent)).then((all) => this.sendInOrder(all));
+        handBacks.add(unsent.storeId, send);
+        return send;
+      },
+    );
     const outcomes = await Promise.allSettled(sends);
     const hasFailed = outcomes.some(({ status }) => status === "rejected");
     if (hasFailed || sendable.length < waiting.length) this.retryLater();
@@ -97,38 +109,70 @@ export class StoreCookies {
     await Promise.all(forgotten.map((unsent) => unsentCookies.remove(unsent)));
   }
 
+  /** The latest browser's at the end. */
+  private async findUnsent(owner: CookieOwner): Promise<UnsentCookies[]> {
+    const own = (await this.parts.unsentCookies.list()).filter((unsent) => isEqual(ownerOfUnsent(unsent), owner));
+    return sortBy(own, ["number"]);
+  }
+
+  /** From the latest sign-in on: it has taken the place of what this computer had before. */
+  private async sendInOrder(unsent: UnsentCookies[]): Promise<void> {
+    const first = unsent.findLastIndex(({ hasSignedIn }) => hasSignedIn);
+    for (const each of unsent.slice(Math.max(0, first))) if (each.cookies) await this.send(each);
+  }
+
+  /** With it go those that it has taken the place of. */
+  private async settle(unsent: UnsentCookies): Promise<void> {
+    const { unsentCookies } = this.parts;
+    const earlier = (await this.findUnsent(ownerOfUnsent(unsent))).filter(({ number }) => number < unsent.number);
+    for (const each of unsent.hasSignedIn ? earlier : []) await unsentCookies.remove(each);
+    // A launch may have gone on with it meanwhile.
+    if ((await unsentCookies.list()).includes(unsent)) await unsentCookies.remove(unsent);
+  }
+
+  /** What the service has, as if it went by this computer's clock. `ahead` is how much that is fast, in seconds. */
+  private async read(...asked: Parameters<StoreParts["management"]["fetchStoreCookies"]>) {
+    const { management, now } = this.parts;
+    const answer = await management.fetchStoreCookies(...asked);
+    // In whole minutes, since an answer takes its time.
+    const ahead = answer ? Math.round((now() - answer.time) / 60_000) * 60 : 0;
+    return { stored: answer && expiringLater(answer.cookies, ahead), ahead };
+  }
+
   /**
    * A store's cookies are one sign-in, of which halves would sign nobody in. So the side that has changed them wins with
-   * all of them, and where both have, the person says which.
+   * all of them. Where both have, the service's stay, unless the person may have signed in here, and then says which.
    */
   private async send(unsent: UnsentCookies): Promise<void> {
-    const { management, unsentCookies } = this.parts;
+    const { management, unsentCookies, now } = this.parts;
     const { storeId, envId, companyId, cookies } = unsent;
     const underItsCompany = { getCompanyId: () => companyId };
     if (!cookies) throw new Error("The keyring is closed");
-    const answer = await management.fetchStoreCookies(storeId, envId, underItsCompany);
-    const stored = answer?.cookies.map((cookie): Cookie => ({ ...cookie })) ?? [];
-    const now = markOfValues(stored);
-    if (answer && now !== unsent.was && now !== unsent.is) {
-      const newest = unsent.hasNewValues ? await this.ask(unsent) : "service";
+    const answer = await this.read(storeId, envId, underItsCompany);
+    const stored = answer.stored ?? [];
+    // What the browser never had isn't its to take away, unless somebody has changed it since.
+    const theirs = marksMissingIn(unsent.refused, marksOf(stored), now());
+    if (answer.stored && !areSame(theirs, unsent.was, now()) && !areSame(theirs, unsent.is, now())) {
+      const newest = unsent.isNewSignIn ? await this.ask(unsent) : "service";
       // A launch that didn't wait for the answer goes on from there.
-      if ((await unsentCookies.find(unsent)) !== unsent) return;
-      if (newest === "service") return unsentCookies.remove(unsent);
+      if (!(await unsentCookies.list()).includes(unsent)) return;
+      if (newest === "service") return this.settle(unsent);
       // Kept, so that nobody is asked again unless the service's sign-in changes once more.
-      Object.assign(unsent, { was: now, refused: [] });
+      unsent.was = theirs;
       await unsentCookies.keep(unsent);
       return this.send(unsent);
     }
 
     const ours = new Set(cookies.map(markOfPlace));
-    const isLeft = (place: string) => unsent.refused.includes(place) && !ours.has(place);
-    const left = stored.filter((cookie) => isLeft(markOfPlace(cookie)));
-    await management.uploadStoreCookies(storeId, envId, [...left, ...cookies], underItsCompany).catch((error) => {
+    const neverHad = new Set(marksMissingIn(theirs, marksOf(stored), now()).map(({ place }) => place));
+    const left = stored.filter((cookie) => neverHad.has(markOfPlace(cookie)) && !ours.has(markOfPlace(cookie)));
+    const sent = expiringLater([...left, ...cookies], -answer.ahead);
+    await management.uploadStoreCookies(storeId, envId, sent, underItsCompany).catch((error) => {
       const isStoreGone = error instanceof BrowserManagementError && error.status === 404;
       if (!isStoreGone) throw error;
     });
     this.retryMs = FIRST_RETRY_MS;
-    if ((await unsentCookies.find(unsent)) === unsent) await unsentCookies.remove(unsent);
+    await this.settle(unsent);
   }
 
   /** One question for each store. A quit would close its box, which mustn't count as an answer. */
@@ -152,6 +196,15 @@ export class StoreCookies {
   }
 }
 
-function ownerOf({ storeId, session }: OpenStore) {
+function ownerOf({ storeId, session }: OpenStore): CookieOwner {
   return { storeId, companyId: session.companyId, envId: session.envId };
+}
+
+const ownerOfUnsent = ({ storeId, companyId, envId }: UnsentCookies): CookieOwner => ({ storeId, companyId, envId });
+
+function expiringLater(cookies: readonly { expires?: unknown }[], seconds: number): Cookie[] {
+  return cookies.map((cookie) => {
+    const { expires } = cookie;
+    return { ...cookie, ...(typeof expires === "number" && expires > 0 && { expires: expires + seconds }) };
+  });
 }

@@ -1,25 +1,42 @@
 import { strictRecord, z } from "@korvane/protocol";
 import type { Cookie } from "../../launcher/cookies/cookieDomain.ts";
 
-/** What a store's browser has changed, as long as the service doesn't know of it. Nothing can be read from a mark. */
+/** Names a cookie and its value, neither of which can be read from it. */
+const CookieMark = strictRecord({
+  place: z.string(),
+  value: z.string(),
+  /** In seconds since 1970. Nothing for one that ends with its browser. */
+  expires: z.number().optional(),
+});
+export type CookieMark = z.infer<typeof CookieMark>;
+
+/** What a store's browser has changed, as long as the service doesn't know of it. */
 export const UnsentChanges = strictRecord({
+  /** Of the browser, or of the one whose changes it went on with. */
+  id: z.string(),
+  /** Higher than that of any browser whose changes were waiting when this one began. */
+  number: z.number().default(0),
   companyId: z.string(),
   storeId: z.string(),
   envId: z.string(),
   storeName: z.string(),
-  /** The mark of what the service had when the browser began, or of what the person has chosen this one over. */
-  was: z.string(),
-  /** The mark of the browser's latest cookies. */
-  is: z.string(),
-  /** False when nothing but the cookies' lifetime has changed. */
-  hasNewValues: z.boolean(),
-  /** The marks of the service's cookies that the browser never had, and so can't have taken away. */
-  refused: z.array(z.string()),
+  /** What the service had when the browser began, or what the person has chosen this one over. */
+  was: z.array(CookieMark),
+  /** The browser's latest cookies. */
+  is: z.array(CookieMark),
+  /** Whether the person may have signed in there. Otherwise the site has renewed what was there, as it does all day. */
+  isNewSignIn: z.boolean(),
+  /** They certainly have, so this sign-in takes the place of any earlier one from here. */
+  hasSignedIn: z.boolean().default(false),
+  /** The service's cookies that the browser never had, and so can't have taken away. */
+  refused: z.array(CookieMark),
 });
 
 export interface UnsentCookies extends z.infer<typeof UnsentChanges> {
   /** All that the browser had last. Missing while the keyring is closed. */
   cookies?: Cookie[];
+  /** They are on the disk, and can be read once the keyring opens. */
+  isSealed?: boolean;
 }
 
 /** Whose cookies they are. */
@@ -28,8 +45,7 @@ export type CookieOwner = Pick<UnsentCookies, "companyId" | "storeId" | "envId">
 /** Where they wait, also across runs. None of its calls fails. */
 export interface UnsentCookieStore {
   list(): Promise<UnsentCookies[]>;
-  find(owner: CookieOwner): Promise<UnsentCookies | undefined>;
-  /** In place of the owner's last ones. */
+  /** In place of those with the same id. */
   keep(unsent: UnsentCookies): Promise<void>;
-  remove(owner: CookieOwner): Promise<void>;
+  remove(unsent: Pick<UnsentCookies, "id">): Promise<void>;
 }

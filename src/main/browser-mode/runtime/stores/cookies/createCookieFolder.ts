@@ -9,13 +9,13 @@ import { LogRateLimiter } from "#shared/logging/LogRateLimiter.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { LogBrowserMode } from "../../../../telemetry/log/BrowserConsoleLog.ts";
-import { type CookieOwner, UnsentChanges, type UnsentCookieStore, type UnsentCookies } from "./UnsentCookies.ts";
+import { UnsentChanges, type UnsentCookieStore, type UnsentCookies } from "./UnsentCookies.ts";
 
 const FILE_NAME = /^[\da-f]{64}$/;
 const KeptFile = UnsentChanges.extend({ sealedCookies: z.string().optional() });
 
 /**
- * A file for each store's changes. The cookies themselves are in there only once the keyring is open; until then they
+ * A file for each browser's changes. The cookies themselves are in there only once the keyring is open; until then they
  * are in memory and in the browser's profile.
  */
 export function createCookieFolder(
@@ -36,8 +36,9 @@ export function createCookieFolder(
       try {
         if (!FILE_NAME.test(name)) throw new Error("A write that broke off has left this file");
         const { sealedCookies, ...unsent } = checked(KeptFile, JSON.parse(text));
-        kept.set(name, unsent);
-        if (sealedCookies) sealed.set(unsent, sealedCookies);
+        const given: UnsentCookies = { ...unsent, ...(sealedCookies && { isSealed: true }) };
+        kept.set(name, given);
+        if (sealedCookies) sealed.set(given, sealedCookies);
       } catch {
         await rm(path, { force: true }).catch(() => {});
       }
@@ -49,11 +50,12 @@ export function createCookieFolder(
     if (!text || secureStorage.hasRefused()) return;
     try {
       unsent.cookies = JSON.parse(await secureStorage.decrypt(Buffer.from(text, "base64")));
-      sealed.delete(unsent);
     } catch (error) {
       // What was encrypted on another machine can't come back.
-      if (systemErrorCode(error) === "DECRYPTION_FAILED") sealed.delete(unsent);
+      if (systemErrorCode(error) !== "DECRYPTION_FAILED") return;
     }
+    sealed.delete(unsent);
+    delete unsent.isSealed;
   }
 
   /** A keyring that has refused would ask the person for its password again, at every cookie. */
@@ -70,7 +72,7 @@ export function createCookieFolder(
       const unsent = kept.get(name);
       try {
         if (!unsent) return await retryTransientFileOp(() => rm(path, { force: true }));
-        const { cookies, ...changes } = unsent;
+        const { cookies, isSealed: _, ...changes } = unsent;
         const file: z.infer<typeof KeptFile> = { ...changes, sealedCookies: await seal(cookies) };
         await replaceFile(path, JSON.stringify(file), { mode: 0o600 });
       } catch (error) {
@@ -87,29 +89,20 @@ export function createCookieFolder(
       await Promise.all([...kept.values()].map(unseal));
       return [...kept.values()];
     },
-    async find(owner) {
-      await load();
-      const unsent = kept.get(fileNameOf(owner));
-      if (unsent) await unseal(unsent);
-      return unsent;
-    },
     keep(unsent) {
       const name = fileNameOf(unsent);
       kept.set(name, unsent);
       return save(name);
     },
-    async remove(owner) {
+    async remove(unsent) {
       await load();
-      const name = fileNameOf(owner);
+      const name = fileNameOf(unsent);
       kept.delete(name);
       await save(name);
     },
   };
 }
 
-/** The ids come from the service, and may hold anything. */
-function fileNameOf({ companyId, storeId, envId }: CookieOwner): string {
-  return createHash("sha256")
-    .update(JSON.stringify([companyId, storeId, envId]))
-    .digest("hex");
+function fileNameOf({ id }: Pick<UnsentCookies, "id">): string {
+  return createHash("sha256").update(id).digest("hex");
 }

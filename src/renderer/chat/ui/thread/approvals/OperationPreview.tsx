@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: a preview has no ids, and is never reordered
 import type { ApprovalPreviewTarget } from "@korvane/protocol";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { chatControlTexts } from "../../../../i18n/chatControlTexts.ts";
 import { useTexts, useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
@@ -124,7 +124,7 @@ function Field({ field }: { field: PreviewField }) {
 
 interface RowProps {
   name: string;
-  /** Of a long text the end is out of sight, and what counts may stand there. */
+  /** While the end of a long text is out of sight, the row says how much follows: what counts may stand there. */
   lineCount?: number;
   className?: string;
   children: ReactNode;
@@ -132,17 +132,29 @@ interface RowProps {
 
 function Row({ name, lineCount = 1, className, children }: RowProps) {
   const t = useTexts(previewTexts);
+  const end = useRef<HTMLSpanElement>(null);
+  const isLong = lineCount > FEW_LINES;
+  const [isEndInSight, setEndInSight] = useState(false);
+  useEffect(() => {
+    if (!isLong || !end.current) return;
+    const observer = new IntersectionObserver((entries) => setEndInSight(entries.at(-1)?.isIntersecting ?? false));
+    observer.observe(end.current);
+    return () => observer.disconnect();
+  }, [isLong]);
   return (
     <div className={cn("wrap-anywhere flex gap-3 px-3 py-1.5", className)}>
       <dt className="max-w-1/2 shrink-0 text-muted-foreground">
         {showHiddenMarks(name)}
-        {lineCount > FEW_LINES && (
-          <span className="block font-medium text-signal-foreground text-xs">
+        {isLong && (
+          <span className={cn("block font-medium text-signal-foreground text-xs", isEndInSight && "invisible")}>
             {t("moreLines", { count: lineCount - 1 })}
           </span>
         )}
       </dt>
-      <dd className={cn("min-w-0 flex-1 whitespace-pre-wrap", lineCount === 1 && "text-right")}>{children}</dd>
+      <dd className={cn("min-w-0 flex-1 whitespace-pre-wrap", lineCount === 1 && "text-right")}>
+        {children}
+        {isLong && <span ref={end} />}
+      </dd>
     </div>
   );
 }
