@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { connect, run } from "./chatInWindow.ts";
 import { ASSISTANT, clearComposer, composerContent, MESSAGE_FIELD } from "./composerInWindow.ts";
 import { openPage } from "./navigationInWindow.ts";
-import { clickOn } from "./onScreen.ts";
+import { clickOn, untilShown } from "./onScreen.ts";
 import { chooseInMenu, launchWithPanel, sessionRow } from "./panelInWindow.ts";
 
 const AUTHORIZATION = `${ASSISTANT} [aria-description="Request approval"]`;
@@ -30,6 +30,10 @@ test("half a message outlives what is done beside it, and whoever uses a control
 
   const inTheChat: Record<string, () => Promise<unknown>> = {
     "a look at a menu": openMenu,
+    "a look at the models": () => page.click(`${ASSISTANT} [aria-label="Select model"]`),
+    "a look at the attachments": () => page.click(`${ASSISTANT} [aria-label="Add attachment"]`),
+    "a look at the folder": () => clickOn(page, "Workspace folder"),
+    "a look at the computer": () => page.click(`${ASSISTANT} [aria-label="Choose where this chat runs"]`),
     "a choice": async () => {
       await openMenu();
       await page.click("[role=menuitem]:first-child");
@@ -83,4 +87,8 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: `Half${ending}` });
     }
   }
+  // A button elsewhere that leads to the chat. It moves once the suggestions above it have come.
+  await untilShown(page, "Keep an eye on ad spend");
+  await clickOn(page, "Create via chat");
+  await page.waitFor(`${MESSAGE_FIELD}:focus`);
 }, 240_000);

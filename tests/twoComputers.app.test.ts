@@ -63,7 +63,7 @@ test("two computers end with the newest sign-in through refused cookies, an outa
   signInElsewhere("third");
   await ann.test.answer("message", KEEP_MINE);
   await closeStore(ann.page, "s1");
-  await expect.poll(kept, SLOW).toEqual(["addressed=1", "signed-in=second", "signing-in=second"]);
+  await expect.poll(kept, SLOW).toEqual(["__Host-x=1", "addressed=1", "signed-in=second", "signing-in=second"]);
 
   await openDuringOutage(ann);
   expect(await whoIsInShop(ann)).toBe("Signed in as second");

@@ -24,7 +24,7 @@ let unsettled: (() => void) | undefined;
  * its message field; any other dialog or menu hands the focus back to what opened it or, if that is gone, to the list or
  * page around it, never into a text.
  *
- * What belongs to a message field, or leads there, has its name as `data-message-place`. Returns the function that ends it.
+ * What belongs to a message field has its name as `data-message-place`. Returns the function that ends it.
  */
 export function followFocus(): () => void {
   const ending = new AbortController();
@@ -158,9 +158,13 @@ function noteClick({ target, detail }: MouseEvent): void {
 function leaveMenuToWrite({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
   // One that is closing may have taken the focus with it.
   const focused = isFocusLost() ? trail[0] : document.activeElement;
-  const menu = focused?.closest("[role=menu], [role=listbox], [data-popup-open][aria-haspopup]");
+  // A menu's frame may have the focus before its list does.
+  const opened = focused?.closest(OPENED);
+  const menu = opened
+    ? opened.querySelector("[role=menu], [role=listbox]")
+    : focused?.closest("[data-popup-open][aria-haspopup]");
   const isWriting = key.length === 1 && !ctrlKey && !metaKey && !altKey;
-  if (!menu || !isWriting || !isByPointer || menu.querySelector(TEXTS) || focused?.matches(TEXTS)) return;
+  if (!menu || !isWriting || !isByPointer || opened?.querySelector(TEXTS)) return;
   const used = trail;
   if (!placeIn(used)) return;
   menu.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));

@@ -35,12 +35,8 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
           <DotsThreeIcon size={18} weight="bold" />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" className="w-auto min-w-47">
-          {skill.canUseInChat &&
-            item(ChatCircleIcon, t("useMenuAction"), () => addSkillToChat(skill), { "data-message-place": "chat" })}
-          {canEdit &&
-            item(PencilSimpleIcon, t("editInChat"), () => openSkillChatRequest(buildEditSkillRequest(skill)), {
-              "data-message-place": "chat",
-            })}
+          {skill.canUseInChat && item(ChatCircleIcon, t("useMenuAction"), () => addSkillToChat(skill))}
+          {canEdit && item(PencilSimpleIcon, t("editInChat"), () => openSkillChatRequest(buildEditSkillRequest(skill)))}
           {canEdit && <DropdownMenuSeparator />}
           {item(CopyIcon, t(isPersonal ? "copy" : "copyAsPersonalSkill"), () => setDialog("copy"))}
           {isPersonal && (
@@ -58,12 +54,7 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
   );
 }
 
-function item(
-  ItemIcon: Icon,
-  text: string,
-  act: () => void,
-  props?: DropdownMenuItemProps & { "data-message-place"?: string },
-) {
+function item(ItemIcon: Icon, text: string, act: () => void, props?: DropdownMenuItemProps) {
   return (
     <DropdownMenuItem {...props} onClick={act}>
       <ItemIcon size={14} />
