@@ -34,8 +34,6 @@ export default function offerPluginLogin(): void {
 }
 
 async function tellOfSignIn(event: Event): Promise<void> {
-  // What the application or the page has filled in by itself is nobody's sign-in yet.
-  if (!event.isTrusted) return;
   const [field] = event.composedPath();
   if (isSignInTold || !(field instanceof HTMLInputElement && field.type === "password")) return;
   isSignInTold = true;
