@@ -137,24 +137,25 @@ export class Updates {
   }
 
   private async followStart(state: StartState): Promise<void> {
-    const { shell, log } = this.parts;
+    const { shell, getAppContext, log } = this.parts;
     shell.app.tellLauncher(state);
     if (state !== "served") return;
+    // Another company may be on by the time that the version has been proved.
+    const served = getAppContext();
     const tell = (error: unknown) => log.warn("[updater] what the last update has left could not be removed:", error);
     // Each without the other: the release's folder may be somebody else's.
     await this.proveVersion().catch(tell);
     try {
-      this.dropCopiesOfData();
+      this.dropCopiesOfData(served);
     } catch (error) {
       tell(error);
     }
   }
 
   /** Of another company's they go when that is served. */
-  private dropCopiesOfData(): void {
-    const { paths, getAppContext } = this.parts;
+  private dropCopiesOfData(context: AppContext | null): void {
+    const { paths } = this.parts;
     dropCopies(paths.dbPath);
-    const context = getAppContext();
     if (!context) return;
     const company = join(paths.korvaneHome, "accounts", context.accountId, "companies", context.companyId);
     for (const name of ["store.sqlite", "checkpoints.sqlite"]) dropCopies(join(company, name));

@@ -30,7 +30,10 @@ export function useAccessContextQuery(enabled = true) {
 }
 
 export async function fetchAccessContext(client: ApiClient): Promise<AccessContext> {
-  return toAccessContext(checked(AccessContextResponse, await client.get("/identity/v1/auth/me")), "desktop");
+  const answer = await client.get("/identity/v1/auth/me");
+  // A page, such as one that tells of maintenance, is no answer of the service, whatever its status says.
+  if (typeof answer === "string") throw new HttpError({ status: 200 }, { message: "The service sent a web page" });
+  return toAccessContext(checked(AccessContextResponse, answer), "desktop");
 }
 
 /** The user waits on the starting screen, so only what a second try can cure gets one. */

@@ -76,7 +76,7 @@ test.each([
   ["Backup exceeds the compression-ratio limit", /would unpack to far more data/],
   [
     `Error: ${lackOfRoomBeside(["/data/rollback/1"])}`,
-    /not enough available storage.* in \/data\/rollback\/1\. Delete it only if/,
+    /not enough available storage.* in \/data\/rollback\/1\. It holds everything .* move it to another disk first/,
   ],
 ])("a refusal says its own reason: %s", (message, description) => {
   const failure = describeBackupImportFailure(new Error(message), "import", translate);

@@ -206,6 +206,11 @@ describe("access", () => {
       text: "access-unavailable",
       code: "ACCESS_CONTEXT_FAILED",
     },
+    {
+      answer: async () => new Response("<p>Back soon</p>", { headers: { "content-type": "text/html" } }),
+      text: "access-unavailable",
+      code: "ACCESS_CONTEXT_FAILED",
+    },
     { answer: async () => Response.json({}), text: "access-invalid-response", code: "SCHEMA_PARSE_FAILED" },
   ])("a first load that fails shows $text and is reported once", async ({ answer, text, code }) => {
     const page = await start(({ fetch }) => fetch.mockImplementation(answer));
