@@ -178,7 +178,8 @@ function noteKey(event: KeyboardEvent): void {
   leaveMenuToWrite(event);
   // On a busy machine the next key comes before any timer. It is still on its way to where the focus was.
   settleNow();
-  if (document.activeElement !== focused) {
+  // Escape is for whatever is open, wherever the focus is.
+  if (document.activeElement !== focused && key !== "Escape") {
     event.stopImmediatePropagation();
     if (key.length > 1) event.preventDefault();
   }
