@@ -22,12 +22,13 @@ export const execTool = (): Tool =>
         const after = await versionsOfFilesIn(outputFolder);
         const files = [...after.keys()].filter((path) => after.get(path) !== before.get(path));
         const ok = outcome.exitCode === 0;
+        const wasStopped = outcome.timedOut || outcome.exitCode === null;
         return {
           ok,
           data: { command, ...outcome },
           files,
           ...(!ok && { errorText: failureOf(outcome) }),
-          ...(!ok && { note: NOTES.ended }),
+          ...(!ok && { note: wasStopped ? NOTES.cutOff : NOTES.ended }),
         };
       },
     }),
