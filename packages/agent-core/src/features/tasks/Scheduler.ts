@@ -16,7 +16,7 @@ const CLOCK_CORRECTION_MS = 3 * 3_600_000;
 export class Scheduler {
   readonly #loadedAt: number;
   #timer: NodeJS.Timeout | undefined;
-  #zone: { preferred: string | null; zone: TimeZone } | undefined;
+  #zone: { name: string | undefined; zone: TimeZone } | undefined;
 
   constructor(
     private readonly services: FeatureServices,
@@ -28,8 +28,8 @@ export class Scheduler {
   }
 
   get zone(): TimeZone {
-    const preferred = this.services.store.preferences.read().timezone;
-    if (this.#zone?.preferred !== preferred) this.#zone = { preferred, zone: new TimeZone(preferred) };
+    const name = this.services.store.preferences.read().timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
+    if (this.#zone?.name !== name) this.#zone = { name, zone: new TimeZone(name) };
     return this.#zone.zone;
   }
 
