@@ -44,8 +44,11 @@ export class TaskRunner {
     this.conversations.onDidArchive(() => setImmediate(look));
   }
 
-  /** Stores an execution without starting it: "queued", or "skipped" while the one before is open. */
+  /** Stores an execution without starting it: "queued", or "skipped" while the one before is at work. */
   enqueue({ id: taskId, name: title }: Task, triggerSource: CronTriggerSource): Execution {
+    const open = this.executions.openOf(taskId);
+    // It is still to begin, and does the work of this time, too.
+    if (open?.status === "queued") return open;
     const { newId, timestamp } = this.services.surroundings;
     const execution: Execution = {
       executionId: newId(),
@@ -60,7 +63,6 @@ export class TaskRunner {
       sessionId: null,
       turnId: null,
     };
-    const open = this.executions.openOf(taskId);
     if (!open) return this.executions.save(execution);
     const summary = this.#say("tasks.previousUnfinished");
     const isFirst = this.executions.list({ taskId, pageSize: 1 }).items[0]?.status !== "skipped";

@@ -278,6 +278,21 @@ test.each([
   expect(await window.control("cronTaskExecution", "list", {})).toMatchObject({ data: { items: [{ status }] } });
 });
 
+test("a run that quitting cut off does the work of the times that were missed meanwhile, and nothing has failed", async () => {
+  const { agent, create, expectRuns } = await agentWithTasks({ speed: 1 });
+  const { id } = await create("slow");
+  vi.advanceTimersByTime(30 * MINUTE);
+  await expectRuns(id, { status: "running" });
+  await agent.ask("unloadContext");
+  vi.advanceTimersByTime(DAY);
+  const window = await agent.signIn();
+  vi.advanceTimersByTime(1);
+  expect(await window.control("cronTaskExecution", "list", {})).toMatchObject({
+    data: { items: [{ status: "running" }] },
+  });
+  expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [] } });
+});
+
 test("of twenty tasks that are due together three are at work at a time, and one that the user runs", async () => {
   const model = modelCalling();
   const answers: (() => void)[] = [];
