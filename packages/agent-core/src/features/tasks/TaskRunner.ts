@@ -1,4 +1,4 @@
-import type { ChatRequestMessage, CronTriggerSource } from "@korvane/protocol";
+import type { ChatMessagePart, ChatRequestMessage, CronTriggerSource } from "@korvane/protocol";
 import { ChatRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import { admitRequest } from "../../conversation/requests/admitRequest.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
@@ -203,13 +203,16 @@ export class TaskRunner {
     this.services.inbox.raise(session, "failed", summary);
   }
 
-  /** Reading changes nothing. A sub-agent's calls are the run's, too. */
+  /** Reading changes nothing, nor does a call that was never carried out. A sub-agent's calls are the run's, too. */
   #hasBegunToAct(turn: Turn): boolean {
     const { store, tools } = this.services;
     const turns = store.turns.logicalTurnOf(turn);
     const parts = store.messages.ofTurns(turns).flatMap((message) => message.parts);
+    const begunCalls = new Set(turns.flatMap(({ id }) => store.begunCalls.ofTurn(id).map((call) => call.toolCallId)));
     const onlyReads = (toolName: string) => tools.some(({ name, writes }) => name === toolName && !writes);
-    if (parts.some((part) => part.type === "tool-call" && !onlyReads(part.toolName))) return true;
+    const isAct = (part: ChatMessagePart) =>
+      part.type === "tool-call" && begunCalls.has(part.toolCallId) && !onlyReads(part.toolName);
+    if (parts.some(isAct)) return true;
     const children = store.sessions.childrenOf(turn.sessionId);
     const ownChildren = children.filter(({ parent }) => turns.some(({ id }) => id === parent?.turnId));
     return ownChildren.some(({ id }) => store.turns.lastOf(id).some((its) => this.#hasBegunToAct(its)));

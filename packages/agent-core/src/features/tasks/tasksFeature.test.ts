@@ -249,11 +249,17 @@ test("a run that had begun to change something when Korvane was quit isn't repea
 test.each([
   { what: "only read a file", asks: call("read", { path: "notes.txt" }), status: "running" },
   {
+    what: "was refused its only command",
+    asks: call("exec", { command: "echo refunded" }),
+    isRefused: true,
+    status: "running",
+  },
+  {
     what: "had a sub-agent write one",
     asks: call("spawn_agent", { description: "Refund", prompt: "Book it" }),
     status: "cancelled",
   },
-])("a run that $what when Korvane was quit is $status after the next start", async ({ asks, status }) => {
+])("a run that $what when Korvane was quit is $status after the next start", async ({ asks, isRefused, status }) => {
   const model = modelCalling();
   let isAtWork = false;
   model.respond = async function* ({ messages }) {
@@ -265,9 +271,10 @@ test.each([
       await new Promise(() => {});
     }
   };
-  const { agent, create, runNow } = await agentWithTasks({ model });
+  const { agent, window: first, create, runNow } = await agentWithTasks({ model });
   const { id } = await create("Look at the orders", { cron: null });
-  await runNow(id);
+  const { sessionId } = await runNow(id);
+  if (isRefused) await first.send(null, { ...answerFieldsFor(await questionIn(first, sessionId)), answers: [] });
   await eventually(async () => {
     await nextTurnOfTheLoop();
     expect(isAtWork).toBe(true);
