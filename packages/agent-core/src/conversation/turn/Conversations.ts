@@ -241,6 +241,7 @@ export class Conversations {
     tellOfChild(parentRun, child, "pending");
     this.services.streams.noteRun(child.id, undefined);
     const run = this.#begin(turn);
+    run.parent = parentRun;
     run.isAttended = parentRun.isAttended;
     parentRun.signal.addEventListener("abort", run.end.bind(run), { signal: run.signal });
     tellOfChild(parentRun, child, "in_progress");
