@@ -2,7 +2,8 @@ import type { ChatMessagePart, ChatRequestMessage, CronTriggerSource } from "@ko
 import { ChatRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import { admitRequest } from "../../conversation/requests/admitRequest.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import { plainStartOf, textOf } from "../../ground/model/messageText.ts";
+import { resultOfTurn } from "../../conversation/turn/resultOfTurn.ts";
+import { plainStartOf } from "../../ground/model/messageText.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import { isDiskFull } from "../../ground/store/isDiskFull.ts";
 import type { Session } from "../../ground/store/Session.ts";
@@ -218,13 +219,11 @@ export class TaskRunner {
     return ownChildren.some(({ id }) => store.turns.lastOf(id).some((its) => this.#hasBegunToAct(its)));
   }
 
-  #endingOf({ status, error, finalAssistantMessageId }: Turn): Ending {
-    if (status === "failed") return { status, error: error?.message ?? null };
-    if (status === "completed") {
-      const answer = this.services.store.messages.find(finalAssistantMessageId ?? "");
-      return { status: "success", summary: plainStartOf(textOf(answer), SUMMARY_LENGTH) || null };
-    }
-    return { status: "cancelled", summary: null };
+  #endingOf(turn: Turn): Ending {
+    if (turn.status !== "completed" && turn.status !== "failed") return { status: "cancelled", summary: null };
+    const result = resultOfTurn(this.services.store, turn) || null;
+    if (turn.status === "failed") return { status: "failed", error: result };
+    return { status: "success", summary: result && plainStartOf(result, SUMMARY_LENGTH) };
   }
 
   #end(execution: Execution, ending: Ending): Execution {

@@ -663,6 +663,18 @@ test("a run outlasts a model, and a sign-in, that is away for some minutes", asy
   await expectRuns(id, { status: "success", summary: "Sold 3" });
 });
 
+test("a run that ends without a word is summed up by its files", async () => {
+  const model = modelCalling();
+  const steps = ["prices.csv", "stock.csv"].map((path) => call("write", { path, content: "3" }));
+  model.respond = async function* () {
+    yield* steps.splice(0, 1);
+  };
+  const { create, runNow, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Report");
+  await runNow(id);
+  await expectRuns(id, { status: "success", summary: "prices.csv, stock.csv" });
+});
+
 test("a run asks once more when the answer breaks off in mid-text, and then tells the inbox", async () => {
   const model = modelCalling();
   let breaks = 1;
