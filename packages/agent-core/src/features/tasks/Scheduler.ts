@@ -93,6 +93,8 @@ export class Scheduler {
   #isFromWrongClock({ id, next, createdAt }: Task, now: number): boolean {
     if (!next) return false;
     if (next.plannedAt - now > CLOCK_CORRECTION_MS) return true;
+    // The first time after an old plan that is still to come is also the first from now on.
+    if (next.at > now) return false;
     const latest = Math.max(Date.parse(createdAt), this.runner.lastPlannedRunOf(id));
     return next.plannedAt < latest - CLOCK_CORRECTION_MS && latest <= now;
   }
