@@ -159,6 +159,7 @@ test("a call survives the end of the server's session, but not a change of its t
 test.each([
   ["/mcp", 404],
   ["/mcp", 400],
+  ["/mcp", 500],
   ["/events", 404],
 ])("the first call after a restart of %s works, when old sessions get %i", async (path, status) => {
   const remote = await remoteServer();

@@ -39,12 +39,12 @@ export class Scheduler {
     this.lookSoon();
   }
 
-  /** The task with its next time, counted from now. */
-  planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned): Planned & Pick<Task, "next"> {
+  /** The task with its next time, counted from now or from an earlier moment. */
+  planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned, after?: number): Planned & Pick<Task, "next"> {
     if (task.cron === null || task.status === "disabled") return { ...task, next: null };
     const { zone } = this;
     const plannedAt = this.services.surroundings.now();
-    const at = new CronSchedule(task.cron).nextAfter(plannedAt, zone);
+    const at = new CronSchedule(task.cron).nextAfter(after ?? plannedAt, zone);
     return { ...task, next: at === null ? null : { at, plannedAt, timeZone: zone.name } };
   }
 
@@ -81,7 +81,9 @@ export class Scheduler {
           return this.tasks.save(this.planned(task));
         });
       } else if (task.next.timeZone !== this.zone.name) {
-        task = this.tasks.save(this.planned(task));
+        // What the clocks have jumped over on the way counts as missed.
+        const [shownHere = now] = this.zone.momentsOf(new TimeZone(task.next.timeZone).wallTimeAt(now));
+        task = this.tasks.save(this.planned(task, Math.max(task.next.plannedAt, Math.min(now, shownHere))));
       }
       soonest = Math.min(soonest, task.next?.at ?? soonest);
     }

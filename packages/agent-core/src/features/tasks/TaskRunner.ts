@@ -196,6 +196,10 @@ export class TaskRunner {
   /** It runs once more when Korvane does, unless it had begun to change something. Then the user decides. */
   #followCutOff(execution: Execution, turn: Turn, session: Session): void {
     if (!this.#hasBegunToAct(turn)) {
+      if (this.tasks.find(execution.taskId)?.status === "disabled" && execution.triggerSource !== "manual") {
+        this.#end(execution, { status: "cancelled", finishedAt: turn.endedAt });
+        return;
+      }
       this.executions.save({ ...execution, status: "queued", startedAt: null, sessionId: null, turnId: null });
       return;
     }

@@ -173,6 +173,38 @@ test("a run by hand says nothing about the task's own time, which comes also aft
   await expectRuns(id, { triggerSource: "wake_compensation" }, {}, {});
 });
 
+test("a time that a journey east jumps over is made up, and one west brings no run early", async () => {
+  const { window, create, get, expectRuns } = await agentWithTasks();
+  const { id } = await create("hello");
+  const moveTo = (timezone: string) => window.control("preference", "update", { uiLocale: "en", timezone });
+  vi.advanceTimersByTime(DAY);
+  await expectRuns(id, { status: "success" });
+  // It is half past seven, and then half past eight.
+  await moveTo("Europe/Berlin");
+  vi.advanceTimersByTime(1);
+  await expectRuns(id, { status: "success" }, { status: "success" });
+  await moveTo("America/New_York");
+  vi.advanceTimersByTime(HOUR);
+  await expectRuns(id, { status: "success" }, { status: "success" });
+  expect(await get(id)).toMatchObject({ nextExecutionTime: "2027-01-05T13:00:00.000Z" });
+});
+
+test("a task that was paused during a run stays off when quitting has cut that off", async () => {
+  const model = modelCalling();
+  model.respond = () => new ReadableStream();
+  const { agent, window, create, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Refund");
+  vi.advanceTimersByTime(HOUR);
+  await expectRuns(id, { status: "running" });
+  await window.control("cronTask", "pause", { id });
+  await agent.ask("unloadContext");
+  const again = await agent.signIn();
+  vi.advanceTimersByTime(1);
+  expect(await again.control("cronTaskExecution", "list", {})).toMatchObject({
+    data: { items: [{ status: "cancelled" }] },
+  });
+});
+
 test("a plan that a clock made which was years behind isn't carried out once that is right", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { cron: "0 8 1 * *" });

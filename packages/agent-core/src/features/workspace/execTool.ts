@@ -42,7 +42,8 @@ function failureOf({ exitCode, timedOut }: CommandOutcome): string {
 /** Only the folder's own files: a command may unpack thousands below it, and those aren't for the user. */
 async function versionsOfFilesIn(folder: string): Promise<Map<string, string>> {
   const versions = new Map<string, string>();
-  for (const name of await readdir(folder)) {
+  // The command may have removed the folder, and has run all the same.
+  for (const name of await readdir(folder).catch(() => [])) {
     const stats = await stat(join(folder, name)).catch(() => undefined);
     if (stats?.isFile()) versions.set(join(folder, name), `${stats.mtimeMs} ${stats.size}`);
   }

@@ -223,12 +223,15 @@ test.runIf(process.platform === "linux")("a stop ends the command and what it st
   await vi.waitUntil(() => hasEnded(pid), 10_000);
 });
 
-test.runIf(process.platform === "linux")("a command that was killed may have done its work", async () => {
-  const model = modelCalling(["exec", { command: "echo refunded; kill -KILL $$" }]);
-  const { window } = await signedInAgent({ model });
-  await window.answer(await window.run("go"));
-  expect(outputsIn(window)).toMatchObject([{ ok: false, note: NOTES.cutOff, data: { stdout: "refunded\n" } }]);
-});
+test.runIf(process.platform === "linux")(
+  "a command that was killed may have done its work, even if it has removed its folder",
+  async () => {
+    const model = modelCalling(["exec", { command: 'rm -r "$PWD"; echo refunded; kill -KILL $$' }]);
+    const { window } = await signedInAgent({ model });
+    await window.answer(await window.run("go"));
+    expect(outputsIn(window)).toMatchObject([{ ok: false, note: NOTES.cutOff, data: { stdout: "refunded\n" } }]);
+  },
+);
 
 test.runIf(process.platform === "linux")("what a command leaves running ends with it", async () => {
   const model = modelCalling(["exec", { command: "sleep 50 >/dev/null 2>&1 & echo $!" }]);

@@ -26,8 +26,8 @@ const START_LIMIT_MS = 60_000;
 const CALL_LIMIT_MS = 120_000;
 /** A busy server may take longer, and is as good as there. */
 const PING_LIMIT_MS = 3_000;
-/** What a server answers in a session that it has lost; some say 400. */
-const SESSION_UNKNOWN = [404, 400];
+/** These say nothing about our session. After any other refusal a new one is opened, which costs nothing before a call. */
+const WITHOUT_WORD_ON_SESSION = [405, 429, 502, 503, 504];
 const MOST_PAGES = 100;
 const CATALOG_CHARACTERS = 5_000_000;
 const NOTICE_INTERVAL_MS = 1_000;
@@ -101,9 +101,8 @@ export class ServerConnection {
       await this.#client.ping({ timeout: PING_LIMIT_MS });
       return true;
     } catch (error) {
-      // Any other answer, be it a refusal, says nothing about our session.
       const isAnswered = error instanceof McpError || error instanceof McpFailure;
-      const isRefused = error instanceof StreamableHTTPError && !SESSION_UNKNOWN.includes(error.code ?? 0);
+      const isRefused = error instanceof StreamableHTTPError && WITHOUT_WORD_ON_SESSION.includes(error.code ?? 0);
       return (isAnswered || isRefused) && !this.options.signal.aborted;
     }
   }
