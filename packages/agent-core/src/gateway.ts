@@ -12,6 +12,7 @@ export type { EmbeddedAgent, TurnOutcome } from "./process/EmbeddedAgent.ts";
 
 /** The host leaves the agent stopped after 0 and 1, and restarts it after any other code. */
 const STATE_IN_DOUBT = 70;
+const ZONE_LOOK_MS = 30_000;
 
 export interface FailureSink {
   capture(error: unknown): void;
@@ -23,7 +24,7 @@ export async function embedAgent(parent: ParentLine, context: AppContext, home: 
   const settings = { ...readAgentSettings(process.env), home };
   const log = new AgentLog(home, Date.now);
   const reportDefect = (error: unknown) => log.failure("unexpected error", error);
-  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit, setTimeZone };
+  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit };
   return new EmbeddedAgent(parent, createSurroundings(outside), await loadStandIns(settings), context);
 }
 
@@ -35,9 +36,10 @@ export async function runGateway(parent: ParentLine, failures: FailureSink): Pro
     log.failure("unexpected error", error);
     failures.capture(error);
   };
-  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit, setTimeZone };
+  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit };
   const agent = new AgentProcess(parent, createSurroundings(outside), await loadStandIns(settings));
   await agent.start();
+  followTimeZone();
 
   // Rejections that nobody handles arrive here too.
   process.on("uncaughtException", (error) => {
@@ -57,7 +59,7 @@ async function loadStandIns(settings: AgentSettings): Promise<StandIns | undefin
   return (await import("./scripted/createStandIns.ts")).createStandIns(settings);
 }
 
-/** Node.js keeps the one of its start otherwise, also on a journey. */
-function setTimeZone(name: string): void {
-  process.env.TZ = name;
+/** Node.js keeps the zone of its start, also on a journey. Whenever this variable is let go, it asks the system again. */
+function followTimeZone(): void {
+  if (process.env.TZ === undefined) setInterval(() => delete process.env.TZ, ZONE_LOOK_MS).unref();
 }

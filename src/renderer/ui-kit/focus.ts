@@ -35,7 +35,10 @@ export function followFocus(): () => void {
   document.addEventListener("pointerdown", notePointer, listening);
   document.addEventListener("click", noteClick, listening);
   document.addEventListener("keydown", noteKey, listening);
-  return () => ending.abort();
+  return () => {
+    ending.abort();
+    trail = [];
+  };
 }
 
 /** When what is `open` closes by itself, nothing else tells that its focus has to go somewhere. */
@@ -51,6 +54,11 @@ export function useFocusReturn(open = true): void {
 export function isFocusFreeFor(place: string): boolean {
   const last = trail.length > 0 ? placeIn(trail)?.getAttribute("data-message-place") : "chat";
   return isFocusLost() && last === place;
+}
+
+/** A message field that holds words was the last to have the focus: what is typed next may still be meant for them. */
+export function isMessageHalfWritten(): boolean {
+  return Boolean(trail[0]?.matches("[data-message-field]") && trail[0].textContent);
 }
 
 /** Whoever was led to this message field from elsewhere writes there, unless they are writing somewhere already. */

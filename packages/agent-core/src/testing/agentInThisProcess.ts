@@ -45,7 +45,6 @@ export function agentInThisProcess(options: TestAgentOptions): AgentInThisProces
         now,
         newId,
         exit,
-        setTimeZone() {},
         reportDefect: (error: unknown) => defects.push(error),
       };
       const standIns = settings.isScripted ? createStandIns(settings) : undefined;

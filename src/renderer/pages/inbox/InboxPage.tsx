@@ -12,7 +12,6 @@ import { useCurrentMinute } from "../../ui-kit/date/useCurrentMinute.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { LoadMoreMarker } from "../../ui-kit/navigation/LoadMoreMarker.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui-kit/navigation/Tabs.tsx";
-import { useOneRowPerPress } from "../../ui-kit/useOneRowPerPress.ts";
 import { InboxBatchBar } from "./InboxBatchBar.tsx";
 import { displayedOf, type InboxFilter, isNarrowed } from "./InboxFilter.ts";
 import { InboxFilterBar, trackFilter } from "./InboxFilterBar.tsx";
@@ -23,6 +22,7 @@ import { inboxActions } from "./inboxActions.ts";
 import { inboxTexts } from "./inboxTexts.ts";
 import { relativeTimeOf } from "./relativeTimeOf.ts";
 import { useInboxList } from "./useInboxList.ts";
+import { useOneRowPerPress } from "./useOneRowPerPress.ts";
 
 export function InboxPage() {
   const { t } = useTranslation("inbox");

@@ -103,11 +103,18 @@ test("deleting closes that skill's tabs, though another is on screen by then", a
   await waitFor(() => expect(workspaceTabs().tabs.map(({ title }) => title)).toEqual(["Built in"]));
 });
 
-test("a built-in skill has its Chinese name and description in a Chinese window", async () => {
-  await showLanguage("zh-CN");
+test("a built-in skill has its Chinese name and description in a Chinese window, and its own heading in an English one", async () => {
   const detail = { ...record("create-cron"), content: "# Scheduled tasks", fileTree: [] };
-  const { name, title, description } = toSkillDetailItem(detail, [], { syncBySource: new Map(), runtimeBySource: {} });
-  expect([name, title, description]).toEqual(["create-cron", "定时任务", expect.stringMatching(/^创建或修改定时任务/)]);
+  const shown = () => {
+    const { name, title, description } = toSkillDetailItem(detail, [], {
+      syncBySource: new Map(),
+      runtimeBySource: {},
+    });
+    return [name, title, description];
+  };
+  expect(shown()).toEqual(["create-cron", "Scheduled tasks", "About create-cron"]);
+  await showLanguage("zh-CN");
+  expect(shown()).toEqual(["create-cron", "定时任务", expect.stringMatching(/^创建或修改定时任务/)]);
 });
 
 test("the title is the first heading behind the front matter, and files stay inside the skill's folder", () => {

@@ -5,13 +5,9 @@ export function toAgentUiLocale(language: UiLanguage): AgentUiLocale {
   return language === "zh-CN" ? "zh-Hans" : "en";
 }
 
-/** Of the computer. A page knows at once when that changes, the agent only when it is told. */
-export const currentTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
-
-/** Tells the agent the language to answer in, and the time zone. "transient": it can't take that now. Rejects when it can't be reached. */
+/** Tells the agent the language to answer in. "transient": it can't take that now. Rejects when it can't be reached. */
 export async function updateAgentUiLocale(uiLocale: AgentUiLocale): Promise<"ok" | "transient" | "permanent"> {
-  const params = { uiLocale, timezone: currentTimeZone() };
-  const answer = await window.agentAPI.control({ resource: "preference", action: "update", params });
+  const answer = await window.agentAPI.control({ resource: "preference", action: "update", params: { uiLocale } });
   if (answer.ok) return "ok";
   return answer.error.code === "INVALID_STATE" || answer.error.code === "NOT_ALLOWED" ? "transient" : "permanent";
 }

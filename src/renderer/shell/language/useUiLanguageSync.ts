@@ -1,15 +1,14 @@
 import { delay } from "es-toolkit";
 import { useEffect } from "react";
 import { errorMessage } from "#shared/errorMessage.ts";
-import { changeLanguage, currentLanguage } from "../../i18n/i18n.ts";
+import { changeLanguage } from "../../i18n/i18n.ts";
 import { useLanguage } from "../../i18n/useTranslation.ts";
 import { useReadyScope } from "../state/sessionScope.ts";
-import { currentTimeZone, toAgentUiLocale, updateAgentUiLocale } from "./agentUiLocale.ts";
+import { toAgentUiLocale, updateAgentUiLocale } from "./agentUiLocale.ts";
 import { readLanguagePreference, resolveUiLanguage } from "./languagePreference.ts";
 
 const MAX_ATTEMPTS = 3;
 const RETRY_DELAY_MS = 1000;
-const ZONE_LOOK_MS = 30_000;
 
 /** Whenever a company's agent context becomes ready, page and agent take that company's language. */
 export function useUiLanguageSync(): void {
@@ -26,23 +25,6 @@ export function useUiLanguageSync(): void {
         "[language] initializer cancelled (contextReady or companyId changed → possible logout/tenant switch)",
       );
     };
-  }, [scope]);
-}
-
-/** On a journey, tasks run and days begin by the new place's time. */
-export function useTimeZoneSync(): void {
-  const scope = useReadyScope();
-  useEffect(() => {
-    if (!scope) return;
-    let told = currentTimeZone();
-    const timer = setInterval(async () => {
-      const zone = currentTimeZone();
-      if (zone === told) return;
-      // What fails is tried again.
-      const outcome = await updateAgentUiLocale(toAgentUiLocale(currentLanguage())).catch(() => "transient");
-      if (outcome === "ok") told = zone;
-    }, ZONE_LOOK_MS);
-    return () => clearInterval(timer);
   }, [scope]);
 }
 

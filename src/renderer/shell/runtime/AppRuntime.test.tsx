@@ -415,7 +415,7 @@ describe("signing in", () => {
   });
 });
 
-test("a restored backup writes only its own keys, and the agent hears the company's language, and the time zone, at the third try", async () => {
+test("a restored backup writes only its own keys, and the agent hears the company's language at the third try", async () => {
   const page = await start(({ bridge }) =>
     bridge("getPendingRendererPreferences").mockResolvedValue({
       language: {
@@ -440,7 +440,5 @@ test("a restored backup writes only its own keys, and the agent hears the compan
   await page.agentServes(1, ACME);
   await pass(10_000);
   const updates = page.bridge("control").mock.calls.filter(([{ resource }]) => resource === "preference");
-  expect(updates.map(([{ params }]) => params)).toEqual(
-    Array(3).fill({ uiLocale: "en", timezone: expect.any(String) }),
-  );
+  expect(updates.map(([{ params }]) => params)).toEqual(Array(3).fill({ uiLocale: "en" }));
 });

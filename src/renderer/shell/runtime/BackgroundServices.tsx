@@ -8,7 +8,7 @@ import { CompanySwitchAcknowledger } from "../companies/CompanySwitchAcknowledge
 import { CompanySwitchConfirmation } from "../companies/CompanySwitchConfirmation.tsx";
 import { PendingSwitchConfirmation } from "../companies/PendingSwitchConfirmation.tsx";
 import { startInboxNotificationSync } from "../inbox/startInboxNotificationSync.ts";
-import { useBrowserModeUiLocaleSync, useTimeZoneSync, useUiLanguageSync } from "../language/useUiLanguageSync.ts";
+import { useBrowserModeUiLocaleSync, useUiLanguageSync } from "../language/useUiLanguageSync.ts";
 import { followPluginEvents } from "../plugins/followPluginEvents.ts";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import { useReadyScope } from "../state/sessionScope.ts";
@@ -19,7 +19,6 @@ export function BackgroundServices() {
   const { PendingNavigationReplay, NotificationsBootstrap, FeedbackPanel, BrowserNotices } = useShellSlots();
   const readyScope = useReadyScope();
   useUiLanguageSync();
-  useTimeZoneSync();
   useBrowserModeUiLocaleSync();
   useIdentityReporting();
   useLaunchAnalytics();

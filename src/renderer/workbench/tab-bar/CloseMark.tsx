@@ -1,6 +1,6 @@
 import { XIcon } from "@phosphor-icons/react/X";
 import { cn } from "../../ui-kit/cn.ts";
-import { endsDoubleClick } from "../../ui-kit/endsDoubleClick.ts";
+import { endsDoubleClick } from "../../ui-kit/repeatedClicks.ts";
 import { workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 
 /** For the pointer only, since it lies inside another control. The keyboard has Ctrl+W and the context menu. */

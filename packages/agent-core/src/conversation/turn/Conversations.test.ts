@@ -274,6 +274,21 @@ test("a session's earlier turns are read once, however many steps later turns ta
   expect(read.mock.calls.filter(([turns]) => turns.some(({ id }) => id === turnId))).toHaveLength(1);
 });
 
+test("a sub-agent's calls don't read its parent's session anew", async () => {
+  const model = modelCalling();
+  const fetching = call("web_fetch", { url: "http://localhost:1" });
+  const steps = [answer("Hi"), call("spawn_agent", { description: "Look" }), fetching, fetching, fetching];
+  model.respond = async function* () {
+    yield steps.shift() ?? answer("Done");
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId, turnId } = await window.run("One");
+  const read = vi.spyOn(MessageTable.prototype, "ofTurns");
+  onTestFinished(() => read.mockRestore());
+  await window.run("Two", { sessionId });
+  expect(read.mock.calls.filter(([turns]) => turns.some(({ id }) => id === turnId))).toHaveLength(1);
+});
+
 test("a window is told in its own language that a model can't be had", async () => {
   const { window } = await signedInAgent();
   await window.control("preference", "update", { uiLocale: "zh-Hans" });

@@ -1,7 +1,6 @@
 import { rm } from "node:fs/promises";
 import { type ChatCancel, type ChatMessage, type ChatRequestMessage, isActiveSessionStatus } from "@korvane/protocol";
 import type { WindowPort } from "../../ground/context/WindowPort.ts";
-import { textOf } from "../../ground/model/messageText.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { ChatRefusal } from "../chat/ChatRefusal.ts";
@@ -16,6 +15,7 @@ import { followUpTurn } from "./followUpTurn.ts";
 import { reviewDuring } from "./planReviews.ts";
 import type { RunChild } from "./Run.ts";
 import { Run } from "./Run.ts";
+import { pathsOf, resultOfTurn } from "./resultOfTurn.ts";
 import { armStreamFault, playRefusal } from "./streamFaults.ts";
 import type { TurnServices } from "./TurnServices.ts";
 import { resolveWaiting } from "./waitings.ts";
@@ -241,17 +241,16 @@ export class Conversations {
     tellOfChild(parentRun, child, "pending");
     this.services.streams.noteRun(child.id, undefined);
     const run = this.#begin(turn);
+    run.parent = parentRun;
     run.isAttended = parentRun.isAttended;
     parentRun.signal.addEventListener("abort", run.end.bind(run), { signal: run.signal });
     tellOfChild(parentRun, child, "in_progress");
     await this.#drive(run);
 
-    const ended = parentRun.store.turns.find(turn.id);
-    const status = ended?.status === "completed" || ended?.status === "failed" ? ended.status : "interrupted";
+    const ended = parentRun.store.turns.find(turn.id) ?? turn;
+    const status = ended.status === "completed" || ended.status === "failed" ? ended.status : "interrupted";
     tellOfChild(parentRun, child, status);
-    const files = parentRun.store.artifacts.ofTurn(turn.id).map(({ filePath, fileName }) => filePath ?? fileName);
-    const answer = ended?.error?.message ?? (textOf(run.transcript.answer()) || files.join("\n"));
-    return { sessionId: child.id, status, answer };
+    return { sessionId: child.id, status, answer: resultOfTurn(parentRun.store, ended, pathsOf) };
   };
 
   /** The pages drop a turn's end once another turn has begun, so it goes first. */

@@ -21,6 +21,8 @@ export class Run implements ToolRun {
   readonly stream: SessionStream;
   readonly say: Wording;
   roundsDone = 0;
+  /** Of a sub-agent: the run that waits for it. */
+  parent: Run | undefined;
   /** A window has asked for it, so somebody waits for what comes. */
   isAttended = true;
   /** Read for the first round and then kept, since it takes a file for every skill. */

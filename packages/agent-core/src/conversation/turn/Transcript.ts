@@ -53,10 +53,12 @@ export class Transcript {
     return this.partsOf("tool-call").filter(({ status }) => status === "running");
   }
 
-  /** What has been said since the last call. */
+  /** What has been said since the last call. A plan stays the answer, and takes what is said after more work. */
   answer(): ChatMessage | undefined {
     const last = this.messages.at(-1);
-    return last?.messageId.startsWith(finalMessageIdOf(this.turn.id)) ? last : undefined;
+    if (this.#isAnswer(last)) return last;
+    if (this.turn.mode !== "plan") return undefined;
+    return this.messages.findLast((it) => this.#isAnswer(it) && parseProposedPlan(textOf(it), true).plan);
   }
 
   /** A turn that ends without words gets an empty answer: it carries the files, and the work can fold away. */
@@ -78,11 +80,12 @@ export class Transcript {
   }
 
   addText(delta: string, isFinal: boolean): void {
-    const message = isFinal
-      ? (this.answer() ?? this.#plan() ?? this.#open(finalMessageIdOf(this.turn.id)))
-      : this.#work();
-    const open = this.#prose?.message === message && this.#prose.part.type === "text" ? this.#prose.part : undefined;
-    const part = open ?? this.#beginProse(message, "text");
+    let prose = this.#prose;
+    if (prose?.part.type !== "text" || this.#isAnswer(prose.message) !== isFinal) {
+      const message = isFinal ? (this.answer() ?? this.#open(finalMessageIdOf(this.turn.id))) : this.#work();
+      prose = { message, part: this.#beginProse(message, "text") };
+    }
+    const { message, part } = prose;
     part.text += delta;
     this.outlets.save(message, message.parts.length - 1);
     this.outlets.emit({ type: "TEXT_MESSAGE_CONTENT", messageId: message.messageId, delta, content: textOf(message) });
@@ -119,7 +122,7 @@ export class Transcript {
     const started = { toolCallId, status: "running", startedAt: this.outlets.timestamp() } as const;
     const call = { partId: toolCallId, state: "input-streaming", toolName, arguments: json } as const;
     // What was said before a call is part of the work, however long it is. It keeps its place there.
-    const work = this.answer() ? this.#open(assistantMessageIdOf(this.turn.id)) : this.#work();
+    const work = this.#isAnswer(this.messages.at(-1)) ? this.#open(assistantMessageIdOf(this.turn.id)) : this.#work();
     const { messageId } = this.#append(work, {
       type: "tool-call",
       ...call,
@@ -252,11 +255,8 @@ export class Transcript {
     return { runId: this.turn.requestId, threadId: this.turn.sessionId };
   }
 
-  /** The turn's answer is the message with its plan, so that also takes what is said after more work. */
-  #plan(): ChatMessage | undefined {
-    if (this.turn.mode !== "plan") return undefined;
-    const answers = this.messages.filter(({ messageId }) => messageId.startsWith(finalMessageIdOf(this.turn.id)));
-    return answers.findLast((message) => parseProposedPlan(textOf(message), true).plan);
+  #isAnswer(message: ChatMessage | undefined): boolean {
+    return message?.messageId.startsWith(finalMessageIdOf(this.turn.id)) === true;
   }
 
   #work(): ChatMessage {

@@ -4,6 +4,7 @@ import type { Turn, TurnError } from "../../ground/store/Turn.ts";
 import { NOTES, type ToolOutput } from "../tools/ToolOutput.ts";
 import { reviewAfterTurn } from "./planReviews.ts";
 import type { Run } from "./Run.ts";
+import { resultOfTurn } from "./resultOfTurn.ts";
 import { millisecondsBetween } from "./Transcript.ts";
 
 export const PROVIDER = "korvane";
@@ -62,8 +63,7 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   services.log.info("turn ended", { sessionId: session.id, turnId: turn.id, status, errorCode: turn.error?.code });
   if (status === "interrupted") services.inbox.closeWaitings(session.id);
   else if (!session.parent) {
-    const result = textOf(answer) || artifacts.map(({ fileName }) => fileName).join(", ") || session.title;
-    services.inbox.raise(session, status, plainStartOf(turn.error?.message ?? result, 120));
+    services.inbox.raise(session, status, plainStartOf(resultOfTurn(store, turn) || session.title, 120));
   }
   return turn;
 }

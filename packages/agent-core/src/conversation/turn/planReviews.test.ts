@@ -28,6 +28,19 @@ test.each<[what: string, mode: ChatTurnMode, answers: ModelChunk[][], expected: 
   if (expected) expect(planReview?.sourceMessageId).toBe(`${turnId}:final`);
 });
 
+test("a sub-agent hands its plan back, with what it says after more work", async () => {
+  const model = modelCalling();
+  const steps = [[call("spawn_agent", { description: "Plan" })], [remark(plan("Sale")), look], [answer("That's it.")]];
+  let asked = "";
+  model.respond = async function* ({ messages }) {
+    asked = JSON.stringify(messages);
+    yield* steps.shift() ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  await window.run("Prepare", { requestedMode: "plan" });
+  expect(asked).toMatch(/# Sale.*That's it\./);
+});
+
 test("the plan that the user has edited outlives a question about it, and the plan of another request", async () => {
   const model = modelCalling();
   const answers = [plan("Sale"), "# Plan for last year\n\n1. No stock\n2. No budget", plan("Winter")];

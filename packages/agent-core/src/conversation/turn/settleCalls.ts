@@ -55,7 +55,11 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
       outputFolder,
       workspace: session.projectPath ?? outputFolder,
       sources: new SessionSources(store, session, {
-        messagesOf: (turns, id) => (id === session.id ? run.messagesOf(turns) : store.messages.ofTurns(turns)),
+        messagesOf(turns, id) {
+          // Those two keep what they have read: a session may be long, and each call asks.
+          const reader = [run, run.parent].find((it) => it?.turn.sessionId === id);
+          return reader?.messagesOf(turns) ?? store.messages.ofTurns(turns);
+        },
         toolNamed: (name) => services.tools.find((it) => it.name === name),
         areOwnSkills: (requested) => services.skills.forModel(requested).skills.every(({ isOwn }) => isOwn),
       }),

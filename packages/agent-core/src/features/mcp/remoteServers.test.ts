@@ -184,6 +184,16 @@ test.each([400, 404, 500, "cut"] as const)(
   },
 );
 
+test.each([405, 429, 503])("a server that answers a ping with %i keeps our session", async (status) => {
+  const remote = await remoteServer();
+  const { setUp, act } = await mcpAgent();
+  await setUp("create", at(remote.url));
+  const sessions = [...remote.sessions.keys()];
+  remote.pingStatus = status;
+  expect(await act(ECHO, saying("Here"))).toMatchObject({ data: { text: "Here" } });
+  expect([...remote.sessions.keys()]).toEqual(sessions);
+});
+
 test("a call at work goes on when another session's call finds that the server refuses a ping", async () => {
   const remote = await remoteServer();
   const { setUp, act } = await mcpAgent();

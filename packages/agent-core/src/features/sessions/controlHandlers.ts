@@ -12,12 +12,7 @@ export function controlHandlers(services: TurnServices, conversations: Conversat
     session: sessionHandlers(services, conversations),
     agent: agentHandlers(services),
     model: modelHandlers(services),
-    preference: {
-      update(changes) {
-        if (changes.timezone) services.surroundings.setTimeZone(changes.timezone);
-        return services.store.preferences.change(changes);
-      },
-    },
+    preference: { update: (changes) => services.store.preferences.change(changes) },
   };
 }
 

@@ -16,7 +16,7 @@ const CLOCK_CORRECTION_MS = 3 * 3_600_000;
 export class Scheduler {
   readonly #loadedAt: number;
   #timer: NodeJS.Timeout | undefined;
-  #zone: { preferred: string | null; zone: TimeZone } | undefined;
+  #zone: { name: string | undefined; zone: TimeZone } | undefined;
 
   constructor(
     private readonly services: FeatureServices,
@@ -28,8 +28,8 @@ export class Scheduler {
   }
 
   get zone(): TimeZone {
-    const preferred = this.services.store.preferences.read().timezone;
-    if (this.#zone?.preferred !== preferred) this.#zone = { preferred, zone: new TimeZone(preferred) };
+    const name = this.services.store.preferences.read().timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
+    if (this.#zone?.name !== name) this.#zone = { name, zone: new TimeZone(name) };
     return this.#zone.zone;
   }
 
@@ -93,6 +93,8 @@ export class Scheduler {
   #isFromWrongClock({ id, next, createdAt }: Task, now: number): boolean {
     if (!next) return false;
     if (next.plannedAt - now > CLOCK_CORRECTION_MS) return true;
+    // The first time after an old plan that is still to come is also the first from now on.
+    if (next.at > now) return false;
     const latest = Math.max(Date.parse(createdAt), this.runner.lastPlannedRunOf(id));
     return next.plannedAt < latest - CLOCK_CORRECTION_MS && latest <= now;
   }

@@ -1,8 +1,9 @@
-import type { ChatRequestMessage, CronTriggerSource } from "@korvane/protocol";
+import type { ChatMessagePart, ChatRequestMessage, CronTriggerSource } from "@korvane/protocol";
 import { ChatRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import { admitRequest } from "../../conversation/requests/admitRequest.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
-import { plainStartOf, textOf } from "../../ground/model/messageText.ts";
+import { resultOfTurn } from "../../conversation/turn/resultOfTurn.ts";
+import { plainStartOf } from "../../ground/model/messageText.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import { isDiskFull } from "../../ground/store/isDiskFull.ts";
 import type { Session } from "../../ground/store/Session.ts";
@@ -44,8 +45,11 @@ export class TaskRunner {
     this.conversations.onDidArchive(() => setImmediate(look));
   }
 
-  /** Stores an execution without starting it: "queued", or "skipped" while the one before is open. */
+  /** Stores an execution without starting it: "queued", or "skipped" while the one before is at work. */
   enqueue({ id: taskId, name: title }: Task, triggerSource: CronTriggerSource): Execution {
+    const open = this.executions.openOf(taskId);
+    // It is still to begin, and does the work of this time, too.
+    if (open?.status === "queued") return open;
     const { newId, timestamp } = this.services.surroundings;
     const execution: Execution = {
       executionId: newId(),
@@ -60,7 +64,6 @@ export class TaskRunner {
       sessionId: null,
       turnId: null,
     };
-    const open = this.executions.openOf(taskId);
     if (!open) return this.executions.save(execution);
     const summary = this.#say("tasks.previousUnfinished");
     const isFirst = this.executions.list({ taskId, pageSize: 1 }).items[0]?.status !== "skipped";
@@ -201,25 +204,26 @@ export class TaskRunner {
     this.services.inbox.raise(session, "failed", summary);
   }
 
-  /** Reading changes nothing. A sub-agent's calls are the run's, too. */
+  /** Reading changes nothing, nor does a call that was never carried out. A sub-agent's calls are the run's, too. */
   #hasBegunToAct(turn: Turn): boolean {
     const { store, tools } = this.services;
     const turns = store.turns.logicalTurnOf(turn);
     const parts = store.messages.ofTurns(turns).flatMap((message) => message.parts);
+    const begunCalls = new Set(turns.flatMap(({ id }) => store.begunCalls.ofTurn(id).map((call) => call.toolCallId)));
     const onlyReads = (toolName: string) => tools.some(({ name, writes }) => name === toolName && !writes);
-    if (parts.some((part) => part.type === "tool-call" && !onlyReads(part.toolName))) return true;
+    const isAct = (part: ChatMessagePart) =>
+      part.type === "tool-call" && begunCalls.has(part.toolCallId) && !onlyReads(part.toolName);
+    if (parts.some(isAct)) return true;
     const children = store.sessions.childrenOf(turn.sessionId);
     const ownChildren = children.filter(({ parent }) => turns.some(({ id }) => id === parent?.turnId));
     return ownChildren.some(({ id }) => store.turns.lastOf(id).some((its) => this.#hasBegunToAct(its)));
   }
 
-  #endingOf({ status, error, finalAssistantMessageId }: Turn): Ending {
-    if (status === "failed") return { status, error: error?.message ?? null };
-    if (status === "completed") {
-      const answer = this.services.store.messages.find(finalAssistantMessageId ?? "");
-      return { status: "success", summary: plainStartOf(textOf(answer), SUMMARY_LENGTH) || null };
-    }
-    return { status: "cancelled", summary: null };
+  #endingOf(turn: Turn): Ending {
+    if (turn.status !== "completed" && turn.status !== "failed") return { status: "cancelled", summary: null };
+    const result = resultOfTurn(this.services.store, turn) || null;
+    if (turn.status === "failed") return { status: "failed", error: result };
+    return { status: "success", summary: result && plainStartOf(result, SUMMARY_LENGTH) };
   }
 
   #end(execution: Execution, ending: Ending): Execution {

@@ -249,11 +249,17 @@ test("a run that had begun to change something when Korvane was quit isn't repea
 test.each([
   { what: "only read a file", asks: call("read", { path: "notes.txt" }), status: "running" },
   {
+    what: "was refused its only command",
+    asks: call("exec", { command: "echo refunded" }),
+    isRefused: true,
+    status: "running",
+  },
+  {
     what: "had a sub-agent write one",
     asks: call("spawn_agent", { description: "Refund", prompt: "Book it" }),
     status: "cancelled",
   },
-])("a run that $what when Korvane was quit is $status after the next start", async ({ asks, status }) => {
+])("a run that $what when Korvane was quit is $status after the next start", async ({ asks, isRefused, status }) => {
   const model = modelCalling();
   let isAtWork = false;
   model.respond = async function* ({ messages }) {
@@ -265,9 +271,10 @@ test.each([
       await new Promise(() => {});
     }
   };
-  const { agent, create, runNow } = await agentWithTasks({ model });
+  const { agent, window: first, create, runNow } = await agentWithTasks({ model });
   const { id } = await create("Look at the orders", { cron: null });
-  await runNow(id);
+  const { sessionId } = await runNow(id);
+  if (isRefused) await first.send(null, { ...answerFieldsFor(await questionIn(first, sessionId)), answers: [] });
   await eventually(async () => {
     await nextTurnOfTheLoop();
     expect(isAtWork).toBe(true);
@@ -276,6 +283,21 @@ test.each([
   const window = await agent.signIn();
   vi.advanceTimersByTime(1);
   expect(await window.control("cronTaskExecution", "list", {})).toMatchObject({ data: { items: [{ status }] } });
+});
+
+test("a run that quitting cut off does the work of the times that were missed meanwhile, and nothing has failed", async () => {
+  const { agent, create, expectRuns } = await agentWithTasks({ speed: 1 });
+  const { id } = await create("slow");
+  vi.advanceTimersByTime(30 * MINUTE);
+  await expectRuns(id, { status: "running" });
+  await agent.ask("unloadContext");
+  vi.advanceTimersByTime(DAY);
+  const window = await agent.signIn();
+  vi.advanceTimersByTime(1);
+  expect(await window.control("cronTaskExecution", "list", {})).toMatchObject({
+    data: { items: [{ status: "running" }] },
+  });
+  expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [] } });
 });
 
 test("of twenty tasks that are due together three are at work at a time, and one that the user runs", async () => {
@@ -639,6 +661,18 @@ test("a run outlasts a model, and a sign-in, that is away for some minutes", asy
   const { id } = await create("Report");
   await runNow(id);
   await expectRuns(id, { status: "success", summary: "Sold 3" });
+});
+
+test("a run that ends without a word is summed up by its files", async () => {
+  const model = modelCalling();
+  const steps = ["prices.csv", "stock.csv"].map((path) => call("write", { path, content: "3" }));
+  model.respond = async function* () {
+    yield* steps.splice(0, 1);
+  };
+  const { create, runNow, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Report");
+  await runNow(id);
+  await expectRuns(id, { status: "success", summary: "prices.csv, stock.csv" });
 });
 
 test("a run asks once more when the answer breaks off in mid-text, and then tells the inbox", async () => {

@@ -12,8 +12,6 @@ export interface Outside {
   now(): number;
   newId(): string;
   exit(code: number): void;
-  /** For all dates that the agent writes, and for the commands that it runs. */
-  setTimeZone(name: string): void;
   /** A bug that the agent survives: the asker gets an error, and we get this. */
   reportDefect(error: unknown): void;
 }

@@ -2,11 +2,11 @@ import type { WaitingAction, WaitingCard } from "@korvane/protocol";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { isRepeatedClick } from "../../../ui-kit/repeatedClicks.ts";
 import { OperationPreview } from "../thread/approvals/OperationPreview.tsx";
 import { approvalTexts } from "./approvalTexts.ts";
 import { CardPager } from "./CardPager.tsx";
 import { DecisionCard } from "./DecisionCard.tsx";
-import { isRepeatedClick } from "./isRepeatedClick.ts";
 import type { WaitingCardProps } from "./WaitingCardProps.ts";
 
 export interface ApprovalCardProps extends WaitingCardProps {

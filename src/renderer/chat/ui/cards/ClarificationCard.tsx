@@ -5,6 +5,7 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
+import { isRepeatedClick } from "../../../ui-kit/repeatedClicks.ts";
 import { CardPager } from "./CardPager.tsx";
 import {
   type DraftAnswer,
@@ -21,7 +22,6 @@ import {
 } from "./clarificationAnswers.ts";
 import { DecisionCard } from "./DecisionCard.tsx";
 import { FreeTextAnswer } from "./FreeTextAnswer.tsx";
-import { isRepeatedClick } from "./isRepeatedClick.ts";
 import { OptionRow } from "./OptionRow.tsx";
 import { useCardDraft } from "./useCardDraft.ts";
 import type { WaitingCardProps } from "./WaitingCardProps.ts";

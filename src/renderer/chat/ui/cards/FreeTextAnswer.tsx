@@ -3,14 +3,14 @@ import { type FocusEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
-import { isFocusFreeFor } from "../../../ui-kit/focus.ts";
+import { isFocusFreeFor, isMessageHalfWritten } from "../../../ui-kit/focus.ts";
 
 import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
 
 interface FreeTextAnswerProps {
   cardId: string;
   draft: DraftAnswer;
-  /** Then it gets the focus that nothing else has: what is typed next is meant for it. */
+  /** Then it gets the focus that nothing else has, unless half a message was being written: its rest is no answer. */
   isOnlyAnswer: boolean;
   /** Null closes the field. */
   onChange(freeText: string | null): void;
@@ -25,7 +25,7 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
   const tooLong = isTooLong(draft);
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (isOnlyAnswer && isFocusFreeFor("chat")) field.current?.focus();
+    if (isOnlyAnswer && isFocusFreeFor("chat") && !isMessageHalfWritten()) field.current?.focus();
   }, [isOnlyAnswer]);
 
   function open() {

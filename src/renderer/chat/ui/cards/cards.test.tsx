@@ -2,7 +2,8 @@ import type { WaitingCard } from "@korvane/protocol";
 import { makeApprovalCard, makeQuestionCard } from "@korvane/protocol/testing";
 import { fireEvent, render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { afterEach, describe, expect, test, vi } from "vitest";
+import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { followFocus } from "../../../ui-kit/focus.ts";
 import { PlanDecisionCard } from "./PlanDecisionCard.tsx";
 import { WaitingCardPanel } from "./WaitingCardPanel.tsx";
 
@@ -65,6 +66,23 @@ describe("questions", () => {
       "w1",
       [{ cardId: "free", ...SKIPPED, selectedOptionIds: [], freeText: "By Friday" }],
     ]);
+  });
+
+  test.each([
+    ["half a message", "Half", "section"],
+    ["an empty message field", "", "input"],
+  ])("when such a question hides %s, the rest of a message is no answer", (_what, written, focused) => {
+    onTestFinished(followFocus());
+    const composer = (isHidden: boolean) => (
+      <div data-message-place="chat" hidden={isHidden}>
+        <textarea data-message-field="" defaultValue={written} />
+      </div>
+    );
+    const { rerender } = render(composer(false));
+    screen.getByRole("textbox").focus();
+    rerender(composer(true));
+    showWaiting([makeQuestionCard({ id: "free", options: [] })]);
+    expect(document.activeElement?.localName).toBe(focused);
   });
 
   test("a text of 201 characters isn't sent, not even by paging past it; one of 200 is", async () => {

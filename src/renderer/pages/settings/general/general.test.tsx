@@ -124,7 +124,7 @@ test.each([
   expect([currentLanguage(), localStorage.getItem("korvane.language.c1"), told.at(-1)]).toEqual([
     language,
     null,
-    { uiLocale, timezone: expect.any(String) },
+    { uiLocale },
   ]);
   if (language !== "en") await choose("语言", "英语");
 });

@@ -29,6 +29,7 @@ const refusedInstructions = new Map<string, { text: string; reason: string }>();
 /** Each control can be used once the agent has told what it holds, so that nothing unread is overwritten. */
 export function PersonalizationSection() {
   const { t } = useTranslation("settings");
+  const scopeKey = JSON.stringify(useSessionScope());
   const enabled = useReadyScope() !== null;
   const instructions = useReading(["instructions"], () => readPersonalization("instructions"), { enabled });
   const memory = useReading(["memory"], readMemoryEnabled, { enabled });
@@ -49,7 +50,7 @@ export function PersonalizationSection() {
           onRetry={retry}
         />
       )}
-      <CustomInstructions reading={instructions} />
+      <CustomInstructions key={scopeKey} scopeKey={scopeKey} reading={instructions} />
       <AgentMemorySetting reading={memory} />
       <ResponseChoice<PersonalizationLanguage>
         label={t("responseLanguage")}
@@ -75,10 +76,15 @@ export function PersonalizationSection() {
   );
 }
 
-function CustomInstructions({ reading: { value, update } }: { reading: Reading<string> }) {
+interface CustomInstructionsProps {
+  /** The account and company. Another one has a field of its own. */
+  scopeKey: string;
+  reading: Reading<string>;
+}
+
+function CustomInstructions({ scopeKey, reading: { value, update } }: CustomInstructionsProps) {
   const { t } = useTranslation("settings");
   const id = useId();
-  const scopeKey = JSON.stringify(useSessionScope());
   const [refused, setRefused] = useState(refusedInstructions.get(scopeKey));
   const { text, type, commit } = useSavedText("custom-instructions", value ?? "", save, refused?.text);
 

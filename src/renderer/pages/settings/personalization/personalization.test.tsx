@@ -2,7 +2,7 @@ import { act, fireEvent, screen, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, test, vi } from "vitest";
 import { saveOpenDrafts } from "../../../shell/drafts/openDrafts.ts";
-import { BETA, beSignedIn } from "../../../shell/scriptedPage.fixture.tsx";
+import { ACME, BETA, beSignedIn } from "../../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../../shell/state/useAppStateStore.ts";
 import { choose, settle, showSettings } from "../settingsPage.fixture.tsx";
 
@@ -142,6 +142,24 @@ test("a company switch waits for a save that has begun, and what is typed later 
   leave();
   await settle();
   expect(agent.asked.filter((asked) => asked.startsWith("personalization.update"))).toEqual([]);
+});
+
+test("what the agent refused for one company is neither shown nor saved in the next one, and is there on the way back", async () => {
+  const { agent, refuses, leave } = await showPersonalization(new Set(["personalization.update"]));
+  await write("For Acme");
+  refuses.clear();
+  const shown = async (company: typeof ACME) => {
+    act(() => beSignedIn(company));
+    act(() => useAppStateStore.getState().setContextReady(true));
+    await settle();
+    return [(instructions() as HTMLTextAreaElement).value, screen.queryAllByRole("alert").length];
+  };
+  expect(await shown(BETA)).toEqual(["I sell tea.", 0]);
+  expect(await shown(ACME)).toEqual(["For Acme", 1]);
+  await shown(BETA);
+  leave();
+  await settle();
+  expect(agent.fields.instructions).toBe("I sell tea.");
 });
 
 test("a memory is gone at once; refused, it is back in its place while others stay gone", async () => {

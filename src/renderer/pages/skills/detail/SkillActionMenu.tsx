@@ -43,7 +43,7 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
             <>
               {item(FolderOpenIcon, t("openMenuAction"), () => showInFolder(skill.skillPath))}
               <DropdownMenuSeparator />
-              {item(TrashIcon, t("deleteMenuAction"), () => setDialog("delete"), { variant: "destructive" })}
+              {item(TrashIcon, t("deleteMenuAction"), () => setDialog("delete"), "destructive")}
             </>
           )}
         </DropdownMenuContent>
@@ -54,9 +54,9 @@ export function SkillActionMenu({ skill }: { skill: SkillDetailItem }) {
   );
 }
 
-function item(ItemIcon: Icon, text: string, act: () => void, props?: DropdownMenuItemProps) {
+function item(ItemIcon: Icon, text: string, act: () => void, variant?: DropdownMenuItemProps["variant"]) {
   return (
-    <DropdownMenuItem {...props} onClick={act}>
+    <DropdownMenuItem variant={variant} onClick={act}>
       <ItemIcon size={14} />
       {text}
     </DropdownMenuItem>

@@ -4,7 +4,7 @@ import type { McpTransport } from "@korvane/protocol";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import { getDefaultEnvironment, StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
-import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import {
   type CallToolResult,
@@ -26,6 +26,8 @@ const START_LIMIT_MS = 60_000;
 const CALL_LIMIT_MS = 120_000;
 /** A busy server may take longer, and is as good as there. */
 const PING_LIMIT_MS = 3_000;
+/** What a server answers in a session that it has lost; some say 400. */
+const SESSION_UNKNOWN = [404, 400];
 const MOST_PAGES = 100;
 const CATALOG_CHARACTERS = 5_000_000;
 const NOTICE_INTERVAL_MS = 1_000;
@@ -99,7 +101,10 @@ export class ServerConnection {
       await this.#client.ping({ timeout: PING_LIMIT_MS });
       return true;
     } catch (error) {
-      return error instanceof McpError && !this.options.signal.aborted;
+      // Any other answer, be it a refusal, says nothing about our session.
+      const isAnswered = error instanceof McpError || error instanceof McpFailure;
+      const isRefused = error instanceof StreamableHTTPError && !SESSION_UNKNOWN.includes(error.code ?? 0);
+      return (isAnswered || isRefused) && !this.options.signal.aborted;
     }
   }
 

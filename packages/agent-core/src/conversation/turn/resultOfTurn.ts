@@ -1,0 +1,17 @@
+import type { ChatArtifact } from "@korvane/protocol";
+import { textOf } from "../../ground/model/messageText.ts";
+import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+
+/** Why an ended turn has failed, else its last words, else its files. Empty when it has left nothing. */
+export function resultOfTurn(store: CompanyStore, turn: Turn, listOf = namesOf): string {
+  if (turn.error) return turn.error.message;
+  const files = store.turns.logicalTurnOf(turn).flatMap(({ id }) => store.artifacts.ofTurn(id));
+  return textOf(store.messages.find(turn.finalAssistantMessageId ?? "")) || listOf(files);
+}
+
+const namesOf = (files: ChatArtifact[]) => files.map(({ fileName }) => fileName).join(", ");
+
+/** For whoever has to open them. */
+export const pathsOf = (files: ChatArtifact[]) =>
+  files.map(({ filePath, fileName }) => filePath ?? fileName).join("\n");
