@@ -40,6 +40,7 @@ export function createSystemApis({ request, send, listen }: MainChannels) {
       install: (updateSessionId: string) => request(IpcChannels.UPDATE_INSTALL)({ updateSessionId }),
       quit: request(IpcChannels.UPDATE_QUIT),
       tellStartState: send(IpcChannels.UPDATE_START_STATE),
+      isOnTrial: request(IpcChannels.UPDATE_IS_ON_TRIAL),
     },
     dataTransferAPI: {
       pickExportPath: request(IpcChannels.DATA_TRANSFER_PICK_EXPORT),

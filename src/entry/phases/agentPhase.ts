@@ -72,7 +72,7 @@ function hostFactory(core: MainCore, { auth }: AuthServices, telemetry: Telemetr
       testTag,
       contextLifecycleGenerationRef,
       onRawAgentMessage: mcpOAuth.handleAgentMessage,
-      async onContextReady(_context) {
+      async onContextReady() {
         mcpOAuth.flushPendingCallbacks();
         await dataTransfer.profileTrial.onAgentContextReady();
       },

@@ -1,23 +1,36 @@
 // Loaded first into a process, this kills it at one of its steps on files: `KILL_AT_FILE_STEP=12` means right before the
 // twelfth. Only the moves and deletions of an import count, and the writes of its journal, each of which ends in a move.
+// `OTHER_DISK` names a folder from and to which nothing can be renamed, as if it were on another disk.
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import threads, { Worker, type WorkerOptions } from "node:worker_threads";
 
 const { rmSync, readdirSync, statSync } = fs;
-const killAt = Number(process.env.KILL_AT_FILE_STEP);
+const { rename, rm } = fs.promises;
+const { KILL_AT_FILE_STEP, OTHER_DISK } = process.env;
+const killAt = Number(KILL_AT_FILE_STEP);
 let steps = 0;
 
 function killingAt<Args extends unknown[], Result>(operation: (...args: Args) => Result, isDeletion = false) {
   return (...args: Args): Result => {
-    const isOfImport = args.some((path) => typeof path === "string" && /\.data-transfer|korvane\.db-/.test(path));
+    const isOfImport = args.some(
+      (path) => typeof path === "string" && (/\.data-transfer|korvane\.db-/.test(path) || isOnOtherDisk(path)),
+    );
     if (isOfImport && ++steps === killAt) {
       if (isDeletion) deletePart(String(args[0]));
       process.kill(process.pid, "SIGKILL");
     }
     return operation(...args);
   };
+}
+
+const isOnOtherDisk = (path: unknown) => OTHER_DISK !== undefined && String(path).startsWith(OTHER_DISK);
+const renameOrKill = killingAt(rename);
+
+async function renameOnOneDisk(from: fs.PathLike, to: fs.PathLike): Promise<void> {
+  if (isOnOtherDisk(from) === isOnOtherDisk(to)) return renameOrKill(from, to);
+  throw Object.assign(new Error("Another disk"), { code: "EXDEV" });
 }
 
 function deletePart(folder: string): void {
@@ -34,5 +47,5 @@ threads.Worker = class extends Worker {
   }
 };
 fs.rmSync = killingAt(rmSync, true);
-Object.assign(fs.promises, { rm: killingAt(fs.promises.rm, true), rename: killingAt(fs.promises.rename) });
+Object.assign(fs.promises, { rm: killingAt(rm, true), rename: renameOnOneDisk });
 syncBuiltinESMExports();

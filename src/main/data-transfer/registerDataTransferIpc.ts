@@ -26,7 +26,6 @@ export interface DataTransferIpcParts {
   withDraftSaveProtection: WithDraftSaveProtection;
   /** The imported profile waits for the next start. */
   afterImport(): void;
-  /** The page has taken its settings from an imported profile. */
   logEvent(event: DataTransferEvent): void;
 }
 

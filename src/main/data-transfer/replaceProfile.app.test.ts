@@ -18,14 +18,15 @@ beforeAll(async () => {
   return () => rmSync(outDir, { recursive: true });
 });
 
-// The first steps are the same in each, so the first case sees to them.
+// The first steps are the same in each, so the first case sees to them. The second is the way back between two disks.
 test.each([
   { database: "a sound", agent: "fails", from: 1, ends: "old" },
+  { database: "a sound", agent: "fails", from: 37, to: 48, ends: "old", otherDisk: "browser-mode" },
   { database: "a sound", agent: "loads", from: 22, ends: "new" },
   { database: "an empty", agent: "loads", from: 22, ends: "old" },
 ])(
-  "killed at any step, and again while it recovers, an import of $database database that the agent $agent leaves one whole profile",
-  async ({ database, agent, from, ends }) => {
+  "killed at any step, and again while it recovers, an import of $database database that the agent $agent leaves one whole profile (other disk: $otherDisk)",
+  async ({ database, agent, from, to = Number.POSITIVE_INFINITY, ends, otherDisk }) => {
     const folder = temporaryFolder();
     writeProfile(join(folder, "old"), "old");
     writeProfile(join(folder, "new"), "new");
@@ -34,6 +35,7 @@ test.each([
     /** Whether the start was killed at the step. */
     function start(userDataDir: string, killAt: number): Promise<boolean> {
       const env = { ...process.env, KILL_AT_FILE_STEP: String(killAt) };
+      if (otherDisk) Object.assign(env, { OTHER_DISK: join(userDataDir, otherDisk) });
       const child = spawn(process.execPath, [script, userDataDir, agent], { env, stdio: "inherit" });
       return new Promise((resolve, reject) => {
         child.on("exit", (code, signal) => (code ? reject(new Error(`Exit code ${code}`)) : resolve(signal !== null)));
@@ -61,7 +63,7 @@ test.each([
     async function killOneByOne(): Promise<string> {
       const { wasKilled, owner } = await killAtStep(next++);
       owners.add(owner);
-      return wasKilled ? killOneByOne() : owner;
+      return wasKilled && next <= to ? killOneByOne() : owner;
     }
     const unharmed = await Promise.all([1, 2, 3, 4].map(killOneByOne));
     expect(unharmed).toEqual([ends, ends, ends, ends]);

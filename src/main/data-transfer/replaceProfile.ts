@@ -167,9 +167,9 @@ async function rollBackDataTransfer(userDataDir: string, journal: DataTransferJo
     const isNew = hasOld || (journal.introduced.includes(root) && !journal.replaced.includes(root));
     if (isNew) {
       if (root === MAIN_DATABASE) removeSideFiles(current);
-      if (await pathExists(current)) {
-        await moveToFreePlace(current, quarantine, "Failed import quarantine already contains a managed root");
-      }
+      // A crash between two disks may have left a second copy here: of the new root, or already of the old one.
+      if (await pathExists(quarantine)) await retryTransientFileOp(() => removeFolder(current));
+      else if (await pathExists(current)) await moveRoot(current, quarantine);
       if (hasOld) await moveRoot(old, current);
     }
     // A crash may have come between them and their database.

@@ -36,8 +36,10 @@ test("an optional update is offered, downloaded, installed by one link, and veri
   expect(second.journal()).toContainEqual(expect.objectContaining({ outcome: "verified", version: "2.0.0" }));
   second.start();
   expect(readdirSync(root)).toEqual(["1.0.0", "2.0.0", "current", "previous"]);
+  expect(await second.request("is-on-trial")).toBe(true);
   void second.tellStartState("served");
   await eventually(() => readdirSync(root)).toEqual(["2.0.0", "current", "korvane"]);
+  expect(await second.request("is-on-trial")).toBe(false);
   expect(await second.request("check")).toEqual({ status: "not-available" });
 });
 

@@ -133,7 +133,8 @@ export class Updates {
   registerEarlyIpc(ipcRegistry: IpcRegistry): void {
     ipcRegistry
       .handle("update:get-snapshot", () => this.status.snapshot())
-      .on("update:start-state", (_sender, given) => void this.followStart(checked(StartState, given)));
+      .on("update:start-state", (_sender, given) => void this.followStart(checked(StartState, given)))
+      .handle("update:is-on-trial", () => this.releaseFolder?.isOnTrial ?? false);
   }
 
   private async followStart(state: StartState): Promise<void> {

@@ -119,6 +119,7 @@ export const IpcChannels = {
   UPDATE_INSTALL: "update:install",
   UPDATE_QUIT: "update:quit",
   UPDATE_START_STATE: "update:start-state",
+  UPDATE_IS_ON_TRIAL: "update:is-on-trial",
   UPDATE_AVAILABLE: "update:available",
   UPDATE_DOWNLOAD_PROGRESS: "update:download-progress",
   UPDATE_DOWNLOADED: "update:downloaded",

@@ -23,5 +23,6 @@ export interface UpdateChannels {
   "update:get-snapshot": Request<[], UpdateSnapshot>;
   "update:state": Event<UpdateSnapshot>;
   "update:start-state": OneWay<[state: StartState]>;
+  "update:is-on-trial": Request<[], boolean>;
   "update:export-diagnostics": Request<[], UpdateDiagnosticsExportResult>;
 }

@@ -23,7 +23,7 @@ export interface ContextReadinessOptions extends HostSurroundings {
   /** Called at each change, before the windows hear of it. */
   onChange(ready: ReadyAgentContext | null): void;
   /** The agent has loaded the profile and serves it. */
-  onContextReady(context: AppContext): unknown;
+  onContextReady(): unknown;
   /** The agent can't load the profile. */
   onContextFailed(): unknown;
 }
@@ -133,7 +133,7 @@ export class ContextReadiness {
     onChange(this.ready);
     broadcast(IpcChannels.AGENT_CONTEXT_READY, { ready: true, reason, agentContext, contextLifecycleGeneration });
     log.info("[agent-setup] contextReady → true");
-    void logFailureOf(() => onContextReady(agentContext), log, "[agent-setup] import health confirmation failed:");
+    void logFailureOf(onContextReady, log, "[agent-setup] import health confirmation failed:");
   }
 
   private isCommitted({ agentContext }: Candidate): boolean {

@@ -60,6 +60,11 @@ export class ReleaseFolder {
     return this.installed(this.runningName);
   }
 
+  /** The current version has yet to prove itself. */
+  get isOnTrial(): boolean {
+    return this.linked(PREVIOUS) !== undefined;
+  }
+
   /** Puts the archive's version beside the running one. */
   async unpack(archive: string, version: string): Promise<void> {
     this.successor = version;

@@ -122,12 +122,18 @@ describe("the agent's context", () => {
 
   test("has proved itself when it has answered a page that could be drawn", async () => {
     const told = (page: ReturnType<typeof scriptPage>) => page.bridge("tellStartState").mock.calls.flat();
-    const answering = ({ bridge }: ReturnType<typeof scriptPage>) =>
-      bridge("control").mockRejectedValueOnce(new Error("Not yet")).mockResolvedValue({ ok: true });
+    const answering = ({ bridge }: ReturnType<typeof scriptPage>) => {
+      const readyAt = Date.now() + 64_000;
+      bridge("isOnTrial").mockResolvedValue(true);
+      bridge("control").mockImplementation(async () => {
+        if (Date.now() < readyAt) throw new Error("Not yet");
+        return { ok: true };
+      });
+    };
     const page = await start(answering);
     await page.agentServes(1, ACME);
     expect(told(page)).not.toContain("served");
-    await pass(1_000);
+    await pass(66_000);
     expect(told(page).at(-1)).toBe("served");
     await page.emit("onLogoutComplete");
     expect(told(page).at(-1)).toBe("waiting");
@@ -143,6 +149,7 @@ describe("the agent's context", () => {
       });
     });
     await failing.agentServes(1, ACME);
+    await pass(66_000);
     expect(told(failing)).not.toContain("served");
     cleanup();
 

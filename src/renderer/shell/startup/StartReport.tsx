@@ -1,12 +1,12 @@
 import { useEffect } from "react";
-import { backoffMs } from "#shared/backoffMs.ts";
 import type { StartState } from "#shared/update/updateRecords.ts";
 import { hasBridge } from "../hasBridge.ts";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import { useAppState } from "../state/useAppStateStore.ts";
 import { useWorkbenchStatus, type WorkbenchStatus } from "../state/workbenchStatus.ts";
 
-const ASK_AGAIN = { baseMs: 1_000, capMs: 60_000 };
+/** A new version's time runs, whereas nothing waits for a proven one, and each failure is reported. */
+const ASK_AGAIN_MS = { onTrial: 2_000, proven: 60_000 };
 const UP_TO_OTHERS: WorkbenchStatus["kind"][] = ["auth", "signing-in", "offline", "blocked"];
 
 /**
@@ -30,7 +30,6 @@ export function StartReport(): null {
     if (!mayBeServed) return;
     const request = { resource: "session", action: "list", params: { pageSize: 1 } } as const;
     let timer: number | undefined;
-    let refusals = 0;
     let isOver = false;
     const ask = async () => {
       // The agent has its own ways to tell of a refusal.
@@ -39,8 +38,9 @@ export function StartReport(): null {
         () => false,
       );
       if (isOver) return;
-      if (isServed) tell("served");
-      else timer = window.setTimeout(ask, backoffMs(refusals++, ASK_AGAIN));
+      if (isServed) return tell("served");
+      const isOnTrial = await window.updateAPI.isOnTrial();
+      if (!isOver) timer = window.setTimeout(ask, isOnTrial ? ASK_AGAIN_MS.onTrial : ASK_AGAIN_MS.proven);
     };
     void ask();
     return () => {
