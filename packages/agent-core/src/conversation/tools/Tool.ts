@@ -24,6 +24,8 @@ export interface Tool extends AnswerSource {
   description: string;
   /** The arguments, as a JSON schema. */
   parameters: unknown;
+  /** Not part of every request: the model looks it up with `tool_get`, and calls it through `tool_action`. */
+  isRare?: boolean;
   /** It changes something, so plan mode doesn't have it. */
   writes?: boolean;
   /** A child session doesn't have it. */
@@ -114,8 +116,23 @@ export function defineTool<Args>(
   },
 ): Tool {
   const { args: record, prepare, ...described } = tool;
-  const parameters = z.toJSONSchema(record, { io: "input" });
-  return { ...described, parameters, prepare: (args, scope) => prepare(checked(record, args), scope) };
+  return {
+    ...described,
+    parameters: schemaOf(record),
+    prepare: (args, scope) => prepare(checked(record, args), scope),
+  };
+}
+
+/** Without what is said of every schema, text or number: each request carries it. */
+export function schemaOf<Args>(record: Check<Args>): object {
+  const { $schema, ...schema } = z.toJSONSchema(record, {
+    io: "input",
+    override({ jsonSchema }) {
+      if (jsonSchema.minLength === 1) delete jsonSchema.minLength;
+      if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+    },
+  });
+  return schema;
 }
 
 export function toolsFor(tools: Tool[], session: Session, turn: Turn): Tool[] {

@@ -41,6 +41,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
   defineTool({
     name: "board_validate_sql",
+    isRare: true,
     speaksForUs: true,
     description: "Checks that a query for a board is one well-formed SELECT. It doesn't run it.",
     args: boardOperations.validateSql.params,

@@ -30,7 +30,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     mode === "plan" && PLAN_MODE,
     section(mode === "plan" ? "The plan to revise" : "The approved plan, to be carried out as it stands", plan),
     section("The user's standing instructions", personalization.instructions),
-    section("What you remember of the user", memories.map(memoryLine).join("\n")),
+    section("What you remember of the user", memoryLinesOf(memories, "preference")),
     canLoadSkills &&
       section(
         "Skills that the tool `skill` loads",
@@ -52,8 +52,13 @@ export function answerLanguageOf({ personalization: { language }, locale }: Mode
 }
 
 /** Of two facts that contradict each other, the newer one counts. */
-function memoryLine({ id, content, type, updatedAt }: MemoryItem): string {
-  return `- [${id}] ${content}${type === "fact" ? ` (${updatedAt.slice(0, 10)})` : ""}`;
+export function memoryLinesOf(memories: MemoryItem[], wanted: MemoryItem["type"]): string {
+  return memories
+    .filter(({ type }) => type === wanted)
+    .map(
+      ({ id, content, updatedAt }) => `- [${id}] ${content}${wanted === "fact" ? ` (${updatedAt.slice(0, 10)})` : ""}`,
+    )
+    .join("\n");
 }
 
 const weekdayOf = (time: number) => new Intl.DateTimeFormat("en", { weekday: "long" }).format(time);
