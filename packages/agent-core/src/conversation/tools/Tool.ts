@@ -9,7 +9,9 @@ import {
   type WaitingCard,
   z,
 } from "@korvane/protocol";
+import { mapValues } from "es-toolkit";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import { parsed } from "../../ground/model/gateway/parsed.ts";
 import type { TextKey, Wording } from "../../ground/model/wording.ts";
 import type { TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -116,11 +118,22 @@ export function defineTool<Args>(
   },
 ): Tool {
   const { args: record, prepare, ...described } = tool;
+  const parameters = schemaOf(record);
   return {
     ...described,
-    parameters: schemaOf(record),
-    prepare: (args, scope) => prepare(checked(record, args), scope),
+    parameters,
+    prepare: (args, scope) => prepare(checked(record, asMeant(args, parameters)), scope),
   };
+}
+
+/** Some models write "0" for a number, and a list as its JSON text. */
+function asMeant(value: unknown, schema: unknown): unknown {
+  if (!isPlainObject(schema)) return value;
+  const { type, properties, items } = schema;
+  if (typeof value === "string" && typeof type === "string" && type !== "string") return parsed(value) ?? value;
+  if (Array.isArray(value)) return value.map((item) => asMeant(item, items));
+  if (!isPlainObject(value) || !isPlainObject(properties)) return value;
+  return mapValues(value, (inner, name) => asMeant(inner, properties[name]));
 }
 
 /** Without what is said of every schema, text or number: each request carries it. */

@@ -27,6 +27,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     mode: turn.mode,
     modelRef: turn.modelRef,
     requestKind: turn.requestKind,
+    isTaskRun: turn.taskId !== null && !run.isAttended,
     attempt,
     ...run.modelSkills,
     plan: turn.plan,

@@ -13,6 +13,7 @@ import {
   positiveInteger,
   z,
 } from "@korvane/protocol";
+import { completeAddress } from "../../conversation/tools/completeAddress.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
@@ -40,7 +41,9 @@ type CallInProgress = ToolScope & { ask: AskBrowser; params: Record<string, unkn
 
 const KEPT_LENGTH = 100_000;
 
-const url = nonBlankText.refine(isAgentBrowsableUrl, "Only http and https addresses can be opened");
+const url = nonBlankText
+  .transform(completeAddress)
+  .refine(isAgentBrowsableUrl, "Only http and https addresses can be opened");
 const elementIndex = nonNegativeInteger.describe("From the latest bm_snapshot of this page.");
 const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
 const knownPaths = z

@@ -1,5 +1,6 @@
-import { openRecord, z } from "@korvane/protocol";
+import { nonBlankText, openRecord, z } from "@korvane/protocol";
 import { openingOf, requireReachable } from "../../conversation/tools/addressReach.ts";
+import { completeAddress } from "../../conversation/tools/completeAddress.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";
 
@@ -11,7 +12,7 @@ export const webFetchTool = (): Tool =>
     name: "web_fetch",
     description: "Fetches the text of a web page, with its links.",
     findsAddresses: true,
-    args: openRecord({ url: z.url({ protocol: /^https?$/ }) }),
+    args: openRecord({ url: nonBlankText.transform(completeAddress).pipe(z.url({ protocol: /^https?$/ })) }),
     prepare({ url }, scope) {
       const address = new URL(url);
       requireReachable(address, scope);

@@ -418,7 +418,10 @@ test("a model's refusal is its answer", async () => {
 test("a result that overflows the running turn is shortened", async () => {
   const { window, asked } = await agentAsking([
     (reply) =>
-      reply.say(call("write", { path: "big.txt", content: "x".repeat(90_000) }), call("read", { path: "big.txt" })),
+      reply.say(
+        call("write", { path: "big.txt", content: "x".repeat(90_000) }),
+        call("read", { path: "big.txt", length: 100_000 }),
+      ),
     (reply) => reply.refuse(413),
     (reply) => reply.say("It is all x."),
   ]);
