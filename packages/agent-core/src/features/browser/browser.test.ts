@@ -21,6 +21,9 @@ const RESULTS: Record<string, unknown> = {
   browser_tabs: [{ ...PAGE, pageId: "secret", index: 0, active: true }],
   browser_get_downloads: { downloads: [], downloadDir: null },
 };
+const STORES = {
+  stores: ["s1", "s2", "own"].map((storeId) => ({ storeId, storeName: `Shop ${storeId.toUpperCase()}` })),
+};
 const failure = (code: string) => ({ ok: false, error: { code, message: `Failed with ${code}` } });
 
 /** `answers` are given first, in order; a null leaves its request unanswered. */
@@ -37,6 +40,9 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.tool?.endsWith("_overlay")) {
         overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}`);
         return port.postMessage({ requestId: message.requestId, ok: true });
+      }
+      if (message.tool === "stores:list") {
+        return port.postMessage({ requestId: message.requestId, ok: true, result: STORES });
       }
       if (message.tool === "browser_tabs" && !message.target.pageId) {
         return port.postMessage({ requestId: message.requestId, ok: true, result: RESULTS.browser_tabs });
@@ -151,7 +157,8 @@ test("a page that has moved on to this computer is neither read nor touched", as
 test("results have the shapes that their views read, and go to the store that is named", async () => {
   const model = modelCalling(
     ["bm_snapshot", {}],
-    ["bm_tabs", { storeId: "other" }],
+    ["bm_tabs", { storeId: "shop s2" }],
+    ["bm_tabs", { storeId: "Shop" }],
     ["bm_get_downloads", {}],
     ["bm_click", { elementIndex: 2 }],
     ["bm_new_tab", { url: PAGE.url }],
@@ -161,13 +168,14 @@ test("results have the shapes that their views read, and go to the store that is
   expect(outputs().map(({ data }) => data)).toEqual([
     { snapshot: RESULTS.browser_snapshot },
     { tabs: [{ ...PAGE, index: 0, active: true }] },
+    { error: expect.stringContaining("The stores are: Shop S1 (s1), Shop S2 (s2), Shop OWN (own)") },
     { downloads: [], downloadDir: null },
     {},
     PAGE,
   ]);
-  expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "other" } }]);
+  expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "s2" } }]);
   // The wait for the approval ends a run, too.
-  await expect.poll(() => overlay.join()).toBe("show own,show other,hide own,hide other,show own,hide own");
+  await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own");
 });
 
 test("a new tab is waited for until its page has come, and fails when an error came instead", async () => {

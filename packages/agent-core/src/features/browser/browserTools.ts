@@ -50,13 +50,13 @@ const knownPaths = z
   .array(z.string())
   .optional()
   .describe("Given, it waits up to 20 seconds for a file that isn't among these. For just after a click.");
-const storeId = nonBlankText.optional().describe("Acts in this store's browser instead of the session's own.");
+const storeId = nonBlankText.optional();
 
 const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.NAVIGATE,
     description:
-      "Opens an address in your tab and waits for it. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes.",
+      "Opens an address in your tab and waits for it. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
     present: openedPage,
   },
