@@ -102,6 +102,8 @@ export interface Operation {
   targets: ApprovalPreviewTarget[];
   /** For a yes that holds for more than this call. */
   allowLabel?: string;
+  /** What that yes allows. One answer settles all calls with the same. */
+  grant?: string;
   /** In a session that executes automatically it isn't asked about. */
   mayRunUnasked?: boolean;
 }

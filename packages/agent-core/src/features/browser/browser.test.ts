@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { call } from "../../scripted/Scene.ts";
 import { answerIn, liveThread, type TestAgentOptions } from "../../testing/index.ts";
 import { Mailbox } from "../../testing/Mailbox.ts";
-import { companyFolderIn, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 const PAGE = { url: "https://shop.example/", title: "Tea shop" };
 const RESULTS: Record<string, unknown> = {
@@ -136,6 +136,46 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(done()).toBe("snapshot,click,snapshot,click,snapshot");
   expect(await asked(second)).toBe("Click “link” | The plain browser | ads.example | Allow on this website");
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
+});
+
+test.each([
+  ["allow_once", "snapshot,type,type,click", [true, true, true, true]],
+  ["reject", "snapshot", [true, false, false, false]],
+])("one answer settles a whole form: %s", async (actionId, did, outcomes) => {
+  const rounds = [
+    [call("bm_snapshot", {})],
+    [
+      ...["Ann", "Lee"].map((text) => call("bm_type", { elementIndex: 2, text })),
+      call("bm_click", { elementIndex: 2 }),
+    ],
+  ];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [];
+  };
+  const { window, heard, outputs } = await agentWithBrowser({ model });
+  const { event } = await window.run("go").then((asked) => {
+    const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+    expect(cards).toHaveLength(1);
+    return window.answer(asked, [{ cardId: `${cards[0]?.id}`, actionId }]);
+  });
+  expect(event.type).not.toBe("WAITING_REQUESTED");
+  expect(heard.all.flatMap((message) => ("tool" in message ? message.tool.split("_")[1] : [])).join()).toBe(did);
+  expect(outputs().map(({ ok }) => ok)).toEqual(outcomes);
+});
+
+test("what the session has downloaded is read without a question", async () => {
+  const savePath = join(freshHome(), "report.csv");
+  writeFileSync(savePath, "sku,units");
+  const rounds = [[call("bm_get_downloads", {})], [call("read", { path: savePath })]];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [];
+  };
+  const downloads = { downloads: [{ savePath }], downloadDir: null };
+  const { window, outputs } = await agentWithBrowser({ model }, [{ ok: true, result: downloads }]);
+  await window.run("go");
+  expect(outputs()[1]).toMatchObject({ ok: true, data: { content: "sku,units" } });
 });
 
 test("a page that has moved on to this computer is neither read nor touched", async () => {
