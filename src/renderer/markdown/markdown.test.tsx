@@ -30,9 +30,10 @@ test("HTML is drawn, but nothing of it that could run or load", () => {
 });
 
 test("a single tilde is a range and stays, in Chinese too; two strike through", () => {
-  const { container } = render(<ChatMarkdown>3~5 days, returns 7~10 ~~weeks~~。运费5~10元，约2~3天</ChatMarkdown>);
-  expect(container).toHaveTextContent("3~5 days, returns 7~10 weeks。运费5~10元，约2~3天");
-  expect([...container.querySelectorAll("del")].map((struck) => struck.textContent)).toEqual(["weeks"]);
+  const text = "3~5 days, returns 7~10 ~~weeks~~。运费5~10元，约2~3天，原价~~$39.90~~现价$29.90";
+  const { container } = render(<ChatMarkdown>{text}</ChatMarkdown>);
+  expect(container).toHaveTextContent(text.replaceAll("~~", ""));
+  expect([...container.querySelectorAll("del")].map((struck) => struck.textContent)).toEqual(["weeks", "$39.90"]);
 });
 
 test("a link asks first, and stays open when the system refuses it", async () => {

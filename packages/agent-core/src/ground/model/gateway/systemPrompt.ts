@@ -28,7 +28,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     RULES,
     `Today is ${weekdayOf(now)}, ${localTimeOf(now).slice(0, 10)}. The user's time zone is ${timeZone}.`,
     `Answer in ${answerLanguageOf(input)}. ${STYLES[personalization.style]}`,
-    `An answer shows a file or picture by a Markdown link or image with its path. Files for the user belong in ${outputFolder}, scripts and other helpers in its folder ${HELPERS_FOLDER}.`,
+    `An answer shows a file or picture by a Markdown link or image with its path. Files for the user belong in ${outputFolder}${project ? "" : ", where relative paths begin"}; scripts and other helpers in its folder ${HELPERS_FOLDER}.`,
     input.isTaskRun && TASK_RUN,
     project && `The session is bound to this project: ${JSON.stringify(project)}`,
     storeId && `The session is bound to the store ${storeId}: the browser tools act in that store's browser.`,
