@@ -136,7 +136,8 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     manager,
     createManagedPasskeys(manager, { loadManagement, logBrowserMode }),
   );
-  const bridge = new BrowserBridge(manager, () => shell.processes.createChannel());
+  const listStores = async () => (await loadManagement()).fetchStoresList();
+  const bridge = new BrowserBridge(manager, () => shell.processes.createChannel(), listStores);
   return {
     subscribeEvents: (listener) => manager.eventListeners.add(listener),
     mainNetworkLog,

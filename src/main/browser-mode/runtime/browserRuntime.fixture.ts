@@ -37,7 +37,11 @@ export function startBrowserRuntime(browser: NativeCdpBrowser | null = null) {
   manager.setWindow({ isDestroyed: () => false, send: (_channel, event: BrowserModeEvent) => events.push(event) });
   manager.setTelemetry(spies);
   const { processes } = createTestShell();
-  const bridge = new BrowserBridge(manager, () => processes.createChannel());
+  const bridge = new BrowserBridge(
+    manager,
+    () => processes.createChannel(),
+    async () => ({ stores: [] }),
+  );
   return {
     ...spies,
     manager,
