@@ -119,6 +119,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         heartbeatIntervalMs: (!shell.app.isPackaged && Number(env.KORVANE_STORE_HEARTBEAT_MS)) || undefined,
       });
     },
+    fetchCompanyName: async () => (await loadManagement()).fetchCompanyName(),
     refreshRouting: () => void trafficRoutingService.refresh("browser-launch"),
     getAppContext,
     getBrowserServerPort,

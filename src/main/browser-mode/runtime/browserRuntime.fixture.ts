@@ -27,6 +27,7 @@ export function startBrowserRuntime(browser: NativeCdpBrowser | null = null) {
     ...spies,
     createNativeLayer: async () => ({ kernelManager, launcher }),
     createStoreRuntimes: () => Promise.reject(new Error("No store is played here")),
+    fetchCompanyName: async () => "Acme",
     getBrowserServerPort: () => BROWSER_SERVER_PORT,
     getAppContext: () => ({ accountId: "a1", companyId: "c1" }),
     now: Date.now,
