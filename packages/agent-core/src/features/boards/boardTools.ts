@@ -1,8 +1,19 @@
-import { BoardPublication, type BoardTreeNode, boardOperations, nonBlankText } from "@korvane/protocol";
+import {
+  BoardPublication,
+  type BoardTreeNode,
+  boardOperations,
+  check,
+  nonBlankText,
+  openRecord,
+  z,
+} from "@korvane/protocol";
+import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
+
+const SeenBoard = openRecord({ node: openRecord({ nodeId: z.string() }), markdown: z.string() });
 
 export const boardTools = (boards: Boards): Tool[] => [
   defineTool({
@@ -16,6 +27,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
   defineTool({
     name: "board_read",
+    speaksForUs: ({ isOurs }) => isOurs === true,
     description: "Reads a board's Markdown. `name` only tells the user which board is being read.",
     args: boardOperations.read.params.extend({ name: nonBlankText.optional() }),
     prepare: ({ nodeId }) => ({ work: async () => ({ ok: true, data: boards.read(nodeId) }) }),
@@ -26,18 +38,21 @@ export const boardTools = (boards: Boards): Tool[] => [
     description:
       'Publishes a board written in Markdown. Mode "create" with `name` adds it under `targetNodeId` (else at the top) ' +
       'and the groups of `parentPathSegments`; without `name` the empty node `targetNodeId` becomes the board. Mode "update" ' +
-      "replaces the whole text of `nodeId`.",
+      "replaces the whole text of `nodeId`, so read that board first.",
     writes: true,
     args: BoardPublication,
-    prepare: (publication, scope) => ({
-      operation: changeAfterOutsideText(
-        scope,
-        scope.run.say("boards.publish"),
-        publication.name ?? scope.run.say("boards.board"),
-        publication,
-      ),
-      work: async () => ({ ok: true, data: { node: await publishFromChat(boards, publication, scope) } }),
-    }),
+    prepare(publication, scope) {
+      const replaced = publication.mode === "update" ? textSeenOf(publication.nodeId, scope) : undefined;
+      return {
+        operation: changeAfterOutsideText(
+          scope,
+          scope.run.say("boards.publish"),
+          publication.name ?? scope.run.say("boards.board"),
+          publication,
+        ),
+        work: async () => ({ ok: true, data: { node: await publishFromChat(boards, publication, scope, replaced) } }),
+      };
+    },
   }),
   defineTool({
     name: "board_validate_sql",
@@ -48,13 +63,26 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
 ];
 
+/** What the model last read there or wrote itself. An update replaces all of it, and nothing else. */
+function textSeenOf(nodeId: string | undefined, { run }: ToolScope): string {
+  const seen = pastCallsIn(run.transcript.messages).flatMap(({ toolName, ok, input, data }) => {
+    if (!ok || !["board_read", "board_publish"].includes(toolName)) return [];
+    const board = check(SeenBoard, { ...Object(input), ...data });
+    return board.ok && board.value.node.nodeId === nodeId ? board.value.markdown : [];
+  });
+  const last = seen.at(-1);
+  if (last === undefined) throw new Error("Read the board before you update it: its old text is not kept");
+  return last;
+}
+
 async function publishFromChat(
   boards: Boards,
   publication: BoardPublication,
   scope: ToolScope,
+  replaced: string | undefined,
 ): Promise<BoardTreeNode> {
   const { services, signal, turn } = scope.run;
-  if (publication.mode === "update") return boards.publish(publication, signal);
+  if (publication.mode === "update") return boards.publish(publication, { signal, replaced });
   const startedAt = services.surroundings.now();
   const trackedFields = () => ({
     session_id: turn.sessionId,
@@ -65,7 +93,7 @@ async function publishFromChat(
     creation_latency_ms: Math.max(0, services.surroundings.now() - startedAt),
   });
   try {
-    const node = await boards.publish(publication, signal);
+    const node = await boards.publish(publication, { signal });
     services.main.track("dashboard_created_from_chat", {
       ...trackedFields(),
       result: "success",
