@@ -17,6 +17,7 @@ import { OnceShown } from "../../../workbench/workspace/OnceShown.tsx";
 import { useDashboardTree } from "../service/analysisQueries.ts";
 import { findTreeNode } from "../service/boardTree.ts";
 import { useRenameBoardTreeNode } from "../service/boardTreeChanges.ts";
+import { useBoardTextNumber } from "../service/followBoardChanges.ts";
 import { addBoardToChat, askForBoard } from "./addBoardToChat.ts";
 import { BoardMenu } from "./BoardMenu.tsx";
 import { BoardTitle } from "./BoardTitle.tsx";
@@ -43,7 +44,8 @@ function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">
   const isUnknown = !link && !tree.data;
   const { mutate: rename } = useRenameBoardTreeNode();
 
-  const handoff = useWebAdminHandoffFrame(props.frameName, link || null, props.openedAt);
+  const version = useBoardTextNumber(nodeId);
+  const handoff = useWebAdminHandoffFrame(props.frameName, link || null, { openedAt: props.openedAt, version });
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
   const [loadedUrl, setLoadedUrl] = useLastingState<string | null>(`loaded-board:${props.frameName}`, null);
