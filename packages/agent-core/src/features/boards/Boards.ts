@@ -180,7 +180,7 @@ export class Boards {
     });
   }
 
-  /** Whatever cuts this off leaves the empty file, by which the copy is found and withdrawn. */
+  /** Whatever cuts this off leaves the empty file, by which the next start finds the copy and withdraws it. */
   async #uploadNew<Result>(
     name: string,
     markdown: string,
@@ -190,9 +190,13 @@ export class Boards {
     const fileName = this.#newFileName(name);
     return this.#afterOthers(fileName, async () => {
       replaceFileSync(this.#pathOf({ fileName }), "");
+      await this.published.put(fileName, markdown, signal).catch((error) => {
+        // The console may have taken it all the same, or take it after this.
+        this.published.remove(fileName).catch(() => {});
+        throw error;
+      });
+      refuseIfUnloaded(this.services.life);
       try {
-        await this.published.put(fileName, markdown, signal);
-        refuseIfUnloaded(this.services.life);
         return keep(fileName);
       } catch (error) {
         this.#discard(fileName);

@@ -14,7 +14,9 @@ export async function keepDownloads(
 ): Promise<void> {
   const begun = new Map<string, { name: string; isWanted: Promise<boolean> }>();
   browser.on("Browser.downloadWillBegin", ({ frameId, guid, suggestedFilename: name }) => {
-    begun.set(guid, { name, isWanted: presses.hasAnyIn(frameId) });
+    const isWanted = presses.hasAnyIn(frameId);
+    begun.set(guid, { name, isWanted });
+    void isWanted.then((it) => it || browser.post("Browser.cancelDownload", { guid }));
   });
   browser.on("Browser.downloadProgress", async ({ guid, state }) => {
     const download = begun.get(guid);
@@ -22,9 +24,12 @@ export async function keepDownloads(
     begun.delete(guid);
     const { name, isWanted } = download;
     try {
-      if (state !== "completed") return;
-      if (await isWanted) renameSync(join(folder, guid), claimFreePath(folder, basename(name) || "download"));
-      else rmSync(join(folder, guid));
+      if (!(await isWanted)) {
+        rmSync(join(folder, guid), { force: true });
+        warn(`Dropped ${name}, which an embedded page wanted to save unasked`);
+      } else if (state === "completed") {
+        renameSync(join(folder, guid), claimFreePath(folder, basename(name) || "download"));
+      }
     } catch (error) {
       warn(`A download stays in ${folder} under the name ${guid}: ${String(error)}`);
     }
