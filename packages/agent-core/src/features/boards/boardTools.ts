@@ -9,6 +9,7 @@ import {
 } from "@korvane/protocol";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import type { Wording } from "../../ground/model/wording.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
@@ -43,13 +44,11 @@ export const boardTools = (boards: Boards): Tool[] => [
     args: BoardPublication,
     prepare(publication, scope) {
       const replaced = publication.mode === "update" ? textSeenOf(publication.nodeId, scope) : undefined;
+      const { say } = scope.run;
+      const details = detailsOf(publication, boards, say);
+      const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
       return {
-        operation: changeAfterOutsideText(
-          scope,
-          scope.run.say("boards.publish"),
-          publication.name ?? scope.run.say("boards.board"),
-          publication,
-        ),
+        operation: changeAfterOutsideText(scope, say("boards.publish"), name, details),
         work: async () => ({ ok: true, data: { node: await publishFromChat(boards, publication, scope, replaced) } }),
       };
     },
@@ -62,6 +61,15 @@ export const boardTools = (boards: Boards): Tool[] => [
     prepare: ({ sql }) => ({ work: async () => ({ ok: true, data: validateSql(sql) }) }),
   }),
 ];
+
+/** For the person who is asked: names in the place of ids. */
+function detailsOf(publication: BoardPublication, boards: Boards, say: Wording): Partial<Record<string, string>> {
+  const { mode, nodeId, targetNodeId, name, parentPathSegments: groups = [], markdown: content } = publication;
+  const node = boards.tree.find(nodeId ?? targetNodeId ?? "");
+  if (mode === "update" || !name) return { [say("boards.board")]: node?.name, name, content };
+  const place = [...(node ? [...node.path, node.name] : []), ...groups];
+  return { name, [say("labels.folder")]: place.join(" / ") || undefined, content };
+}
 
 /** What the model last read there or wrote itself. An update replaces all of it, and nothing else. */
 function textSeenOf(nodeId: string | undefined, { run }: ToolScope): string {
