@@ -3,6 +3,7 @@ import {
   type BoardTreeNode,
   boardOperations,
   check,
+  checked,
   nonBlankText,
   openRecord,
   z,
@@ -14,6 +15,20 @@ import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
 
+/** A node without its address, which opens nothing from a chat. */
+export const ToldBoard = openRecord({
+  nodeId: z.string(),
+  name: z.string(),
+  canHaveChildren: z.boolean(),
+  hasPublishedContent: z.boolean(),
+  get children() {
+    return z.array(ToldBoard);
+  },
+});
+export type ToldBoard = z.infer<typeof ToldBoard>;
+
+const told = (node: BoardTreeNode) => checked(ToldBoard, node);
+
 const SeenBoard = openRecord({ node: openRecord({ nodeId: z.string() }), markdown: z.string() });
 
 export const boardTools = (boards: Boards): Tool[] => [
@@ -24,14 +39,19 @@ export const boardTools = (boards: Boards): Tool[] => [
     description:
       "Lists the analysis boards and their groups: all, those under a path of group names, or those that match a name.",
     args: boardOperations.list.params,
-    prepare: (filter) => ({ work: async () => ({ ok: true, data: { nodes: boards.list(filter) } }) }),
+    prepare: (filter) => ({ work: async () => ({ ok: true, data: { nodes: boards.list(filter).map(told) } }) }),
   }),
   defineTool({
     name: "board_read",
     speaksForUs: ({ isOurs }) => isOurs === true,
     description: "Reads a board's Markdown. `name` only tells the user which board is being read.",
     args: boardOperations.read.params.extend({ name: nonBlankText.optional() }),
-    prepare: ({ nodeId }) => ({ work: async () => ({ ok: true, data: boards.read(nodeId) }) }),
+    prepare: ({ nodeId }) => ({
+      async work() {
+        const { node, ...text } = boards.read(nodeId);
+        return { ok: true, data: { node: told(node), ...text } };
+      },
+    }),
   }),
   defineTool({
     name: "board_publish",
@@ -49,12 +69,16 @@ export const boardTools = (boards: Boards): Tool[] => [
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
       return {
         operation: changeAfterOutsideText(scope, say("boards.publish"), name, details),
-        work: async () => ({ ok: true, data: { node: await publishFromChat(boards, publication, scope, replaced) } }),
+        work: async () => ({
+          ok: true,
+          data: { node: told(await publishFromChat(boards, publication, scope, replaced)) },
+        }),
       };
     },
   }),
   defineTool({
     name: "board_validate_sql",
+    isRare: true,
     speaksForUs: true,
     description: "Checks that a query for a board is one well-formed SELECT. It doesn't run it.",
     args: boardOperations.validateSql.params,
