@@ -8,6 +8,7 @@ import { PNG } from "pngjs";
 import { expect, test } from "vitest";
 import { writeScriptedWorkbook } from "../src/renderer/pages/file-preview/spreadsheet/worker/workbook.fixture.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
+import { MESSAGE_FIELD } from "./composerInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilShown } from "./onScreen.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -244,6 +245,12 @@ test("files as scripts, old programs and USB sticks leave them show what is in t
   await openFile(app, "note.txt");
   await page.click(`${SHOWN_VIEWER} [data-index="1"]`);
   await expectCopied(page, "one\ntwo", "Control+a");
+
+  // What the pointer selects beside all controls stays, though the message field had the focus.
+  await page.click(MESSAGE_FIELD);
+  await page.drag(`${SHOWN_VIEWER} h2`, `${SHOWN_VIEWER} h2 + p`);
+  await page.press("Control+c");
+  expect(await page.evaluate(() => String(getSelection()))).toContain(join(home, "note.txt"));
 });
 
 const SHOWN_VIEWER = `[role=tabpanel]:not([hidden]) ${VIEWER}`;
