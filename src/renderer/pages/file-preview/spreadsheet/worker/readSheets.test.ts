@@ -70,7 +70,7 @@ test.each([
 
 test.each([
   ["text with tabs", "\xb5\xea\xc6\xcc\t00123\n"],
-  ["a web page", "\r\n\r\n<html><table><tr><td>\xb5\xea\xc6\xcc</td><td>00123</td></tr></table></html>"],
+  ["a web page", "\r\n\r\n<html><table><tr><td>&#24215;\xc6\xcc</td><td>00123</td></tr></table></html>"],
 ])("%s in GBK that only calls itself a workbook is read as what it is", async (_case, bytes) => {
   const [sheet] = await readSheets(Buffer.from(bytes, "latin1"));
   expect(textsOf(sheet)).toEqual([["店铺", "00123"]]);

@@ -1,5 +1,6 @@
 import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx";
 import { decodeText } from "@korvane/protocol";
+import { memoize } from "es-toolkit";
 import { splitCsvRows } from "#shared/files/parseCsvText.ts";
 import { unpackZip } from "../../unpackZip.ts";
 import { UnreadableFileError } from "../../unreadable.ts";
@@ -32,7 +33,7 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>): Promise<Sheet[
 
   const library = await import("@e965/xlsx");
   const { SheetNames, Sheets, Workbook, bookType } = text
-    ? library.read(text.trimStart(), { type: "string", ...OPTIONS })
+    ? library.read((await withoutSignNames(text)).trimStart(), { type: "string", ...OPTIONS })
     : await readWorkbook(library, bytes);
   const dates = { date1904: Workbook?.WBProps?.date1904 };
   const format: Format = ({ t, v, w, z = "General" }) => {
@@ -48,6 +49,20 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>): Promise<Sheet[
     if (!sheet) throw new Error(`The sheet "${name}" can't be read`);
     return readSheet(name, sheet, format);
   });
+}
+
+/** Those that would be read as markup. The library knows them by these names, but no other, and no "&#39;". */
+const MARKUP_SIGNS: Record<string, string> = { "<": "&lt;", ">": "&gt;", "&": "&amp;", '"': "&quot;" };
+
+async function withoutSignNames(page: string): Promise<string> {
+  const { parseFragment } = await import("parse5");
+  const signOf = memoize((name: string) => {
+    const [text] = parseFragment(name).childNodes;
+    const sign = text && "value" in text ? text.value : name;
+    // In a workbook that is written as XML, a line end has a number to be kept.
+    return MARKUP_SIGNS[sign] ?? (sign === "\n" ? name : sign);
+  });
+  return page.replace(/&#?\w+;/g, signOf);
 }
 
 /** By how the file begins: as a zip archive, or as one of the older kinds. */
