@@ -61,7 +61,7 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
           return reader?.messagesOf(turns) ?? store.messages.ofTurns(turns);
         },
         toolNamed: (name) => services.tools.find((it) => it.name === name),
-        areOwnSkills: (requested) => services.skills.forModel(requested).skills.every(({ isOwn }) => isOwn),
+        areOwnSkills: (picked) => services.skills.areOwn(picked),
       }),
       runChild: (task) => runChild(run, task),
     });

@@ -6,9 +6,10 @@ import {
   cronTaskOperations,
   nonBlankText,
   openRecord,
+  type PickedSkill,
   z,
 } from "@korvane/protocol";
-import { pick } from "es-toolkit";
+import { pick, unionBy } from "es-toolkit";
 import {
   defineTool,
   namedArguments,
@@ -30,7 +31,9 @@ const TaskFields = openRecord({
   name: z.string(),
   cron: z.string().nullable().describe("Five fields, in the user's time zone. Null: the task runs only when asked."),
   input: z.string().describe("Task instruction sent to the Agent when the task runs."),
-  requestedSkills: z.array(z.string()).describe("Skill ids to preload. Left out, those of this request are inherited."),
+  requestedSkills: z
+    .array(z.string())
+    .describe("Names of skills to follow. A new task also has those of this session."),
   sessionPolicy: CronSessionPolicy,
 }).partial();
 type TaskFields = z.infer<typeof TaskFields>;
@@ -114,9 +117,14 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
       ...outcome,
     });
   try {
-    const { name, cron, input, requestedSkills, sessionPolicy = "new_session_per_run" } = fields;
+    const { name, cron, input, requestedSkills = [], sessionPolicy = "new_session_per_run" } = fields;
     const inherited = templateFromSession(run.store, sessionId);
-    const requestTemplate = { ...inherited, input, ...(requestedSkills && { requestedSkills }) };
+    const skills = unionBy<string | PickedSkill, string>(
+      inherited.requestedSkills ?? [],
+      tasks.requireSkills(requestedSkills),
+      (skill) => (typeof skill === "string" ? skill : skill.skillId),
+    );
+    const requestTemplate = { ...inherited, input, requestedSkills: skills };
     const params = { name, cron, requestTemplate, sessionPolicy, modelRef, agentId: run.session.agentId };
     const task = tasks.create(checked(cronTaskOperations.create.params, params));
     report({ result: "success", task_id: task.id });
@@ -130,7 +138,8 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
 
 /** What the user attached to the task stays. */
 function update(tasks: ScheduledTasks, id: string, { input, requestedSkills, ...fields }: TaskFields): CronTask {
-  const wording = { ...(input !== undefined && { input }), ...(requestedSkills && { requestedSkills }) };
+  const skills = requestedSkills && tasks.requireSkills(requestedSkills);
+  const wording = { ...(input !== undefined && { input }), ...(skills && { requestedSkills: skills }) };
   const template = Object.keys(wording).length > 0 && {
     requestTemplate: { ...tasks.get(id).requestTemplate, ...wording },
   };

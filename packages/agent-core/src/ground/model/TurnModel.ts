@@ -48,8 +48,8 @@ export interface ModelInput {
   requestKind: ChatRequestKind;
   /** 1, and more for each time that this same question has failed. */
   attempt: number;
-  /** The instructions of the skills that the user asked for. Not their own are those of applications and plugins. */
-  skills: { name: string; text: string; isOwn: boolean }[];
+  /** The instructions of the skills that hold in the session. */
+  skills: { name: string; text: string }[];
   /** Those that the tool `skill` can load. */
   skillCatalog: { name: string; description: string; source: string }[];
   /** As the user left it: to carry out or, in plan mode, to revise. */
