@@ -56,8 +56,9 @@ export function UserMessageBubble({ message, payload, failed = false, onRetry }:
           </div>
         )}
         {missingSkills.length > 0 && (
-          <p className="wrap-anywhere max-w-[88%] text-muted-foreground text-xs">
-            {texts("skillsMissing", { names: missingSkills.join(", ") })}
+          <p className="flex max-w-[88%] items-start gap-1.5 text-muted-foreground text-xs">
+            <WarningCircleIcon aria-hidden size={14} weight="fill" className="mt-px shrink-0 text-warning" />
+            <span className="wrap-anywhere min-w-0">{texts("skillsMissing", { names: missingSkills.join(", ") })}</span>
           </p>
         )}
       </div>
