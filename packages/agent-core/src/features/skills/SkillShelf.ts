@@ -61,7 +61,10 @@ export class SkillShelf {
     const followed = uniq(found.flatMap((pick) => enabled.find(isMeantBy(pick)) ?? []));
     return {
       skills: followed.map(({ name, content }) => ({ name, text: content })),
-      skillCatalog: enabled.map(({ name, description, source }) => ({ name, description, source })),
+      skillCatalog: enabled.map(({ name, description, source }) => {
+        // Text from outside would stand in every request, and could give orders. The model reads it with the skill.
+        return { name, source, description: isOwnSource(source) ? description : "" };
+      }),
       missing,
     };
   }
