@@ -56,7 +56,7 @@ test("a command starts only once it is allowed, gets its own secret and none of 
   expect(server.env()).toContain(`SHOP_KEY=${SECRET}`);
   expect(server.env()).not.toContain("ours");
   expect(await act(...STOCK)).toMatchObject({
-    asked: ["check_stock", "HOSE-20M"],
+    asked: ["check_stock", "HOSE-20M", expect.stringMatching(/^sh -c/)],
     data: { structuredContent: { days: 62 } },
   });
   expect(await act(STOCK[0], { sku: "X" })).toMatchObject({ ok: false, errorText: "There is no product X." });
@@ -112,6 +112,34 @@ test("a session that executes automatically asks about a call only when it carri
   const { event } = await window.run("go", { authorizationPreference: "auto_execute" });
   expect(event.type === "WAITING_REQUESTED" && event.cards).toHaveLength(1);
   expect(JSON.stringify(event)).toContain(leak.sku);
+});
+
+test("a call that was allowed is asked about again when its server has another command by then", async () => {
+  const first = await mcpAgent();
+  const transport = { kind: "stdio" as const, command: process.execPath, args: [SAMPLE] };
+  const created = await first.setUp("create", { name: "Shop", transport, authentication: NO_AUTHENTICATION });
+  first.agent.kill();
+  const model = modelCalling(["tool_action", { toolName: STOCK[0], arguments: STOCK[1] }]);
+  const { window } = await signedInAgent({ home: first.home, model });
+  const asked = await window.run("go");
+  const { serverId } = created.data.server;
+  await window.control("mcp", "update", {
+    serverId,
+    expectedConfigRevision: 1,
+    idempotencyKey: "move",
+    transport: { ...transport, args: [SAMPLE, "--other"] },
+  });
+  await expect
+    .poll(() => window.control("mcp", "get", { serverId }))
+    .toMatchObject({ data: { catalogStatus: "fresh", activeOperation: null } });
+  const again = await window.answer(asked);
+  expect(JSON.stringify(again.event)).toContain("--other");
+  const last = await window.answer(again);
+  const parts = (await window.snapshot(last.sessionId)).messages.flatMap((message) => message.parts);
+  expect(parts.filter(({ type }) => type === "action-approval")).toMatchObject([
+    { toolExecutionStatus: "cancelled" },
+    { toolExecutionStatus: "succeeded" },
+  ]);
 });
 
 test("a command that fails says why, without its secret", async () => {

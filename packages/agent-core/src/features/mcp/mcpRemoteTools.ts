@@ -11,6 +11,7 @@ import type { McpConnections } from "./connection/McpConnections.ts";
 import { fitsIn } from "./fitsIn.ts";
 import { explain, explained, McpFailure, UnansweredCall } from "./McpFailure.ts";
 import { type McpServer, type McpTool, remoteNameOf } from "./McpServerTable.ts";
+import { placeOf } from "./setup/setupApproval.ts";
 
 const KEPT_CHARACTERS = 50_000;
 /** A server's own word for a type must not choose an ending that runs when the file is opened. */
@@ -66,6 +67,8 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
       name.trim() || "-",
       typeof value === "string" ? value : JSON.stringify(value),
     ]),
+    // With another one behind the server's name, a yes would be for something else.
+    placeOf(server.transport, say),
   ]);
   // A server that fetches pages would take an address as far as our own tools do.
   return { ...operation, mayRunUnasked: !addressesIn(args).some((address) => openingOf(address, scope)) };

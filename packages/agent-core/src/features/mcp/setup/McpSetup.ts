@@ -12,6 +12,7 @@ import type { ContextServices } from "../../../ground/context/ContextServices.ts
 import { McpFailure, type McpProblem } from "../McpFailure.ts";
 import type { OperationPlan, StoredOperation } from "../McpOperations.ts";
 import type { McpParts, McpServers } from "../McpServers.ts";
+import type { McpServer } from "../McpServerTable.ts";
 import type { Authorizations } from "../oauth/Authorizations.ts";
 import { type ImportedServer, importedServers } from "./importedServers.ts";
 import { likelyTransportOf } from "./likelyTransportOf.ts";
@@ -41,6 +42,10 @@ export class McpSetup {
     private readonly services: ContextServices,
     private readonly parts: McpParts & { servers: McpServers; authorizations: Authorizations },
   ) {}
+
+  find(serverId = ""): McpServer | undefined {
+    return this.parts.table.find(serverId);
+  }
 
   /** Nothing happens yet. */
   plan(input: Input): SetupStep {

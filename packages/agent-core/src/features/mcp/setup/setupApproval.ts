@@ -39,18 +39,22 @@ export function approvalOf(servers: Reach[], say: Wording): Operation | undefine
 
 function rowsOf({ transport, authentication }: Reach, say: Wording) {
   const given = secretNamesOf(authentication).join(", ");
-  const rows: [key: string, name: string, value: string][] =
+  const rows: Row[] =
     transport.kind === "stdio"
       ? [
-          ["command", say("labels.command"), [transport.command, ...transport.args].map(quoted).join(" ")],
           ["cwd", say("labels.folder"), transport.cwd ?? ""],
           ["variables", say("labels.variables"), given],
         ]
-      : [
-          ["url", say("labels.address"), transport.url],
-          ["credentials", say("labels.credentials"), given],
-        ];
-  return rows.filter(([, , value]) => value);
+      : [["credentials", say("labels.credentials"), given]];
+  return [placeOf(transport, say), ...rows.filter(([, , value]) => value)];
+}
+
+type Row = [key: string, name: string, value: string];
+
+/** What a server's calls go to. */
+export function placeOf(transport: McpSetupTransport, say: Wording): Row {
+  if (transport.kind !== "stdio") return ["url", say("labels.address"), transport.url];
+  return ["command", say("labels.command"), [transport.command, ...transport.args].map(quoted).join(" ")];
 }
 
 function secretNamesOf(authentication: McpAuthentication): string[] {
