@@ -6,6 +6,7 @@ import { openingOf } from "../../conversation/tools/addressReach.ts";
 import { type Operation, operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { startOf } from "../../ground/model/messageText.ts";
+import type { Wording } from "../../ground/model/wording.ts";
 import type { RemoteTool } from "./catalogTools.ts";
 import type { McpConnections } from "./connection/McpConnections.ts";
 import { fitsIn } from "./fitsIn.ts";
@@ -46,14 +47,17 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
             return await outputOf(await connections.call(server.id, tool, args, signal), scope);
           } catch (error) {
             if (error instanceof McpFailure) throw explained(error, say);
-            const isUnanswered = error instanceof UnansweredCall;
-            const cause = isUnanswered ? `${say("mcp.noAnswer")} (${error.message})` : error;
+            const cause = error instanceof UnansweredCall ? unansweredText(error, say) : error;
             return { ...failedOutput(cause), note: NOTES.failed };
           }
         },
       };
     },
   }));
+}
+
+function unansweredText({ problem: { code, detail } }: UnansweredCall, say: Wording): string {
+  return `${say("mcp.noAnswer")} (${detail ?? say(`mcpFailures.${code}`)})`;
 }
 
 function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope): Operation {
