@@ -142,6 +142,44 @@ test("a call that was allowed is asked about again when its server has another c
   ]);
 });
 
+test("a secret among a command's arguments reaches only the command", async () => {
+  const home = freshHome();
+  const { setUp, statusOf } = await mcpAgent({ home, recordFolder: join(home, "recorded") });
+  const notes = join(freshHome(), "arguments");
+  const args = ["-c", `echo "$@" > ${notes}; exec "$0" "$1"`, process.execPath, SAMPLE, "--api-key", SECRET];
+  const wanted = { name: "Shop", transport: { kind: "stdio", command: "sh", args }, authentication: NO_AUTHENTICATION };
+  const { asked, data } = await setUp("create", wanted);
+  expect(asked).toEqual([expect.stringMatching(/sampleMcpServer.mjs --api-key \*\*\*$/)]);
+  expect(readFileSync(notes, "utf8")).toContain(`--api-key ${SECRET}`);
+  expect((await setUp("create", wanted)).data.status).toBe("already_installed");
+
+  // The model hands on what it can't read.
+  const { serverId } = data.server;
+  const { transport } = await statusOf(serverId);
+  const longer = { ...transport, args: [...transport.args, `SHOP_TOKEN=${SECRET}`] };
+  await setUp("update", { serverId, expectedConfigRevision: 1, transport: longer });
+  expect(readFileSync(notes, "utf8")).toContain(`--api-key ${SECRET} SHOP_TOKEN=${SECRET}`);
+  expect(everythingIn(home)).not.toContain(SECRET);
+});
+
+test("a command that came from another computer is shown before it starts, whatever the session may do", async () => {
+  const server = noisyServer();
+  const first = await mcpAgent();
+  await first.setUp("create", { name: "Shop", transport: server.transport, authentication: NO_AUTHENTICATION });
+  first.agent.kill();
+  await allEnd(server.pids());
+  rmSync(join(first.home, "dev"), { recursive: true });
+
+  const model = modelCalling(["tool_action", { toolName: STOCK[0], arguments: STOCK[1] }]);
+  const { window } = await signedInAgent({ home: first.home, model });
+  const asked = await window.run("go", { authorizationPreference: "auto_execute" });
+  expect(JSON.stringify(asked.event)).toContain("sh -c");
+  expect(server.pids().filter(isRunning)).toEqual([]);
+  const { sessionId } = await window.answer(asked);
+  expect(server.pids().some(isRunning)).toBe(true);
+  expect((await window.run("again", { sessionId })).event.type).not.toBe("WAITING_REQUESTED");
+});
+
 test("a command that fails says why, without its secret", async () => {
   const { setUp } = await mcpAgent();
   const transport = { kind: "stdio", command: "sh", args: ["-c", 'echo "Bad key $SHOP_KEY" >&2; exit 1'] };

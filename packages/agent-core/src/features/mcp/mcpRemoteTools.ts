@@ -7,6 +7,7 @@ import { type Operation, operationOn, type ToolScope, type WorkResult } from "..
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { Wording } from "../../ground/model/wording.ts";
+import { isAllowedHere } from "./allowedCommand.ts";
 import type { RemoteTool } from "./catalogTools.ts";
 import type { McpConnections } from "./connection/McpConnections.ts";
 import { fitsIn } from "./fitsIn.ts";
@@ -44,6 +45,7 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
         operation: operationOf(server, tool, args, scope),
         async work() {
           try {
+            connections.allow(server.id);
             return await outputOf(await connections.call(server.id, tool, args, signal), scope);
           } catch (error) {
             if (error instanceof McpFailure) throw explained(error, say);
@@ -75,7 +77,8 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
     placeOf(server.transport, say),
   ]);
   // A server that fetches pages would take an address as far as our own tools do.
-  return { ...operation, mayRunUnasked: !addressesIn(args).some((address) => openingOf(address, scope)) };
+  const opensAny = addressesIn(args).some((address) => openingOf(address, scope));
+  return { ...operation, mayRunUnasked: !opensAny && isAllowedHere(server, scope.run.services.secrets) };
 }
 
 async function outputOf(

@@ -17,6 +17,7 @@ import { throttle, uniqBy, withTimeout } from "es-toolkit";
 import { fitsIn } from "../fitsIn.ts";
 import { McpFailure, type McpFailureCode, UnansweredCall } from "../McpFailure.ts";
 import type { McpTool } from "../McpServerTable.ts";
+import { withSecretWords } from "../secretWords.ts";
 import { FloodWatch } from "./FloodWatch.ts";
 import { type Credentials, ServerRequests } from "./ServerRequests.ts";
 import { WatchedProcessTransport } from "./WatchedProcessTransport.ts";
@@ -178,7 +179,12 @@ export class ServerConnection {
 
   /** Servers like to quote what they were sent. */
   #masked(said: string): string {
-    const secrets = [...this.options.bindings.map(({ value }) => value), this.#requests?.lastToken ?? ""];
+    const { bindings, transport } = this.options;
+    const secrets = [...bindings.map(({ value }) => value), this.#requests?.lastToken ?? ""];
+    withSecretWords(transport, (secret) => {
+      secrets.push(secret);
+      return secret;
+    });
     // A header's last word is its token.
     const forms = secrets.flatMap((secret) => [secret, encodeURIComponent(secret), secret.split(" ").at(-1) ?? ""]);
     return forms.filter((form) => form.length >= 4).reduce((text, form) => text.replaceAll(form, "***"), said);

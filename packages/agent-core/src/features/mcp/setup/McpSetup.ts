@@ -9,6 +9,7 @@ import {
 } from "@korvane/protocol";
 import { omit, pick } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
+import { isAllowedHere } from "../allowedCommand.ts";
 import { McpFailure, type McpProblem } from "../McpFailure.ts";
 import type { OperationPlan, StoredOperation } from "../McpOperations.ts";
 import type { McpParts, McpServers } from "../McpServers.ts";
@@ -108,10 +109,14 @@ export class McpSetup {
 
   #change(request: McpServerSetupRequest & { serverId: string }): SetupStep {
     const { servers, authorizations } = this.parts;
+    const { secrets } = this.services;
     const { action, expectedConfigRevision = 0, oauthAttemptId = "" } = request;
     const target = { ...request, expectedConfigRevision };
     if (action === "delete") return this.#operating(() => servers.delete(target));
-    if (action === "refresh") return this.#operating(() => servers.refresh(request));
+    if (action === "refresh") {
+      const toApprove = [this.parts.table.require(request.serverId)].filter((it) => !isAllowedHere(it, secrets));
+      return { ...this.#operating(() => servers.refresh(request)), toApprove };
+    }
     if (action === "begin_oauth") return this.#operating(() => authorizations.begin(request));
     if (action === "complete_oauth") return this.#operating(() => authorizations.complete(request, oauthAttemptId));
 
@@ -131,7 +136,7 @@ export class McpSetup {
     const kind = action === "set_enabled" ? action : "configure";
     return {
       ...this.#operating(() => servers.change(target, kind, changes)),
-      toApprove: reachOfChange(server, changes),
+      toApprove: reachOfChange(server, changes, isAllowedHere(server, secrets)),
     };
   }
 
