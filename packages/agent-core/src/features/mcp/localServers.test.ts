@@ -137,7 +137,7 @@ test("a call that was allowed is asked about again when its server has another c
   const last = await window.answer(again);
   const parts = (await window.snapshot(last.sessionId)).messages.flatMap((message) => message.parts);
   expect(parts.filter(({ type }) => type === "action-approval")).toMatchObject([
-    { toolExecutionStatus: "cancelled" },
+    { toolExecutionStatus: "failed" },
     { toolExecutionStatus: "succeeded" },
   ]);
 });
