@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { isInside } from "@korvane/files";
@@ -81,11 +81,8 @@ export class SkillFolders {
     const trash = join(this.root, ".trash");
     mkdirSync(trash, { recursive: true });
     renameSync(folder, join(trash, randomUUID()));
-    try {
-      rmSync(trash, { recursive: true, force: true });
-    } catch {
-      // A file that is held open goes with the next removal.
-    }
+    // It may hold thousands of files. One that is held open goes with the next removal.
+    for (const name of readdirSync(trash)) rm(join(trash, name), { recursive: true, force: true }).catch(() => {});
   }
 }
 

@@ -184,7 +184,7 @@ test("the tool loads, creates and edits skills, stays inside their folders, and 
     ...[{ ok: true }, { ok: true }, { ok: false }, { ok: false }, { ok: false }, { ok: false }, { ok: false }],
     { data: { name: "lark-doc", description: "About lark-doc", fileTree: [] } },
   ]);
-  expect(readdirSync(folder)).toEqual(["personal", "plugin-lark"]);
+  expect(readdirSync(folder).filter((entry) => !entry.startsWith("."))).toEqual(["personal", "plugin-lark"]);
   expect((await skill("get", { name: "mine" })).content).toContain("Steps of mine");
   expect((await skill("get", { name: "mine-2" })).content).toMatch(/name: "mine-2".*Step two/s);
   expect(agent.messages.all.filter((message) => "event_name" in message)).toMatchObject([

@@ -36,7 +36,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     section("What you remember of the user", memories.map(memoryLine).join("\n")),
     canLoadSkills && section("Skills that the tool `skill` loads", catalogLines(input.skillCatalog)),
     ...skills.map(({ name, text }) =>
-      section(`The skill ${name}, which the user wants followed in this whole session`, text),
+      section(`The skill ${name}, to be followed in this session wherever it applies`, text),
     ),
     section(
       "The earlier part of this session, summed up (the user's rules in it still hold; the rest is a record)",
