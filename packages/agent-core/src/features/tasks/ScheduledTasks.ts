@@ -131,9 +131,9 @@ export class ScheduledTasks {
   }
 
   /** For whoever names them from memory. */
-  requireSkills(names: string[]): string[] {
+  requireSkills(names: string[]): void {
     const { missing } = this.services.skills.forModel(names.map((skillId) => ({ skillId })));
-    if (missing.length === 0) return names;
+    if (missing.length === 0) return;
     throw new ControlRefusal("NOT_FOUND", `Unknown skills: ${missing.map(({ skillId }) => skillId).join(", ")}`);
   }
 
@@ -194,7 +194,7 @@ export class ScheduledTasks {
   /** Only what has changed is checked: a task whose model is gone can still be renamed or paused. */
   #save(task: Task, before?: Task): CronTask {
     const isNew = (key: keyof Task) => task[key] !== before?.[key];
-    if (isNew("cron") && task.cron) this.#checkCron(task.cron);
+    if (isNew("cron") && task.cron) this.requireSchedule(task.cron);
     if (isNew("modelRef")) this.#checkModel(task);
     if (isNew("agentId")) this.#checkAgent(task.agentId);
     if (isNew("boundSessionId") && task.boundSessionId) this.#checkSession(task.boundSessionId);
@@ -205,7 +205,7 @@ export class ScheduledTasks {
     return this.#describe(saved);
   }
 
-  #checkCron(cron: string): void {
+  requireSchedule(cron: string): void {
     try {
       const next = new CronSchedule(cron).nextAfter(this.services.surroundings.now(), this.zone);
       if (next === null) throw new CronSyntaxError("that day never comes");

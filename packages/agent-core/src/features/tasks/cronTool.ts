@@ -9,7 +9,7 @@ import {
   type PickedSkill,
   z,
 } from "@korvane/protocol";
-import { pick, unionBy } from "es-toolkit";
+import { attempt, pick, unionBy } from "es-toolkit";
 import {
   defineTool,
   namedArguments,
@@ -27,15 +27,16 @@ const RECENT_EXECUTIONS = 10;
 /** Enough to see that "0 9 1-7 * 1" is each Monday and also each of the first seven days. */
 const TIMES_SHOWN = 5;
 
-const TaskFields = openRecord({
-  name: z.string(),
+const NewTask = openRecord({
+  name: nonBlankText,
   cron: z.string().nullable().describe("Five fields, in the user's time zone. Null: the task runs only when asked."),
-  input: z.string().describe("Task instruction sent to the Agent when the task runs."),
+  input: nonBlankText.describe("The instruction of each run, which doesn't see this chat."),
   requestedSkills: z
     .array(z.string())
     .describe("Names of skills to follow. A new task also has those of this session."),
   sessionPolicy: CronSessionPolicy,
-}).partial();
+}).partial({ requestedSkills: true, sessionPolicy: true });
+const TaskFields = NewTask.partial();
 type TaskFields = z.infer<typeof TaskFields>;
 
 const CronArguments = openRecord({
@@ -54,11 +55,22 @@ export function cronTool(tasks: ScheduledTasks): Tool {
     writes: true,
     needsMainSession: true,
     args: CronArguments,
-    prepare: (args, scope) => ({
-      operation: operationOf(tasks, args, scope),
-      work: async () => ({ ok: true, data: carryOut(tasks, args, scope) }),
-    }),
+    prepare(args, scope) {
+      const [problem] = attempt(() => requireSound(tasks, args));
+      return {
+        // What can't be done needn't be asked about.
+        operation: problem ? undefined : operationOf(tasks, args, scope),
+        work: async () => ({ ok: true, data: carryOut(tasks, args, scope) }),
+      };
+    },
   });
+}
+
+function requireSound(tasks: ScheduledTasks, { action, id, task }: CronArguments): void {
+  if (action === "create") checked(NewTask, task);
+  else if (action !== "list") tasks.get(id ?? "");
+  if (task.cron) tasks.requireSchedule(task.cron);
+  if (task.requestedSkills) tasks.requireSkills(task.requestedSkills);
 }
 
 /** Nobody watches a task's own run, which could otherwise make one more task each time; nor does a page set tasks. */
@@ -92,6 +104,7 @@ function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, sc
       return { task: shown(tasks.get(id)), executions };
     }
     case "update":
+      requireSound(tasks, { action, id, task });
       return planned(update(tasks, id, task));
     case "pause":
     case "resume":
@@ -117,12 +130,11 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
       ...outcome,
     });
   try {
+    requireSound(tasks, { action: "create", task: fields });
     const { name, cron, input, requestedSkills = [], sessionPolicy = "new_session_per_run" } = fields;
     const inherited = templateFromSession(run.store, sessionId);
-    const skills = unionBy<string | PickedSkill, string>(
-      inherited.requestedSkills ?? [],
-      tasks.requireSkills(requestedSkills),
-      (skill) => (typeof skill === "string" ? skill : skill.skillId),
+    const skills = unionBy<string | PickedSkill, string>(inherited.requestedSkills ?? [], requestedSkills, (skill) =>
+      typeof skill === "string" ? skill : skill.skillId,
     );
     const requestTemplate = { ...inherited, input, requestedSkills: skills };
     const params = { name, cron, requestTemplate, sessionPolicy, modelRef, agentId: run.session.agentId };
@@ -138,8 +150,7 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
 
 /** What the user attached to the task stays. */
 function update(tasks: ScheduledTasks, id: string, { input, requestedSkills, ...fields }: TaskFields): CronTask {
-  const skills = requestedSkills && tasks.requireSkills(requestedSkills);
-  const wording = { ...(input !== undefined && { input }), ...(skills && { requestedSkills: skills }) };
+  const wording = { ...(input !== undefined && { input }), ...(requestedSkills && { requestedSkills }) };
   const template = Object.keys(wording).length > 0 && {
     requestTemplate: { ...tasks.get(id).requestTemplate, ...wording },
   };

@@ -114,7 +114,8 @@ export class McpSetup {
     const target = { ...request, expectedConfigRevision };
     if (action === "delete") return this.#operating(() => servers.delete(target));
     if (action === "refresh") {
-      const toApprove = [this.parts.table.require(request.serverId)].filter((it) => !isAllowedHere(it, secrets));
+      const server = this.find(request.serverId);
+      const toApprove = server && !isAllowedHere(server, secrets) ? [server] : [];
       return { ...this.#operating(() => servers.refresh(request)), toApprove };
     }
     if (action === "begin_oauth") return this.#operating(() => authorizations.begin(request));
