@@ -45,6 +45,8 @@ export interface NativeCdpBrowserOptions {
   shellWebOrigin: string;
   /** Absent while there is no browser server that the extension could talk to. */
   extensionRuntime?: ExtensionRuntime;
+  /** Does the work without its bringing a window to the front. `settle` asks the browser something. */
+  keepInPlace?<Result>(settle: () => Promise<unknown>, work: () => Promise<Result>): Promise<Result>;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -125,9 +127,19 @@ export class NativeCdpBrowser {
     }));
   }
 
+  /**
+   * For what the agent does while the person may be typing elsewhere: a click or a tab that comes to the front would take
+   * the keyboard along.
+   */
+  keepInPlace<Result>(work: () => Promise<Result>): Promise<Result> {
+    const settle = () => this.connection.send("Browser.getVersion");
+    return this.options.keepInPlace?.(settle, work) ?? work();
+  }
+
   /** In front, unless it is to open behind the present tab. */
   async createPage(url = "about:blank", { background = false } = {}): Promise<string> {
-    const { targetId } = await this.connection.send("Target.createTarget", { url, background });
+    const create = () => this.connection.send("Target.createTarget", { url, background });
+    const { targetId } = await (background ? create() : this.keepInPlace(create));
     const pageId = requiredString(targetId, "Target.createTarget targetId");
     this.pageOrder.add(pageId);
     return pageId;
@@ -139,7 +151,7 @@ export class NativeCdpBrowser {
   }
 
   async activatePage(pageId: string): Promise<void> {
-    await this.connection.send("Target.activateTarget", { targetId: pageId });
+    await this.keepInPlace(() => this.connection.send("Target.activateTarget", { targetId: pageId }));
   }
 
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
