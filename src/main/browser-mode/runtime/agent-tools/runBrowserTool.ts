@@ -93,6 +93,7 @@ function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork
     const { pageId, url } = await (choosePage ? pages.describe(choosePage(scope)) : pages.currentPage());
     rule.assertWebPage(url);
     await browser.awakePages.wake(pageId);
+    if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
     const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
     const result = await (presses ? browser.keepInPlace(use) : use());
@@ -118,6 +119,7 @@ const TOOLS: Record<string, ToolWork> = {
     const url = rule.openable(params.requiredString("url"));
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
+    if (params.flag("sparesTypedText") && (await browser.holdsTypedText(pageId))) return pages.openInNewTab(url, true);
     const reached = await unlessDialogOpens(dialogs, () => browser.navigate(pageId, url));
     return reached === "download" ? { isDownload: true } : undefined;
   },

@@ -56,6 +56,8 @@ const SCREENSHOT_TIMEOUT_MS = 20_000;
 /** After this a picture is asked for once more, in case the browser has lost the first request. */
 const LOST_PICTURE_MS = 4000;
 const MAX_ROW_LENGTH = 120;
+const SIDE_PANEL_MS = 3000;
+const SIZE_PAUSE_MS = 50;
 
 /**
  * The handle on one running browser, for as long as its connection lives. Each page operation has a session of its
@@ -64,6 +66,8 @@ const MAX_ROW_LENGTH = 120;
 export class NativeCdpBrowser {
   readonly dialogs: PageDialogs;
   readonly awakePages: AwakePages;
+  /** A click beside the panel that slides open could miss, so it waits for this. */
+  sidePanelStands: Promise<void> = Promise.resolve();
   /** By page id, what the last snapshot saw there. */
   private readonly seenPages = new Map<string, SeenPage>();
   private readonly identityWriter: ExtensionIdentityWriter;
@@ -171,6 +175,12 @@ export class NativeCdpBrowser {
       this.connection.send("Page.getNavigationHistory", {}, sessionId),
     );
     return requiredString(readRecords(anyFields, entries)[Number(currentIndex)]?.url, "Page.getNavigationHistory url");
+  }
+
+  /** Whether somebody has typed something there that the browser could still take back. */
+  async holdsTypedText(pageId: string): Promise<boolean> {
+    // A page that can't tell, such as a crashed one, has nothing to keep.
+    return (await this.evaluate(pageId, pageActionScript("holdsTypedText")).catch(() => false)) === true;
   }
 
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
@@ -300,8 +310,24 @@ export class NativeCdpBrowser {
     return observeManagedExtensions(this.connection, extensionIds, options);
   }
 
-  openSidePanel(): Promise<void> {
-    return openSidePanel(this.connection);
+  /** Beside the page. */
+  async openSidePanel(pageId: string): Promise<void> {
+    const width = this.widthOf(pageId);
+    const opening = openSidePanel(this.connection);
+    this.sidePanelStands = Promise.all([width, opening])
+      .then(([before]) => this.untilResized(pageId, before))
+      .catch(() => {});
+    await opening;
+  }
+
+  /** The panel slides open, and the page gets its new size at the end. One that lies behind another gets it later. */
+  private async untilResized(pageId: string, width: unknown): Promise<void> {
+    const deadline = performance.now() + SIDE_PANEL_MS;
+    while (performance.now() < deadline && (await this.widthOf(pageId)) === width) await sleep(SIZE_PAUSE_MS);
+  }
+
+  private widthOf(pageId: string): Promise<unknown> {
+    return this.evaluate(pageId, "innerWidth");
   }
 
   bootstrapPluginAutofill(bootstrap: PluginAutofillBootstrap | null): Promise<boolean> {

@@ -20,6 +20,11 @@ export default {
 
   requireAddress,
 
+  holdsTypedText() {
+    const inFrames = [...document.querySelectorAll("iframe")].map((frame) => frame.contentDocument);
+    return [document, ...inFrames].some((page) => page?.queryCommandEnabled("undo"));
+  },
+
   elementPoint(seen) {
     const element = requireSeen(seen);
     return takesFile(element) ? { takesFile: true } : aimAt(element, seen.index);

@@ -66,6 +66,7 @@ export interface FieldContent {
 export interface PageActions {
   setPageIdentity(pageId: string): void;
   requireAddress(seenUrl: string): void;
+  holdsTypedText(): boolean;
   /** These three fail when the page or the element is no longer what was seen. */
   elementPoint(seen: SeenElement): Point | FileField;
   missesNextPress(seen: SeenElement): Promise<boolean>;
