@@ -213,7 +213,9 @@ describe("working a page", () => {
     const url = sites.serve("https://shop.test/orders.csv", (_request, response) =>
       response.setHeader("content-disposition", "attachment").end("order,price"),
     );
-    const pageId = await open(`<a href="${url}">Export</a><a href="${url}" target="_blank">In a new tab</a>`);
+    const pageId = await open(
+      `<a href="${url}" download="orders.csv">Export</a><a href="${url}" target="_blank">In a new tab</a>`,
+    );
     const observer = { onBegin: vi.fn(), onProgress: vi.fn() };
     onTestFinished(await browser.installDownloadObserver(observer));
     await browser.evaluate(pageId, `document.querySelector("a").click()`);
