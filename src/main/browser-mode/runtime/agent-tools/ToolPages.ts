@@ -78,6 +78,17 @@ export class ToolPages {
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }
 
+  /** A page can open another by itself, which then lies over the one that the person is in. */
+  async keepInFront(work: () => Promise<void>): Promise<void> {
+    const { browser } = this.parts;
+    const inFront = this.isInFront ? undefined : this.chosenPageId;
+    if (!inFront) return work();
+    const before = await browser.listPages();
+    await work();
+    const isNew = ({ pageId }: PageInfo) => !before.some((page) => page.pageId === pageId);
+    if ((await browser.listPages()).some(isNew)) await browser.activatePage(inFront);
+  }
+
   private async find({ pageId, index }: TabChoice): Promise<PageInfo | undefined> {
     const pages = await this.list();
     if (!pageId && index !== undefined) return pages[index];

@@ -109,7 +109,7 @@ const PRESSES = { presses: true };
 function clicking(work: (pageId: string, scope: ToolScope) => Promise<void>): ToolWork {
   return onPage(async (pageId, scope) => {
     const dialogs = await scope.browser.dialogs.watch(pageId);
-    return dialogs.refuseFiles(() => work(pageId, scope));
+    return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope)));
   }, PRESSES);
 }
 
