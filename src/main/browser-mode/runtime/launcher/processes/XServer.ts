@@ -11,6 +11,8 @@ const COOKIE = "MIT-MAGIC-COOKIE-1";
 const MESSAGE_BYTES = 32;
 const MAX_VALUES = 4096;
 const REPLY = 1;
+/** A server can be kept busy by another program. */
+const PATIENCE_MS = 2000;
 
 /** Just enough of the X protocol to ask for properties and to send events, so that no program has to be installed for it. */
 export class XServer {
@@ -88,6 +90,7 @@ export class XServer {
       this.send(bytes);
       if (this.socket.destroyed) resolve(undefined);
       else this.waiting.set(this.requests, resolve);
+      setTimeout(resolve, PATIENCE_MS, undefined).unref();
     });
   }
 
@@ -118,9 +121,10 @@ function request(code: number, detail: number, values: number[], rest = Buffer.a
 const padded = (bytes: Buffer) => Buffer.concat([bytes], Math.ceil(bytes.length / 4) * 4);
 
 async function readWelcome(socket: Socket): Promise<Buffer> {
+  const signal = AbortSignal.timeout(PATIENCE_MS);
   let received = Buffer.alloc(0);
   while (received.length < 8 || received.length < 8 + received.readUInt16LE(6) * 4) {
-    const [data] = await once(socket, "data");
+    const [data] = await once(socket, "data", { signal });
     received = Buffer.concat([received, data]);
   }
   if (received[0] !== REPLY) throw new Error("The X server refused us");

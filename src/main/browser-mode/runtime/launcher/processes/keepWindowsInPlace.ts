@@ -27,20 +27,20 @@ export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () 
     const windows = await desktop.windowsBehind(browser.pid);
     if (windows.length === 0) return await work();
     const usedAt = await Promise.all(windows.map((window) => desktop.usedAt(window)));
-    // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
-    for (const window of windows) {
-      desktop.tellFocus(window, FOCUS_IN);
-      await desktop.takeKeys(window, false);
-    }
-    await browser.settle();
     try {
+      // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
+      for (const window of windows) {
+        desktop.tellFocus(window, FOCUS_IN);
+        await desktop.takeKeys(window, false);
+      }
+      await browser.settle();
       return await work();
     } finally {
       await browser.settle().catch(() => {});
       for (const [place, window] of windows.entries()) {
         await desktop.takeKeys(window, true);
-        const isWanted = (await desktop.usedAt(window)) !== usedAt[place];
-        if (isWanted) desktop.activate(window);
+        // The person has pressed something there meanwhile, and would have been given the keyboard.
+        if ((await desktop.usedAt(window)) !== usedAt[place]) desktop.activate(window);
         else if (window !== (await desktop.active())) {
           desktop.tellFocus(window, FOCUS_OUT);
           desktop.lower(window, stacking[stacking.indexOf(window) + 1]);
