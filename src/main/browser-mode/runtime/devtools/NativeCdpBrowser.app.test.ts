@@ -224,6 +224,9 @@ describe("working a page", () => {
     );
     const observer = { onBegin: vi.fn(), onProgress: vi.fn() };
     onTestFinished(await browser.installDownloadObserver(observer));
+    const monitor = browser.createNativeRuntimeMonitor();
+    onTestFinished(() => monitor.stop());
+    await monitor.start();
     await browser.evaluate(pageId, `document.querySelector("a").click()`);
     await expect.poll(() => observer.onProgress.mock.lastCall).toMatchObject([{ state: "completed" }]);
     const begun = { guid: expect.any(String), url, suggestedFilename: "orders.csv" };

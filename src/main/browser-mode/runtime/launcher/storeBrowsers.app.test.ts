@@ -158,6 +158,12 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   expect(await worked.evaluate("did")).toBe(10);
   await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence);
   expect(inFront()).toEqual(before);
+  await worked.evaluate(
+    `document.querySelector("button").onclick = () => window.open("/pay", "", "width=300,height=300")`,
+  );
+  await browser.keepInPlace(() => browser.clickByCoordinates(worked.pageId, 30, 20));
+  await worked.shows(`${SHOP}/pay knows nobody`);
+  await expect.poll(inFront).toEqual(before);
 }, 120_000);
 
 test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {

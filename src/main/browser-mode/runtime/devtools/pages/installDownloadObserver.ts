@@ -46,7 +46,6 @@ export async function installDownloadObserver(
     stopProgress();
   };
   try {
-    await connection.send("Target.setDiscoverTargets", { discover: true });
     // The browser sends these events only when asked. "default" leaves the profile's download folder in force.
     await connection.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true });
   } catch (error) {

@@ -23,8 +23,8 @@ export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () 
   if (!server) return work();
   try {
     const desktop = await Desktop.on(server);
-    const stacking = await desktop.windows();
-    const windows = await desktop.windowsBehind(browser.pid);
+    const [stacking, inFront] = [await desktop.windows(), await desktop.active()];
+    const windows = (await desktop.windowsOf(browser.pid)).filter((window) => window !== inFront);
     if (windows.length === 0) return await work();
     const usedAt = await Promise.all(windows.map((window) => desktop.usedAt(window)));
     try {
@@ -46,6 +46,9 @@ export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () 
           desktop.lower(window, stacking[stacking.indexOf(window) + 1]);
         }
       }
+      // One that the page has opened for itself gets the keyboard from the window manager.
+      const opened = (await desktop.windowsOf(browser.pid)).filter((window) => !stacking.includes(window));
+      if (inFront && opened.includes((await desktop.active()) ?? 0)) desktop.activate(inFront);
       // What was only sent has arrived when a question is answered.
       await desktop.active();
     }
@@ -83,10 +86,10 @@ class Desktop {
     return (await this.server.property(this.server.root, this.atoms._NET_ACTIVE_WINDOW))[0];
   }
 
-  async windowsBehind(pid: number): Promise<number[]> {
-    const [active, windows] = await Promise.all([this.active(), this.windows()]);
+  async windowsOf(pid: number): Promise<number[]> {
+    const windows = await this.windows();
     const pids = await Promise.all(windows.map((window) => this.server.property(window, this.atoms._NET_WM_PID)));
-    return windows.filter((window, place) => window !== active && pids[place]?.[0] === pid);
+    return windows.filter((_window, place) => pids[place]?.[0] === pid);
   }
 
   /** When the person last pressed something in it. */
