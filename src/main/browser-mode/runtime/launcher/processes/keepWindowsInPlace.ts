@@ -24,13 +24,16 @@ export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () 
   try {
     const desktop = await Desktop.on(server);
     const [stacking, inFront] = [await desktop.windows(), await desktop.active()];
-    const windows = (await desktop.windowsOf(browser.pid)).filter((window) => window !== inFront);
+    const all = await desktop.windowsOf(browser.pid);
+    const windows = all.filter((window) => window !== inFront);
+    // Of two windows in one browser, it has to know the one in which the person is.
+    const isElsewhere = windows.length === all.length;
     if (windows.length === 0) return await work();
     const usedAt = await Promise.all(windows.map((window) => desktop.usedAt(window)));
     try {
       // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
       for (const window of windows) {
-        desktop.tellFocus(window, FOCUS_IN);
+        if (isElsewhere) desktop.tellFocus(window, FOCUS_IN);
         await desktop.takeKeys(window, false);
       }
       await browser.settle();
@@ -42,7 +45,7 @@ export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () 
         // The person has pressed something there meanwhile, and would have been given the keyboard.
         if ((await desktop.usedAt(window)) !== usedAt[place]) desktop.activate(window);
         else if (window !== (await desktop.active())) {
-          desktop.tellFocus(window, FOCUS_OUT);
+          if (isElsewhere) desktop.tellFocus(window, FOCUS_OUT);
           desktop.lower(window, stacking[stacking.indexOf(window) + 1]);
         }
       }
