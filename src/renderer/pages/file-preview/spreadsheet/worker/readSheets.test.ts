@@ -1,7 +1,7 @@
 import { utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
+import { readSheets, type Sheet } from "#shared/spreadsheet/readSheets.ts";
 import { cellsIn } from "./cellsIn.ts";
-import { readSheets, type Sheet } from "./readSheets.ts";
 import { writeScriptedWorkbook } from "./workbook.fixture.ts";
 
 const utf8 = (text: string) => new TextEncoder().encode(text);
