@@ -8,5 +8,5 @@ const Job = openRecord({ path: z.string(), offset: z.number(), length: z.number(
 
 answerWorkerJob(async (job) => {
   const { path, offset, length } = checked(Job, job);
-  return textOfSheets(await readSheets(new Uint8Array(await readFile(path)), ""), offset, length);
+  return textOfSheets(await readSheets(new Uint8Array(await readFile(path))), offset, length);
 });

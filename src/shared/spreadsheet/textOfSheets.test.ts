@@ -14,7 +14,7 @@ test("a workbook's cells are text that is read in pieces, each sheet under its n
     "Stock",
   );
   utils.book_append_sheet(book, utils.aoa_to_sheet([["月", 12.5]]), "Sales");
-  const sheets = await readSheets(new Uint8Array(write(book, { type: "array" })), "xlsx");
+  const sheets = await readSheets(new Uint8Array(write(book, { type: "array" })));
   const whole = '## Stock\nsku,title\nA-1,"Hose, 10"""\n## Sales\n月,12.5\n';
   expect(textOfSheets(sheets, 0, 1_000)).toEqual({
     sheets: [

@@ -1,5 +1,5 @@
+import type { UnreadableReason } from "#shared/files/unreadable.ts";
 import type { SheetCellRange, SpreadsheetSheetInfo } from "#shared/spreadsheet/readSheets.ts";
-import type { UnreadableReason } from "../unreadable.ts";
 
 export type { SheetCellRange, SpreadsheetSheetInfo };
 
@@ -21,7 +21,7 @@ export interface RangeRequest {
 }
 
 /** A new file takes the place of the last. */
-export type SpreadsheetWorkerRequest = { type: "load"; url: string; ext: string } | RangeRequest;
+export type SpreadsheetWorkerRequest = { type: "load"; url: string } | RangeRequest;
 
 export type SpreadsheetWorkerResponse =
   | { type: "loaded"; sheets: SpreadsheetSheetInfo[] }
