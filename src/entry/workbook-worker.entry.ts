@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { checked, openRecord, z } from "@korvane/protocol";
+import { reasonOf } from "#shared/files/unreadable.ts";
 import { readSheets } from "#shared/spreadsheet/readSheets.ts";
 import { textOfSheets } from "#shared/spreadsheet/textOfSheets.ts";
 import { answerWorkerJob } from "../main/app/workerJobs.ts";
@@ -8,5 +9,9 @@ const Job = openRecord({ path: z.string(), offset: z.number(), length: z.number(
 
 answerWorkerJob(async (job) => {
   const { path, offset, length } = checked(Job, job);
-  return textOfSheets(await readSheets(new Uint8Array(await readFile(path))), offset, length);
+  const bytes = new Uint8Array(await readFile(path));
+  const sheets = await readSheets(bytes).catch((error) => {
+    throw new Error(`The workbook can't be read: it is ${reasonOf(error, bytes)}.`);
+  });
+  return textOfSheets(sheets, offset, length);
 });
