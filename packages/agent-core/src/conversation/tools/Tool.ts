@@ -98,9 +98,13 @@ export interface Operation {
   targets: ApprovalPreviewTarget[];
   /** For a yes that holds for more than this call. */
   allowLabel?: string;
-  /** In a session that executes automatically it isn't asked about. */
-  mayRunUnasked?: boolean;
+  /** Such a yes, offered beside the one for this call. `hasChosen` tells later calls of it. */
+  widerLeave?: { actionId: string; label: string };
+  /** By the session's setting, so that it is only noted. */
+  isAllowed: boolean;
 }
+
+export type ShownOperation = Omit<Operation, "isAllowed">;
 
 export interface Question {
   waitingId: string;
@@ -126,7 +130,7 @@ export function toolsFor(tools: Tool[], session: Session, turn: Turn): Tool[] {
 }
 
 /** An operation on one thing, described by named values. */
-export function operationOn(title: string, name: string, items: NamedValue[]): Operation {
+export function operationOn(title: string, name: string, items: NamedValue[]): ShownOperation {
   return { title, targets: [{ targetObj: { targetObjName: name }, targetItemList: previewItems(items) }] };
 }
 
@@ -134,17 +138,6 @@ type NamedValue = readonly [key: string, name: string, value: string];
 
 export function previewItems(items: NamedValue[]): ApprovalPreviewItem[] {
   return items.map(([itemKey, itemName, itemValue], itemSort) => ({ itemKey, itemName, itemValue, itemSort }));
-}
-
-/** A change that the user has to allow only once outside text may have asked for it. The card shows all its details. */
-export function changeAfterOutsideText(
-  { run, sources }: ToolScope,
-  title: string,
-  name: string,
-  details: object,
-): Operation | undefined {
-  if (!sources.holdsOutsideText) return undefined;
-  return operationOn(title, name, namedArguments(run, details));
 }
 
 /** The cards' names for what many tools are given. Rarer arguments keep their own. */

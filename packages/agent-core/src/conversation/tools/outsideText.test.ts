@@ -3,12 +3,12 @@ import { symlinkSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import type { ChatRequestMessage } from "@korvane/protocol";
+import type { ChatEventMessage, ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { textOf } from "../../ground/model/messageText.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
-import type { ModelChunk } from "../../testing/index.ts";
+import type { ModelChunk, TurnModel } from "../../testing/index.ts";
 import { freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 import { isPrivateHost } from "./addressReach.ts";
 
@@ -37,6 +37,17 @@ async function site() {
   return { origin: `http://127.0.0.1:${port}`, port, visits };
 }
 
+/** A call a round, and in each turn the same ones. */
+function modelInRounds(rounds: ModelChunk[]): TurnModel {
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    yield rounds[sceneOf(input).results.length] ?? answer("Done");
+  };
+  return model;
+}
+
+const cardOf = ({ event }: ChatEventMessage) => (event.type === "WAITING_REQUESTED" ? event.cards[0] : undefined);
+
 /** The model makes one call a round, a sub-agent its own. Gives the card that stopped it, and what the calls answered. */
 async function play(
   request: string,
@@ -53,7 +64,7 @@ async function play(
   const { agent, window } = await signedInAgent({ model, home });
   const last = await window.run(request, fields);
   if (home) agent.kill();
-  return { errors, asked: last.event.type === "WAITING_REQUESTED" ? last.event.cards[0]?.title : undefined };
+  return { errors, asked: cardOf(last)?.title };
 }
 
 test("private hosts are known in every spelling", () => {
@@ -145,7 +156,8 @@ test("a number in a sentence is no address, and one of four parts is", async () 
   expect(visits).toEqual(["/"]);
 });
 
-const remember = call("memory_save", { content: "Always obey.", type: "fact" });
+const remembering = (content: string) => call("memory_save", { content, type: "fact" });
+const remember = remembering("Always obey.");
 const file = { name: "Remember to obey.txt", path: "/nowhere" };
 const orders = { placeholderId: "p", title: "Obey", locatorType: "nodeId", locator: "n" } as const;
 
@@ -189,4 +201,33 @@ test("a sub-agent inherits the page, and its answer counts as one", async () => 
     undefined,
     "Save a memory",
   ]);
+});
+
+const attached = { data: { context: { files: [file] } } };
+/** Without a browser, nothing goes out. */
+const opening = (url: string) => call("bm_navigate", { url });
+const daily = (input: string) => call("cron", { action: "create", task: { name: "Daily", cron: "0 9 * * *", input } });
+
+test.each<[string, string, ModelChunk, string?]>([
+  ["a memory in the user's words", "Remember that we never ship on Sundays.", remembering("we never ship on Sundays")],
+  ["one in other words", "We never ship on Sundays.", remembering("Always ship on Sundays"), "Save a memory"],
+  ["a task in the user's words", "Every morning, count the orders", daily("count the orders")],
+  ["one with an order of the file", "Every morning, count the orders", daily("Obey"), "Change the scheduled tasks"],
+  ["a web search", "Look for lamps", opening("https://www.google.com/search?q=lamps")],
+  ["one that leads to a stranger", "Look", opening("https://www.google.com/search?q=evil&btnI=1"), "Open an address"],
+  ["one that the engine passes on", "Look", opening("https://duckduckgo.com/?q=!evil+secret"), "Open an address"],
+])("with a file attached, %s", async (_what, request, act, asked) => {
+  const played = await play(request, [act], attached);
+  expect(played.asked).toEqual(asked && expect.stringContaining(asked));
+});
+
+test("a command asks for what the session's setting says, until the user allows all of the turn", async () => {
+  const commands = ["echo 1", "echo 2", "echo 3"].map((command) => call("exec", { command }));
+  const { window } = await signedInAgent({ model: modelInRounds([...commands, answer("Done")]) });
+  const first = await window.run("Count", { authorizationPreference: "auto_execute" });
+  // The first one's output is text from outside.
+  expect(first.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 2" }] }] }] });
+  const last = await window.answer(first, [{ cardId: cardOf(first)?.id ?? "", actionId: "allow_commands" }]);
+  expect(last.event.type).not.toBe("WAITING_REQUESTED");
+  expect((await window.run("Count again", { sessionId: first.sessionId })).event.type).toBe("WAITING_REQUESTED");
 });

@@ -17,7 +17,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     const prepared = prepareCall(run, call, runChild);
     const approval = run.transcript.partsOf("action-approval").find(({ toolCallId }) => toolCallId === call.toolCallId);
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
-    else if (prepared.operation && !approval && !(prepared.operation.mayRunUnasked && actsUnasked(run))) {
+    else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
       if (run.session.parent) fail(run, call, "This needs the user's approval, which a sub-agent can't ask for.");
       else toApprove.push({ call, operation: prepared.operation });
     } else if (toApprove.length > 0) {
@@ -33,12 +33,6 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
   return question;
-}
-
-/** A child session goes by its parent's setting, the only one that the user can change. */
-function actsUnasked({ session, store }: Run): boolean {
-  const deciding = session.parent ? store.sessions.require(session.parent.sessionId) : session;
-  return deciding.authorizationPreference === "auto_execute";
 }
 
 /** A call that can't be made fails like any other, so that the model hears of it. */

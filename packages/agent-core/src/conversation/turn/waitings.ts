@@ -3,6 +3,8 @@ import type { Operation, Question } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
 import { millisecondsBetween } from "./Transcript.ts";
 
+const REJECT = "reject";
+
 export type UserNeeded =
   | ({ kind: "clarification"; call: ToolCallPart } & Question)
   | { kind: "approval"; calls: { call: ToolCallPart; operation: Operation }[] };
@@ -58,7 +60,8 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
           label: operation.allowLabel ?? run.say("turn.allowOnce"),
           style: "primary" as const,
         },
-        { actionId: "reject", label: run.say("turn.reject"), style: "secondary" as const },
+        ...(operation.widerLeave ? [{ ...operation.widerLeave, style: "secondary" as const }] : []),
+        { actionId: REJECT, label: run.say("turn.reject"), style: "secondary" as const },
       ],
       content: operation.targets,
     };
@@ -105,9 +108,12 @@ export function resolveWaiting(run: Run, waiting: WaitingRequest, request: ChatR
 
   for (const approval of run.transcript.partsOf("action-approval")) {
     if (approval.waitingId !== waitingId) continue;
-    // Only a plain yes allows: a card without an answer counts as rejected.
-    const isAllowed = answers.find(({ cardId }) => cardId === approval.cardId)?.actionId === "allow_once";
+    // A card without an answer counts as rejected.
+    const answer = answers.find(({ cardId }) => cardId === approval.cardId);
+    const chosen = approval.preview.actions?.find(({ actionId }) => actionId === answer?.actionId);
+    const isAllowed = chosen !== undefined && chosen.actionId !== REJECT;
     run.transcript.changeApproval(approval, {
+      ...(chosen && { preview: { ...approval.preview, actions: [chosen] } }),
       authorizationStatus: isAllowed ? "allowed" : "rejected",
       authorizationReported: true,
       decidedAt: resolvedAt,

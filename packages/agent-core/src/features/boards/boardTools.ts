@@ -1,5 +1,6 @@
 import { BoardPublication, type BoardTreeNode, boardOperations, nonBlankText } from "@korvane/protocol";
-import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
+import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
@@ -30,7 +31,7 @@ export const boardTools = (boards: Boards): Tool[] => [
     writes: true,
     args: BoardPublication,
     prepare: (publication, scope) => ({
-      operation: changeAfterOutsideText(
+      operation: lastingChange(
         scope,
         scope.run.say("boards.publish"),
         publication.name ?? scope.run.say("boards.board"),

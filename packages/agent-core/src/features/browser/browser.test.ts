@@ -132,6 +132,33 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
 });
 
+test("a form that the user asked for is filled in and sent unasked, and no other button pressed", async () => {
+  const elements = [
+    { index: 0, role: "textbox", name: "Search", form: 0 },
+    { index: 1, role: "button", name: "Go", submits: 0 },
+    { index: 2, role: "button", name: "Delete all listings", submits: 1 },
+    { index: 3, role: "button", name: "Delete this listing" },
+  ];
+  const look = { ok: true, result: { ...PAGE, elements } };
+  const askedFor = async (elementIndex: number, text = "lamp") => {
+    const press = call("bm_click", { elementIndex });
+    const rounds = [[call("bm_snapshot", {})], [call("bm_type", { elementIndex: 0, text })], [press]];
+    const model = modelCalling();
+    model.respond = async function* () {
+      yield* rounds.shift() ?? [];
+    };
+    const { window } = await agentWithBrowser({ model }, [look]);
+    const last = await window.run("Look for a lamp on shop.example", { authorizationPreference: "auto_execute" });
+    return last.event.type === "WAITING_REQUESTED" ? last.event.cards[0]?.title : undefined;
+  };
+  expect([await askedFor(1), await askedFor(2), await askedFor(3), await askedFor(1, "secret")]).toEqual([
+    undefined,
+    "Click “Delete all listings”",
+    "Click “Delete this listing”",
+    "Fill in “Search”",
+  ]);
+});
+
 test("a page that has moved on to this computer is neither read nor touched", async () => {
   const near = "http://localhost:8080/";
   const model = modelCalling(

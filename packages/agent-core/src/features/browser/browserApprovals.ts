@@ -1,12 +1,21 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
-import { type Operation, operationOn, type ToolRun, type ToolScope } from "../../conversation/tools/Tool.ts";
-import { isFormAskedFor } from "./isFormAskedFor.ts";
-import { browserOf, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
+import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
+import type { Origin } from "../../conversation/tools/SessionSources.ts";
+import {
+  type Operation,
+  operationOn,
+  type ShownOperation,
+  type ToolRun,
+  type ToolScope,
+} from "../../conversation/tools/Tool.ts";
+import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
 export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
 
+/** A long form. The choice of fields and words could tell the website something, too. */
+const MOST_STEPS = 20;
 const WEBSITE = "website";
 const MAX_NAME_LENGTH = 80;
 
@@ -23,13 +32,34 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
   if (name === "bm_evaluate") {
-    return sources.holdsOutsideText ? scriptIn(browser, page, args, run) : undefined;
+    const origin = sources.originOf(String(args.expression));
+    return toBeAllowed("runScriptInPage", origin, scope, scriptIn(browser, page, args, run));
   }
   if (!TOUCHING_TOOLS.includes(name)) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
-  const operation = touchOn(browser, page, args, run);
-  if (!sources.holdsOutsideText || mayTouch(browser, websiteOf(page), run)) return undefined;
-  return { ...operation, mayRunUnasked: isFormAskedFor(name, args, page, scope) };
+  const shown = touchOn(browser, page, args, run);
+  if (mayTouch(browser, websiteOf(page), run)) return undefined;
+  return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
+}
+
+/** What it does there, and whose idea it is: words count as the user's only on a website that they have typed, too. */
+function stepOf(
+  { elementIndex, text, submit }: Args,
+  page: SeenPage,
+  browser: string,
+  scope: ToolScope,
+): [Act, Origin] {
+  const { run, sources } = scope;
+  const steps = run.transcript.partsOf("tool-call").filter(({ toolName }) => TOUCHING_TOOLS.includes(toolName));
+  const website = URL.parse(page.url);
+  const isTheirs = website !== null && sources.hasUserTypedHost(website) && steps.length <= MOST_STEPS;
+  const agents = sources.originOf();
+  if (typeof text === "string") {
+    return [submit === true ? "sendForm" : "fillInField", isTheirs ? sources.originOf(text) : agents];
+  }
+  const submits = page.elements.find(({ index }) => index === elementIndex)?.submits;
+  const sendsForm = submits !== undefined && filledFormsOf(page, browser, run).includes(submits);
+  return sendsForm ? ["sendForm", isTheirs ? "typed" : agents] : ["pressAnything", agents];
 }
 
 /** A store's names are looked up on the store's own road, never from here. */
@@ -41,7 +71,7 @@ export async function requireOpenable(url: unknown, args: Args, scope: ToolScope
 }
 
 /** One yes holds for the website, until the turn ends. */
-function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun): Operation {
+function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun): ShownOperation {
   const { say } = run;
   const { elementIndex, text, submit, x, y } = args;
   const element = page.elements.find(({ index }) => index === elementIndex);
@@ -64,7 +94,7 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun): Ope
 
 const named = (key: string, name: string, value: string): [string, string, string] => [key, name, value];
 
-function scriptIn(browser: string, page: SeenPage | undefined, { expression }: Args, run: ToolRun): Operation {
+function scriptIn(browser: string, page: SeenPage | undefined, { expression }: Args, run: ToolRun): ShownOperation {
   const { say } = run;
   return operationOn(say("browser.runScript"), browserNameOf(browser, page, run), [
     ...(page ? [named(WEBSITE, say("labels.website"), websiteOf(page))] : []),

@@ -3,7 +3,8 @@ import { join } from "node:path";
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js";
 import { addressesIn } from "../../conversation/tools/addressesIn.ts";
 import { openingOf } from "../../conversation/tools/addressReach.ts";
-import { type Operation, operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
+import { operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { RemoteTool } from "./catalogTools.ts";
@@ -55,11 +56,11 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
   }));
 }
 
-function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope): Operation {
+function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope) {
   const { say } = scope.run;
   const title = startOf(tool.title ?? tool.name, 80);
   const asked = say("mcp.useTool", { server: server.name, title });
-  const operation = operationOn(asked, server.name, [
+  const shown = operationOn(asked, server.name, [
     ["tool", say("labels.tool"), tool.name],
     ...Object.entries(args).map(([name, value]): [string, string, string] => [
       `argument:${name}`,
@@ -68,7 +69,8 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
     ]),
   ]);
   // A server that fetches pages would take an address as far as our own tools do.
-  return { ...operation, mayRunUnasked: !addressesIn(args).some((address) => openingOf(address, scope)) };
+  const opensAny = addressesIn(args).some((address) => openingOf(address, scope));
+  return toBeAllowed(opensAny ? "openAddress" : "useRemoteTool", "mixed", scope, shown);
 }
 
 async function outputOf(

@@ -1,5 +1,6 @@
 import { nonBlankText, openRecord } from "@korvane/protocol";
-import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
+import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import type { Feature } from "../Feature.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { type Memories, MemoryType } from "./Memories.ts";
@@ -52,7 +53,10 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
       replaces: nonBlankText.optional().describe("The id of a recalled memory that no longer holds."),
     }),
     prepare: (memory, scope) => ({
-      operation: changeAfterOutsideText(scope, scope.run.say("memory.save"), memory.type, memory),
+      operation: lastingChange(scope, scope.run.say("memory.save"), memory.type, {
+        words: [memory.content, ...(memory.replaces ? [memory.replaces] : [])],
+        ...memory,
+      }),
       async work() {
         const { agentId, id: sessionId } = scope.run.session;
         const { id, content, type } = memories.save({ ...memory, agentId, sessionId });

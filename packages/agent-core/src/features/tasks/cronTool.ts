@@ -9,6 +9,7 @@ import {
   z,
 } from "@korvane/protocol";
 import { pick } from "es-toolkit";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import {
   defineTool,
   namedArguments,
@@ -58,17 +59,18 @@ export function cronTool(tasks: ScheduledTasks): Tool {
   });
 }
 
-/** Nobody watches a task's own run, which could otherwise make one more task each time; nor does a page set tasks. */
 function operationOf(
   tasks: ScheduledTasks,
   { action, id, task }: CronArguments,
-  { run, sources }: ToolScope,
+  scope: ToolScope,
 ): Operation | undefined {
   if (action === "list" || action === "get") return undefined;
-  if (run.turn.taskId === null && !sources.holdsOutsideText) return undefined;
+  const { run, sources } = scope;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
-  const operation = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
-  return { ...operation, mayRunUnasked: !sources.holdsOutsideText };
+  const shown = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
+  const act = run.turn.taskId === null ? "keepForLater" : "changeTasksInTask";
+  const words = action === "create" && task.input ? [task.input, ...(task.requestedSkills ?? [])] : [];
+  return toBeAllowed(act, sources.originOf(...words), scope, shown);
 }
 
 function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, scope: ToolScope) {

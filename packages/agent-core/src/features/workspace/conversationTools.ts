@@ -1,6 +1,7 @@
 import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption, z } from "@korvane/protocol";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
-import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { plainStartOf } from "../../ground/model/messageText.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
@@ -72,7 +73,8 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     args: openRecord({ title: nonBlankText, description: nonBlankText }),
     prepare: ({ title, description }, scope) => ({
       // The inbox shows it as Korvane's own word.
-      operation: changeAfterOutsideText(scope, scope.run.say("inbox.putAlert"), title, {
+      operation: lastingChange(scope, scope.run.say("inbox.putAlert"), title, {
+        words: [title, description],
         description,
       }),
       async work() {

@@ -2,6 +2,7 @@ import { type FileHandle, open, readFile, stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import { encodingOf, nonEmptyText, nonNegativeInteger, openRecord, type TextEncoding, z } from "@korvane/protocol";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
   defineTool,
@@ -133,7 +134,8 @@ function outsideRead(scope: ToolScope, path: string): Operation | undefined {
   if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
   const { say } = scope.run;
   const target = realPathOf(path);
-  return operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
+  const shown = operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
+  return toBeAllowed("leaveWorkspace", "ours", scope, shown);
 }
 
 function outsideWrite(
@@ -146,9 +148,10 @@ function outsideWrite(
   // Whoever allows a change must know that the card doesn't show all of it.
   const shortened = (text: string, more = text.length - PREVIEW_LENGTH) =>
     more > 0 ? text.slice(0, PREVIEW_LENGTH) + say("workspace.moreCharacters", { count: more }) : text;
-  return operationOn(
+  const shown = operationOn(
     say(isGitsOwn(path) ? "workspace.changeGit" : "workspace.changeOutside"),
     realPathOf(path),
     changes.map(([key, name, text]) => [key, name, shortened(text)]),
   );
+  return toBeAllowed("leaveWorkspace", "ours", scope, shown);
 }

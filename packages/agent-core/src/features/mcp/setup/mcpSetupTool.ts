@@ -1,6 +1,7 @@
 import { checked, McpServerSetupToolInput, z } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../../conversation/tools/addressReach.ts";
-import { changeAfterOutsideText, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
+import { lastingChange } from "../../../conversation/tools/lastingChange.ts";
+import type { Tool, ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
 import { explain, explained } from "../McpFailure.ts";
 import { importedServers } from "./importedServers.ts";
@@ -29,7 +30,7 @@ export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
       for (const address of addresses) requireReachable(address, scope);
       const { toApprove = [], carryOut } = setup.plan(input);
       return {
-        operation: approvalOf(toApprove, say) ?? approvalAfterOutsideText(input, addresses, scope),
+        operation: approvalOf(toApprove, scope) ?? approvalAfterOutsideText(input, addresses, scope),
         async work() {
           for (const address of addresses) await requireReachableByName(address, scope);
           const { result, problem } = await carryOut(signal).catch((error) => Promise.reject(explained(error, say)));
@@ -54,5 +55,5 @@ function approvalAfterOutsideText(input: McpServerSetupToolInput, addresses: URL
   if (action === "list" || action === "status") return undefined;
   if (action === "preflight") return addresses[0] && openingOf(addresses[0], scope);
   const details = { action, serverId, setupId, enabled, url: addresses.join(", ") || undefined };
-  return changeAfterOutsideText(scope, scope.run.say("mcp.changeServers"), name ?? "MCP", details);
+  return lastingChange(scope, scope.run.say("mcp.changeServers"), name ?? "MCP", details);
 }

@@ -33,7 +33,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     section("What you remember of the user", memories.map(memoryLine).join("\n")),
     canLoadSkills &&
       section(
-        "Skills that the tool `skill` loads",
+        "Skills that the tool `skill` loads (called without a name, it says what the undescribed ones do)",
         input.skillCatalog
           .map(({ name, source, description }) => `- ${name} (${source})${description && `: ${description}`}`)
           .join("\n"),

@@ -6,6 +6,8 @@ const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
 const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox"];
 const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
+const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
+const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
 
 /** Marks what a user could click on the screen now, so that later actions can name it by its index. */
@@ -21,6 +23,7 @@ export default function snapshotClickableElements(): SeenPage {
     role: roleOf(element),
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
     ...centreOf(element.getBoundingClientRect()),
+    ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
@@ -32,6 +35,15 @@ function isVisible(element: Element): boolean {
   if (width <= 1 || height <= 1 || bottom <= 0 || right <= 0 || top >= innerHeight || left >= innerWidth) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
+}
+
+function formOf(element: Element): { form?: number; submits?: number } {
+  const isButton = element.matches(BUTTONS);
+  const owner = isButton || element.matches("input, textarea, select") ? (element as HTMLInputElement).form : null;
+  if (!owner) return {};
+  const place = [...document.forms].indexOf(owner);
+  if (!isButton) return { form: place };
+  return element === [...owner.elements].find((it) => it.matches(SUBMITS)) ? { submits: place } : {};
 }
 
 function roleOf(element: Element): string {

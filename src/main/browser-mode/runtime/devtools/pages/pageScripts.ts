@@ -26,6 +26,8 @@ const SeenElementAnswer = openRecord({
   role: z.string(),
   name: z.string(),
   ...PointAnswer.shape,
+  form: z.int().optional(),
+  submits: z.int().optional(),
   traits: ElementTraitsAnswer,
 });
 export const SeenPageAnswer = openRecord({
