@@ -144,6 +144,7 @@ test("an address counts as typed only where a person typed it", async () => {
     expect(errors).toEqual([expect.stringContaining("private network")]);
   }
   expect(visits).toEqual([]);
+  expect((await play(request, [fetching(origin)], { handedIn: ["Analyze"] })).errors).toEqual([]);
 });
 
 test("a number in a sentence is no address, and one of four parts is", async () => {
