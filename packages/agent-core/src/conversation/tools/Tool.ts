@@ -54,6 +54,8 @@ export interface ToolRun {
   readonly session: Session;
   readonly turn: Turn;
   readonly transcript: Transcript;
+  /** Of a sub-agent: the run that waits for it. What the user allows there holds here, too. */
+  readonly parent: ToolRun | undefined;
   readonly signal: AbortSignal;
   readonly say: Wording;
   emit(event: ChatRunEventBody): void;
@@ -68,7 +70,8 @@ export interface ChildTask {
 
 export interface ChildOutcome {
   sessionId: string;
-  status: "completed" | "failed" | "interrupted";
+  /** "waiting": it needs the user, and goes on at the next call with the same `toolCallId`. */
+  status: "completed" | "failed" | "interrupted" | "waiting";
   answer: string;
 }
 
@@ -88,6 +91,8 @@ export interface WorkResult extends ToolOutput {
   files?: string[];
   /** The structured view in which the pages draw `data`. */
   shownAs?: ToolResultPresentation["kind"];
+  /** It isn't done, and stays open until the user has answered. */
+  isWaiting?: boolean;
   /** How each of the operation's targets fared, in their order. The model reads only `data`. */
   targetOutcomes?: TargetOutcome[];
 }

@@ -196,8 +196,8 @@ test("a sub-agent inherits the page, and its answer counts as one", async () => 
   const { origin, visits } = await site();
   const leak = `${origin}/leak`;
   const child = call("spawn_agent", { description: `Open ${leak}` });
-  const { errors } = await play(`Read ${origin}`, [fetching(origin), child], { childCalls: [fetching(leak)] });
-  expect([errors, visits]).toEqual([[expect.stringContaining("approval")], ["/"]]);
+  const { asked } = await play(`Read ${origin}`, [fetching(origin), child], { childCalls: [fetching(leak)] });
+  expect([asked, visits]).toEqual(["Open an address that you didn't give", ["/"]]);
   expect([(await play("Go", [remember])).asked, (await play("Go", [child, remember])).asked]).toEqual([
     undefined,
     "Save a memory",
@@ -231,4 +231,30 @@ test("a command asks for what the session's setting says, until the user allows 
   const last = await window.answer(first, [{ cardId: cardOf(first)?.id ?? "", actionId: "allow_commands" }]);
   expect(last.event.type).not.toBe("WAITING_REQUESTED");
   expect((await window.run("Count again", { sessionId: first.sessionId })).event.type).toBe("WAITING_REQUESTED");
+});
+
+test("two sub-agents ask in the main session, and go on with its answer, also after a restart", async () => {
+  const home = freshHome();
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { results, request } = sceneOf(input);
+    const [first, second] = results.map(({ output }) => JSON.stringify(output));
+    if (request !== "Go") yield first ? answer(first) : call("exec", { command: `echo ${request}` });
+    else if (first) yield answer(`${first} ${second}`);
+    else yield* ["one", "two"].map((description) => call("spawn_agent", { description }));
+  };
+  const { agent, window } = await signedInAgent({ home, model });
+  const asked = await window.run("Go");
+  agent.kill();
+  const after = await signedInAgent({ home, model });
+  const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+  const inboxes = await after.window.control("inbox", "list", {});
+  expect([cards.map(({ kind, totalCount }) => [kind, totalCount]), inboxes]).toMatchObject([
+    Array(2).fill(["approval", 2]),
+    { data: { total: 1 } },
+  ]);
+  const answers = cards.map(({ id }, index) => ({ cardId: id, actionId: index === 0 ? "allow_once" : "reject" }));
+  const { sessionId } = await after.window.answer(asked, answers);
+  const said = textOf((await after.window.snapshot(sessionId)).messages.at(-1));
+  expect(said).toMatch(/one\\+n.*rejected/);
 });

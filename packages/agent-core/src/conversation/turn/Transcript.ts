@@ -175,14 +175,6 @@ export class Transcript {
     this.#tellApproval(approval);
   }
 
-  /** By the person, who was asked in this turn. A decided approval keeps only the action that they chose. */
-  hasChosen(actionId: string): boolean {
-    return this.partsOf("action-approval").some(
-      ({ authorizationStatus, preview }) =>
-        authorizationStatus === "allowed" && preview.actions?.every((action) => action.actionId === actionId),
-    );
-  }
-
   changeApproval(approval: ActionApprovalPart, changes: Partial<ActionApprovalPart>): void {
     this.#change(approval, { ...changes, version: approval.version + 1 });
     this.#tellApproval(approval);

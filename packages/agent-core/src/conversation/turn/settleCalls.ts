@@ -1,4 +1,4 @@
-import type { ActionApprovalPart, ToolCallPart } from "@korvane/protocol";
+import type { ActionApprovalPart, ToolCallPart, WaitingCard } from "@korvane/protocol";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
@@ -18,8 +18,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     const approval = run.transcript.partsOf("action-approval").find(({ toolCallId }) => toolCallId === call.toolCallId);
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
     else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
-      if (run.session.parent) fail(run, call, "This needs the user's approval, which a sub-agent can't ask for.");
-      else toApprove.push({ call, operation: prepared.operation });
+      toApprove.push({ call, operation: prepared.operation });
     } else if (toApprove.length > 0) {
       // It keeps its place: a look at a page must not come before the click that waits for approval.
     } else if (prepared.runsAlongside) {
@@ -31,8 +30,20 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   }
   await Promise.all(alongside);
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
+  const cards = questionsOfChildren(run);
+  if (cards.length > 0) return { kind: "child-approval", waitingId: `child-action:${calls[0]?.toolCallId}`, cards };
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
   return question;
+}
+
+/** Only the main session can ask, so it does for its sub-agents. */
+function questionsOfChildren({ store, session, transcript }: Run): WaitingCard[] {
+  const open = transcript.openCalls().map(({ toolCallId }) => toolCallId);
+  const children = store.sessions
+    .childrenOf(session.id)
+    .filter(({ parent }) => open.includes(parent?.toolCallId ?? ""));
+  const cards = children.flatMap(({ id }) => store.turns.latestOf(id)?.waiting?.cards ?? []);
+  return cards.map((card, index) => ({ ...card, index, totalCount: cards.length }));
 }
 
 /** A call that can't be made fails like any other, so that the model hears of it. */
@@ -89,7 +100,8 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
   } else {
     note("processing");
     run.store.begunCalls.save(run.turn, call.toolCallId, { toolCallId: call.toolCallId });
-    const { files = [], shownAs, targetOutcomes, ...output }: WorkResult = await work().catch(failedOutput);
+    const { files = [], shownAs, targetOutcomes, isWaiting, ...output }: WorkResult = await work().catch(failedOutput);
+    if (isWaiting) return;
     note(statusOf(output.ok, targetOutcomes), output.errorText, targetOutcomes);
     const artifacts = recordArtifacts(run, files);
     run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, { artifacts, shownAs });
@@ -104,8 +116,4 @@ function statusOf(ok: boolean, outcomes: TargetOutcome[] = []): ActionExecution[
   const statuses = new Set(outcomes.map(({ executionStatus }) => executionStatus));
   if (statuses.size > 1) return "partial_completed";
   return ok && !statuses.has("failed") ? "completed" : "failed";
-}
-
-function fail(run: Run, call: ToolCallPart, reason: string): void {
-  run.transcript.endCall(call, "failed", failedOutput(reason));
 }

@@ -112,10 +112,11 @@ function mayTouch(browser: string, website: string, run: ToolRun): boolean {
   const calls = run.transcript
     .partsOf("tool-call")
     .filter(({ toolName, input }) => TOUCHING_TOOLS.includes(toolName) && browserOf(input, run) === browser);
-  return run.transcript
+  const isAllowed = run.transcript
     .partsOf("action-approval")
     .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
     .some((it) => websiteIn(it) === website && calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
+  return isAllowed || (run.parent !== undefined && mayTouch(browser, website, run.parent));
 }
 
 function websiteIn({ preview }: ActionApprovalPart): string | undefined {

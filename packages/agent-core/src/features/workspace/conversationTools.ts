@@ -54,6 +54,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
       runsAlongside: true,
       async work() {
         const { sessionId, status, answer } = await runChild({ toolCallId, description, prompt });
+        if (status === "waiting") return { ok: false, data: {}, isWaiting: true };
         const ok = status === "completed";
         return {
           ok,

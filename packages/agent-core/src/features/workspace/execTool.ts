@@ -1,6 +1,7 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { nonBlankText, openRecord } from "@korvane/protocol";
+import { hasChosen } from "../../conversation/tools/hasChosen.ts";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { defineTool, type Operation, operationOn, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
@@ -41,7 +42,7 @@ function operationOf(command: string, scope: ToolScope): Operation | undefined {
   const { run, workspace, sources } = scope;
   const { say } = run;
   const shown = operationOn(say("workspace.runCommand"), workspace, [["command", say("labels.command"), command]]);
-  if (run.transcript.hasChosen(ALLOW_COMMANDS)) return undefined;
+  if (hasChosen(ALLOW_COMMANDS, run)) return undefined;
   const widerLeave = { actionId: ALLOW_COMMANDS, label: say("workspace.allowCommands") };
   return toBeAllowed("runCommand", sources.originOf(command), scope, { ...shown, widerLeave });
 }

@@ -182,8 +182,8 @@ test("a sub-agent loses the right to act unasked when its parent's session does"
   const [{ sessionId: id }] = await Promise.all([sent, window.until("CUSTOM")]);
   await window.control("session", "update", { id, authorizationPreference: "request_approval" });
   user.emit("withdrew");
-  await window.until("TURN_FINALIZED");
-  expect(answers[0]).toContain("needs the user's approval");
+  expect((await window.until("WAITING_REQUESTED")).event).toMatchObject({ cards: [{ kind: "approval" }] });
+  expect(answers).toEqual([]);
 });
 
 test.skipIf(process.platform === "win32")(
