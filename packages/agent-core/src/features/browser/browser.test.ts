@@ -3,7 +3,8 @@ import { dirname, join } from "node:path";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { call } from "../../scripted/Scene.ts";
+import { answer, call } from "../../scripted/Scene.ts";
+import { sceneOf } from "../../scripted/ScriptedModel.ts";
 import { answerIn, liveThread, type TestAgentOptions } from "../../testing/index.ts";
 import { Mailbox } from "../../testing/Mailbox.ts";
 import { companyFolderIn, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
@@ -157,6 +158,37 @@ test("a form that the user asked for is filled in and sent unasked, and no other
     "Click “Delete this listing”",
     "Fill in “Search”",
   ]);
+});
+
+test("a task that presses buttons asks once, and again when it is told to do something else", async () => {
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const steps = [call("bm_snapshot", {}), call("bm_click", { elementIndex: 2 })];
+    yield steps[sceneOf(input).results.length] ?? answer("Done");
+  };
+  const { window } = await agentWithBrowser({ model });
+  const created = await window.control("cronTask", "create", {
+    name: "Orders",
+    cron: null,
+    requestTemplate: { input: "Download the orders" },
+    sessionPolicy: "new_session_per_run",
+    modelRef: "auto",
+  });
+  const id = created.ok ? created.data.id : "";
+  const runOnce = async () => {
+    const run = await window.control("cronTask", "runNow", { id });
+    const sessionId = (run.ok && run.data.sessionId) || "";
+    const statusOf = async () => (await window.snapshot(sessionId)).detail;
+    await expect.poll(async () => (await statusOf()).status).not.toBe("in_progress");
+    const { status, waiting } = await statusOf();
+    const answers = waiting?.cards.map((card) => ({ cardId: card.id, actionId: "allow_in_task" }));
+    const fields = { requestKind: "approval_response", waitingId: waiting?.waitingId, waitingVersion: 1 } as const;
+    if (waiting) await window.run(null, { sessionId, ...fields, answers });
+    return status;
+  };
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  await window.control("cronTask", "update", { id, requestTemplate: { input: "Delete the orders" } });
+  expect(await runOnce()).toBe("waiting");
 });
 
 test("a page that has moved on to this computer is neither read nor touched", async () => {

@@ -1,4 +1,5 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { union } from "es-toolkit";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
@@ -9,6 +10,7 @@ import {
   type ToolRun,
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
+import { type Task, TaskTable } from "../tasks/TaskTable.ts";
 import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
@@ -16,6 +18,7 @@ export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"]
 
 /** A long form. The choice of fields and words could tell the website something, too. */
 const MOST_STEPS = 20;
+const ALLOW_IN_TASK = "allow_in_task";
 const WEBSITE = "website";
 const MAX_NAME_LENGTH = 80;
 
@@ -38,7 +41,8 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   if (!TOUCHING_TOOLS.includes(name)) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
   const shown = touchOn(browser, page, args, run);
-  if (mayTouch(browser, websiteOf(page), run)) return undefined;
+  if (hasAllowed(browser, websiteOf(page), run) || taskOf(run)?.leaves?.includes(leaveFor(browser, page)))
+    return undefined;
   return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
 }
 
@@ -60,6 +64,22 @@ function stepOf(
   const submits = page.elements.find(({ index }) => index === elementIndex)?.submits;
   const sendsForm = submits !== undefined && filledFormsOf(page, browser, run).includes(submits);
   return sendsForm ? ["sendForm", isTheirs ? "typed" : agents] : ["pressAnything", agents];
+}
+
+/** Nobody is there when a task's later runs need what the user has allowed all of them. */
+export function noteLeaveOfTask(args: Args, run: ToolRun): void {
+  const browser = browserOf(args, run);
+  const page = lastSnapshot(browser, run);
+  const task = taskOf(run);
+  if (!page || !task || !hasAllowed(browser, websiteOf(page), run, ALLOW_IN_TASK)) return;
+  new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], [leaveFor(browser, page)]) });
+}
+
+const leaveFor = (browser: string, page: SeenPage) => `touch ${websiteOf(page)} in ${browser}`;
+
+function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
+  const id = turn.taskId ?? parent?.turn.taskId;
+  return id ? new TaskTable(store).find(id) : undefined;
 }
 
 /** A store's names are looked up on the store's own road, never from here. */
@@ -89,6 +109,7 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun): Sho
       named("grant", say("browser.youAllow"), grant),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
+    ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("browser.allowInTask") } }),
   };
 }
 
@@ -108,15 +129,17 @@ function browserNameOf(browser: string, page: SeenPage | undefined, { say }: Too
 
 const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;
 
-function mayTouch(browser: string, website: string, run: ToolRun): boolean {
+/** In this turn; with an action, by that very answer. */
+function hasAllowed(browser: string, website: string, run: ToolRun, actionId?: string): boolean {
   const calls = run.transcript
     .partsOf("tool-call")
     .filter(({ toolName, input }) => TOUCHING_TOOLS.includes(toolName) && browserOf(input, run) === browser);
   const isAllowed = run.transcript
     .partsOf("action-approval")
     .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
+    .filter(({ preview }) => !actionId || preview.actions?.some((action) => action.actionId === actionId))
     .some((it) => websiteIn(it) === website && calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
-  return isAllowed || (run.parent !== undefined && mayTouch(browser, website, run.parent));
+  return isAllowed || (run.parent !== undefined && hasAllowed(browser, website, run.parent, actionId));
 }
 
 function websiteIn({ preview }: ActionApprovalPart): string | undefined {
