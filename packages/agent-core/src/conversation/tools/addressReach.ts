@@ -49,7 +49,7 @@ export function openingOf(address: URL, scope: ToolScope): Operation | undefined
   const { sources, run } = scope;
   const origin = sources.originOfAddress(address);
   const isOneOfMany = origin === "found" && sources.hasFollowedManyLinks(address);
-  const act = isWebSearch(address) ? "searchTheWeb" : isOneOfMany ? "followManyLinks" : "openAddress";
+  const act = isWebSearch(address) ? "searchTheWeb" : isOneOfMany ? "chooseOften" : "openAddress";
   const reason = isOneOfMany ? ([["reason", run.say("labels.reason"), run.say("web.choiceOfLinks")]] as const) : [];
   const title = run.say(isOneOfMany ? "web.followLinks" : "web.openAddress");
   const shown = operationOn(title, address.host, [["url", run.say("labels.address"), address.href], ...reason]);

@@ -13,8 +13,8 @@ const LEAVE = {
   /** At a well-known engine: no stranger reads what is looked for. */
   searchTheWeb:                                                    [DO,    DO,   DO,    DO],
   openAddress:                                                     [DO,    DO,   DO,    ASK],
-  /** The choice of many links could tell their site something. */
-  followManyLinks:                                                 [DO,    DO,   ASK,   ASK],
+  /** Many links of a site, or places of a page: the choice could tell them something. */
+  chooseOften:                                                 [DO,    DO,   ASK,   ASK],
   /** Without sending it. */
   fillInField:                                                     [DO,    DO,   ASK,   ASK],
   /** By its own button, or by Enter. */

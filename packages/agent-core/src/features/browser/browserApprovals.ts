@@ -18,6 +18,8 @@ export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"]
 
 /** A long form. The choice of fields and words could tell the website something, too. */
 const MOST_STEPS = 20;
+/** Each way back up, or to an element, can tell the page a letter of what the agent has read. */
+const MOST_CHOICES = 5;
 const ALLOW_IN_TASK = "allow_in_task";
 const WEBSITE = "website";
 const MAX_NAME_LENGTH = 80;
@@ -38,13 +40,27 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
     const origin = sources.originOf(String(args.expression));
     return toBeAllowed("runScriptInPage", origin, scope, scriptIn(browser, page, args, run));
   }
-  if (!TOUCHING_TOOLS.includes(name)) return undefined;
+  const choosesOften = name === "bm_scroll" && isChoice(args) && choicesIn(browser, run) >= MOST_CHOICES;
+  if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
   const shown = touchOn(browser, page, args, run);
   if (hasAllowed(browser, websiteOf(page), run) || taskOf(run)?.leaves?.includes(leaveFor(browser, page)))
     return undefined;
+  if (choosesOften)
+    return toBeAllowed("chooseOften", sources.originOf(), scope, { ...shown, title: run.say("browser.scroll") });
   return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
 }
+
+/** Going down is how a page is read. */
+const isChoice = ({ direction, elementIndex }: Args) => direction === "up" || elementIndex !== undefined;
+
+const choicesIn = (browser: string, run: ToolRun) =>
+  run.transcript
+    .partsOf("tool-call")
+    .filter(
+      ({ toolName, input, status }) => toolName === "bm_scroll" && status === "succeeded" && isChoice(Object(input)),
+    )
+    .filter(({ input }) => browserOf(input, run) === browser).length;
 
 /** What it does there, and whose idea it is: words count as the user's only on a website that they have typed, too. */
 function stepOf(
@@ -133,7 +149,9 @@ const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host
 function hasAllowed(browser: string, website: string, run: ToolRun, actionId?: string): boolean {
   const calls = run.transcript
     .partsOf("tool-call")
-    .filter(({ toolName, input }) => TOUCHING_TOOLS.includes(toolName) && browserOf(input, run) === browser);
+    .filter(
+      ({ toolName, input }) => [...TOUCHING_TOOLS, "bm_scroll"].includes(toolName) && browserOf(input, run) === browser,
+    );
   const isAllowed = run.transcript
     .partsOf("action-approval")
     .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
