@@ -15,7 +15,7 @@ export const playedServiceTools = (): Tool[] => [
   ...dataServiceTools(),
   defineTool({
     name: "web_search",
-    findsAddresses: true,
+    resultOrigin: "found",
     description: "Searches the web.",
     args: openRecord({ query: nonBlankText }),
     prepare({ query }, { run }) {

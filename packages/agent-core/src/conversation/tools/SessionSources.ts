@@ -24,15 +24,12 @@ export type Origin =
   /** The agent's, after it has read text from outside: that may have ordered them, or be what they tell. */
   | "mixed";
 
-/** Whose words a tool's results are. One that says nothing brings text from outside. */
 export interface AnswerSource {
   /**
-   * They hold only our own words and the user's. Any others may give the model orders: from then on some calls need
-   * approval that otherwise don't.
+   * Whose words a tool's results are. "ours" are only our own and the user's; "found" ones bring addresses that may be
+   * opened. One that says nothing brings "mixed" words: the model's own may stand among those from outside.
    */
-  speaksForUs?: boolean | ((data: Record<string, unknown>) => boolean);
-  /** The addresses in them come from outside, and may be opened. */
-  findsAddresses?: boolean;
+  resultOrigin?: Origin | ((data: Record<string, unknown>) => Origin);
 }
 
 export interface KnownSources {
@@ -66,7 +63,10 @@ export class SessionSources {
   /** Text that neither the user nor we wrote. Whatever isn't known to be ours counts as such. */
   get holdsOutsideText(): boolean {
     const { requests, calls } = this.#read();
-    return calls.some((call) => call.hasRun && !this.#isOurs(call)) || requests.some((it) => this.#bringsAny(it));
+    return (
+      calls.some((call) => call.hasRun && this.#originOfResult(call) !== "ours") ||
+      requests.some((it) => this.#bringsAny(it))
+    );
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */
@@ -103,15 +103,17 @@ export class SessionSources {
     return followed.length >= MOST_LINKS_FOLLOWED;
   }
 
-  #isOurs({ toolName, ok, data }: PastCall): boolean {
-    const { speaksForUs = false } = this.known.toolNamed(toolName) ?? {};
-    return typeof speaksForUs === "function" ? !ok || speaksForUs(data) : speaksForUs;
+  #originOfResult({ toolName, ok, data }: PastCall): Origin {
+    const { resultOrigin = "mixed" } = this.known.toolNamed(toolName) ?? {};
+    if (typeof resultOrigin !== "function") return resultOrigin;
+    return ok ? resultOrigin(data) : "ours";
   }
 
   /** Of the files, only those that the user attached: any other may be the work of this agent in another session. */
-  #findsAddresses({ ok, toolName, data }: PastCall): boolean {
-    if (!ok || !this.known.toolNamed(toolName)?.findsAddresses) return false;
-    return typeof data.path !== "string" || this.#attachedPaths().includes(realPathOf(data.path));
+  #findsAddresses(call: PastCall): boolean {
+    const { path } = call.data;
+    if (!call.ok || this.#originOfResult(call) !== "found") return false;
+    return typeof path !== "string" || this.#attachedPaths().includes(realPathOf(path));
   }
 
   readonly #attachedPaths = once(() =>

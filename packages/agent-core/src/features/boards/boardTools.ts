@@ -9,7 +9,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   defineTool({
     name: "board_list",
     // It holds only names, and the user saw those as they put the boards there.
-    speaksForUs: true,
+    resultOrigin: "ours",
     description:
       "Lists the analysis boards and their groups: all, those under a path of group names, or those that match a name.",
     args: boardOperations.list.params,
@@ -23,7 +23,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
   defineTool({
     name: "board_publish",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description:
       'Publishes a board written in Markdown. Mode "create" with `name` adds it under `targetNodeId` (else at the top) ' +
       'and the groups of `parentPathSegments`; without `name` the empty node `targetNodeId` becomes the board. Mode "update" ' +
@@ -42,7 +42,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
   defineTool({
     name: "board_validate_sql",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Checks that a query for a board is one well-formed SELECT. It doesn't run it.",
     args: boardOperations.validateSql.params,
     prepare: ({ sql }) => ({ work: async () => ({ ok: true, data: validateSql(sql) }) }),

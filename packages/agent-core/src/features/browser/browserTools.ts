@@ -144,7 +144,7 @@ export function browserTools(browsers: Browsers): Tool[] {
     return defineTool({
       ...described,
       name,
-      findsAddresses: true,
+      resultOrigin: "found",
       args: openRecord({ ...args, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
         operation: approvalOf(name, given, scope),

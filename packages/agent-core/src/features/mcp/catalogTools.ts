@@ -47,7 +47,7 @@ export function catalogTools(remoteTools: () => RemoteTool[]): Tool[] {
     }),
     defineTool({
       name: "tool_action",
-      findsAddresses: true,
+      resultOrigin: "found",
       description: "Calls a tool that tool_search has found, with the arguments that tool_get describes.",
       writes: true,
       args: openRecord({ toolName: nonBlankText, arguments: anyFields.default({}) }),

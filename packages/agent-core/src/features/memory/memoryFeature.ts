@@ -39,7 +39,7 @@ export function memoryFeature(services: FeatureServices, seed?: SeedMemories): F
 function memorySaveTool({ memories, store }: FeatureServices): Tool {
   return defineTool({
     name: "memory_save",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description:
       "Saves one lasting thing about the user or their stores for later sessions. Never save passwords or keys.",
     writes: true,

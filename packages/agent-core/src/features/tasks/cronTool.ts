@@ -47,7 +47,7 @@ export function cronTool(tasks: ScheduledTasks): Tool {
   return defineTool({
     name: "cron",
     // An execution's summary retells what that run has read.
-    speaksForUs: ({ executions }) => executions === undefined,
+    resultOrigin: ({ executions }) => (executions === undefined ? "ours" : "mixed"),
     description: "Creates, lists, changes, runs and deletes scheduled tasks.",
     writes: true,
     needsMainSession: true,

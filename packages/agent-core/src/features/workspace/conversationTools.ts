@@ -21,7 +21,7 @@ const Todo = openRecord({ ...TodoItem.shape, id, description: TodoItem.shape.des
 export const conversationTools = (inbox: Inbox): Tool[] => [
   defineTool({
     name: "request_user_waiting",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Asks the user one or more questions, and waits for the answers.",
     needsMainSession: true,
     args: openRecord({ cards: z.array(QuestionCard).min(1) }),
@@ -38,7 +38,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
   defineTool({
     name: "todo_write",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Replaces the to-do list that the user sees.",
     args: openRecord({ goal: nonBlankText, items: z.array(Todo).min(1) }),
     prepare: ({ goal, items }, { run }) => ({
@@ -67,7 +67,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
   defineTool({
     name: "report_anomaly",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Puts an alert into the user's inbox.",
     writes: true,
     needsMainSession: true,

@@ -20,7 +20,7 @@ const PREVIEW_LENGTH = 2_000;
 export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
-    findsAddresses: true,
+    resultOrigin: "found",
     description: `Reads a text file, at most ${READ_BYTES} bytes from the offset on. Of other files it tells only kind and size.`,
     args: openRecord({ path: nonEmptyText, offset: nonNegativeInteger.default(0) }),
     prepare({ path: given, offset }, scope) {
@@ -30,7 +30,7 @@ export const fileTools = (): Tool[] => [
   }),
   defineTool({
     name: "write",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Writes a file, replacing one of that name.",
     writes: true,
     args: openRecord({ path: nonEmptyText, content: z.string(), encoding: z.enum(["utf8", "base64"]).default("utf8") }),
@@ -44,7 +44,7 @@ export const fileTools = (): Tool[] => [
   }),
   defineTool({
     name: "edit",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Replaces a text that stands exactly once in a file.",
     writes: true,
     args: openRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),

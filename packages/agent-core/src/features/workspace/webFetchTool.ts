@@ -10,7 +10,7 @@ export const webFetchTool = (): Tool =>
   defineTool({
     name: "web_fetch",
     description: "Fetches the text of a web page, with its links.",
-    findsAddresses: true,
+    resultOrigin: "found",
     args: openRecord({ url: z.url({ protocol: /^https?$/ }) }),
     prepare({ url }, scope) {
       const address = new URL(url);

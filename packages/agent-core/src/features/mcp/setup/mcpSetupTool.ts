@@ -16,7 +16,7 @@ Put secrets only into authentication, never into an address or a command's argum
 
 export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
   name: "mcp_setup",
-  speaksForUs: ({ preflight }) => preflight === undefined,
+  resultOrigin: ({ preflight }) => (preflight === undefined ? "ours" : "mixed"),
   description: DESCRIPTION,
   parameters: z.toJSONSchema(McpServerSetupToolInput.out, { io: "input" }),
   writes: true,
