@@ -62,8 +62,8 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
           label: operation.allowLabel ?? run.say("turn.allowOnce"),
           style: "primary" as const,
         },
-        ...(operation.widerLeave ? [{ ...operation.widerLeave, style: "secondary" as const }] : []),
         { actionId: REJECT, label: run.say("turn.reject"), style: "secondary" as const },
+        ...(operation.widerLeave ? [{ ...operation.widerLeave, style: "secondary" as const }] : []),
       ],
       content: operation.targets,
     };
