@@ -126,6 +126,7 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun): Sho
     ]),
     allowLabel: say("browser.allowOnWebsite"),
     ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("browser.allowInTask") } }),
+    grant: `${browser} ${websiteOf(page)}`,
   };
 }
 

@@ -1,7 +1,7 @@
-import { checked, McpServerSetupToolInput, z } from "@korvane/protocol";
+import { checked, McpServerSetupToolInput } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../../conversation/tools/addressReach.ts";
 import { lastingChange } from "../../../conversation/tools/lastingChange.ts";
-import type { Tool, ToolScope } from "../../../conversation/tools/Tool.ts";
+import { schemaOf, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
 import { explain, explained } from "../McpFailure.ts";
 import { importedServers } from "./importedServers.ts";
@@ -18,7 +18,8 @@ export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
   name: "mcp_setup",
   resultOrigin: ({ preflight }) => (preflight === undefined ? "ours" : "mixed"),
   description: DESCRIPTION,
-  parameters: z.toJSONSchema(McpServerSetupToolInput.out, { io: "input" }),
+  parameters: schemaOf(McpServerSetupToolInput.out),
+  isRare: true,
   writes: true,
   needsMainSession: true,
   sealSecrets: (args) => sealArguments(args, secrets),

@@ -25,6 +25,9 @@ const SeenElementAnswer = openRecord({
   index: z.int(),
   role: z.string(),
   name: z.string(),
+  label: z.string().optional(),
+  state: z.string().optional(),
+  value: z.string().optional(),
   ...PointAnswer.shape,
   form: z.int().optional(),
   submits: z.int().optional(),
@@ -33,5 +36,6 @@ const SeenElementAnswer = openRecord({
 export const SeenPageAnswer = openRecord({
   url: z.string().catch(""),
   title: z.string().catch(""),
+  screensBelow: z.number().optional(),
   elements: z.array(SeenElementAnswer).catch([]),
 });
