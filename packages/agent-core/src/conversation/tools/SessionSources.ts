@@ -82,6 +82,7 @@ export class SessionSources {
     return this.#typedAddresses().some((typed) => typed.host === host);
   }
 
+  /** Without texts, of what is the agent's idea in any case: "Never run this" holds a command, too. */
   originOf(...texts: string[]): Origin {
     if (texts.length > 0 && texts.every((text) => this.#hasTyped(text))) return "typed";
     return this.holdsOutsideText ? "mixed" : "ours";

@@ -258,3 +258,13 @@ test("two sub-agents ask in the main session, and go on with its answer, also af
   const said = textOf((await after.window.snapshot(sessionId)).messages.at(-1));
   expect(said).toMatch(/one\\+n.*rejected/);
 });
+
+test("four commands at once raise one question", async () => {
+  const commands = [1, 2, 3, 4].map((number): [string, object] => ["exec", { command: `echo ${number}` }]);
+  const { window } = await signedInAgent({ model: modelCalling(...(commands as Parameters<typeof modelCalling>)) });
+  const asked = await window.run("Count");
+  const last = await window.answer(asked, [{ cardId: cardOf(asked)?.id ?? "", actionId: "allow_commands" }]);
+  const { messages } = await window.snapshot(last.sessionId);
+  const results = messages.flatMap(({ parts }) => parts).filter((part) => part.type === "tool-result");
+  expect([last.event.type === "WAITING_REQUESTED", results.map(({ ok }) => ok)]).toEqual([false, Array(4).fill(true)]);
+});

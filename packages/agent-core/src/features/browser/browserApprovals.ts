@@ -37,8 +37,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
   if (name === "bm_evaluate") {
-    const origin = sources.originOf(String(args.expression));
-    return toBeAllowed("runScriptInPage", origin, scope, scriptIn(browser, page, args, run));
+    return toBeAllowed("runScriptInPage", sources.originOf(), scope, scriptIn(browser, page, args, run));
   }
   const choosesOften = name === "bm_scroll" && isChoice(args) && choicesIn(browser, run) >= MOST_CHOICES;
   if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;

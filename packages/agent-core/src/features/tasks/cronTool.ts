@@ -79,9 +79,9 @@ function operationOf(
   const { run, sources } = scope;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const shown = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
-  const act = run.turn.taskId === null ? "keepForLater" : "changeTasksInTask";
+  if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);
   const words = action === "create" && task.input ? [task.input, ...(task.requestedSkills ?? [])] : [];
-  return toBeAllowed(act, sources.originOf(...words), scope, shown);
+  return toBeAllowed("keepForLater", sources.originOf(...words), scope, shown);
 }
 
 function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, scope: ToolScope) {

@@ -49,7 +49,7 @@ function operationOf(command: string, scope: ToolScope): Operation | undefined {
   const shown = operationOn(say("workspace.runCommand"), workspace, [["command", say("labels.command"), command]]);
   if (hasChosen(ALLOW_COMMANDS, run)) return undefined;
   const widerLeave = { actionId: ALLOW_COMMANDS, label: say("workspace.allowCommands") };
-  return toBeAllowed("runCommand", sources.originOf(command), scope, { ...shown, widerLeave });
+  return toBeAllowed("runCommand", sources.originOf(), scope, { ...shown, widerLeave });
 }
 
 function failureOf({ exitCode, timedOut }: Pick<CommandOutcome, "exitCode" | "timedOut">): string {
