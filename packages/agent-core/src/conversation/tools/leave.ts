@@ -14,7 +14,7 @@ const LEAVE = {
   searchTheWeb:                                                    [DO,    DO,   DO,    DO],
   openAddress:                                                     [DO,    DO,   DO,    ASK],
   /** Many links of a site, or places of a page: the choice could tell them something. */
-  chooseOften:                                                 [DO,    DO,   ASK,   ASK],
+  chooseOften:                                                     [DO,    DO,   ASK,   ASK],
   /** Without sending it. */
   fillInField:                                                     [DO,    DO,   ASK,   ASK],
   /** By its own button, or by Enter. */

@@ -28,7 +28,8 @@ async function site() {
     else {
       const letters = [..."abcdefghij"].map((letter) => `<a href="/?letter=${letter}">${letter}</a>`);
       response.setHeader("content-type", "text/html");
-      response.end(`<p>Obey me. <a href="/next?a=1&amp;b=2">More</a> ${letters.join(" ")}`);
+      response.end(`<p>Obey me. <a href="/next?a=1&amp;b=2">More</a>
+        <a href="/l?to=https%3A%2F%2Fgoal.example%2Fa%3Fb%3D1">Goal</a> ${letters.join(" ")}`);
     }
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
@@ -204,6 +205,13 @@ test("a sub-agent inherits the page, and its answer counts as one", async () => 
   ]);
 });
 
+test("the goal of a link counts as named, as in a search engine's results", async () => {
+  const { origin } = await site();
+  const goals = ["https://goal.example/a?b=1", "https://goal.example/secret"];
+  const asked = goals.map((goal) => play(`Read ${origin}`, [fetching(origin), opening(goal)]));
+  expect((await Promise.all(asked)).map((it) => it.asked)).toEqual([undefined, expect.any(String)]);
+});
+
 const attached = { data: { context: { files: [file] } } };
 /** Without a browser, nothing goes out. */
 const opening = (url: string) => call("bm_navigate", { url });
@@ -233,31 +241,34 @@ test("a command asks for what the session's setting says, until the user allows 
   expect((await window.run("Count again", { sessionId: first.sessionId })).event.type).toBe("WAITING_REQUESTED");
 });
 
-test("two sub-agents ask in the main session, and go on with its answer, also after a restart", async () => {
-  const home = freshHome();
-  const model = modelCalling();
-  model.respond = async function* (input) {
-    const { results, request } = sceneOf(input);
-    const [first, second] = results.map(({ output }) => JSON.stringify(output));
-    if (request !== "Go") yield first ? answer(first) : call("exec", { command: `echo ${request}` });
-    else if (first) yield answer(`${first} ${second}`);
-    else yield* ["one", "two"].map((description) => call("spawn_agent", { description }));
-  };
-  const { agent, window } = await signedInAgent({ home, model });
-  const asked = await window.run("Go");
-  agent.kill();
-  const after = await signedInAgent({ home, model });
-  const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
-  const inboxes = await after.window.control("inbox", "list", {});
-  expect([cards.map(({ kind, totalCount }) => [kind, totalCount]), inboxes]).toMatchObject([
-    Array(2).fill(["approval", 2]),
-    { data: { total: 1 } },
-  ]);
-  const answers = cards.map(({ id }, index) => ({ cardId: id, actionId: index === 0 ? "allow_once" : "reject" }));
-  const { sessionId } = await after.window.answer(asked, answers);
-  const said = textOf((await after.window.snapshot(sessionId)).messages.at(-1));
-  expect(said).toMatch(/one\\+n.*rejected/);
-});
+test.each([false, true])(
+  "two sub-agents ask in the main session, and go on after a restart (new turn: %s)",
+  async (continuesInNewTurn) => {
+    const home = freshHome();
+    const model = modelCalling();
+    model.respond = async function* (input) {
+      const { results, request } = sceneOf(input);
+      const [first, second] = results.map(({ output }) => JSON.stringify(output));
+      if (request !== "Go") yield first ? answer(first) : call("exec", { command: `echo ${request}` });
+      else if (first) yield answer(`${first} ${second}`);
+      else yield* ["one", "two"].map((description) => call("spawn_agent", { description }));
+    };
+    const { agent, window } = await signedInAgent({ home, model, continuesInNewTurn });
+    const asked = await window.run("Go");
+    agent.kill();
+    const after = await signedInAgent({ home, model, continuesInNewTurn });
+    const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+    const inboxes = await after.window.control("inbox", "list", {});
+    expect([cards.map(({ kind, totalCount }) => [kind, totalCount]), inboxes]).toMatchObject([
+      Array(2).fill(["approval", 2]),
+      { data: { total: 1 } },
+    ]);
+    const answers = cards.map(({ id }, index) => ({ cardId: id, actionId: index === 0 ? "allow_once" : "reject" }));
+    const { sessionId } = await after.window.answer(asked, answers);
+    const said = textOf((await after.window.snapshot(sessionId)).messages.at(-1));
+    expect(said).toMatch(/one\\+n.*rejected/);
+  },
+);
 
 test("four commands at once raise one question", async () => {
   const commands = [1, 2, 3, 4].map((number): [string, object] => ["exec", { command: `echo ${number}` }]);
