@@ -6,7 +6,8 @@ export function lastingChange(
   scope: ToolScope,
   title: string,
   name: string,
-  { words = [], ...details }: { words?: string[] } & Record<string, unknown>,
+  details: object,
+  words: string[] = [],
 ): Operation | undefined {
   const shown = operationOn(title, name, namedArguments(scope.run, details));
   return toBeAllowed("keepForLater", scope.sources.originOf(...words), scope, shown);

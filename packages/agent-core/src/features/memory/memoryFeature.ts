@@ -54,8 +54,9 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
           scope,
           scope.run.say(content ? "memory.save" : "memory.forget"),
           content || `${before}`,
-          // What goes is no word of the user's.
-          { words: before === undefined ? [content] : [], ...details },
+          details,
+          // What is forgotten isn't named by the user's words.
+          before === undefined ? [content] : [],
         ),
         async work() {
           if (!content && replaces) memories.setStatus(replaces, "deleted");

@@ -81,10 +81,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     args: openRecord({ title: nonBlankText, description: nonBlankText }),
     prepare: ({ title, description }, scope) => ({
       // The inbox shows it as Korvane's own word.
-      operation: lastingChange(scope, scope.run.say("inbox.putAlert"), title, {
-        words: [title, description],
-        description,
-      }),
+      operation: lastingChange(scope, scope.run.say("inbox.putAlert"), title, { description }, [title, description]),
       async work() {
         const text = plainStartOf(description, LONGEST_ALERT);
         const { id } = inbox.raise(scope.run.session, "anomaly_alert", text, plainStartOf(title, LONGEST_ALERT));
