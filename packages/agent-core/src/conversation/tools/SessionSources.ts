@@ -1,4 +1,4 @@
-import { type ChatMessage, check, isPlainObject, typedPieces } from "@korvane/protocol";
+import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
 import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -36,7 +36,7 @@ export interface KnownSources {
   messagesOf(turns: Turn[], sessionId: string): ChatMessage[];
   toolNamed(name: string): AnswerSource | undefined;
   /** Whether the skills that a message asks for are built in or the user's own. */
-  areOwnSkills(requested: { skillId: string; source?: string }[]): boolean;
+  areOwnSkills(picked: PickedSkill[]): boolean;
 }
 
 /**
