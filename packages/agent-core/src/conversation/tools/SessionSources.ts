@@ -37,7 +37,8 @@ export type Origin =
 export interface AnswerSource {
   /**
    * Whose words a tool's results are. "ours" are only our own and the user's; "found" ones bring addresses that may be
-   * opened. One that says nothing brings "mixed" words: the model's own may stand among those from outside.
+   * opened. One that says nothing brings "mixed" words: the model's own may stand among those from outside. The data of
+   * a failed call have an "error", which may quote others.
    */
   resultOrigin?: Origin | ((data: Record<string, unknown>) => Origin);
 }
@@ -132,10 +133,9 @@ export class SessionSources {
     return followed.length >= MOST_LINKS_FOLLOWED;
   }
 
-  #originOfResult({ toolName, ok, data }: PastCall): Origin {
+  #originOfResult({ toolName, data }: PastCall): Origin {
     const { resultOrigin = "mixed" } = this.known.toolNamed(toolName) ?? {};
-    if (typeof resultOrigin !== "function") return resultOrigin;
-    return ok ? resultOrigin(data) : "ours";
+    return typeof resultOrigin === "function" ? resultOrigin(data) : resultOrigin;
   }
 
   /** Of the files, only those that the user attached: any other may be the work of this agent in another session. */

@@ -1,6 +1,6 @@
 import { uniq } from "es-toolkit";
 
-const ADDRESS = /https?:\/\/[^\s"<>`\\，。；、）]+/gi;
+const ADDRESS = /https?:\/+[^\s"<>`\\，。；、）]+/gi;
 const WHOLE_ADDRESS = /^https?:\/\/\S+$/i;
 /** People leave out the scheme. */
 const TYPED_ADDRESS =
@@ -13,6 +13,12 @@ export const typedAddressesIn = (value: unknown) => urlsIn(value, TYPED_ADDRESS)
 
 /** A page decodes what it is given once, and perhaps a second page once more. */
 const MOST_DECODINGS = 4;
+/** Those that a service could open if it is given the value. A bare name, such as "report.csv", is none. */
+export const addressesToldBy = (value: unknown) => [
+  ...addressesIn(value),
+  ...typedAddressesIn(value).filter(({ pathname, search }) => pathname !== "/" || search !== ""),
+];
+
 /** Wherever one begins, also within another. */
 const EACH_ADDRESS = new RegExp(`(?=(${TYPED_ADDRESS.source}))`, "gi");
 

@@ -10,6 +10,13 @@ const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
+/** Nobody types into these. */
+const ROLE_BY_TYPE: Record<string, string> = {
+  checkbox: "checkbox",
+  radio: "radio",
+  submit: "button",
+  button: "button",
+};
 
 /** Marks what a user could click on the screen now, so that later actions can name it by its index. */
 export default function snapshotClickableElements(): SeenPage {
@@ -52,5 +59,6 @@ function formOf(element: Element): { form?: number; submits?: number } {
 
 function roleOf(element: Element): string {
   const tag = element.tagName.toLowerCase();
-  return element.getAttribute("role") || ROLE_BY_TAG[tag] || tag;
+  const { type = "" } = element as Partial<HTMLInputElement>;
+  return element.getAttribute("role") || ROLE_BY_TYPE[type] || ROLE_BY_TAG[tag] || tag;
 }
