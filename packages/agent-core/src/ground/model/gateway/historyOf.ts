@@ -2,6 +2,7 @@ import {
   type ChatMessage,
   type ChatMessagePart,
   isPlainObject,
+  missingSkillsOf,
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
@@ -75,7 +76,7 @@ export function historyOf(
   });
 }
 
-function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, facts: string): HistoryMessage {
+function requestOf({ parts, metadata, createdAt }: ChatMessage, isRunning: boolean, facts: string): HistoryMessage {
   const lines: string[] = [];
   const pictures: string[] = [];
   for (const part of parts) {
@@ -89,6 +90,11 @@ function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, facts:
       lines.push(`[Attached: ${part.title}, ${path ?? `${part.locatorType} ${part.locator}`}]`);
       if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
     }
+  }
+  for (const { skillId } of missingSkillsOf({ metadata })) {
+    lines.push(
+      `[The skill ${skillId} can't be read any more. Where it may have set a limit, ask first, or leave it undone.]`,
+    );
   }
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
