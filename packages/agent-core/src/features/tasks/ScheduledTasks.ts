@@ -7,6 +7,7 @@ import {
   type CronTaskRequestTemplate,
   PERSONAL_SOURCE,
   type PickedSkill,
+  type StoredCronTaskRequestTemplate,
 } from "@korvane/protocol";
 import { escapeRegExp, isEqual, omitBy } from "es-toolkit";
 import { modelRefusal } from "../../conversation/chat/ChatRefusal.ts";
@@ -22,6 +23,7 @@ import { TaskRunner } from "./TaskRunner.ts";
 import { type Task, TaskTable } from "./TaskTable.ts";
 import type { TimeZone } from "./TimeZone.ts";
 import { keepPastedPictures } from "./taskFiles.ts";
+import { templateFromSession } from "./templateFromSession.ts";
 
 export type TaskChanges = CheckedControlParams<"cronTask", "update">;
 
@@ -135,6 +137,10 @@ export class ScheduledTasks {
     const { missing } = this.services.skills.forModel(names.map((skillId) => ({ skillId })));
     if (missing.length === 0) return;
     throw new ControlRefusal("NOT_FOUND", `Unknown skills: ${missing.map(({ skillId }) => skillId).join(", ")}`);
+  }
+
+  templateFrom(sessionId: string): StoredCronTaskRequestTemplate {
+    return templateFromSession(this.services, sessionId);
   }
 
   execution(id: string): CronTaskExecution {
