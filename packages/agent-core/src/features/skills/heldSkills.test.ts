@@ -97,7 +97,10 @@ test.each([
   const { sessionId } = await window.run("Hello", picking);
   // Earlier versions took any name from the model.
   const neverThere = { id: "never-2", skillId: "never-there", order: 2 };
-  const requestTemplate = { input: "/refunds now", requestedSkills: [...picking.requestedSkills, neverThere] };
+  const requestTemplate = {
+    input: "/refunds now, as on shop.example/refunds",
+    requestedSkills: [...picking.requestedSkills, neverThere],
+  };
   const fields = { name: "Daily", cron: null, sessionPolicy: "new_session_per_run", modelRef: "auto" } as const;
   const task = await window.control("cronTask", "create", { ...fields, requestTemplate });
   const id = task.ok ? task.data.id : "";
@@ -126,5 +129,8 @@ test.each([
   };
   await expect.poll(runs).toMatchObject([{ status: loss.ofTask }]);
   if (loss.ofTask === "startup_failed") expect((await runs())[0]?.error).toContain("refunds");
-  else expect(inputs.at(-1)?.skills).toMatchObject([{ name: "returns", text: expect.stringContaining(RULE) }]);
+  else {
+    expect(inputs.at(-1)?.skills).toMatchObject([{ name: "returns", text: expect.stringContaining(RULE) }]);
+    expect(JSON.stringify(inputs.at(-1)?.messages)).toContain("/returns now, as on shop.example/refunds");
+  }
 });

@@ -178,7 +178,8 @@ export class ScheduledTasks {
   /** Its chip stands in the request's text, too. */
   #renameSkill(oldName: string, newName: string): void {
     const isRenamed = ({ skillId, source }: PickedSkill) => skillId === oldName && source === PERSONAL_SOURCE;
-    const chip = new RegExp(`/${escapeRegExp(oldName)}(?![\\w:-])`, "g");
+    // In an address or a path, the same word is another thing.
+    const chip = new RegExp(`(?<![\\w./:-])/${escapeRegExp(oldName)}(?![\\w:/-])`, "g");
     for (const task of this.#tasks.newestFirst()) {
       const { requestedSkills = [], input } = task.requestTemplate;
       if (!requestedSkills.some(isRenamed)) continue;
