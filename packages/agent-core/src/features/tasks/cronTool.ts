@@ -21,7 +21,6 @@ import {
 } from "../../conversation/tools/Tool.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
-import { templateFromSession } from "./templateFromSession.ts";
 
 const MOST_LISTED = 100;
 const RECENT_EXECUTIONS = 10;
@@ -135,7 +134,7 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
   try {
     requireSound(tasks, { action: "create", task: fields });
     const { name, cron, input, requestedSkills = [], sessionPolicy = "new_session_per_run" } = fields;
-    const inherited = templateFromSession(run.store, sessionId);
+    const inherited = tasks.templateFrom(sessionId);
     const skills = unionBy<string | PickedSkill, string>(inherited.requestedSkills ?? [], requestedSkills, (skill) =>
       typeof skill === "string" ? skill : skill.skillId,
     );
