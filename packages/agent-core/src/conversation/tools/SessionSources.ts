@@ -1,4 +1,4 @@
-import { type ChatMessage, check, isPlainObject, type PickedSkill } from "@korvane/protocol";
+import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
 import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -13,15 +13,23 @@ import { realPathOf } from "./realPathOf.ts";
 /** Each link that is followed can tell its site one letter of what the model has read. */
 const MOST_LINKS_FOLLOWED = 5;
 
-/** Whose words a tool's results are. One that says nothing brings text from outside. */
+/** Whose words an act carries out. */
+export type Origin =
+  /** The person has typed them, in a message, an answer or a task. */
+  | "typed"
+  /** The agent's own, in a session that holds nothing from outside. */
+  | "ours"
+  /** They stand in a text from outside just so, as a link of a page does. */
+  | "found"
+  /** The agent's, after it has read text from outside: that may have ordered them, or be what they tell. */
+  | "mixed";
+
 export interface AnswerSource {
   /**
-   * They hold only our own words and the user's. Any others may give the model orders: from then on some calls need
-   * approval that otherwise don't.
+   * Whose words a tool's results are. "ours" are only our own and the user's; "found" ones bring addresses that may be
+   * opened. One that says nothing brings "mixed" words: the model's own may stand among those from outside.
    */
-  speaksForUs?: boolean | ((data: Record<string, unknown>) => boolean);
-  /** The addresses in them come from outside, and may be opened. */
-  findsAddresses?: boolean;
+  resultOrigin?: Origin | ((data: Record<string, unknown>) => Origin);
 }
 
 export interface KnownSources {
@@ -43,8 +51,7 @@ export class SessionSources {
     // A sub-agent's prompt is the model's word.
     const requests = main.filter(({ role }) => role === "user");
     const all = [...this.store.sessions.childrenOf(mainId).flatMap(({ id }) => messagesOf(id)), ...main];
-    const isTask = this.store.sessions.find(mainId)?.channel === "cron";
-    return { requests, calls: sortBy(pastCallsIn(all), ["startedAt"]), isTask };
+    return { requests, calls: sortBy(pastCallsIn(all), ["startedAt"]) };
   });
 
   constructor(
@@ -56,7 +63,10 @@ export class SessionSources {
   /** Text that neither the user nor we wrote. Whatever isn't known to be ours counts as such. */
   get holdsOutsideText(): boolean {
     const { requests, calls } = this.#read();
-    return calls.some((call) => call.hasRun && !this.#isOurs(call)) || requests.some((it) => this.#bringsAny(it));
+    return (
+      calls.some((call) => call.hasRun && this.#originOfResult(call) !== "ours") ||
+      requests.some((it) => this.#bringsAny(it))
+    );
   }
 
   /** The files that this session's browser calls have downloaded. */
@@ -72,45 +82,47 @@ export class SessionSources {
     return this.#typedAddresses().some((typed) => typed.host === host);
   }
 
-  /** As whole words, where the language parts them. */
-  hasUserTyped(words: string): boolean {
-    const pattern = new RegExp(`(?<![a-z\\d])${escapeRegExp(words.trim())}(?![a-z\\d])`, "i");
-    return words.trim() !== "" && this.#typedTexts().some((text) => pattern.test(text));
+  /** Without texts, of what is the agent's idea in any case: "Never run this" holds a command, too. */
+  originOf(...texts: string[]): Origin {
+    if (texts.length > 0 && texts.every((text) => this.#hasTyped(text))) return "typed";
+    return this.holdsOutsideText ? "mixed" : "ours";
   }
 
   /** An address that the model has put together could carry anything that it has read. */
-  isNamed(address: URL): boolean {
+  originOfAddress(address: URL): Origin {
     const { calls } = this.#read();
-    if (isAmong(this.#addressesOfRequests(), address)) return true;
+    if (isAmong(this.#typedAddresses(), address)) return "typed";
+    if (!this.holdsOutsideText) return "ours";
     let isOwnIdea = false;
     for (const call of calls) {
-      if (call.ok && call.address && isAmong([call.address], address)) return true;
+      if (call.ok && call.address && isAmong([call.address], address)) return "found";
       // Reading back what it has written tells the model nothing but its own words.
       isOwnIdea ||= isAmong(addressesIn(call.input), address);
-      if (!isOwnIdea && this.#findsAddresses(call) && isAmong(addressesIn(call.data), address)) return true;
+      if (!isOwnIdea && this.#findsAddresses(call) && isAmong(addressesIn(call.data), address)) return "found";
     }
-    return false;
+    return "mixed";
   }
 
   /** Since the user last allowed one, on the address's site. */
   hasFollowedManyLinks(address: URL): boolean {
     const typed = this.#typedAddresses();
-    if (isAmong(typed, address)) return false;
     const onSite = this.#read().calls.filter((call) => call.address && isOnSameSite(call.address, address));
     const since = onSite.slice(onSite.findLastIndex(({ isAllowed }) => isAllowed) + 1);
     const followed = since.filter((call) => call.hasRun && call.address && !isAmong(typed, call.address));
     return followed.length >= MOST_LINKS_FOLLOWED;
   }
 
-  #isOurs({ toolName, ok, data }: PastCall): boolean {
-    const { speaksForUs = false } = this.known.toolNamed(toolName) ?? {};
-    return typeof speaksForUs === "function" ? !ok || speaksForUs(data) : speaksForUs;
+  #originOfResult({ toolName, ok, data }: PastCall): Origin {
+    const { resultOrigin = "mixed" } = this.known.toolNamed(toolName) ?? {};
+    if (typeof resultOrigin !== "function") return resultOrigin;
+    return ok ? resultOrigin(data) : "ours";
   }
 
   /** Of the files, only those that the user attached: any other may be the work of this agent in another session. */
-  #findsAddresses({ ok, toolName, data }: PastCall): boolean {
-    if (!ok || !this.known.toolNamed(toolName)?.findsAddresses) return false;
-    return typeof data.path !== "string" || this.#attachedPaths().includes(realPathOf(data.path));
+  #findsAddresses(call: PastCall): boolean {
+    const { path } = call.data;
+    if (!call.ok || this.#originOfResult(call) !== "found") return false;
+    return typeof path !== "string" || this.#attachedPaths().includes(realPathOf(path));
   }
 
   readonly #attachedPaths = once(() =>
@@ -143,35 +155,30 @@ export class SessionSources {
       .flatMap((answer) => (isPlainObject(answer) && typeof answer.freeText === "string" ? answer.freeText : [])),
   );
 
-  /** Leaves out messages that hold anything else. */
-  #typedTexts(): string[] {
-    const typed = this.#read().requests.filter((request) => handedInWith(request)?.length === 0);
-    return [...typed.map(textOf), ...this.#typedAnswers()];
+  /** As whole words, where the language parts them. */
+  #hasTyped(words: string): boolean {
+    const pattern = new RegExp(`(?<![a-z\\d])${escapeRegExp(words.trim())}(?![a-z\\d])`, "i");
+    return words.trim() !== "" && this.#typedTexts().some((text) => pattern.test(text));
   }
 
-  readonly #typedAddresses = once((): URL[] => {
-    const { requests } = this.#read();
-    const typed = requests.flatMap((request) => {
-      const handedIn = handedInWith(request);
-      if (!handedIn) return [];
-      const others = typedAddressesIn(handedIn);
-      return typedAddressesIn(textOf(request)).filter(({ host }) => !others.some((it) => it.host === host));
-    });
-    return [...typed, ...typedAddressesIn(this.#typedAnswers())];
-  });
+  readonly #typedTexts = once((): string[] => [
+    ...this.#read().requests.flatMap((request) => typedTextsOf(request)),
+    ...this.#typedAnswers(),
+  ]);
 
-  /** Nobody is there to be asked when a task runs, and its text was seen by whoever made or allowed it. */
-  #addressesOfRequests(): URL[] {
-    const { requests, isTask } = this.#read();
-    const tasks = requests.filter((request) => isTask && !handedInWith(request));
-    return [...this.#typedAddresses(), ...typedAddressesIn(tasks.map(textOf))];
-  }
+  readonly #typedAddresses = once((): URL[] => typedAddressesIn(this.#typedTexts()));
 }
 
-/** Undefined where nobody has typed anything, as in a task's request. */
+/** Undefined where nobody has typed anything, as in the approval of a plan. */
 function handedInWith({ metadata }: ChatMessage): string[] | undefined {
   const texts = check(HandedInTexts, metadata?.handed_in);
   return texts.ok ? texts.value : undefined;
+}
+
+function typedTextsOf(request: ChatMessage): string[] {
+  const handedIn = handedInWith(request);
+  const pieces = handedIn ? typedPieces([textOf(request)], handedIn).flat() : [];
+  return pieces.filter(({ isTyped }) => isTyped).map(({ text }) => text);
 }
 
 function isAmong(addresses: URL[], { href, protocol }: URL): boolean {

@@ -1,10 +1,12 @@
 const ADDRESS = /https?:\/\/[^\s"<>`\\，。；、）]+/gi;
+const WHOLE_ADDRESS = /^https?:\/\/\S+$/i;
 /** People leave out the scheme. */
 const TYPED_ADDRESS =
   /(?<![\w@./-])(?:https?:\/\/)?(?:localhost|\[[\da-f:.]+\]|[\w-]+(?:\.[\w-]+)+)(?::\d+)?(?:[/?#][^\s"<>`，。；、）]*)?|https?:\/\/\S+/gi;
 
-/** The web addresses in all texts of a value. */
-export const addressesIn = (value: unknown) => urlsIn(value, ADDRESS);
+/** The web addresses in all texts of a value, also those that a link names as its goal, as search engines have them. */
+export const addressesIn = (value: unknown) =>
+  urlsIn(value, ADDRESS).flatMap((address) => [address, ...urlsIn([...address.searchParams.values()], WHOLE_ADDRESS)]);
 export const typedAddressesIn = (value: unknown) => urlsIn(value, TYPED_ADDRESS);
 
 function urlsIn(value: unknown, pattern: RegExp): URL[] {

@@ -589,12 +589,11 @@ test("a task made in a chat is reported, and its runs have the request's skills,
   const files = [{ name: "prices.csv", path: join(project.projectPath, "prices.csv") }];
   await writeFile(join(project.projectPath, "prices.csv"), "");
   const tracked = agent.tracked("scheduled_task_created_from_chat");
-  const asked = await window.run("cron */15 * * * * Watch the prices", {
+  // A file is attached, but the task is the user's own words.
+  const { sessionId } = await window.run("cron */15 * * * * Watch the prices", {
     requestedSkills: ["create-cron", "prices"].map((skillId, index) => ({ id: skillId, skillId, order: index + 1 })),
     data: { project, context: { files } },
   });
-  // A file's name may give orders, too.
-  const { sessionId } = await window.answer(asked);
   expect(await tracked).toMatchObject({ result: "success", session_id: sessionId, timezone: "UTC" });
   expect(JSON.stringify((await window.snapshot(sessionId)).messages.at(-1))).toContain("2027-01-04 07:45 (UTC)");
 

@@ -1,9 +1,14 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { nonBlankText, openRecord } from "@korvane/protocol";
-import { defineTool, operationOn, type Tool } from "../../conversation/tools/Tool.ts";
+import { hasChosen } from "../../conversation/tools/hasChosen.ts";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
+import { defineTool, type Operation, operationOn, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
+
+/** Holds until the turn ends. */
+const ALLOW_COMMANDS = "allow_commands";
 
 export const execTool = (): Tool =>
   defineTool({
@@ -12,11 +17,10 @@ export const execTool = (): Tool =>
       "Runs a shell command in the workspace, for at most a minute. Nothing that it starts goes on after that.",
     writes: true,
     args: openRecord({ command: nonBlankText }),
-    prepare: ({ command }, { run, workspace, outputFolder }) => ({
-      operation: operationOn(run.say("workspace.runCommand"), workspace, [
-        ["command", run.say("labels.command"), command],
-      ]),
+    prepare: ({ command }, scope) => ({
+      operation: operationOf(command, scope),
       async work() {
+        const { run, workspace, outputFolder } = scope;
         await mkdir(outputFolder, { recursive: true });
         const before = await versionsOfFilesIn(outputFolder);
         const { leftRunning, ...outcome } = await runCommand(command, workspace, run.signal);
@@ -38,6 +42,15 @@ export const execTool = (): Tool =>
       },
     }),
   });
+
+function operationOf(command: string, scope: ToolScope): Operation | undefined {
+  const { run, workspace, sources } = scope;
+  const { say } = run;
+  const shown = operationOn(say("workspace.runCommand"), workspace, [["command", say("labels.command"), command]]);
+  if (hasChosen(ALLOW_COMMANDS, run)) return undefined;
+  const widerLeave = { actionId: ALLOW_COMMANDS, label: say("workspace.allowCommands") };
+  return toBeAllowed("runCommand", sources.originOf(), scope, { ...shown, widerLeave });
+}
 
 function failureOf({ exitCode, timedOut }: Pick<CommandOutcome, "exitCode" | "timedOut">): string {
   if (timedOut) return "The command took more than a minute and was stopped. Do such work in parts.";

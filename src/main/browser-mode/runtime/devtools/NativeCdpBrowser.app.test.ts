@@ -118,6 +118,15 @@ describe("working a page", () => {
     ]);
   });
 
+  test("a snapshot tells a form's fields, and the one button that Enter would press", async () => {
+    const pageId = await open(`<form><input aria-label="Other"></form><button>Outside</button><form id="search">
+      <input aria-label="Words"><button type="button">Clear</button><input type="submit" value="Find"><button>Delete all</button></form>
+      <button form="search">Far</button>`);
+    const { elements } = await browser.snapshot(pageId);
+    const told = elements.map(({ name, form, submits }) => [name, form, submits].join());
+    expect(told.join(" ")).toBe("Other,0, Outside,, Words,1, Clear,, Find,,1 Delete all,, Far,,");
+  });
+
   test("a snapshot marks 300 elements at most and clears the marks of the one before", async () => {
     const pageId = await open(`<p data-bm-idx="7"></p>${"<button>.</button>".repeat(400)}`);
     expect((await browser.snapshot(pageId)).elements).toHaveLength(300);

@@ -7,6 +7,8 @@ const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
 const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox"];
 const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
+const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
+const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
 /** Nobody types into these. */
 const ROLE_BY_TYPE: Record<string, string> = {
@@ -30,6 +32,7 @@ export default function snapshotClickableElements(): SeenPage {
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
     ...stateOf(element, nameOf(element)),
     ...centreOf(element.getBoundingClientRect()),
+    ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
@@ -43,6 +46,15 @@ function isVisible(element: Element): boolean {
   if (width <= 1 || height <= 1 || bottom <= 0 || right <= 0 || top >= innerHeight || left >= innerWidth) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
+}
+
+function formOf(element: Element): { form?: number; submits?: number } {
+  const isButton = element.matches(BUTTONS);
+  const owner = isButton || element.matches("input, textarea, select") ? (element as HTMLInputElement).form : null;
+  if (!owner) return {};
+  const place = [...document.forms].indexOf(owner);
+  if (!isButton) return { form: place };
+  return element === [...owner.elements].find((it) => it.matches(SUBMITS)) ? { submits: place } : {};
 }
 
 function roleOf(element: Element): string {

@@ -29,6 +29,8 @@ const SeenElementAnswer = openRecord({
   state: z.string().optional(),
   value: z.string().optional(),
   ...PointAnswer.shape,
+  form: z.int().optional(),
+  submits: z.int().optional(),
   traits: ElementTraitsAnswer,
 });
 export const SeenPageAnswer = openRecord({
