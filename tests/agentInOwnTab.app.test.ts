@@ -113,6 +113,7 @@ test("the agent works the page and the element that it has seen, whatever the pe
   expect(await model.call("bm_click", { elementIndex: 1 })()).toMatch(/now stands beside .*Order C.* nothing was done/);
   expect(await model.call("bm_type", { elementIndex: 3, text: "12.50" })()).toMatch(/"ok":false.*now holds .*1250/);
   expect(await model.call("bm_type", { elementIndex: 3, text: "1250" })()).toContain('"value":"1250"');
+  await model.call("bm_snapshot")();
   expect(await model.call("bm_click", { elementIndex: 4 })()).toMatch(/takes a file.*request_user_waiting/);
 
   const print = () => model.call("bm_click", { elementIndex: 5 })();

@@ -119,15 +119,12 @@ const TOOLS: Record<string, ToolWork> = {
     browser.click(pageId, params.requiredNumber("elementIndex"), params.mouseButton(), params.number("clickCount")),
   ),
   [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking(async (pageId, { browser, params }) => {
-    const [x, y, seenUrl] = [params.requiredNumber("x"), params.requiredNumber("y"), params.string("seenUrl")];
-    if (seenUrl) await browser.requireAddress(pageId, seenUrl);
-    await browser.clickByCoordinates(pageId, x, y);
+    const [x, y] = [params.requiredNumber("x"), params.requiredNumber("y")];
+    await browser.clickByCoordinates(pageId, x, y, params.string("seenUrl"));
   }),
-  [BROWSER_TOOLS.TYPE]: onPage(async (pageId, { browser, params }) => {
-    const [elementIndex, text] = [params.requiredNumber("elementIndex"), params.requiredString("text")];
-    const value = await browser.type(pageId, elementIndex, text, params.flag("submit"));
-    return value === undefined ? undefined : { value };
-  }),
+  [BROWSER_TOOLS.TYPE]: onPage((pageId, { browser, params }) =>
+    browser.type(pageId, params.requiredNumber("elementIndex"), params.requiredString("text"), params.flag("submit")),
+  ),
   [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) =>
     browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, params.number("elementIndex")),
   ),

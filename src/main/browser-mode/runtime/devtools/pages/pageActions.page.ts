@@ -1,9 +1,10 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt, missesNextPress } from "./aiming.page.ts";
-import { changeOf } from "./elementTraits.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, pageAddressOf, type SeenElement } from "./pageScriptTerms.ts";
+import { aimAt } from "./aiming.page.ts";
+import { missesNext } from "./missesNext.page.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageActions } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { prepareField, readPreparedField } from "./typing.page.ts";
+import { Sight } from "./Sight.page.ts";
+import { hasFocus, prepareField, readField } from "./typing.page.ts";
 
 export default {
   setPageIdentity(pageId) {
@@ -18,24 +19,41 @@ export default {
     mark();
   },
 
-  requireAddress,
-
-  elementPoint(seen) {
-    const element = requireSeen(seen);
-    return takesFile(element) ? { takesFile: true } : aimAt(element, seen.index);
+  async aimAtElement(index) {
+    const element = await latestSight().find(index, true);
+    return takesFile(element) ? { takesFile: true } : aimAt(element, index);
   },
 
-  missesNextPress: (seen) => missesNextPress(requireSeen(seen), seen.traits.rowHeight),
-
-  prepareField(seen, text) {
-    const element = requireSeen(seen);
-    return takesFile(element) ? { takesFile: true } : prepareField(element, seen.index, text);
+  async aimAtPoint(point, seenUrl) {
+    if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new snapshot`);
+    await latestSight().findAt(point);
   },
 
-  readPreparedField,
+  missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? false),
+
+  async prepareField(index, text, isPress) {
+    const sight = latestSight();
+    const element = await sight.find(index, isPress);
+    if (takesFile(element)) return { takesFile: true };
+    const { field, ...prepared } = prepareField(element, index, text);
+    sight.filled.push(field);
+    return prepared;
+  },
+
+  async readPreparedField(expected) {
+    const content = await readField(Sight.latest?.filled.at(-1), expected);
+    Sight.latest?.noteAnswer();
+    return content;
+  },
+
+  noteAnswer: () => Sight.latest?.noteAnswer(),
+
+  missesNextEnter: () => missesNext("key", (target) => hasFocus(Sight.latest?.filled.at(-1), target)),
 
   markCapturing(isCapturing) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
+    if (isCapturing) latestSight().takePicture();
+    return devicePixelRatio;
   },
 
   // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
@@ -59,17 +77,4 @@ function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
 }
 
-/** The page may have gone on, or drawn something else into the same element. */
-function requireSeen({ url, index, traits }: SeenElement): Element {
-  const element = findMarked(index);
-  if (!element) throw refusal(`elementIndex ${index} not found`);
-  requireAddress(url);
-  const change = changeOf(element, traits);
-  if (change) throw refusal(`elementIndex ${index} ${change}, and nothing was done; take a new snapshot`);
-  return element;
-}
-
-function requireAddress(seenUrl: string): void {
-  if (pageAddressOf(location.href) === pageAddressOf(seenUrl)) return;
-  throw refusal("the tab has gone on to another address since it was last looked at; take a new snapshot");
-}
+const latestSight = () => Sight.latest ?? new Sight([]);

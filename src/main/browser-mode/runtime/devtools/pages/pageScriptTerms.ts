@@ -20,30 +20,10 @@ export interface ClickableElement extends Point {
   row?: string;
 }
 
-/** Pages draw their lists anew into the same elements. By these an element is known to be the one that was seen. */
-export interface ElementTraits {
-  label: string;
-  /** How far up the page's tree the row lies that tells it from others of its name; 0 when it has none. */
-  rowHeight: number;
-  rowText: string;
-}
-
 export interface PageSnapshot {
   url: string;
   title: string;
   elements: ClickableElement[];
-}
-
-/** A snapshot as it is kept, for comparison with what the page has become. */
-export interface SeenPage extends PageSnapshot {
-  elements: (ClickableElement & { traits: ElementTraits })[];
-}
-
-/** An element as it was in the snapshot of the page at this address. */
-export interface SeenElement {
-  url: string;
-  index: number;
-  traits: ElementTraits;
 }
 
 /** Only the user can choose a file, and a click opens the system's dialog. */
@@ -65,14 +45,21 @@ export interface FieldContent {
 
 export interface PageActions {
   setPageIdentity(pageId: string): void;
-  requireAddress(seenUrl: string): void;
-  /** These three fail when the page or the element is no longer what was seen. */
-  elementPoint(seen: SeenElement): Point | FileField;
-  missesNextPress(seen: SeenElement): Promise<boolean>;
+  /** A point at which a click reaches it. Fails when it is no longer what the last snapshot saw, as does `prepareField`. */
+  aimAtElement(index: number): Promise<Point | FileField>;
+  /** Fails when something else lies there than in the last picture, or when a page that was seen has gone. */
+  aimAtPoint(point: Point, seenUrl?: string): Promise<void>;
+  /** Of what was aimed at last. */
+  missesNextPress(): Promise<boolean>;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
-  prepareField(seen: SeenElement, text: string): PreparedField | FileField;
+  prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
   readPreparedField(expected: string): Promise<FieldContent>;
-  markCapturing(isCapturing: boolean): void;
+  /** What the page does at once after a click is no news to the agent. */
+  noteAnswer(): void;
+  /** Of the field that was filled last. */
+  missesNextEnter(): Promise<boolean>;
+  /** Gives how many pixels of the screen one of the page's takes. */
+  markCapturing(isCapturing: boolean): number;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
   /** All of it without a length, which arrives as null. */

@@ -20,16 +20,15 @@ export const PreparedFieldAnswer = z.union([
 ]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
-const ElementTraitsAnswer = openRecord({ label: z.string(), rowHeight: z.int(), rowText: z.string() });
-const SeenElementAnswer = openRecord({
+const ClickableElementAnswer = openRecord({
   index: z.int(),
   role: z.string(),
   name: z.string(),
   ...PointAnswer.shape,
-  traits: ElementTraitsAnswer,
+  row: z.string().optional(),
 });
-export const SeenPageAnswer = openRecord({
+export const SnapshotAnswer = openRecord({
   url: z.string().catch(""),
   title: z.string().catch(""),
-  elements: z.array(SeenElementAnswer).catch([]),
+  elements: z.array(ClickableElementAnswer).catch([]),
 });
