@@ -125,9 +125,12 @@ const TOOLS: Record<string, ToolWork> = {
   [BROWSER_TOOLS.TYPE]: onPage((pageId, { browser, params }) =>
     browser.type(pageId, params.requiredNumber("elementIndex"), params.requiredString("text"), params.flag("submit")),
   ),
-  [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) =>
-    browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, params.number("elementIndex")),
-  ),
+  [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) => {
+    const elementIndex = params.number("elementIndex");
+    const direction = params.string("direction");
+    if (direction && elementIndex === undefined) return browser.scrollByScreen(pageId, direction === "up" ? -1 : 1);
+    return browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, elementIndex);
+  }),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
   [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, rule, params }) =>
