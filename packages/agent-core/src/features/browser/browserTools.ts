@@ -15,6 +15,7 @@ import {
 } from "@korvane/protocol";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
+import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
@@ -147,7 +148,7 @@ export function browserTools(browsers: Browsers): Tool[] {
       findsAddresses: true,
       args: openRecord({ ...args, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
-        operation: approvalOf(name, given, scope),
+        operation: asSeenNow(approvalOf(name, given, scope), name, given, scope, browsers),
         async work() {
           const { run } = scope;
           const { storeId, ...params } = given;

@@ -22,8 +22,14 @@ import {
   type RequestHandler,
 } from "./pages/interceptors.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
-import { AimAnswer, CLICKABLE_ELEMENTS_SCRIPT, pageActionScript, SnapshotAnswer } from "./pages/pageScripts.ts";
-import type { PageSnapshot, Point } from "./pages/pageScriptTerms.ts";
+import {
+  AimAnswer,
+  CLICKABLE_ELEMENTS_SCRIPT,
+  pageActionScript,
+  SeenThingAnswer,
+  SnapshotAnswer,
+} from "./pages/pageScripts.ts";
+import type { PageActions, PageSnapshot, Point, SeenThing } from "./pages/pageScriptTerms.ts";
 import { pictureClip } from "./pages/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
@@ -192,9 +198,14 @@ export class NativeCdpBrowser {
     });
   }
 
+  /** Of what a click or a text would reach. Fails when they would, because it is no longer what was seen. */
+  async describeTarget(pageId: string, ...target: Parameters<PageActions["describeTarget"]>): Promise<SeenThing> {
+    return SeenThingAnswer.parse(await this.evaluate(pageId, pageActionScript("describeTarget", ...target)));
+  }
+
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
   async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string): Promise<void> {
-    await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y }, seenUrl));
+    await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
     const aim = `what lay at ${x}, ${y}`;
     await sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1 });
   }

@@ -2,13 +2,16 @@ import { reaches } from "./aiming.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
-import { type Point, pageAddressOf } from "./pageScriptTerms.ts";
+import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isWithin, type PageReading, readPage, textsIn, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 
 /** Longer than the second in which a clock goes on. */
 const CLOCK_MS = 1200;
 const MOST_TOLD = 5;
+const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
+/** Stands behind a text that changes all the time. */
+const GOES_ON = "↻";
 
 interface SeenElement {
   element: Element;
@@ -105,6 +108,16 @@ export class Sight {
     }
     const part = { place: WHOLE_PAGE, height: 0 };
     return this.recognise({ element, label: "", place: "", part }, this.picture.page, `what lies at ${x}, ${y}`);
+  }
+
+  /** What was found last, as a person would know it again. */
+  describeFound(): SeenThing {
+    if (!this.last) return { name: "", beside: "" };
+    const { element, part, reading } = this.last;
+    const isTitled = (around: Element) => around.querySelector(HEADINGS) && wordsBeside(element, around, reading);
+    const section = part === document.body ? (ancestorsOf(element).find(isTitled) ?? part) : part;
+    const mark = (place: string, text: string) => (this.isRestless(place) ? `${text} ${GOES_ON}` : text);
+    return { name: nameOf(element), beside: wordsBeside(element, section, reading, mark) };
   }
 
   /** Whether a press there would reach what was found last, with all that stood around it. */

@@ -1,7 +1,7 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt } from "./aiming.page.ts";
 import { missesNext } from "./missesNext.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageActions } from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
@@ -19,14 +19,19 @@ export default {
     mark();
   },
 
+  async describeTarget(target) {
+    if ("x" in target) await findAtPoint(target);
+    else await latestSight().find(target.elementIndex, target.isPress);
+    return latestSight().describeFound();
+  },
+
   async aimAtElement(index) {
     const element = await latestSight().find(index, true);
     return takesFile(element) ? { takesFile: true } : aimAt(element, index);
   },
 
-  async aimAtPoint(point, seenUrl) {
-    if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new snapshot`);
-    await latestSight().findAt(point);
+  async aimAtPoint(point) {
+    await findAtPoint(point);
   },
 
   missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? false),
@@ -80,6 +85,11 @@ const takesFile = (element: Element) => element.matches("input[type=file]");
 
 function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
+}
+
+async function findAtPoint({ seenUrl, ...point }: SeenPoint): Promise<void> {
+  if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new snapshot`);
+  await latestSight().findAt(point);
 }
 
 const latestSight = () => Sight.latest ?? new Sight([]);

@@ -26,6 +26,17 @@ export interface PageSnapshot {
   elements: ClickableElement[];
 }
 
+/** What a click or a text would reach, as the user is told before allowing it. */
+export interface SeenThing {
+  name: string;
+  beside: string;
+}
+
+/** Of the last picture. The address is that of the page that was looked at, if it was. */
+export interface SeenPoint extends Point {
+  seenUrl?: string;
+}
+
 /** Only the user can choose a file, and a click opens the system's dialog. */
 export interface FileField {
   takesFile: true;
@@ -45,10 +56,11 @@ export interface FieldContent {
 
 export interface PageActions {
   setPageIdentity(pageId: string): void;
-  /** A point at which a click reaches it. Fails when it is no longer what the last snapshot saw, as does `prepareField`. */
+  /** Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. */
+  describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean }): Promise<SeenThing>;
+  /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
-  /** Fails when something else lies there than in the last picture, or when a page that was seen has gone. */
-  aimAtPoint(point: Point, seenUrl?: string): Promise<void>;
+  aimAtPoint(point: SeenPoint): Promise<void>;
   /** Of what was aimed at last. */
   missesNextPress(): Promise<boolean>;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */

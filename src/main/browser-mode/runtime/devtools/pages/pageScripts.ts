@@ -20,6 +20,8 @@ export const PreparedFieldAnswer = z.union([
 ]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
+export const SeenThingAnswer = openRecord({ name: z.string(), beside: z.string() });
+
 const ClickableElementAnswer = openRecord({
   index: z.int(),
   role: z.string(),

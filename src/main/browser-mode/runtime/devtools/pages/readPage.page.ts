@@ -27,11 +27,16 @@ export function textsIn(element: Element, { texts, spans }: PageReading): Map<st
 }
 
 /** What a reader sees in the outer element, apart from the inner one. */
-export function wordsBeside(inner: Element, outer: Element, { texts, spans }: PageReading): string {
+export function wordsBeside(
+  inner: Element,
+  outer: Element,
+  { texts, spans }: PageReading,
+  mark = (_place: string, text: string) => text,
+): string {
   const [own, all] = [spans.get(inner), spans.get(outer)];
   if (!own || !all) return "";
   return [...texts.slice(all.from, own.from), ...texts.slice(own.to, all.to)]
-    .flatMap(([place, text]) => (place.endsWith(ADDRESS) ? [] : text))
+    .flatMap(([place, text]) => (place.endsWith(ADDRESS) ? [] : mark(place, text)))
     .join(" ");
 }
 
