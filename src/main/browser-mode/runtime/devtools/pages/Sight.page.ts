@@ -95,7 +95,7 @@ export class Sight {
     const isAlone = seen.part.place === WHOLE_PAGE;
     // A text in a wrong field does harm only once a button is pressed.
     const wanted = isAlone && !isPress ? { ...seen, part: { place: seen.place, height: 0 } } : seen;
-    return this.recognise(wanted, isAlone ? this.page : this.rows, `elementIndex ${index}`);
+    return this.recognise(wanted, isAlone ? this.page : this.rows, [`elementIndex ${index}`, "snapshot"]);
   }
 
   /** What lay there in the last picture. Fails when it is something else by now. */
@@ -103,11 +103,12 @@ export class Sight {
     this.requireThisPage();
     const element = document.elementFromPoint(x, y);
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
-    if (!this.picture.spots.has(spotOf(element, readPage()))) {
+    const reading = readPage();
+    if (!this.picture.spots.has(spotOf(element, reading))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
-    const part = { place: WHOLE_PAGE, height: 0 };
-    return this.recognise({ element, label: "", place: "", part }, this.picture.page, `what lies at ${x}, ${y}`);
+    const seen = { element, label: "", place: placeOf(element, reading), part: { place: WHOLE_PAGE, height: 0 } };
+    return this.recognise(seen, this.picture.page, [`what lies at ${x}, ${y}`, "picture"]);
   }
 
   /** What was found last, as a person would know it again. */
@@ -161,7 +162,7 @@ export class Sight {
    * Pages draw other things into the same nodes, and the same things into new ones. So it is the element around which the
    * least has changed, and nothing may have but what changes all the time.
    */
-  private async recognise(seen: SeenElement, texts: Texts, name: string): Promise<Element> {
+  private async recognise(seen: SeenElement, texts: Texts, [name, look]: [string, string]): Promise<Element> {
     for (let earlier: Change[] | undefined; ; await delay(CLOCK_MS)) {
       const reading = readPage();
       // Whoever uses it says so.
@@ -171,7 +172,8 @@ export class Sight {
       const fewest = Math.min(...all.map(({ changes }) => changes.length));
       const [best, ...equals] = all.filter(({ changes }) => changes.length === fewest);
       this.note(best?.changes ?? []);
-      const news = best?.changes.filter(({ place }) => !this.isRestless(place)) ?? [];
+      const isNews = ({ place }: Change) => !this.isRestless(place);
+      const news = best?.changes.filter(isNews) ?? [];
       const isClear =
         fewest === 0 ? best === own || equals.length === 0 : equals.length === 0 && this.isToldApart(seen);
       if (best && isClear && news.length === 0) {
@@ -181,7 +183,8 @@ export class Sight {
       // A clock has gone on after a second. Anything else has changed for good.
       const goesOn = ({ place, now }: Change) => !earlier || earlier.some((it) => it.place === place && it.now !== now);
       if (!best || !isClear || !news.every(goesOn)) {
-        throw refusal(`${name} ${own ? tellChange(seen, own) : "is gone"}, and nothing was done; take a new snapshot`);
+        const change = own ? tellChange(seen, { ...own, changes: own.changes.filter(isNews) }) : "is gone";
+        throw refusal(`${name} ${change}, and nothing was done; take a new ${look}`);
       }
       earlier = news;
     }
