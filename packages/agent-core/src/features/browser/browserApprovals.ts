@@ -66,6 +66,7 @@ export function touchOn(
       named("grant", say("browser.youAllow"), grant),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
+    grant: `${browser} ${websiteOf(page)}`,
   };
 }
 

@@ -1,6 +1,7 @@
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
+import { stateOf } from "./elementState.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
 import { Sight } from "./Sight.page.ts";
 
@@ -18,12 +19,15 @@ export default function snapshotClickableElements(): PageSnapshot {
     index,
     role: roleOf(element),
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
+    ...stateOf(element, nameOf(element)),
     ...centreOf(element.getBoundingClientRect()),
     ...(row && { row }),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
-  return { url: location.href, title: document.title, elements };
+  const { scrollHeight } = document.documentElement;
+  const screensBelow = Math.max(0, Math.round(((scrollHeight - scrollY) / innerHeight - 1) * 10) / 10);
+  return { url: location.href, title: document.title, elements, ...(screensBelow > 0 && { screensBelow }) };
 }
 
 function isOnScreen(element: Element): boolean {

@@ -26,11 +26,15 @@ const ClickableElementAnswer = openRecord({
   index: z.int(),
   role: z.string(),
   name: z.string(),
+  label: z.string().optional(),
+  state: z.string().optional(),
+  value: z.string().optional(),
   ...PointAnswer.shape,
   row: z.string().optional(),
 });
 export const SnapshotAnswer = openRecord({
   url: z.string().catch(""),
   title: z.string().catch(""),
+  screensBelow: z.number().optional(),
   elements: z.array(ClickableElementAnswer).catch([]),
 });

@@ -62,10 +62,11 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
 }
 
 function contentOf(field: Element): string | undefined {
-  if (!field.matches("input, select, textarea") || field.matches("[type=password]")) return undefined;
-  if (field instanceof HTMLInputElement && field.matches("[type=checkbox], [type=radio]"))
-    return field.checked ? "✓" : "";
-  return shownTextOf(field);
+  const isTicked = field instanceof HTMLInputElement && field.matches("[type=checkbox], [type=radio]") && field.checked;
+  if (isTicked || field.getAttribute("aria-checked") === "true") return "✓";
+  return field.matches("select, textarea, input:not([type=checkbox], [type=radio], [type=password])")
+    ? shownTextOf(field)
+    : undefined;
 }
 
 function addressOf(element: Element): string | undefined {
