@@ -21,12 +21,12 @@ export default {
 
   async describeTarget(target) {
     if ("x" in target) await findAtPoint(target);
-    else await latestSight().find(target.elementIndex, target.isPress);
-    return latestSight().describeFound();
+    else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress);
+    return Sight.latest?.describeFound() ?? { name: "", beside: "" };
   },
 
   async aimAtElement(index) {
-    const element = await latestSight().find(index, true);
+    const element = await sightOf(index).find(index, true);
     return takesFile(element) ? { takesFile: true } : aimAt(element, index);
   },
 
@@ -34,10 +34,10 @@ export default {
     await findAtPoint(point);
   },
 
-  missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? false),
+  missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
 
   async prepareField(index, text, isPress) {
-    const sight = latestSight();
+    const sight = sightOf(index);
     const element = await sight.find(index, isPress);
     if (takesFile(element)) return { takesFile: true };
     const { field, ...prepared } = prepareField(element, index, text);
@@ -57,7 +57,7 @@ export default {
 
   markCapturing(isCapturing) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
-    if (isCapturing) latestSight().takePicture();
+    if (isCapturing) (Sight.latest ?? new Sight([])).takePicture();
     return devicePixelRatio;
   },
 
@@ -87,9 +87,13 @@ function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
 }
 
+/** Without a look at the page there is nothing to compare. */
 async function findAtPoint({ seenUrl, ...point }: SeenPoint): Promise<void> {
   if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new snapshot`);
-  await latestSight().findAt(point);
+  await Sight.latest?.findAt(point);
 }
 
-const latestSight = () => Sight.latest ?? new Sight([]);
+function sightOf(index: number): Sight {
+  if (!Sight.latest) throw refusal(`elementIndex ${index} not found`);
+  return Sight.latest;
+}
