@@ -106,6 +106,8 @@ export interface Operation {
   grant?: string;
   /** In a session that executes automatically it isn't asked about. */
   mayRunUnasked?: boolean;
+  /** The same as it stands just before the user is asked. Fails the call when it can't be done as the model meant it. */
+  asOfNow?(): Promise<Operation>;
 }
 
 export interface Question {
