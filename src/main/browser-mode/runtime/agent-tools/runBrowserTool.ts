@@ -5,7 +5,7 @@ import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint } from "../devtools/pages/pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenThing } from "../devtools/pages/pageScriptTerms.ts";
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { ToolParams } from "./ToolParams.ts";
@@ -95,6 +95,8 @@ function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork
     await browser.awakePages.wake(pageId);
     if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
+    // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
+    if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
     const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
     const result = await (presses ? browser.keepInPlace(use) : use());
     // The tab may have moved on meanwhile, and then this is the content of the next page.
@@ -124,13 +126,10 @@ const TOOLS: Record<string, ToolWork> = {
     return reached === "download" ? { isDownload: true } : undefined;
   },
   // With a target it tells only of that, and the last snapshot stays the one that counts.
-  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, { browser, manager, target, params }) => {
-    const elementIndex = params.number("elementIndex");
-    if (elementIndex !== undefined) {
-      return browser.describeTarget(pageId, { elementIndex, isPress: params.flag("isPress") });
-    }
-    if (params.number("x") !== undefined) return browser.describeTarget(pageId, seenPoint(params));
-    return { ...(await browser.snapshot(pageId)), ...manager.storeNameOf(target) };
+  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope) => {
+    const { browser, manager, target } = scope;
+    const seen = await lookAtTarget(pageId, scope);
+    return seen ?? { ...(await browser.snapshot(pageId)), ...manager.storeNameOf(target) };
   }),
   [BROWSER_TOOLS.GET_TEXT]: onPage(readText),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
@@ -186,6 +185,15 @@ const TOOLS: Record<string, ToolWork> = {
     sessionId: launcher.getActiveSessionId(runtimeStoreKey(target)),
   }),
 };
+
+/** Fails when a click or a text would reach something else than the agent has seen. */
+async function lookAtTarget(pageId: string, { browser, tool, params }: ToolScope): Promise<SeenThing | undefined> {
+  if (tool === BROWSER_TOOLS.TYPE) params.requiredString("text");
+  const elementIndex = params.number("elementIndex");
+  const isPress = tool === BROWSER_TOOLS.CLICK || params.flag("submit") || params.flag("isPress");
+  if (elementIndex !== undefined) return browser.describeTarget(pageId, { elementIndex, isPress });
+  return params.number("x") === undefined ? undefined : browser.describeTarget(pageId, seenPoint(params));
+}
 
 function seenPoint(params: ToolParams): SeenPoint {
   return { x: params.requiredNumber("x"), y: params.requiredNumber("y"), seenUrl: params.string("seenUrl") };
