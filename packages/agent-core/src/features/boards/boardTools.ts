@@ -8,8 +8,9 @@ import {
   openRecord,
   z,
 } from "@korvane/protocol";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
-import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
@@ -35,7 +36,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   defineTool({
     name: "board_list",
     // It holds only names, and the user saw those as they put the boards there.
-    speaksForUs: true,
+    resultOrigin: "ours",
     description:
       "Lists the analysis boards and their groups: all, those under a path of group names, or those that match a name.",
     args: boardOperations.list.params,
@@ -43,7 +44,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
   defineTool({
     name: "board_read",
-    speaksForUs: ({ isOurs }) => isOurs === true,
+    resultOrigin: ({ isOurs }) => (isOurs === true ? "ours" : "mixed"),
     description: "Reads a board's Markdown. `name` only tells the user which board is being read.",
     args: boardOperations.read.params.extend({ name: nonBlankText.optional() }),
     prepare: ({ nodeId }) => ({
@@ -55,7 +56,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
   defineTool({
     name: "board_publish",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description:
       'Publishes a board written in Markdown. Mode "create" with `name` adds it under `targetNodeId` (else at the top) ' +
       'and the groups of `parentPathSegments`; without `name` the empty node `targetNodeId` becomes the board. Mode "update" ' +
@@ -64,14 +65,15 @@ export const boardTools = (boards: Boards): Tool[] => [
     args: BoardPublication,
     prepare(publication, scope) {
       const replaced = publication.mode === "update" ? textSeenOf(publication.nodeId, scope) : undefined;
+      const isOurs = !scope.sources.holdsOutsideText;
       const { say } = scope.run;
       const details = detailsOf(publication, boards, say);
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
       return {
-        operation: changeAfterOutsideText(scope, say("boards.publish"), name, details),
+        operation: lastingChange(scope, say("boards.publish"), name, details),
         work: async () => ({
           ok: true,
-          data: { node: told(await publishFromChat(boards, publication, scope, replaced)) },
+          data: { node: told(await publishFromChat(boards, publication, scope, { replaced, isOurs })) },
         }),
       };
     },
@@ -79,7 +81,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   defineTool({
     name: "board_validate_sql",
     isRare: true,
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Checks that a query for a board is one well-formed SELECT. It doesn't run it.",
     args: boardOperations.validateSql.params,
     prepare: ({ sql }) => ({ work: async () => ({ ok: true, data: validateSql(sql) }) }),
@@ -111,10 +113,10 @@ async function publishFromChat(
   boards: Boards,
   publication: BoardPublication,
   scope: ToolScope,
-  replaced: string | undefined,
+  text: { replaced?: string; isOurs: boolean },
 ): Promise<BoardTreeNode> {
   const { services, signal, turn } = scope.run;
-  if (publication.mode === "update") return boards.publish(publication, { signal, replaced });
+  if (publication.mode === "update") return boards.publish(publication, { signal, ...text });
   const startedAt = services.surroundings.now();
   const trackedFields = () => ({
     session_id: turn.sessionId,
@@ -125,7 +127,7 @@ async function publishFromChat(
     creation_latency_ms: Math.max(0, services.surroundings.now() - startedAt),
   });
   try {
-    const node = await boards.publish(publication, { signal });
+    const node = await boards.publish(publication, { signal, ...text });
     services.main.track("dashboard_created_from_chat", {
       ...trackedFields(),
       result: "success",

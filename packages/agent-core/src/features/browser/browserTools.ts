@@ -21,7 +21,7 @@ import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { approvalOf, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
+import { approvalOf, noteLeaveOfTask, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
 import { browserOf, lastSnapshot } from "./lastSnapshot.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
@@ -160,7 +160,7 @@ export function browserTools(browsers: Browsers): Tool[] {
     return defineTool({
       ...described,
       name,
-      findsAddresses: true,
+      resultOrigin: "found",
       args: openRecord({ ...args, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
         operation: asSeenNow(approvalOf(name, given, scope), name, given, scope, browsers),
@@ -169,6 +169,7 @@ export function browserTools(browsers: Browsers): Tool[] {
           const { storeId, ...params } = given;
           await requireOpenable(given.url, given, scope);
           const needsSeenTab = TOUCHING_TOOLS.includes(name);
+          if (needsSeenTab) noteLeaveOfTask(given, run);
           // An element knows its page, a point doesn't.
           const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {

@@ -47,8 +47,11 @@ test("a command starts only once it is allowed, gets its own secret and none of 
 
   // A tool that isn't part of every request is called through another, and hides its secrets all the same.
   const wrapped = { toolName: "mcp_setup", arguments: { action: "create", idempotencyKey: "wrapped", ...wanted } };
-  const { asked, input } = await use("tool_action", wrapped, "reject");
-  expect([asked?.[1], JSON.stringify(input).includes(SECRET)]).toEqual(["SHOP_KEY", false]);
+  // Some models write its arguments as JSON text.
+  for (const given of [wrapped, { ...wrapped, arguments: JSON.stringify(wrapped.arguments) }]) {
+    const { asked, input } = await use("tool_action", given, "reject");
+    expect([asked?.[1], JSON.stringify(input).includes(SECRET)]).toEqual(["SHOP_KEY", false]);
+  }
   expect(await setUp("create", wanted, "reject")).toMatchObject({
     asked: [expect.stringMatching(/^sh -c "env/), "SHOP_KEY"],
   });

@@ -63,6 +63,7 @@ export class ScheduledTasks {
   update(changes: TaskChanges): CronTask {
     const before = this.#require(changes.id);
     const task: Task = { ...before, ...omitBy(changes, (value) => value === undefined) };
+    if (task.requestTemplate.input !== before.requestTemplate.input) task.leaves = [];
     if (task.modelRef !== before.modelRef) task.modelDisplayName = changes.modelDisplayName;
     // A session keeps the project that it was first bound to, so another project needs another session.
     const leavesSession = projectOf(task) !== projectOf(before) && !changes.boundSessionId;
@@ -230,7 +231,7 @@ export class ScheduledTasks {
     if (parent || archived) throw new ControlRefusal("INVALID_STATE", "That session takes no messages");
   }
 
-  #describe({ modelRef, modelDisplayName, next, ...task }: Task): CronTask {
+  #describe({ modelRef, modelDisplayName, next, leaves: _, ...task }: Task): CronTask {
     const latest = this.#executions.latestOf(task.id);
     const hasFailed = latest?.status === "failed" || latest?.status === "startup_failed";
     return {

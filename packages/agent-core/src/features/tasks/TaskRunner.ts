@@ -258,6 +258,8 @@ function requestOf(task: Task, { executionId }: Execution, sessionId: string): C
     modelRef,
     modelDisplayName,
     input,
+    // The person wrote it, or allowed the agent to.
+    handedIn: [],
     references,
     requestedSkills,
     data: { project, context },

@@ -18,6 +18,8 @@ export interface Task {
   next: { at: number; plannedAt: number; timeZone: string } | null;
   createdAt: string;
   updatedAt: string;
+  /** What the user has allowed all runs to do, while the task's words stay the same. */
+  leaves?: string[];
 }
 
 export class TaskTable {

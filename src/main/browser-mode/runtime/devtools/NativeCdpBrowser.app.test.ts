@@ -124,9 +124,18 @@ describe("working a page", () => {
       ["combobox", "Size", { value: "One" }],
       ["textbox", "typed", {}],
       ["textbox", "", {}],
-      ["textbox", "on", { label: "Gift wrap", state: "checked" }],
+      ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
       ["button", "n".repeat(120), {}],
     ]);
+  });
+
+  test("a snapshot tells a form's fields, and the one button that Enter would press", async () => {
+    const pageId = await open(`<form><input aria-label="Other"></form><button>Outside</button><form id="search">
+      <input aria-label="Words"><button type="button">Clear</button><input type="submit" value="Find"><button>Delete all</button></form>
+      <button form="search">Far</button>`);
+    const { elements } = await browser.snapshot(pageId);
+    const told = elements.map(({ name, form, submits }) => [name, form, submits].join());
+    expect(told.join(" ")).toBe("Other,0, Outside,, Words,1, Clear,, Find,,1 Delete all,, Far,,");
   });
 
   test("a snapshot marks 300 elements at most and clears the marks of the one before", async () => {

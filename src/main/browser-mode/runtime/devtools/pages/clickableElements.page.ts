@@ -7,7 +7,16 @@ import { Sight } from "./Sight.page.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
+const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
+const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
+/** Nobody types into these. */
+const ROLE_BY_TYPE: Record<string, string> = {
+  checkbox: "checkbox",
+  radio: "radio",
+  submit: "button",
+  button: "button",
+};
 
 /** Marks what a user could click on the screen now, so that later actions can name it by its index. */
 export default function snapshotClickableElements(): PageSnapshot {
@@ -22,6 +31,7 @@ export default function snapshotClickableElements(): PageSnapshot {
     ...stateOf(element, nameOf(element)),
     ...centreOf(element.getBoundingClientRect()),
     ...(row && { row }),
+    ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
@@ -37,7 +47,17 @@ function isOnScreen(element: Element): boolean {
   return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
 }
 
+function formOf(element: Element): { form?: number; submits?: number } {
+  const isButton = element.matches(BUTTONS);
+  const owner = isButton || element.matches("input, textarea, select") ? (element as HTMLInputElement).form : null;
+  if (!owner) return {};
+  const place = [...document.forms].indexOf(owner);
+  if (!isButton) return { form: place };
+  return element === [...owner.elements].find((it) => it.matches(SUBMITS)) ? { submits: place } : {};
+}
+
 function roleOf(element: Element): string {
   const tag = element.tagName.toLowerCase();
-  return element.getAttribute("role") || ROLE_BY_TAG[tag] || tag;
+  const { type = "" } = element as Partial<HTMLInputElement>;
+  return element.getAttribute("role") || ROLE_BY_TYPE[type] || ROLE_BY_TAG[tag] || tag;
 }

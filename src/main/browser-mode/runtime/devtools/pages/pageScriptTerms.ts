@@ -27,6 +27,10 @@ export interface ClickableElement extends Point, ElementState {
   name: string;
   /** What else stands in its row. Only where other elements have the same name. */
   row?: string;
+  /** The place of this field's form among those of the page. */
+  form?: number;
+  /** That of the form which this button submits, as Enter would. */
+  submits?: number;
 }
 
 export interface PageSnapshot {

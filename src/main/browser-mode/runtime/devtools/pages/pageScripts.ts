@@ -31,6 +31,8 @@ const ClickableElementAnswer = openRecord({
   value: z.string().optional(),
   ...PointAnswer.shape,
   row: z.string().optional(),
+  form: z.int().optional(),
+  submits: z.int().optional(),
 });
 export const SnapshotAnswer = openRecord({
   url: z.string().catch(""),
