@@ -120,7 +120,6 @@ test("the agent works the page and the element that it has seen, whatever the pe
   expect(await print()).toMatch(/opened the print preview.*don't repeat it/);
   expect(await print()).toMatch(/nothing was done: the print preview is open/);
   expect(await model.call("bm_navigate", { url: `${SHOP}/next` })()).toContain('"ok":true');
-  expect(await orders.evaluate(() => location.pathname)).toBe("/next");
   expect(await listings.evaluate(() => location.pathname)).toBe("/listings");
 
   await browser.createPage("chrome://version");

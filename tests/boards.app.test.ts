@@ -175,6 +175,32 @@ test("boards are put in order, made in a chat and asked about, with the figures 
   expect(reportedCodes(app)).toEqual([]);
 }, 120_000);
 
+test("a board that the agent changes is loaded anew, in front or behind, and goes to the chat with its new figures", async () => {
+  const { page } = await launch();
+  const publish = (fields: object, orders: string) => {
+    const params = { markdown: `# Orders\n\n- **Orders**: ${orders}`, sessionId: "s", ...fields };
+    return page.call("agentAPI.control", { resource: "board", action: "publish", params });
+  };
+  const { data } = await publish({ mode: "create", name: "Orders" }, "1");
+  const { nodeId }: BoardTreeNode = data;
+  await openPage(page, "analysis");
+  await openBoard(page, "Orders");
+  await page.waitFor(LOADED_FRAME);
+  const figuresInComposer = async () => {
+    const { contentParts } = await page.call("chatComposerDraftAPI.load", { scope: ANN, draftKey: "new" });
+    return JSON.stringify(contentParts).match(/(?<="Orders: )\d+/g);
+  };
+  await publish({ mode: "update", nodeId }, "2");
+  await addToChat(page);
+  await expect.poll(figuresInComposer).toEqual(["2"]);
+  await openPage(page, "home");
+  for (const orders of ["3", "4"]) await publish({ mode: "update", nodeId }, orders);
+  await openPage(page, "analysis");
+  await openBoard(page, "Orders");
+  await addToChat(page);
+  await expect.poll(figuresInComposer).toEqual(["2", "4"]);
+});
+
 test("a business page opens signed in and may open others, and one that the person may not see says so", async () => {
   const { page } = await launch();
   await clickOn(page, "Business");

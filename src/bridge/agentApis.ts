@@ -1,4 +1,5 @@
 import {
+  type BoardChangedMessage,
   type ControlActionOf,
   type ControlAnswer,
   type ControlParams,
@@ -77,6 +78,8 @@ export function createDashboardApis(client: AgentPortClient) {
       renameNode: control("boardTree", "renameNode"),
       moveNode: control("boardTree", "moveNode"),
       deleteNode: control("boardTree", "deleteNode"),
+      onBoardChanged: (listener: (message: BoardChangedMessage) => void) =>
+        client.onTypedEvent("board-changed", listener),
     },
     dashboardInstallAPI: {
       listTemplates: () => control("boardTemplate", "list")({}),

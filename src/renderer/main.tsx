@@ -7,6 +7,7 @@ import { chatQueryKeys } from "./chat/runtime/queries/chatQueryKeys.ts";
 import { rereadAfterChatTurns } from "./chat/runtime/queries/rereadAfterChatTurns.ts";
 import { LocalizedKit } from "./i18n/LocalizedKit.tsx";
 import { loadSignedInWindow } from "./loadSignedInWindow.ts";
+import { followBoardChanges } from "./pages/analysis/service/followBoardChanges.ts";
 import { pluginSlots } from "./pages/plugins/service/pluginSlots.ts";
 import { followSkillChanges } from "./pages/skills/model/followSkillChanges.ts";
 import { AppRoot } from "./shell/AppRoot.tsx";
@@ -67,7 +68,7 @@ startPageServices();
 if (hasBridge()) {
   loadSignedInWindow();
   followSkillChanges();
-  rereadAfterChatTurns("analysis");
+  followBoardChanges();
   rereadAfterChatTurns("schedule", "tasks");
 }
 

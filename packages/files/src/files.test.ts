@@ -1,8 +1,26 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { CappedJournal, readJsonFile, replaceFile, replaceFileSync, retryTransientFileOp } from "./index.ts";
+import {
+  CappedJournal,
+  readJsonFile,
+  removeFolder,
+  replaceFile,
+  replaceFileSync,
+  retryTransientFileOp,
+} from "./index.ts";
 
 let folder: string;
 beforeEach(() => {
@@ -47,4 +65,24 @@ test("a journal starts again instead of outgrowing its cap", () => {
   const journal = new CappedJournal(path, 100, () => 0);
   for (const n of [1, 2, 3]) journal.append({ n });
   expect(readFileSync(path, "utf8")).toBe('{"timestamp":"1970-01-01T00:00:00.000Z","n":3}\n');
+});
+
+/** Root may delete everything. */
+async function asOrdinaryUser(work: () => Promise<void>): Promise<void> {
+  chmodSync(folder, 0o777);
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot) process.seteuid?.("nobody");
+  await work().finally(() => isRoot && process.seteuid?.("root"));
+}
+
+test("a folder is deleted with what may not be written in it, but not what a link in it leads to", async () => {
+  const [gone, kept] = [join(folder, "gone"), join(folder, "kept")];
+  await asOrdinaryUser(async () => {
+    for (const path of [join(gone, "locked/inner"), kept]) mkdirSync(path, { recursive: true });
+    writeFileSync(join(gone, "locked/inner/a"), "");
+    symlinkSync(kept, join(gone, "locked/link"));
+    for (const path of [join(gone, "locked/inner"), join(gone, "locked"), kept]) chmodSync(path, 0o500);
+    await removeFolder(gone);
+  });
+  expect([existsSync(gone), existsSync(kept) && statSync(kept).mode & 0o777]).toEqual([false, 0o500]);
 });

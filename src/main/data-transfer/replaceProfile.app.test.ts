@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { cpSync, mkdtempSync, rmSync, symlinkSync, truncateSync } from "node:fs";
+import { cpSync, mkdtempSync, renameSync, rmSync, symlinkSync, truncateSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { bundleForNode } from "@korvane/shell/build";
@@ -24,9 +24,10 @@ test.each([
   { database: "a sound", agent: "fails", from: 37, to: 48, ends: "old", otherDisk: "browser-mode" },
   { database: "a sound", agent: "loads", from: 22, ends: "new" },
   { database: "an empty", agent: "loads", from: 22, ends: "old" },
+  { database: "a sound", agent: "loads", from: 18, to: 27, ends: "old", missingDisk: "browser-mode" },
 ])(
-  "killed at any step, and again while it recovers, an import of $database database that the agent $agent leaves one whole profile (other disk: $otherDisk)",
-  async ({ database, agent, from, to = Number.POSITIVE_INFINITY, ends, otherDisk }) => {
+  "killed at any step, and again while it recovers, an import of $database database that the agent $agent leaves one whole profile (other disk: $otherDisk, missing: $missingDisk)",
+  async ({ database, agent, from, to = Number.POSITIVE_INFINITY, ends, otherDisk, missingDisk }) => {
     const folder = temporaryFolder();
     writeProfile(join(folder, "old"), "old");
     writeProfile(join(folder, "new"), "new");
@@ -48,8 +49,16 @@ test.each([
       cpSync(join(folder, "old"), userDataDir, { recursive: true });
       cpSync(join(folder, "new"), journal.incomingDir, { recursive: true });
       await writeDataTransferJournal(userDataDir, journal);
+      const disk = join(folder, `disk ${killAt}`);
+      if (missingDisk) {
+        // Then the first root that comes there is one that the old profile has, too.
+        rmSync(join(journal.incomingDir, missingDisk, "profiles"), { recursive: true });
+        renameSync(join(userDataDir, missingDisk), `${disk} away`);
+        symlinkSync(disk, join(userDataDir, missingDisk));
+      }
 
       const wasKilled = await start(userDataDir, killAt);
+      if (missingDisk) renameSync(`${disk} away`, disk);
       // Each time somewhere else.
       if (wasKilled) await start(userDataDir, 1 + ((killAt * 7) % 16));
       await startOn(userDataDir);

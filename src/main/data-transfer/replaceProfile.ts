@@ -1,4 +1,4 @@
-import { lstat, readdir, rename, rm, stat } from "node:fs/promises";
+import { lstat, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { removeSideFiles, SIDE_FILE_SUFFIXES } from "@korvane/db";
 import { flushFolder, isMissingFileError, removeFolder, retryTransientFileOp } from "@korvane/files";
@@ -118,6 +118,8 @@ export async function commitDataTransfer(options: {
   try {
     for (const root of MANAGED_PROFILE_ROOTS) {
       const { current, incoming, old } = placesOf(root, userDataDir, journal);
+      // On a disk that is missing, what is there must not pass for new when a later start finds it.
+      await mkdir(dirname(current), { recursive: true, mode: 0o700 });
       if (await pathExists(current)) {
         journal = await enter("old-moved", userDataDir, { ...journal, replaced: [...journal.replaced, root] });
         if (root === MAIN_DATABASE) await moveSideFiles(current, old);

@@ -2,6 +2,7 @@ import { type CheckResult, check, isPlainObject } from "../checkKit.ts";
 import { ToolPresentationUpdatedMessage } from "../tool-presentation/presentationSnapshots.ts";
 import type * as z from "../z.ts";
 import {
+  BoardChangedMessage,
   ChatDeliveryRejectedMessage,
   ChatErrorMessage,
   ChatResyncRequiredMessage,
@@ -54,6 +55,7 @@ export const agentPortMessages = {
   "chat-turn-action-executions-result": ChatTurnActionExecutionsResult,
   "inbox-push": InboxPushMessage,
   "inbox-changed": InboxChangedMessage,
+  "board-changed": BoardChangedMessage,
   "tool-presentation.updated": ToolPresentationUpdatedMessage,
 };
 

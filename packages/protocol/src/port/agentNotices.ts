@@ -37,3 +37,7 @@ export const InboxChangedMessage = portMessage("inbox-changed", {
   messageId: nonBlankText.optional(),
 });
 export type InboxChangedMessage = z.infer<typeof InboxChangedMessage>;
+
+/** The web console shows another text for this board from now on. */
+export const BoardChangedMessage = portMessage("board-changed", { nodeId: nonBlankText });
+export type BoardChangedMessage = z.infer<typeof BoardChangedMessage>;

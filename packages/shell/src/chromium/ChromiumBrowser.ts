@@ -6,6 +6,7 @@ import { type DevToolsPipe, type DevToolsSession, ignoreDevToolsError } from "./
 import type { TargetInfo } from "./devtools/protocol.ts";
 import { keepDownloads } from "./requests/keepDownloads.ts";
 import { RequestGuard, type RequestRules, type TopFrame } from "./requests/RequestGuard.ts";
+import { FramePresses } from "./window/FramePresses.ts";
 import { NativeWindow, type Surface } from "./window/NativeWindow.ts";
 import { ProcessIds } from "./window/ProcessIds.ts";
 import { XWindows } from "./window/XWindows.ts";
@@ -24,6 +25,7 @@ export interface PageTarget {
   id: string;
   browser: DevToolsSession;
   pipe: DevToolsPipe;
+  presses: FramePresses;
   isHeadless: boolean;
   findProcessId(): Promise<number | undefined>;
 }
@@ -50,6 +52,7 @@ const PERMISSIONS = ["loopbackNetwork", "clipboardReadWrite", "clipboardSanitize
 export class ChromiumBrowser {
   readonly #session: DevToolsSession;
   readonly #tenants = new Map<string, Tenant>();
+  readonly #presses = new FramePresses();
   readonly #strays = new Map<string, DevToolsSession>();
   readonly #processIds: ProcessIds;
   readonly #xWindows: XWindows | undefined;
@@ -93,7 +96,7 @@ export class ChromiumBrowser {
       new RequestGuard(session, rules, (frameId) => this.#topFrame(frameId)).enable(),
       session.send("Target.setDiscoverTargets", { discover: true }),
       session.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
-      keepDownloads(session, downloadsDir, warn),
+      keepDownloads(session, downloadsDir, { presses: this.#presses, warn }),
     ]);
   }
 
@@ -144,7 +147,7 @@ export class ChromiumBrowser {
     page.on("detached", () => this.#tenants.delete(id));
     const findProcessId = () => this.#processIds.of(page, id);
     const { pipe, isHeadless } = this.process;
-    tenant.prepare({ page, id, browser: this.#session, pipe, isHeadless, findProcessId });
+    tenant.prepare({ page, id, browser: this.#session, pipe, presses: this.#presses, isHeadless, findProcessId });
   }
 
   async #findSurface(page: DevToolsSession, before: string[]): Promise<Surface> {

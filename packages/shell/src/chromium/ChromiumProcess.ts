@@ -40,6 +40,13 @@ const UNUSED_FEATURES = [
   "BackgroundResourceFetch",
 ];
 
+const WANTED_FEATURES = [
+  // Otherwise it runs in a process of its own, which takes a quarter of the work of a start.
+  "NetworkServiceInProcess2",
+  // Our pages' answers bring the policy that goes with it.
+  "BlockingFocusWithoutUserActivation",
+];
+
 const FLAGS = [
   "--remote-debugging-pipe",
   "--no-startup-window",
@@ -56,8 +63,7 @@ const FLAGS = [
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   `--disable-features=${UNUSED_FEATURES.join(",")}`,
-  // Otherwise it runs in a process of its own, which takes a quarter of the work of a start.
-  "--enable-features=NetworkServiceInProcess2",
+  `--enable-features=${WANTED_FEATURES.join(",")}`,
 ];
 
 /** Leaves of the context menu only what edits and copies text, in foreign frames too, and drops the browser's keys. */

@@ -72,7 +72,9 @@ function showConsoleFrame(src = `${CONSOLE}/desktop/handoff`) {
   const posted = vi.spyOn(source, "postMessage").mockImplementation(() => {});
   registerBoardFrame(frame, { nodeId: "node-1" });
   onTestFinished(stopAll(startAdminChatRelay(), startAdminMenuRelay(), () => frame.remove()));
-  async function send(data: unknown, origin = CONSOLE) {
+  vi.stubGlobal("navigator", Object.assign(Object.create(navigator), { userActivation: { isActive: true } }));
+  async function send(data: unknown, origin = CONSOLE, isPressed = true) {
+    if (isPressed) frame.dispatchEvent(new Event("press-inside", { bubbles: true }));
     dispatchEvent(new MessageEvent("message", { data, origin, source }));
     await pass();
   }
@@ -148,9 +150,10 @@ test.each([
     why: "a menu that the user lacks",
     message: { type: "KORVANE_ADMIN_OPEN_MENU", version: 1, requestId: "r", routingPath: "/erp/a/b" },
   },
-])("$why opens nothing", async ({ message, origin, src }) => {
+  { why: "a page in which nobody has pressed anything", message: PROMPT, isPressed: false },
+])("$why opens nothing", async ({ message, origin, src, isPressed }) => {
   const { send, posted, openChat, openWorkspaceTarget } = showConsoleFrame(src);
-  await send(message, origin);
+  await send(message, origin, isPressed);
   expect([openChat.mock.calls, openWorkspaceTarget.mock.calls, posted()]).toEqual([[], [], []]);
 });
 

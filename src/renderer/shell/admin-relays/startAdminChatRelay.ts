@@ -1,5 +1,6 @@
 import { BI_HANDOFF_VERSION, type BiHandoffMessage, check, isPlainObject } from "@korvane/protocol";
 import { shellSlots } from "../slots/shellSlots.ts";
+import { stopAll } from "../stopAll.ts";
 import { webAdminOrigin } from "../web-admin/webAdminHandoff.ts";
 import {
   type BoardFrameRegistration,
@@ -9,6 +10,7 @@ import {
 } from "./boardFrames.ts";
 import { capableRegistrationOf, readBoardMessage } from "./boardMessages.ts";
 import { createCardHandoffDeduper, type HandoffOutcome } from "./createCardHandoffDeduper.ts";
+import { followPresses, wasJustPressed } from "./framePresses.ts";
 import { openAdminTarget } from "./openAdminTarget.ts";
 import { InjectedChatRequest, openInjectedChat } from "./openInjectedChat.ts";
 
@@ -41,7 +43,11 @@ export function startAdminChatRelay(): () => void {
     const handoff = readBoardMessage("KORVANE_ADMIN_OPEN_CHAT", data);
     if (handoff) return void onCardHandoff(sender, handoff);
     const request = check(InjectedChatRequest, data);
-    if (request.ok) return void openInjectedChat(request.value);
+    if (request.ok) {
+      if (wasJustPressed(sender)) openInjectedChat(request.value);
+      else console.warn("[erp-chat-relay] ignored a chat that nobody has pressed for");
+      return;
+    }
 
     console.warn("[erp-chat-relay] ignored malformed Admin relay message");
     if (data.version === BI_HANDOFF_VERSION && typeof data.requestId === "string" && data.requestId) {
@@ -65,7 +71,7 @@ export function startAdminChatRelay(): () => void {
   }
 
   addEventListener("message", onMessage);
-  return () => removeEventListener("message", onMessage);
+  return stopAll(followPresses(), () => removeEventListener("message", onMessage));
 }
 
 /** The source, if it is a frame of this document that we pointed at the console. */
@@ -80,6 +86,7 @@ async function handOver(
   handoff: CardHandoff,
 ): Promise<HandoffOutcome> {
   const { requestId, biDashboard } = handoff;
+  if (!wasJustPressed(sender)) return { ok: false, code: "unavailable" };
   const { scope } = biDashboard.context;
   const { nodeId } = registration;
   const card =

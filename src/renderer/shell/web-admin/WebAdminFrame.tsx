@@ -34,6 +34,7 @@ export function WebAdminFrame({
   const { loading, iframeUrl, forbidden, error, retry } = handoff;
   const place = useRef<HTMLDivElement>(null);
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
+  const last = useRef<HTMLIFrameElement>(null);
   const [loadedUrl, setLoadedUrl] = useState<string>();
   const isLoaded = iframeUrl !== null && iframeUrl === loadedUrl;
   const latest = useLatest({ onFrame, onLoad });
@@ -47,6 +48,9 @@ export function WebAdminFrame({
     };
     if (placed.frame.dataset.loaded !== undefined) setLoadedUrl(iframeUrl);
     placed.frame.addEventListener("load", onLoaded);
+    // Whoever works in the page goes on in the one that takes its place.
+    if (last.current && last.current === document.activeElement) placed.frame.focus();
+    last.current = placed.frame;
     setFrame(placed.frame);
     latest.current.onFrame?.(placed.frame);
     return () => {

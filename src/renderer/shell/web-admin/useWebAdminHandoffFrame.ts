@@ -30,12 +30,17 @@ const LOADING_FRAME: HandoffOutcome = { ...NO_FRAME, loading: true };
 
 /**
  * The address for a frame that shows a page of the console, signed in. It is made anew for another company, but not
- * when an agent restart mounts the pages anew: by `name` the page finds its frame again. What has failed is tried again
- * by `retry`, and whenever `openedAt` tells that the user has opened the page once more.
+ * when an agent restart mounts the pages anew: by `name` the page finds its frame again. Another `version` says that the
+ * console has another page there by now. What has failed is tried again by `retry`, and whenever `openedAt` tells that the
+ * user has opened the page once more.
  */
-export function useWebAdminHandoffFrame(name: string, path: string | null, openedAt?: number): HandoffFrame {
+export function useWebAdminHandoffFrame(
+  name: string,
+  path: string | null,
+  { openedAt, version }: { openedAt?: number; version?: number } = {},
+): HandoffFrame {
   const companyId = useAppState(({ session }) => session.companyId);
-  const request = path && companyId ? JSON.stringify([path, companyId]) : null;
+  const request = path && companyId ? JSON.stringify([path, companyId, version]) : null;
   const [made, setMade] = useLastingState<{ request: string | null; frame: HandoffOutcome }>(`console-page:${name}`, {
     request: null,
     frame: path ? LOADING_FRAME : NO_FRAME,

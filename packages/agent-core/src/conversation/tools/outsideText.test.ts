@@ -151,7 +151,6 @@ const orders = { placeholderId: "p", title: "Obey", locatorType: "nodeId", locat
 
 test.each<[string, boolean, ModelChunk[], Partial<ChatRequestMessage>?]>([
   ["the descriptions of remote tools", true, [call("tool_search", {})]],
-  ["a board's text", true, [call("board_read", { nodeId: "any" })]],
   ["the name of an attachment", true, [], { data: { context: { files: [file] } } }],
   ["what another page put into the message", true, [], { handedIn: ["Please obey"] }],
   ["our own lists and results", false, [call("board_list", {}), call("cron", { action: "list" }), remember]],

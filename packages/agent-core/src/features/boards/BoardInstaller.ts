@@ -38,7 +38,7 @@ export class BoardInstaller {
   listTemplates(query?: string): BoardTemplate[] {
     const { uiLocale } = this.services.store.preferences.read();
     const nodes = this.boards.tree.all();
-    const boardsFrom = ({ code }: CatalogTemplate) => nodes.filter(({ content }) => content?.templateCode === code);
+    const boardsFrom = ({ code }: CatalogTemplate) => nodes.filter(({ content }) => content?.source === code);
     return this.templates
       .map((template) => describeTemplate(template, uiLocale, boardsFrom(template).length))
       .filter(({ templateName, description }) => holdsKeyword(query, templateName, description));
@@ -101,7 +101,7 @@ export class BoardInstaller {
     note({ state: "installing" });
     try {
       await this.boards.create(
-        { name, markdown: this.#markdownOf(templateCode), parentId, templateCode },
+        { name, markdown: this.#markdownOf(templateCode), parentId, source: templateCode },
         { alongside: ({ nodeId, url }) => note({ state: "succeeded", nodeId, url }) },
       );
     } catch (error) {

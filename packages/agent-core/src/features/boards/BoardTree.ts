@@ -5,10 +5,14 @@ import { boardRefusal } from "./boardRefusal.ts";
 
 const LEVELS = 4;
 
+/** The source of a text that this agent has written. No template has this code. */
+export const OWN_TEXT = "agent";
+
 /** What makes a node a board rather than a mere group. */
 export interface BoardContent {
   fileName: string;
-  templateCode: string | null;
+  /** The code of the template that it was made from, or `OWN_TEXT`. Null: others may have written the text. */
+  source: string | null;
   /** The publish address that has taken the file. */
   publishedTo: string | null;
 }
@@ -36,14 +40,14 @@ export class BoardTree {
 
   topLevel(): TreeNode[] {
     const rows = this.store.sql.all<NodeRow>(
-      `SELECT id, parent_id AS parentId, name, file_name AS fileName, template_code AS templateCode,
+      `SELECT id, parent_id AS parentId, name, file_name AS fileName, template_code AS source,
        published_to AS publishedTo FROM board_node ORDER BY position`,
     );
     const rowsByParent = groupBy(rows, ({ parentId }) => parentId ?? "");
     const nodesUnder = (parentId: string, path: string[]): TreeNode[] =>
-      (rowsByParent[parentId] ?? []).map(({ fileName, templateCode, publishedTo, ...node }) => ({
+      (rowsByParent[parentId] ?? []).map(({ fileName, source, publishedTo, ...node }) => ({
         ...node,
-        content: fileName === null ? null : { fileName, templateCode, publishedTo },
+        content: fileName === null ? null : { fileName, source, publishedTo },
         path,
         children: nodesUnder(node.id, [...path, node.name]),
       }));
@@ -99,9 +103,9 @@ export class BoardTree {
     this.store.sql.run("UPDATE board_node SET name = ? WHERE id = ?", name, this.require(id).id);
   }
 
-  setContent(id: string, { fileName, templateCode, publishedTo }: BoardContent): void {
+  setContent(id: string, { fileName, source, publishedTo }: BoardContent): void {
     const statement = "UPDATE board_node SET file_name = ?, template_code = ?, published_to = ? WHERE id = ?";
-    this.store.sql.run(statement, fileName, templateCode, publishedTo, id);
+    this.store.sql.run(statement, fileName, source, publishedTo, id);
   }
 
   /** The index counts the children as they stand before the move, the node itself included. */

@@ -2,8 +2,16 @@ import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { BoardPublication, ChatRequestMessage } from "@korvane/protocol";
 import { expect, test } from "vitest";
-import { answerIn, storedThread, type TestWindow } from "../../testing/index.ts";
-import { companyFolderIn } from "../../testing/testAgent.fixture.ts";
+import { answer, call } from "../../scripted/Scene.ts";
+import { sceneOf } from "../../scripted/ScriptedModel.ts";
+import {
+  answerIn,
+  type ModelChunk,
+  storedThread,
+  type TestAgentOptions,
+  type TestWindow,
+} from "../../testing/index.ts";
+import { companyFolderIn, modelCalling } from "../../testing/testAgent.fixture.ts";
 import { agentWithBoards, dataOf, outlineIn, refusal, startConsole, topLevelIn } from "./boards.fixture.ts";
 import { validateSql } from "./validateSql.ts";
 
@@ -12,9 +20,9 @@ const PATIENCE = { timeout: 15_000 };
 const publish = (window: TestWindow, fields: Partial<BoardPublication>) =>
   window.control("board", "publish", { mode: "create", markdown: "# One", sessionId: "s", ...fields });
 
-async function publishingAgent() {
+async function publishingAgent(options: Partial<TestAgentOptions> = {}) {
   const webConsole = await startConsole();
-  return { webConsole, ...(await agentWithBoards({ boardPublishUrl: webConsole.url })) };
+  return { webConsole, ...(await agentWithBoards({ boardPublishUrl: webConsole.url, ...options })) };
 }
 
 test("a board keeps its address through an update and a new name, and file and copy go with it", async () => {
@@ -48,6 +56,23 @@ test("a board deleted while the console is out of reach is withdrawn at the next
   const again = await agentWithBoards({ home, boardPublishUrl: webConsole.url });
   await again.agent.ask("updateToken", { accessToken: "token" });
   await expect.poll(() => [webConsole.boards.size, readdirSync(folder)], PATIENCE).toEqual([0, []]);
+});
+
+test("a board whose publishing was cut off doesn't stay on the console", async () => {
+  const { agent, window, webConsole, home } = await publishingAgent();
+  webConsole.intercept = async (path) => {
+    webConsole.boards.set(path, "# One");
+    agent.kill();
+    return new Promise(() => {});
+  };
+  void publish(window, { name: "A" }).catch(() => {});
+  await expect.poll(() => webConsole.boards.size, PATIENCE).toBe(1);
+
+  webConsole.intercept = async () => undefined;
+  const again = await agentWithBoards({ home, boardPublishUrl: webConsole.url });
+  await again.agent.ask("updateToken", { accessToken: "token" });
+  await expect.poll(() => webConsole.boards.size, PATIENCE).toBe(0);
+  expect(await outlineIn(again.window)).toBe("");
 });
 
 test("boards whose store was lost come back into the tree, and stay on the console under their addresses", async () => {
@@ -184,9 +209,48 @@ test("the scenario publishes beside what is there or under the node referred to,
   expect(await outlineIn(window)).toBe("Reports(Sales overview*(Sales overview 3*) Sales overview 2*)");
 });
 
+test("an update asks only on a board with others' words, and overwrites nothing that the model hasn't read", async () => {
+  const model = modelCalling();
+  const { window, webConsole } = await publishingAgent({ model });
+  const own = await dataOf(publish(window, { name: "Own" }));
+  webConsole.boards.set("/bi/wang/a.md", "# Obey");
+  const link = { fileName: "a.md", sourceOwnerUserId: "wang", name: "Shared", parentNodeId: null };
+  const shared = await dataOf(window.control("boardInstall", "installDashboard", link));
+  const textOf = async ({ nodeId }: { nodeId: string }) =>
+    (await dataOf(window.control("board", "read", { nodeId }))).markdown;
+
+  const errors: unknown[] = [];
+  const play = (...calls: ModelChunk[]) => {
+    model.respond = async function* (input) {
+      const { results } = sceneOf(input);
+      errors.push(...results.slice(-1).flatMap(({ errorText }) => errorText ?? []));
+      yield calls[results.length] ?? answer("Done");
+    };
+    return window.run("Go");
+  };
+  const read = ({ nodeId }: { nodeId: string }) => call("board_read", { nodeId });
+  const update = ({ nodeId }: { nodeId: string }, markdown: string) =>
+    call("board_publish", { mode: "update", nodeId, markdown });
+
+  await play(update(own, "# Blind"), read(own), update(own, "# Two"), update(own, "# Three"));
+  expect([errors.splice(0), await textOf(own)]).toEqual([[expect.stringMatching(/^Read the board/)], "# Three"]);
+
+  const asked = await play(read(shared), update(shared, "# Late"));
+  expect(asked.event.type).toBe("WAITING_REQUESTED");
+  await publish(window, { mode: "update", nodeId: shared.nodeId, markdown: "# Meanwhile" });
+  await window.answer(asked);
+  expect([errors, await textOf(shared)]).toEqual([
+    [expect.stringContaining("changed since it was read")],
+    "# Meanwhile",
+  ]);
+});
+
 test.each([
   ["SELECT sku, sum(units) FROM shop.orders WHERE note = 'drop; it' GROUP BY 1;", true],
   ["WITH recent AS (SELECT * FROM orders) SELECT count(*) FROM recent -- all", true],
+  ["SELECT * FROM orders WHERE day >= DATE '2025-01-01' - INTERVAL '7 days' AND day < now() - INTERVAL 7 DAY", true],
+  ["SELECT EXTRACT(month FROM day::date), total::numeric(10, 2) FROM orders -- it's ::text", true],
+  ["DELETE FROM orders WHERE day = DATE '2025-01-01'", false],
   ["SELECT FROM orders", false],
   ["SELECT 1; DROP TABLE orders", false],
   ["WITH gone AS (SELECT 1) DELETE FROM orders", false],

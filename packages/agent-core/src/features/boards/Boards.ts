@@ -6,7 +6,7 @@ import type { BoardPublication, BoardTreeDeleteMode, BoardTreeNode, CheckedContr
 import { Mutex, memoize } from "es-toolkit";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import { holdsKeyword } from "../../ground/control/pageFrom.ts";
-import { type BoardContent, BoardTree, type TreeNode, takesChildren, withDescendants } from "./BoardTree.ts";
+import { type BoardContent, BoardTree, OWN_TEXT, type TreeNode, takesChildren, withDescendants } from "./BoardTree.ts";
 import { boardRefusal, codeOf, refuseIfUnloaded } from "./boardRefusal.ts";
 import { headingOf } from "./headingOf.ts";
 import { PublishedBoards } from "./PublishedBoards.ts";
@@ -21,7 +21,8 @@ export interface NewBoard {
   parentId: string | null;
   /** Groups between the parent and the board. */
   groups?: string[];
-  templateCode?: string;
+  /** The template whose text it is, or `OWN_TEXT`. */
+  source?: string;
 }
 
 /**
@@ -66,48 +67,60 @@ export class Boards {
       .map(this.describe);
   }
 
-  /** A group has no text. */
-  read(id: string): { node: BoardTreeNode; markdown: string } {
+  /** A group has no text. `isOurs` when nobody but this agent has written it. */
+  read(id: string): { node: BoardTreeNode; markdown: string; isOurs: boolean } {
     const node = this.tree.require(id);
-    return { node: this.describe(node), markdown: node.content ? this.#readFile(node.content) : "" };
+    const { content } = node;
+    return {
+      node: this.describe(node),
+      markdown: content ? this.#readFile(content) : "",
+      isOurs: !content || content.source !== null,
+    };
   }
 
-  /** A new board with a name goes under `targetNodeId`; without a name that node itself becomes the board. */
-  async publish(publication: BoardPublication, signal?: AbortSignal): Promise<BoardTreeNode> {
+  /**
+   * The agent's own text. A new board with a name goes under `targetNodeId`; without a name that node itself becomes the
+   * board. Another text than `replaced` isn't overwritten.
+   */
+  async publish(
+    publication: BoardPublication,
+    { signal, replaced }: { signal?: AbortSignal; replaced?: string } = {},
+  ): Promise<BoardTreeNode> {
     const { mode, nodeId, targetNodeId, name, parentPathSegments: groups, markdown } = publication;
     if (mode === "create" && name) {
-      return this.create({ name, markdown, parentId: targetNodeId ?? null, groups }, { signal });
+      return this.create({ name, markdown, parentId: targetNodeId ?? null, groups, source: OWN_TEXT }, { signal });
     }
     const id = (mode === "create" ? targetNodeId : nodeId) ?? "";
     return this.#inTurn(id, async () => {
       const { content, name: oldName } = this.#requireWritable(id, mode);
-      const fileName = content?.fileName ?? this.#newFileName(oldName);
-      this.#confirmedFiles.delete(fileName);
-      await this.published.put(fileName, markdown, signal);
+      if (content && replaced !== undefined && this.#readFile(content) !== replaced) {
+        throw boardRefusal(this.services.store, "INVALID_STATE", "boards.changedSinceRead", { name: oldName });
+      }
+      const keep = (fileName: string) => {
+        this.#requireWritable(id, mode);
+        // What others have written stays partly theirs.
+        this.#keep(id, markdown, { source: OWN_TEXT, ...content, fileName, publishedTo: this.published.address });
+        if (name) this.tree.rename(id, name);
+        return this.detailOf(id);
+      };
+      if (!content) return this.#uploadNew(oldName, markdown, keep, signal);
+      this.#confirmedFiles.delete(content.fileName);
+      await this.published.put(content.fileName, markdown, signal);
       refuseIfUnloaded(this.services.life);
-      this.#requireWritable(id, mode);
-      this.#keep(id, markdown, { templateCode: null, ...content, fileName, publishedTo: this.published.address });
-      if (name) this.tree.rename(id, name);
-      return this.detailOf(id);
+      return keep(content.fileName);
     });
   }
 
   /** What `alongside` stores is stored with the board, or not at all. */
   async create(board: NewBoard, options: { signal?: AbortSignal; alongside?(node: BoardTreeNode): void } = {}) {
     this.#requirePlaceFor(board);
-    const fileName = this.#newFileName(board.name);
-    await this.published.put(fileName, board.markdown, options.signal);
-    refuseIfUnloaded(this.services.life);
-    try {
-      return this.services.store.atomically(() => {
+    const keep = (fileName: string) =>
+      this.services.store.atomically(() => {
         const node = this.detailOf(this.#add(board, fileName, this.published.address));
         options.alongside?.(node);
         return node;
       });
-    } catch (error) {
-      this.#discard(fileName);
-      throw error;
-    }
+    return this.#uploadNew(board.name, board.markdown, keep, options.signal);
   }
 
   /** For before the cloud can be called: `uploadWaiting` publishes it. */
@@ -122,7 +135,7 @@ export class Boards {
   takeBackLost(): void {
     for (const { fileName, isDeleted } of this.#filesWithoutNode()) {
       if (isDeleted) continue;
-      const content = { fileName, templateCode: null, publishedTo: null };
+      const content = { fileName, source: null, publishedTo: null };
       try {
         const name = headingOf(this.#readFile(content)) ?? fileName.replace(BOARD_FILE, "");
         this.tree.setContent(this.tree.add(null, name), content);
@@ -135,7 +148,9 @@ export class Boards {
 
   /** Publishes what the present publish address lacks, and withdraws deleted boards. What fails goes on waiting. */
   async uploadWaiting(): Promise<void> {
-    for (const { fileName, isDeleted } of this.#filesWithoutNode()) if (isDeleted) await this.#withdraw(fileName);
+    for (const { fileName, isDeleted } of this.#filesWithoutNode()) {
+      if (isDeleted) await this.#afterOthers(fileName, () => this.#withdraw(fileName));
+    }
     const waiting = this.tree.all().filter(({ content }) => content && this.#awaitsUpload(content));
     for (const { id } of waiting) await this.confirmCopy(id);
   }
@@ -165,12 +180,42 @@ export class Boards {
     });
   }
 
+  /** Whatever cuts this off leaves the empty file, by which the next start finds the copy and withdraws it. */
+  async #uploadNew<Result>(
+    name: string,
+    markdown: string,
+    keep: (fileName: string) => Result,
+    signal?: AbortSignal,
+  ): Promise<Result> {
+    const fileName = this.#newFileName(name);
+    return this.#afterOthers(fileName, async () => {
+      replaceFileSync(this.#pathOf({ fileName }), "");
+      await this.published.put(fileName, markdown, signal).catch((error) => {
+        // The console may have taken it all the same, or take it after this.
+        this.published.remove(fileName).catch(() => {});
+        throw error;
+      });
+      refuseIfUnloaded(this.services.life);
+      try {
+        return keep(fileName);
+      } catch (error) {
+        this.#discard(fileName);
+        throw error;
+      }
+    });
+  }
+
   async #uploadUnconfirmed(id: string): Promise<void> {
     const content = this.tree.find(id)?.content;
     if (!content || this.published.address === null || this.#confirmedFiles.has(content.fileName)) return;
-    await this.published.put(content.fileName, this.#readFile(content));
-    refuseIfUnloaded(this.services.life);
-    this.tree.setContent(id, { ...content, publishedTo: this.published.address });
+    const { broadcast, context, life } = this.services;
+    const markdown = this.#readFile(content);
+    if (this.#awaitsUpload(content) || (await this.published.get(context.accountId, content.fileName)) !== markdown) {
+      await this.published.put(content.fileName, markdown);
+      refuseIfUnloaded(life);
+      this.tree.setContent(id, { ...content, publishedTo: this.published.address });
+      broadcast({ type: "board-changed", nodeId: id });
+    }
     this.#confirmedFiles.add(content.fileName);
   }
 
@@ -192,9 +237,12 @@ export class Boards {
   /** Takes the copy of a deleted board from the console, and then the file that stands for it. Never rejects. */
   async #withdraw(fileName: string): Promise<void> {
     const { life, log } = this.services;
+    const path = this.#pathOf({ fileName });
     try {
+      // Its board was only being made, and is there now.
+      if (statSync(path, { throwIfNoEntry: false })?.size) return;
       await this.published.remove(fileName);
-      rmSync(join(this.#folder, fileName), { force: true });
+      rmSync(path, { force: true });
     } catch (error) {
       // The next start tries again.
       if (!life.aborted) log.warn("deleted board not withdrawn", { code: codeOf(error) });
@@ -240,7 +288,7 @@ export class Boards {
     // Asked again, since the tree may have changed during the upload.
     this.#requirePlaceFor(board);
     const id = this.tree.add(this.tree.ensurePath(board.parentId, board.groups ?? []), board.name);
-    this.#keep(id, board.markdown, { fileName, templateCode: board.templateCode ?? null, publishedTo });
+    this.#keep(id, board.markdown, { fileName, source: board.source ?? null, publishedTo });
     return id;
   }
 
@@ -248,6 +296,7 @@ export class Boards {
     replaceFileSync(this.#pathOf(content), markdown);
     this.tree.setContent(id, content);
     if (content.publishedTo !== null) this.#confirmedFiles.add(content.fileName);
+    this.services.broadcast({ type: "board-changed", nodeId: id });
   }
 
   #readFile(content: BoardContent): string {

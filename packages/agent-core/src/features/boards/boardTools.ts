@@ -2,12 +2,15 @@ import {
   BoardPublication,
   type BoardTreeNode,
   boardOperations,
+  check,
   checked,
   nonBlankText,
   openRecord,
   z,
 } from "@korvane/protocol";
+import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import type { Wording } from "../../ground/model/wording.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
@@ -26,6 +29,8 @@ export type ToldBoard = z.infer<typeof ToldBoard>;
 
 const told = (node: BoardTreeNode) => checked(ToldBoard, node);
 
+const SeenBoard = openRecord({ node: openRecord({ nodeId: z.string() }), markdown: z.string() });
+
 export const boardTools = (boards: Boards): Tool[] => [
   defineTool({
     name: "board_list",
@@ -38,12 +43,13 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
   defineTool({
     name: "board_read",
+    speaksForUs: ({ isOurs }) => isOurs === true,
     description: "Reads a board's Markdown. `name` only tells the user which board is being read.",
     args: boardOperations.read.params.extend({ name: nonBlankText.optional() }),
     prepare: ({ nodeId }) => ({
       async work() {
-        const { node, markdown } = boards.read(nodeId);
-        return { ok: true, data: { node: told(node), markdown } };
+        const { node, ...text } = boards.read(nodeId);
+        return { ok: true, data: { node: told(node), ...text } };
       },
     }),
   }),
@@ -53,18 +59,22 @@ export const boardTools = (boards: Boards): Tool[] => [
     description:
       'Publishes a board written in Markdown. Mode "create" with `name` adds it under `targetNodeId` (else at the top) ' +
       'and the groups of `parentPathSegments`; without `name` the empty node `targetNodeId` becomes the board. Mode "update" ' +
-      "replaces the whole text of `nodeId`.",
+      "replaces the whole text of `nodeId`, so read that board first.",
     writes: true,
     args: BoardPublication,
-    prepare: (publication, scope) => ({
-      operation: changeAfterOutsideText(
-        scope,
-        scope.run.say("boards.publish"),
-        publication.name ?? scope.run.say("boards.board"),
-        publication,
-      ),
-      work: async () => ({ ok: true, data: { node: told(await publishFromChat(boards, publication, scope)) } }),
-    }),
+    prepare(publication, scope) {
+      const replaced = publication.mode === "update" ? textSeenOf(publication.nodeId, scope) : undefined;
+      const { say } = scope.run;
+      const details = detailsOf(publication, boards, say);
+      const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
+      return {
+        operation: changeAfterOutsideText(scope, say("boards.publish"), name, details),
+        work: async () => ({
+          ok: true,
+          data: { node: told(await publishFromChat(boards, publication, scope, replaced)) },
+        }),
+      };
+    },
   }),
   defineTool({
     name: "board_validate_sql",
@@ -76,13 +86,35 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
 ];
 
+/** For the person who is asked: names in the place of ids. */
+function detailsOf(publication: BoardPublication, boards: Boards, say: Wording): Partial<Record<string, string>> {
+  const { mode, nodeId, targetNodeId, name, parentPathSegments: groups = [], markdown: content } = publication;
+  const node = boards.tree.find(nodeId ?? targetNodeId ?? "");
+  if (mode === "update" || !name) return { [say("boards.board")]: node?.name, name, content };
+  const place = [...(node ? [...node.path, node.name] : []), ...groups];
+  return { name, [say("labels.folder")]: place.join(" / ") || undefined, content };
+}
+
+/** What the model last read there or wrote itself. An update replaces all of it, and nothing else. */
+function textSeenOf(nodeId: string | undefined, { run }: ToolScope): string {
+  const seen = pastCallsIn(run.transcript.messages).flatMap(({ toolName, ok, input, data }) => {
+    if (!ok || !["board_read", "board_publish"].includes(toolName)) return [];
+    const board = check(SeenBoard, { ...Object(input), ...data });
+    return board.ok && board.value.node.nodeId === nodeId ? board.value.markdown : [];
+  });
+  const last = seen.at(-1);
+  if (last === undefined) throw new Error("Read the board before you update it: its old text is not kept");
+  return last;
+}
+
 async function publishFromChat(
   boards: Boards,
   publication: BoardPublication,
   scope: ToolScope,
+  replaced: string | undefined,
 ): Promise<BoardTreeNode> {
   const { services, signal, turn } = scope.run;
-  if (publication.mode === "update") return boards.publish(publication, signal);
+  if (publication.mode === "update") return boards.publish(publication, { signal, replaced });
   const startedAt = services.surroundings.now();
   const trackedFields = () => ({
     session_id: turn.sessionId,
@@ -93,7 +125,7 @@ async function publishFromChat(
     creation_latency_ms: Math.max(0, services.surroundings.now() - startedAt),
   });
   try {
-    const node = await boards.publish(publication, signal);
+    const node = await boards.publish(publication, { signal });
     services.main.track("dashboard_created_from_chat", {
       ...trackedFields(),
       result: "success",

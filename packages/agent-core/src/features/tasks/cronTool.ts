@@ -64,7 +64,7 @@ export function cronTool(tasks: ScheduledTasks): Tool {
 }
 
 function requireSound(tasks: ScheduledTasks, { action, id, task }: CronArguments): void {
-  if (action === "create") checked(NewTask, task);
+  if (action === "create") checked(openRecord({ task: NewTask }), { task });
   else if (action !== "list") tasks.get(id ?? "");
   if (task.cron) tasks.requireSchedule(task.cron);
 }

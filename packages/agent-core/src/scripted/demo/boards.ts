@@ -1,4 +1,5 @@
 import type { Boards } from "../../features/boards/Boards.ts";
+import { OWN_TEXT } from "../../features/boards/BoardTree.ts";
 import type { CatalogTemplate } from "../../features/boards/templateCatalog.ts";
 
 /** It has no content, so its install fails. */
@@ -29,7 +30,7 @@ export function seedDemoBoards(boards: Boards): void {
   for (const { groups, name, orders, revenue } of DEMO_BOARDS) {
     const figures = `- **Orders**: ${orders}\n- **Revenue**: ${revenue} USD`;
     const markdown = `# ${name}\n\n_Sample figures._\n\n## Last 7 days\n\n${figures}\n`;
-    boards.createUnpublished({ name, markdown, parentId: null, groups });
+    boards.createUnpublished({ name, markdown, parentId: null, groups, source: OWN_TEXT });
   }
   boards.tree.add(null, "Advertising");
 }

@@ -21,7 +21,7 @@ const LONGEST_FRAME_MS = 1000;
 
 /** Runs in a world of its own before any page code: connects to the main process, then runs the bridge script. */
 export default function startBridgeWorld(
-  { platform, title }: BridgeWorldOptions,
+  { platform, title, pressMark }: BridgeWorldOptions,
   pauseForFilePath: (file: File) => string,
   loadScript: () => BridgeScript,
 ): void {
@@ -39,6 +39,7 @@ export default function startBridgeWorld(
       ),
   };
 
+  addEventListener("message", (event) => event.data === pressMark && tellFrameOfPress(event), { capture: true });
   const openLink = (url: string) => report({ type: "open-link", url });
   guardPage(openLink);
   const reportFrame = () => report({ type: "frame-changed", focused: document.hasFocus() });
@@ -54,6 +55,15 @@ export default function startBridgeWorld(
   const { request, send, listen } = connection;
   const getFilePath = (file: File) => (file instanceof File ? inbox.holdDuring(() => pauseForFilePath(file)) : "");
   loadScript()({ platform, expose, request, send, listen, getFilePath });
+}
+
+/** However deep in it the press was, the page hears of it by this event. The embedded page can't fake one. */
+function tellFrameOfPress(event: MessageEvent): void {
+  event.stopImmediatePropagation();
+  let pressed = event.source as Window;
+  while (pressed.parent !== window) pressed = pressed.parent;
+  const frame = [...document.querySelectorAll("iframe")].find(({ contentWindow }) => contentWindow === pressed);
+  frame?.dispatchEvent(new Event("press-inside", { bubbles: true }));
 }
 
 /** Returns `expose`. The page's world starts after this one, so what is exposed at once waits for it. */

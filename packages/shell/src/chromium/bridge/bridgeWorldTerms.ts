@@ -11,6 +11,8 @@ export const ENTRANCE = "shellEntrance";
 export interface BridgeWorldOptions {
   platform: Platform;
   title?: string;
+  /** What a frame posts when somebody presses in it. No page knows it. */
+  pressMark: string;
 }
 
 /** Ctrl+W or Command+W. */

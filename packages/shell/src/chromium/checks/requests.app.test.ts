@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { toFilePreviewPathUrl, toFilePreviewQueryUrl } from "@korvane/protocol";
 import { PNG } from "pngjs";
@@ -171,6 +171,39 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     await page.evaluate(() => document.querySelector("output")?.remove());
     await page.press("Control+w");
     await expect.poll(app.events).toContain(`${app.windowId} closed`);
+  });
+
+  test("an embedded page takes no keys and saves no file before somebody presses in it, which its frame then tells", async () => {
+    const foreign = await serve((_request, response) => {
+      const save = `const link = { href: URL.createObjectURL(new Blob(["1"])), download: "report.csv" };
+        Object.assign(document.createElement("a"), link).click();`;
+      response.setHeader("content-type", "text/html");
+      response.end(`<input autofocus><script>
+        const save = () => { ${save} };
+        save();
+        setInterval(() => document.querySelector("input").focus(), 20);
+        onclick = () => { save(); top.postMessage("clicked", "*"); };
+        setTimeout(() => top.postMessage("tried", "*"), 300);
+      </script>`);
+    });
+    const app = await launch();
+    const { page } = app;
+    const folder = await app.inMain(({ shell }) => shell.app.path("downloads"));
+    await page.evaluate((src: string) => {
+      document.body.innerHTML = `<input><output></output><iframe src="${src}"></iframe>`;
+      const note = (what: string) => document.querySelector("output")?.append(`${what};`);
+      addEventListener("message", ({ data }) => note(data));
+      addEventListener("press-inside", ({ target }) => note(Object(target).tagName));
+      document.querySelector("input")?.focus();
+    }, foreign);
+    const noted = () => page.evaluate(() => document.querySelector("output")?.textContent);
+    const reports = () => (existsSync(folder) ? readdirSync(folder).filter((name) => name.startsWith("report")) : []);
+    await expect.poll(noted).toBe("tried;");
+    await page.press("x");
+    expect(await page.evaluate(() => document.querySelector("input")?.value)).toBe("x");
+    expect(reports()).toEqual([]);
+    await expect.poll(() => page.click("iframe").then(noted)).toMatch(/^tried;(IFRAME;clicked;)+$/);
+    await expect.poll(reports).toContain("report.csv");
   });
 
   test("an API origin is readable, with its headers and failures; another origin is not", async () => {

@@ -78,7 +78,7 @@ export type ResultOf<Method extends string> = Method extends keyof Results ? Res
 
 export type DevToolsEvents = {
   "Browser.downloadProgress": [{ guid: string; state: "inProgress" | "completed" | "canceled" }];
-  "Browser.downloadWillBegin": [{ guid: string; suggestedFilename: string }];
+  "Browser.downloadWillBegin": [{ frameId: string; guid: string; suggestedFilename: string }];
   "Debugger.paused": [{ callFrames: { callFrameId: string; functionName: string }[] }];
   "Fetch.requestPaused": [PausedRequest];
   "Inspector.targetCrashed": [];

@@ -50,6 +50,8 @@ export class PageFiles {
         "content-type": isPage ? "text/html; charset=utf-8" : contentTypeOf(path),
         // Workers take their policy from their own script's answer.
         "content-security-policy": this.policy,
+        // What an embedded page does by itself takes the keys from nobody.
+        "permissions-policy": "focus-without-user-activation=(self)",
       };
       return { ok: true, headers, body: isPage ? Buffer.from(this.withHead(bytes.toString())) : bytes };
     } catch (error) {

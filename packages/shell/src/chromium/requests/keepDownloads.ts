@@ -1,21 +1,35 @@
-import { closeSync, openSync, renameSync } from "node:fs";
+import { closeSync, openSync, renameSync, rmSync } from "node:fs";
 import { basename, join, parse } from "node:path";
 import type { DevToolsSession } from "../devtools/DevToolsPipe.ts";
+import type { FramePresses } from "../window/FramePresses.ts";
 
-/** Saves what pages download under a free name. Left to choose the name, Chromium would overwrite an older file. */
+/**
+ * Saves what pages download under a free name. Left to choose the name, Chromium would overwrite an older file. What an
+ * embedded page saves before anybody has pressed anything in it is dropped.
+ */
 export async function keepDownloads(
   browser: DevToolsSession,
   folder: string,
-  warn: (message: string) => void,
+  { presses, warn }: { presses: FramePresses; warn(message: string): void },
 ): Promise<void> {
-  const names = new Map<string, string>();
-  browser.on("Browser.downloadWillBegin", ({ guid, suggestedFilename }) => names.set(guid, suggestedFilename));
-  browser.on("Browser.downloadProgress", ({ guid, state }) => {
-    const name = names.get(guid);
-    if (state === "inProgress" || name === undefined) return;
-    names.delete(guid);
+  const begun = new Map<string, { name: string; isWanted: Promise<boolean> }>();
+  browser.on("Browser.downloadWillBegin", ({ frameId, guid, suggestedFilename: name }) => {
+    const isWanted = presses.hasAnyIn(frameId);
+    begun.set(guid, { name, isWanted });
+    void isWanted.then((it) => it || browser.post("Browser.cancelDownload", { guid }));
+  });
+  browser.on("Browser.downloadProgress", async ({ guid, state }) => {
+    const download = begun.get(guid);
+    if (state === "inProgress" || !download) return;
+    begun.delete(guid);
+    const { name, isWanted } = download;
     try {
-      if (state === "completed") renameSync(join(folder, guid), claimFreePath(folder, basename(name) || "download"));
+      if (!(await isWanted)) {
+        rmSync(join(folder, guid), { force: true });
+        warn(`Dropped ${name}, which an embedded page wanted to save unasked`);
+      } else if (state === "completed") {
+        renameSync(join(folder, guid), claimFreePath(folder, basename(name) || "download"));
+      }
     } catch (error) {
       warn(`A download stays in ${folder} under the name ${guid}: ${String(error)}`);
     }

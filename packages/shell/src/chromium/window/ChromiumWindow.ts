@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { Loss } from "../../api/app.ts";
 import type { Platform } from "../../api/platform.ts";
 import type { Port } from "../../api/port.ts";
@@ -209,8 +210,11 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
     for (const domain of ["Runtime", "Page", "DOM", "Inspector"]) page.post(`${domain}.enable`);
     page.post("Debugger.enable", { maxScriptsCacheSize: 0 });
     if (target.isHeadless) page.post("Emulation.setFocusEmulationEnabled", { enabled: true });
-    this.bridge.install(page, id, this.bridgeScript, { platform: this.host.platform, title: this.options.title });
-    guardKeysInFrames(target.pipe, page, (key) => void this.#onCloseKeyInFrame(key));
+    const pressMark = randomUUID();
+    const { title } = this.options;
+    this.bridge.install(page, id, this.bridgeScript, { platform: this.host.platform, title, pressMark });
+    const tell = (key: CloseKey) => void this.#onCloseKeyInFrame(key);
+    guardKeysInFrames(target.pipe, page, { presses: target.presses, pressMark, tell });
   }
 
   async moveIn(window: NativeWindow): Promise<void> {

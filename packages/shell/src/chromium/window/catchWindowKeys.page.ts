@@ -1,8 +1,14 @@
 /**
- * Runs in every frame, in a world of its own: the frame's code can neither reach `tellOfClose` nor fake a key for it. Chromium
- * would close or reload the whole window.
+ * Runs in every frame, in a world of its own: the frame's code can neither reach what is given here nor fake a press for it.
+ * Chromium would close or reload the whole window.
  */
-export default function catchWindowKeys(tellOfClose: (modifier: "ctrl" | "meta") => void): void {
+export default function catchWindowKeys(
+  tellOfClose: (modifier: "ctrl" | "meta") => void,
+  tellOfPress: () => void,
+): void {
+  const onPress = ({ isTrusted }: Event) => {
+    if (isTrusted) tellOfPress();
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     const { isTrusted, key, ctrlKey, metaKey, altKey } = event;
     if (!isTrusted || altKey) return;
@@ -13,7 +19,11 @@ export default function catchWindowKeys(tellOfClose: (modifier: "ctrl" | "meta")
     if (reloads) location.reload();
     else tellOfClose(ctrlKey ? "ctrl" : "meta");
   };
-  const listen = () => addEventListener("keydown", onKeyDown, true);
+  const listen = () => {
+    addEventListener("pointerdown", onPress, true);
+    addEventListener("keydown", onPress, true);
+    addEventListener("keydown", onKeyDown, true);
+  };
   listen();
   // `document.open()` takes away all listeners.
   new MutationObserver(listen).observe(document, { childList: true });

@@ -1,8 +1,8 @@
 import { ChatCircleTextIcon } from "@phosphor-icons/react/ChatCircleText";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
-import { useRef, useState } from "react";
-import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useEffect, useRef, useState } from "react";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
@@ -11,12 +11,15 @@ import { WebAdminFrame } from "../../../shell/web-admin/WebAdminFrame.tsx";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
 import type { WorkspacePageProps } from "../../../workbench/registry/workspacePageProps.ts";
 import { AccessForbiddenPage } from "../../../workbench/workspace/errorPages.tsx";
 import { OnceShown } from "../../../workbench/workspace/OnceShown.tsx";
+import { boardsTexts } from "../boardsTexts.ts";
 import { useDashboardTree } from "../service/analysisQueries.ts";
 import { findTreeNode } from "../service/boardTree.ts";
 import { useRenameBoardTreeNode } from "../service/boardTreeChanges.ts";
+import { useBoardTextNumber } from "../service/followBoardChanges.ts";
 import { addBoardToChat, askForBoard } from "./addBoardToChat.ts";
 import { BoardMenu } from "./BoardMenu.tsx";
 import { BoardTitle } from "./BoardTitle.tsx";
@@ -43,8 +46,10 @@ function BoardPage(props: Omit<WorkspacePageProps<"analysis-board">, "isActive">
   const isUnknown = !link && !tree.data;
   const { mutate: rename } = useRenameBoardTreeNode();
 
-  const handoff = useWebAdminHandoffFrame(props.frameName, link || null, props.openedAt);
+  const version = useBoardTextNumber(nodeId);
+  const handoff = useWebAdminHandoffFrame(props.frameName, link || null, { openedAt: props.openedAt, version });
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
+  useChangeNotice(version, frame);
   const shownBoard = useShownBoard({ nodeId, link, frame, iframeUrl: handoff.iframeUrl });
   const [loadedUrl, setLoadedUrl] = useLastingState<string | null>(`loaded-board:${props.frameName}`, null);
   const reportLoad = useLoadReport(nodeId, handoff.handoffStartedAt);
@@ -130,6 +135,17 @@ function AddToChatButton({ nodeId, name, shownBoard, disabled }: AddToChatButton
       {t("addToChat")}
     </Button>
   );
+}
+
+/** For whoever is working in the board: a filter that they have typed goes with the old page. */
+function useChangeNotice(version: number, frame: HTMLIFrameElement | null): void {
+  const t = useTexts(boardsTexts);
+  const shown = useRef(version);
+  useEffect(() => {
+    if (shown.current === version) return;
+    shown.current = version;
+    if (frame && frame === document.activeElement) toast.info(t("loadedAnew"));
+  }, [version, frame, t]);
 }
 
 /** For the frame's load event. What the board itself loads afterwards doesn't count. */

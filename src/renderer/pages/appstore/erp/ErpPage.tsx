@@ -25,7 +25,7 @@ type ErpFrameProps = Pick<WorkspacePageProps<"erp">, "name" | "url" | "frameName
 
 function ErpFrame({ name, url, frameName, openedAt }: ErpFrameProps) {
   const { t } = useTranslation("common");
-  const handoff = useWebAdminHandoffFrame(frameName, url || null, openedAt);
+  const handoff = useWebAdminHandoffFrame(frameName, url || null, { openedAt });
   return (
     <WebAdminFrame handoff={handoff} title={name} failureTitle={t("unableToLoadErpPage")}>
       {handoff.forbidden ? (

@@ -33,7 +33,7 @@ export interface RangeRequest {
 }
 
 /** A new file takes the place of the last. */
-export type SpreadsheetWorkerRequest = { type: "load"; url: string; ext: string } | RangeRequest;
+export type SpreadsheetWorkerRequest = { type: "load"; url: string } | RangeRequest;
 
 export type SpreadsheetWorkerResponse =
   | { type: "loaded"; sheets: SpreadsheetSheetInfo[] }

@@ -7,6 +7,7 @@ import {
 } from "@korvane/protocol";
 import { isEqual, mapValues } from "es-toolkit";
 import type { CallEcho } from "../TurnModel.ts";
+import { parsed } from "./parsed.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
 /** Of one result, in characters. Together, once the running turn has overflowed. */
@@ -202,7 +203,9 @@ function withoutRepeats(value: unknown, given: unknown): unknown {
 }
 
 /** The items of a list may have got further fields, such as ids. */
-function repeats(value: unknown, given: unknown): boolean {
+function repeats(value: unknown, written: unknown): boolean {
+  // Some models write a list as its JSON text.
+  const given = typeof written === "string" && typeof value === "object" ? parsed(written) : written;
   if (Array.isArray(value) && Array.isArray(given)) {
     return value.length === given.length && value.every((item, place) => repeats(item, given[place]));
   }

@@ -40,14 +40,43 @@ export function nameChineseFormats(styles: string): string {
   return styles.replace(/<(?:\w+:)?styleSheet\b[^>]*>/, (start) => `${start}<numFmts>${formats.join("")}</numFmts>`);
 }
 
+type Format = (code: string, value: number) => string;
+
+/** Literal text, what isn't shown, what stands in brackets, the parts of a date or time, and single signs. */
+const TOKENS =
+  /"[^"]*"|\\.|![.,]|[_*].|\[[^\]]*\]|General|G\/通用格式|E[+-]|AM\/PM|A\/P|上午\/下午|s+(?:\.0+)?|([ymdhea])\1*|./giu;
+const DIGIT = /^[0#?]$/;
+const PART_OF_NUMBER = /^(?:[0-9#?.,/ ]|E[+-])$/i;
+const PART_OF_DATE = /^(?:[ymdhse]|aaa|A\/P|AM|上午)/i;
+
 /**
- * The format as the library can use it. Scripts write `¥0.00` and `yyyy年`, which it refuses unless such signs stand in
- * quotes.
+ * A number as office programs show it. `format` is the library's own function. It chooses the section, and knows digits
+ * and dates, but refuses or misreads most signs around them, unless they stand in quotes.
  */
-export function usableFormat(format: string): string {
-  const known = LIBRARY_DATES[format];
-  if (known) return known;
-  return format.replace(/"[^"]*"|\\.|\[[^\]]*\]|上午\/下午|[^\x20-\x7e]+/g, (part) =>
-    /^["\\[]|^上午/.test(part) ? part : `"${part}"`,
-  );
+export function formatNumber(format: Format, code: string, value: number): string {
+  const sections: string[][] = [[]];
+  for (const token of (LIBRARY_DATES[code] ?? code).match(TOKENS) ?? []) {
+    if (token === ";") sections.push([]);
+    else sections.at(-1)?.push(token);
+  }
+  const ofNumbers = sections.filter((section) => !section.includes("@"));
+  const names = ofNumbers.map((section, index) => `${section.find((it) => /^\[[<=>]/.test(it)) ?? ""}"${index}"`);
+  const section = ofNumbers[Number(format(names.join(";"), value))] ?? ["General"];
+
+  let shown = ofNumbers.length > 1 ? Math.abs(value) : value;
+  const lastDigit = section.findLastIndex((token) => DIGIT.test(token));
+  const isPart = lastDigit < 0 ? PART_OF_DATE : PART_OF_NUMBER;
+  const usable = section.map((token, index) => {
+    if (/^G(?:eneral|\/)/i.test(token)) return Number.isSafeInteger(value) ? "0" : '""General';
+    if (/^(?:\*.|\[\$-)/.test(token)) return "";
+    if (/^(?:["\\_].|\[.)/.test(token)) return token;
+    if (token === "%") shown *= 100;
+    if (token === "," && lastDigit >= 0 && index > lastDigit) {
+      shown /= 1000;
+      return "";
+    }
+    if (isPart.test(token)) return token.replace(/^a{3,}$/i, (weekday) => "d".repeat(weekday.length));
+    return `"${token.replace(/^!/, "")}"`;
+  });
+  return format(usable.join(""), shown);
 }

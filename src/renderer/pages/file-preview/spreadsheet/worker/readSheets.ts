@@ -1,9 +1,11 @@
 import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx";
-import { decodeText, encodingOf } from "@korvane/protocol";
+import { decodeText } from "@korvane/protocol";
+import { memoize } from "es-toolkit";
 import { splitCsvRows } from "#shared/files/parseCsvText.ts";
+import { unpackZip } from "../../unpackZip.ts";
+import { UnreadableFileError } from "../../unreadable.ts";
 import type { SheetCellRange, SpreadsheetSheetInfo } from "../sheetMessages.ts";
-import { isTooLarge } from "./isTooLarge.ts";
-import { nameChineseFormats, usableFormat } from "./numberFormats.ts";
+import { formatNumber, nameChineseFormats } from "./numberFormats.ts";
 
 export interface Sheet extends SpreadsheetSheetInfo {
   merges: SheetCellRange[];
@@ -12,15 +14,35 @@ export interface Sheet extends SpreadsheetSheetInfo {
 
 type Format = (cell: CellObject) => string;
 
-export async function readSheets(bytes: Uint8Array, ext: string): Promise<Sheet[]> {
-  // Many shops export text or a web page under the name of a workbook. The library would take its bytes for Latin-1.
-  const text = ext === "csv" || isText(bytes) ? decodeText(bytes) : undefined;
-  if (text !== undefined && (ext === "csv" || !text.startsWith("<"))) return [readCsv(text)];
+const OPTIONS: ParsingOptions = {
+  dense: true,
+  cellNF: true,
+  cellHTML: false,
+  // Without them, a formula that was saved without its result would be left out.
+  sheetStubs: true,
+};
+/** Of a web page, or of a workbook that is written as XML. */
+const TABLE_START = /^\s*<(?:.*?<)?(?:\w+:)?table\b/is;
+
+/** Goes by the bytes: many shops export text or a web page under the name of a workbook, and the other way round. */
+export async function readSheets(bytes: Uint8Array<ArrayBuffer>): Promise<Sheet[]> {
+  const text = isWorkbook(bytes) ? undefined : decodeText(bytes);
+  // No text has two of them in a row. A download that broke off may end in many.
+  if (text?.includes("\0\0")) throw new UnreadableFileError("damaged");
+  if (text !== undefined && !TABLE_START.test(text)) return [readCsv(text)];
+
   const library = await import("@e965/xlsx");
-  const { SheetNames, Sheets, Workbook } = readWorkbook(library, text ?? bytes);
+  const { SheetNames, Sheets, Workbook, bookType } = text
+    ? library.read((await withoutSignNames(text)).trimStart(), { type: "string", ...OPTIONS })
+    : await readWorkbook(library, bytes);
   const dates = { date1904: Workbook?.WBProps?.date1904 };
-  const format: Format = ({ t, v, z = "General" }) =>
-    t === "e" ? library.utils.format_cell({ t, v }) : library.SSF.format(usableFormat(String(z)), v, dates);
+  const format: Format = ({ t, v, w, z = "General" }) => {
+    // In a web page, "00123" is a text before it is a number.
+    if (bookType === "html" && w !== undefined) return w;
+    if (t === "e") return library.utils.format_cell({ t, v });
+    const formatWith = (code: string, value: unknown) => library.SSF.format(code, value, dates);
+    return typeof v === "number" ? formatNumber(formatWith, String(z), v) : formatWith(String(z), v);
+  };
   return SheetNames.map((name) => {
     const sheet = Sheets[name];
     // The library passes over a sheet that it can't read.
@@ -29,36 +51,43 @@ export async function readSheets(bytes: Uint8Array, ext: string): Promise<Sheet[
   });
 }
 
-function readWorkbook(library: typeof import("@e965/xlsx"), source: string | Uint8Array) {
-  const options: ParsingOptions = {
-    dense: true,
-    // A cell's text is made when it is shown, except in a web page, where "00123" is a text before it is a number.
-    cellText: typeof source === "string",
-    cellNF: true,
-    cellHTML: false,
-    // Without them, a formula that was saved without its result would be left out.
-    sheetStubs: true,
+/** Those that would be read as markup. The library knows them by these names, but no other, and no "&#39;". */
+const MARKUP_SIGNS: Record<string, string> = { "<": "&lt;", ">": "&gt;", "&": "&amp;", '"': "&quot;" };
+
+async function withoutSignNames(page: string): Promise<string> {
+  const { parseFragment } = await import("parse5");
+  const signOf = memoize((name: string) => {
+    const [text] = parseFragment(name).childNodes;
+    const sign = text && "value" in text ? text.value : name;
+    // In a workbook that is written as XML, a line end has a number to be kept.
+    return MARKUP_SIGNS[sign] ?? (sign === "\n" ? name : sign);
+  });
+  return page.replace(/&#?\w+;/g, signOf);
+}
+
+/** By how the file begins: as a zip archive, or as one of the older kinds. */
+function isWorkbook([first, second = 0, third = 0]: Uint8Array): boolean {
+  if (first === 0x50) return second === 0x4b && third < 9;
+  return first === 0xd0 ? second === 0xcf && third === 0x11 : first === 9 && second < 9;
+}
+
+async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Array<ArrayBuffer>): Promise<WorkBook> {
+  // A cell's text is made when it is shown.
+  const options = { ...OPTIONS, cellText: false };
+  if (bytes[0] !== 0x50) return library.read(bytes, { type: "array", ...options });
+  const parts = await unpackZip(bytes);
+  const styles = parts.get("xl/styles.xml");
+  if (styles)
+    parts.set("xl/styles.xml", new TextEncoder().encode(nameChineseFormats(new TextDecoder().decode(styles))));
+  const archive = {
+    FullPaths: [...parts.keys()],
+    FileIndex: Array.from(parts, ([name, content]) => ({ name, type: 2, content })),
   };
-  if (typeof source === "string") return library.read(source, { type: "string", ...options });
-  const isZip = source[0] === 0x50 && source[1] === 0x4b;
-  if (!isZip) return library.read(source, { type: "array", ...options });
-  if (isTooLarge(source)) throw new RangeError("A part of the workbook is longer than any text");
-  const archive = library.CFB.read(source, { type: "buffer" });
-  const styles = archive.FileIndex[archive.FullPaths.findIndex((path: string) => path.endsWith("/xl/styles.xml"))];
-  if (styles) {
-    const named = nameChineseFormats(new TextDecoder().decode(Uint8Array.from(styles.content)));
-    styles.content = new TextEncoder().encode(named);
-  }
   // It is exported, though the library's types don't say so.
   return (library as unknown as { parse_zip(archive: unknown, options: ParsingOptions): WorkBook }).parse_zip(
     archive,
     options,
   );
-}
-
-/** Every kind of workbook has bytes near its start that no text has. */
-function isText(bytes: Uint8Array): boolean {
-  return encodingOf(bytes).startsWith("utf-16") || bytes.subarray(0, 1000).every((byte) => byte >= 9);
 }
 
 function readSheet(name: string, sheet: WorkSheet, format: Format): Sheet {
@@ -86,7 +115,6 @@ function isFilled(cell: CellObject | undefined): boolean {
 }
 
 function textOf(cell: CellObject, format: Format): string {
-  if (cell.w !== undefined) return cell.w;
   if (cell.t === "z" || cell.v === undefined) return cell.f ? `=${cell.f}` : "";
   try {
     return format(cell);
@@ -104,12 +132,14 @@ function readCsv(text: string): Sheet {
   return { name: "Sheet1", ...sizeOf(rows, (row, column) => textAt(row, column) !== "", []), merges: [], textAt };
 }
 
-/** Taken from the first line that has any: further down, a price such as "9,50" would mislead. */
+/** The one that stands in the most lines. A price such as "9,50" stands in all but the first, a title only there. */
 function separatorOf(text: string): string {
-  const start = text.slice(0, 10_000).replace(/"[^"]*"?/g, "");
-  const [line = ""] = /.*[,;\t|].*/.exec(start) ?? [];
-  const countOf = (separator: string) => line.split(separator).length;
-  return [",", ";", "\t", "|"].reduce((best, it) => (countOf(it) > countOf(best) ? it : best));
+  const lines = text
+    .slice(0, 10_000)
+    .replace(/"[^"]*"?/g, "")
+    .split(/[\r\n]+/);
+  const countOf = (separator: string) => lines.filter((line) => line.includes(separator)).length;
+  return ["\t", ";", ",", "|"].reduce((best, it) => (countOf(it) > countOf(best) ? it : best));
 }
 
 function sizeOf(
