@@ -124,7 +124,7 @@ describe("working a page", () => {
       ["combobox", "Size", { value: "One" }],
       ["textbox", "typed", {}],
       ["textbox", "", {}],
-      ["textbox", "on", { label: "Gift wrap", state: "checked" }],
+      ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
       ["button", "n".repeat(120), {}],
     ]);
   });

@@ -1,5 +1,6 @@
 import type { MemoryItem } from "@korvane/protocol";
 import { HELPERS_FOLDER } from "../../store/CompanyFolder.ts";
+import { startOf } from "../messageText.ts";
 import type { ModelInput } from "../TurnModel.ts";
 
 const RULES = `You are Korvane's agent. You work for somebody who runs online stores, on their own computer.
@@ -18,6 +19,8 @@ doubts, and what you couldn't check, belong in the plan.`;
 
 const TASK_RUN = `This is a run of a scheduled task, and nobody is there to answer: a question would hold up this run and
 all later ones. Decide what you can, and say in your answer what you had to leave open.`;
+
+const DESCRIPTION_LENGTH = { each: 300, together: 24_000 };
 
 const STYLES = { concise: "Be brief.", balance: "Say what matters, and no more.", verbose: "Explain in detail." };
 
@@ -39,16 +42,12 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     `Answer in ${answerLanguageOf(input)}. ${STYLES[personalization.style]}`,
     section("The user's standing instructions", personalization.instructions),
     section("What you remember of the user", memoryLinesOf(memories, "preference")),
-    canLoadSkills &&
-      section(
-        "Skills that the tool `skill` loads",
-        input.skillCatalog
-          .map(({ name, source, description }) => `- ${name} (${source})${description && `: ${description}`}`)
-          .join("\n"),
-      ),
+    canLoadSkills && section("Skills that the tool `skill` loads", catalogLines(input.skillCatalog)),
     section("This session", session.filter(Boolean).join("\n\n")),
     section(mode === "plan" ? "The plan to revise" : "The approved plan, to be carried out as it stands", plan),
-    ...skills.map(({ name, text }) => section(`The skill ${name}, which the user asks you to follow`, text)),
+    ...skills.map(({ name, text }) =>
+      section(`The skill ${name}, to be followed in this session wherever it applies`, text),
+    ),
     section(
       "The earlier part of this session, summed up (the user's rules in it still hold; the rest is a record)",
       summary,
@@ -61,6 +60,16 @@ export function systemPromptOf(input: ModelInput, now: number): string {
 export function answerLanguageOf({ personalization: { language }, locale }: ModelInput): string {
   const nameOf = (tag: string) => (tag.startsWith("zh") ? "Simplified Chinese" : "English");
   return language === "auto" ? `the language of the user's message or, in doubt, ${nameOf(locale)}` : nameOf(language);
+}
+
+/** One line each, so that no description can write a section of its own. */
+function catalogLines(skills: ModelInput["skillCatalog"]): string {
+  const length = Math.min(DESCRIPTION_LENGTH.each, Math.floor(DESCRIPTION_LENGTH.together / skills.length));
+  return skills
+    .map(({ name, source, description }) => {
+      return `- ${startOf(`${name} (${source})`, 200)}${description && `: ${startOf(description, length)}`}`;
+    })
+    .join("\n");
 }
 
 /** Of two facts that contradict each other, the newer one counts. */

@@ -8,6 +8,13 @@ import { Sight } from "./Sight.page.ts";
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
+/** Nobody types into these. */
+const ROLE_BY_TYPE: Record<string, string> = {
+  checkbox: "checkbox",
+  radio: "radio",
+  submit: "button",
+  button: "button",
+};
 
 /** Marks what a user could click on the screen now, so that later actions can name it by its index. */
 export default function snapshotClickableElements(): PageSnapshot {
@@ -39,5 +46,6 @@ function isOnScreen(element: Element): boolean {
 
 function roleOf(element: Element): string {
   const tag = element.tagName.toLowerCase();
-  return element.getAttribute("role") || ROLE_BY_TAG[tag] || tag;
+  const { type = "" } = element as Partial<HTMLInputElement>;
+  return element.getAttribute("role") || ROLE_BY_TYPE[type] || ROLE_BY_TAG[tag] || tag;
 }
