@@ -185,6 +185,33 @@ test.each([
   expect(await evaluate("did")).toEqual([one]);
 });
 
+test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
+  const { ask, evaluate } = await onForm(`<div style="display: flex">
+      <div id="names"><p>6s</p><p>7s</p></div>
+      <div>${["0", "1"].map((place) => `<p><button onclick="did.push(names.children[${place}].textContent)">Delete</button></p>`).join("")}</div>
+    </div>
+    <label><input type="checkbox" id="tick">All</label> <button onclick="did.push('selected')">Delete selected</button>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  await evaluate("void names.append(names.firstChild)");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"6s" is now "7s"');
+  await ask("browser_snapshot");
+  await evaluate("void (tick.checked = true)");
+  await expect(ask("browser_click", { elementIndex: 3 })).rejects.toThrow("checked: true");
+  expect(await evaluate("did")).toEqual(["7s"]);
+});
+
+test("a click into a frame takes no longer than another", async () => {
+  const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script>
+    <iframe srcdoc="<body style='margin: 0'><button onclick='parent.did.push(1)'>Pay" style="border: 0"></iframe>`);
+  await expect.poll(() => evaluate(`frames[0].document.querySelector("button")?.textContent`)).toBe("Pay");
+  await ask("browser_screenshot");
+  const startedAt = performance.now();
+  await ask("browser_click_by_coordinates", { x: 10, y: 10 });
+  expect([await evaluate("did"), performance.now() - startedAt < 3000]).toEqual([[1], true]);
+});
+
 test("a button that is alone on its page isn't pressed for another card, but beside a clock it is", async () => {
   const { ask, evaluate } = await onForm(`<p id="card">Phone 6s</p><p id="clock"></p>
     <div><i>In stock</i> <button onclick="did.push(card.textContent)">Delete</button></div>

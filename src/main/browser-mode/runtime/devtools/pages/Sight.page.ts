@@ -68,16 +68,16 @@ export class Sight {
     this.picture = previous?.picture.isTaken ? previous.picture : pictureOf(reading, false);
     this.page = new Map(reading.texts);
     this.rows = new Map(reading.texts);
-    const rowHeights = rowHeightsOf(controlsOnPage());
+    const rows = rowsOf(controlsOnPage(), reading);
     this.elements = elements.map((element) => {
-      const rowHeight = rowHeights.get(element);
-      const [part, height] = tellingPartOf(element, rowHeight, reading);
+      const row = rows.get(element);
+      const [part, height] = tellingPartOf(element, row, reading);
       return {
         element,
         label: labelOf(element),
         place: placeOf(element, reading),
         part: { place: placeOf(part, reading), height },
-        row: height === rowHeight ? wordsBeside(element, part, reading) : undefined,
+        row: height === row?.height ? wordsBeside(element, part, reading) : undefined,
       };
     });
     Reflect.set(document, KEY, this);
@@ -269,33 +269,48 @@ function tellChange({ place, row }: SeenElement, { element, part, reading, chang
   return `stands on a page that has changed: ${told.join(", ")}${changes.length > MOST_TOLD ? " and more" : ""}`;
 }
 
-/** Of each element that has namesakes: how far up the largest part of the page lies that holds no other of them. */
-function rowHeightsOf(elements: Element[]): Map<Element, number> {
+interface Row {
+  /** How far up the largest part of the page lies that holds no other of the element's name. */
+  height: number;
+  /** Those of all elements of that name. */
+  all: Element[];
+  isLikeAnother: boolean;
+}
+
+/** Of each element that has namesakes. */
+function rowsOf(elements: Element[], reading: PageReading): Map<Element, Row> {
   const groups = [...Map.groupBy(elements, labelOf).values()].filter(({ length }) => length > 1);
   return new Map(
     groups.flatMap((namesakes) => {
       const counts = new Map<Element, number>();
       for (const above of namesakes.flatMap(ancestorsOf)) counts.set(above, (counts.get(above) ?? 0) + 1);
-      return namesakes.map((it): [Element, number] => [
+      const heights = namesakes.map((it) => ancestorsOf(it).filter((above) => counts.get(above) === 1).length);
+      const all = namesakes.map((it, index) => above(it, heights[index] ?? 0) ?? it);
+      const contents = all.map((row) => JSON.stringify([...textsIn(row, reading)]));
+      const times = Map.groupBy(contents, (content) => content);
+      return namesakes.map((it, index): [Element, Row] => [
         it,
-        ancestorsOf(it).filter((above) => counts.get(above) === 1).length,
+        { height: heights[index] ?? 0, all, isLikeAnother: times.get(contents[index] ?? "")?.length !== 1 },
       ]);
     }),
   );
 }
 
-/** Where the rows have no element of their own, what tells them apart lies further up. */
+/** Where the rows have no element of their own, or are alike, what tells them apart lies further up. */
 function tellingPartOf(
   element: Element,
-  rowHeight = Number.POSITIVE_INFINITY,
+  row: Row | undefined,
   { spans }: PageReading,
 ): [part: Element, height: number] {
-  const own = spans.get(element);
-  for (let height = rowHeight; own; height++) {
+  const lengthOf = (part: Element) => {
+    const span = spans.get(part);
+    return span ? span.to - span.from : 0;
+  };
+  for (let height = row?.height ?? Number.POSITIVE_INFINITY; row; height++) {
     const part = above(element, height);
     if (!part || part === document.body) break;
-    const span = spans.get(part);
-    if (span && (span.from < own.from || span.to > own.to)) return [part, height];
+    const known = row.isLikeAnother ? row.all.filter((it) => part.contains(it)) : [element];
+    if (lengthOf(part) > known.reduce((sum, it) => sum + lengthOf(it), 0)) return [part, height];
   }
   return [document.body, Number.POSITIVE_INFINITY];
 }

@@ -42,7 +42,10 @@ async function guard(connection: CdpConnection, sessionId: string, action: "miss
   const missed = evaluate(pageActionScript(action)).catch(() => false);
   // Scripts run in order, but input may overtake them.
   await evaluate("0");
-  return async () => (await missed) === true;
+  return async () => {
+    await evaluate(pageActionScript("endWatch")).catch(() => {});
+    return (await missed) === true;
+  };
 }
 
 async function pressAndRelease(

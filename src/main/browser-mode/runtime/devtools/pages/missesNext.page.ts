@@ -1,5 +1,6 @@
 /** Below the time after which the main process gives up on a script. */
 const PATIENCE_MS = 4000;
+const END = Symbol.for("korvane.endWatch");
 /** In the order in which they come. Nothing but the click follows the release, in the same task. */
 const EVENTS = {
   press: ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "auxclick", "contextmenu"],
@@ -25,6 +26,12 @@ export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget
       if (RELEASES.includes(event.type)) setTimeout(end);
     };
     for (const type of EVENTS[kind]) addEventListener(type, judge, { capture: true, signal: guard.signal });
+    Reflect.set(document, END, end);
     setTimeout(end, PATIENCE_MS);
   });
+}
+
+/** For when the input is over: what goes into a frame isn't heard here. */
+export function endWatch(): void {
+  Reflect.get(document, END)?.();
 }

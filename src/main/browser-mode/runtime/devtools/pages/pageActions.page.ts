@@ -1,6 +1,6 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt } from "./aiming.page.ts";
-import { missesNext } from "./missesNext.page.ts";
+import { endWatch, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 import { Sight } from "./Sight.page.ts";
@@ -42,6 +42,8 @@ export default {
   async aimAtPoint(point) {
     await findAtPoint(point);
   },
+
+  endWatch,
 
   missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
 

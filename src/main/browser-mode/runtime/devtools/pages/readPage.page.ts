@@ -8,8 +8,9 @@ export interface PageReading {
   spans: Map<Element, { place: string; from: number; to: number }>;
 }
 
-/** Ends the place of what isn't read but belongs to a thing, such as a picture. */
-const ADDRESS = "@address";
+/** Ends the place of what isn't read but belongs to a thing, such as a picture, or that it isn't chosen. */
+const UNSPOKEN = "@unspoken";
+const CHOICES = ["checked", "current", "pressed", "selected"];
 
 export function readPage(): PageReading {
   const reading: PageReading = { texts: [], spans: new Map() };
@@ -36,7 +37,7 @@ export function wordsBeside(
   const [own, all] = [spans.get(inner), spans.get(outer)];
   if (!own || !all) return "";
   return [...texts.slice(all.from, own.from), ...texts.slice(own.to, all.to)]
-    .flatMap(([place, text]) => (place.endsWith(ADDRESS) ? [] : mark(place, text)))
+    .flatMap(([place, text]) => (place.endsWith(UNSPOKEN) ? [] : mark(place, text)))
     .join(" ");
 }
 
@@ -53,7 +54,7 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
   reading.spans.set(element, span);
   for (const name of ["aria-label", "title", "alt", "placeholder"]) add(`@${name}`, element.getAttribute(name));
   add("@value", contentOf(element));
-  add(ADDRESS, addressOf(element));
+  add(UNSPOKEN, [addressOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
   for (const [index, node] of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes].entries()) {
     if (node instanceof Element) readInto(reading, node, `${place}/${index}`, isShown);
     else if (node instanceof Text) add(`/${index}`, node.data);
@@ -67,6 +68,13 @@ function contentOf(field: Element): string | undefined {
   return field.matches("select, textarea, input:not([type=checkbox], [type=radio], [type=password])")
     ? shownTextOf(field)
     : undefined;
+}
+
+function choicesOf(element: Element): string[] {
+  const isTickable = element instanceof HTMLInputElement && element.matches("[type=checkbox], [type=radio]");
+  const chosen = CHOICES.filter((name) => element.hasAttribute(`aria-${name}`));
+  const said = chosen.map((name) => `${name}: ${element.getAttribute(`aria-${name}`)}`);
+  return isTickable ? [`checked: ${element.checked}`, ...said] : said;
 }
 
 function addressOf(element: Element): string | undefined {
