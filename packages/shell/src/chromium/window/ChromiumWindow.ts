@@ -10,7 +10,7 @@ import type { CloseKey } from "../bridge/bridgeWorldTerms.ts";
 import { PageBridge } from "../bridge/PageBridge.ts";
 import type { PageTarget, Tenant } from "../ChromiumBrowser.ts";
 import { closeTarget } from "../devtools/closeTarget.ts";
-import { guardKeysInFrames } from "./guardKeysInFrames.ts";
+import { guardFrames } from "./guardFrames.ts";
 import { HangWatch } from "./HangWatch.ts";
 import type { NativeWindow } from "./NativeWindow.ts";
 import { PageLoading } from "./PageLoading.ts";
@@ -21,6 +21,7 @@ import { watchConsole } from "./watchConsole.ts";
 export interface WindowHost {
   platform: Platform;
   channels: ChannelTable;
+  previewOrigin: string;
   onFocusChanged(window: ChromiumWindow, focused: boolean): void;
   onPageGone(window: ChromiumWindow, loss: Loss): void;
   openLink(url: string): void;
@@ -210,7 +211,11 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
     page.post("Debugger.enable", { maxScriptsCacheSize: 0 });
     if (target.isHeadless) page.post("Emulation.setFocusEmulationEnabled", { enabled: true });
     this.bridge.install(page, id, this.bridgeScript, { platform: this.host.platform, title: this.options.title });
-    guardKeysInFrames(target.pipe, page, (key) => void this.#onCloseKeyInFrame(key));
+    guardFrames(target.pipe, page, {
+      previewOrigin: this.host.previewOrigin,
+      onCloseKey: (key) => void this.#onCloseKeyInFrame(key),
+      onPreviewWish: (wish) => void this.bridge.call("passOnWish", wish),
+    });
   }
 
   async moveIn(window: NativeWindow): Promise<void> {
