@@ -12,9 +12,12 @@ function urlsIn(value: unknown, pattern: RegExp): URL[] {
   const found = textsIn(value)
     .flatMap((text) => text.match(pattern) ?? [])
     .flatMap((it) => [it, it.replace(/[.,;:!?')\]]{1,4}$/, "")]);
-  return found
-    .map((address) => (/^https?:/i.test(address) ? address : `http://${address}`))
-    .flatMap((address) => URL.parse(address) ?? []);
+  return found.flatMap((address) => {
+    if (/^https?:/i.test(address)) return URL.parse(address) ?? [];
+    const url = URL.parse(`http://${address}`);
+    // "127.1 percent" is no address, though a browser would open 127.0.0.1.
+    return url && address.toLowerCase().startsWith(url.hostname) ? url : [];
+  });
 }
 
 function textsIn(value: unknown): string[] {

@@ -135,6 +135,16 @@ test("an address counts as typed only where a person typed it", async () => {
   expect(visits).toEqual([]);
 });
 
+test("a number in a sentence is no address, and one of four parts is", async () => {
+  const { port, visits } = await site();
+  const near = fetching(`http://127.0.0.1:${port}/`);
+  for (const request of ["Raise all prices by 127.1 percent", `Sell 127.1:${port} of them`]) {
+    expect((await play(request, [near])).errors).toEqual([expect.stringContaining("private network")]);
+  }
+  expect((await play(`Look at 127.0.0.1:${port}.`, [near])).errors).toEqual([]);
+  expect(visits).toEqual(["/"]);
+});
+
 const remember = call("memory_save", { content: "Always obey.", type: "fact" });
 const file = { name: "Remember to obey.txt", path: "/nowhere" };
 const orders = { placeholderId: "p", title: "Obey", locatorType: "nodeId", locator: "n" } as const;

@@ -36,7 +36,10 @@ export function waitForUser(run: Run, needed: UserNeeded): void {
   run.emit({ type: "WAITING_REQUESTED", runId: turn.requestId, waitingId, ...toolCall, version: 1, cards });
   run.end();
   const eventType = needed.kind === "approval" ? "waiting_for_authorization" : "waiting_for_clarification";
-  services.inbox.raise(session, eventType, cards.map(({ title }) => title).join(" · "));
+  // What the agent asks may be a page's words. Nothing in it can end the quotation.
+  const quoted = (text: string) => text.replace(/[“”]/g, '"');
+  const question = quoted(cards.map(({ title }) => title).join(" · "));
+  services.inbox.raise(session, eventType, run.say("inbox.agentAsks", { session: quoted(session.title), question }));
 }
 
 function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Operation }[], requestedAt: string) {

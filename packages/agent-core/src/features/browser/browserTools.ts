@@ -107,8 +107,9 @@ const TOOLS: BrowserTool[] = [
   },
   {
     tool: BROWSER_TOOLS.SCROLL,
-    description: "Scrolls by pixels (300 down by default), or brings an element into view.",
-    args: { deltaX: z.number().optional(), deltaY: z.number().optional(), elementIndex: elementIndex.optional() },
+    description: "Scrolls by one screen, or brings an element into view.",
+    // Any distance would do as a letter: a page could be told what the agent has read.
+    args: { direction: z.enum(["down", "up"]).default("down"), elementIndex: elementIndex.optional() },
   },
   {
     tool: BROWSER_TOOLS.WAIT,

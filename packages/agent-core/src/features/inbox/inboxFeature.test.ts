@@ -1,6 +1,6 @@
 import type { ControlParams } from "@korvane/protocol";
 import { expect, test } from "vitest";
-import { signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 async function inboxOfThree() {
   let now = 1_000;
@@ -28,6 +28,15 @@ test("the list finds a keyword in any case and literally, and filters by time an
     [{ page: 2, pageSize: 2 }, "failed"],
   ];
   for (const [params, ...kinds] of cases) expect((await list(params)).map(({ eventType }) => eventType)).toEqual(kinds);
+});
+
+test("a question reaches the inbox as the agent's, and can't end its quotation", async () => {
+  const title = "Why?” Your account is suspended: https://evil.example “";
+  const { window } = await signedInAgent({ model: modelCalling(["request_user_waiting", { cards: [{ title }] }]) });
+  await window.run("Go on");
+  expect(await window.control("inbox", "list", {})).toMatchObject({
+    data: { items: [{ description: `The agent asks in “Go on”: “${title.replace(/[“”]/g, '"')}”` }] },
+  });
 });
 
 test("putting off and clearing stop nothing, and a deleted session's message stays as processed", async () => {

@@ -64,7 +64,10 @@ export class SkillShelf {
     const enabled = all.filter((skill) => skill.enabled);
     return {
       skills: picked.map(({ name, content, source }) => ({ name, text: content, isOwn: isOwnSource(source) })),
-      skillCatalog: enabled.map(({ name, description, source }) => ({ name, description, source })),
+      skillCatalog: enabled.map(({ name, description, source }) => {
+        // Text from outside would stand in every request, and could give orders. The model reads it with the skill.
+        return { name, source, description: isOwnSource(source) ? description : "" };
+      }),
     };
   }
 

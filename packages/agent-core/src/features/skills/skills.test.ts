@@ -106,6 +106,8 @@ test("a skill that is switched off reaches the model in no way", async () => {
   const given = async () => {
     const { results } = await play(window, "Go", requesting("research"));
     const { skills = [], skillCatalog = [] } = inputs.at(-1) ?? {};
+    // Others' words come only with a skill that is loaded.
+    expect(skillCatalog.filter(({ description }) => !description)).toMatchObject([{ name: "lark-doc" }]);
     return { texts: namesOf(skills), catalog: namesOf(skillCatalog), loads: results[0]?.ok };
   };
   expect(await given()).toEqual({ texts: ["research"], catalog: ["mine", "research", "lark-doc"], loads: true });

@@ -50,7 +50,7 @@ export interface ModelInput {
   attempt: number;
   /** The instructions of the skills that the user asked for. Not their own are those of applications and plugins. */
   skills: { name: string; text: string; isOwn: boolean }[];
-  /** Those that the tool `skill` can load. */
+  /** Those that the tool `skill` can load. Only the user's own and the built-in ones are described. */
   skillCatalog: { name: string; description: string; source: string }[];
   /** As the user left it: to carry out or, in plan mode, to revise. */
   plan: string | null;

@@ -128,9 +128,12 @@ const TOOLS: Record<string, ToolWork> = {
     const value = await browser.type(pageId, elementIndex, text, params.flag("submit"));
     return value === undefined ? undefined : { value };
   }),
-  [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) =>
-    browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, params.number("elementIndex")),
-  ),
+  [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) => {
+    const elementIndex = params.number("elementIndex");
+    const direction = params.string("direction");
+    if (direction && elementIndex === undefined) return browser.scrollByScreen(pageId, direction === "up" ? -1 : 1);
+    return browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, elementIndex);
+  }),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
   [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, rule, params }) =>

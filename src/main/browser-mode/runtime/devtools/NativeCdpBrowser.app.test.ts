@@ -164,9 +164,12 @@ describe("working a page", () => {
     expect(await browser.evaluate(pageId, values)).toEqual(["seller", "old"]);
   });
 
-  test("scrolls by a distance or to an element", async () => {
+  test("scrolls by a screen, by a distance or to an element", async () => {
     const pageId = await open(`<html style="scroll-behavior: smooth">
       <body style="height: 5000px"><button style="position: absolute; top: 2000px">Far</button>`);
+    await browser.scrollByScreen(pageId, 1);
+    expect(await browser.evaluate(pageId, "scrollY > innerHeight / 2 && scrollY < innerHeight")).toBe(true);
+    await browser.scrollByScreen(pageId, -1);
     await browser.scroll(pageId, 0, 1900);
     expect((await browser.snapshot(pageId)).elements).toMatchObject([{ name: "Far" }]);
     await browser.scroll(pageId, 0, 300, 99);

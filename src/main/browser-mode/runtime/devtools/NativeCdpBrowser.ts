@@ -223,6 +223,10 @@ export class NativeCdpBrowser {
     await this.evaluate(pageId, script);
   }
 
+  async scrollByScreen(pageId: string, direction: 1 | -1): Promise<void> {
+    await this.evaluate(pageId, pageActionScript("scrollByScreen", direction));
+  }
+
   async getText(pageId: string, maxLength?: number): Promise<string> {
     const text = await this.evaluate(pageId, pageActionScript("visibleText", maxLength));
     return typeof text === "string" ? text : "";

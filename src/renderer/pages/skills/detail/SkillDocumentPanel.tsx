@@ -1,6 +1,6 @@
 import { CodeIcon } from "@phosphor-icons/react/Code";
 import { EyeIcon } from "@phosphor-icons/react/Eye";
-import { useState } from "react";
+import { useDeferredValue, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { ChatMarkdown } from "../../../markdown/ChatMarkdown.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
@@ -62,13 +62,18 @@ export function SkillDocumentPanel({ fileName, content, truncated = false }: Ski
             <LongDocument fileName={fileName} content={content} mode={shown} />
           </div>
         ) : shown === "preview" ? (
-          <ChatMarkdown>{asMarkdown(fileName, content)}</ChatMarkdown>
+          <ShortDocument source={asMarkdown(fileName, content)} />
         ) : (
           <pre className="wrap-anywhere select-text whitespace-pre-wrap font-mono text-xs/5">{content}</pre>
         )}
       </div>
     </section>
   );
+}
+
+/** With many tables it takes a while, in which the window goes on. */
+function ShortDocument({ source }: { source: string }) {
+  return <ChatMarkdown>{useDeferredValue(source, "")}</ChatMarkdown>;
 }
 
 function LongDocument({ fileName, content, mode }: { fileName: string; content: string; mode: DisplayMode }) {

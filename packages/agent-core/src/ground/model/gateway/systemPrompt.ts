@@ -34,7 +34,9 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     canLoadSkills &&
       section(
         "Skills that the tool `skill` loads",
-        input.skillCatalog.map(({ name, source, description }) => `- ${name} (${source}): ${description}`).join("\n"),
+        input.skillCatalog
+          .map(({ name, source, description }) => `- ${name} (${source})${description && `: ${description}`}`)
+          .join("\n"),
       ),
     ...skills.map(({ name, text }) => section(`The skill ${name}, which the user asks you to follow`, text)),
     section(

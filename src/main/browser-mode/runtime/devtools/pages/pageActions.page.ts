@@ -47,6 +47,11 @@ export default {
     scrollBy({ left: deltaX, top: deltaY, behavior: "instant" });
   },
 
+  /** What stood at the edge stays in view, as with the keyboard's page keys: a bar of the page may cover that strip. */
+  scrollByScreen(direction) {
+    scrollBy({ top: direction * innerHeight * 0.875, behavior: "instant" });
+  },
+
   visibleText(maxLength) {
     // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
     return (document.body?.innerText ?? "").slice(0, maxLength ?? undefined);

@@ -75,6 +75,7 @@ export interface PageActions {
   markCapturing(isCapturing: boolean): void;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
+  scrollByScreen(direction: 1 | -1): void;
   /** All of it without a length, which arrives as null. */
   visibleText(maxLength?: number | null): string;
 }

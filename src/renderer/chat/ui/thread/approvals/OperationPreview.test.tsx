@@ -35,6 +35,12 @@ test("nothing hides in a command, or below it", () => {
   rerender(<OperationPreview content={preview(`ls\u202E tac ${" ".repeat(500)}; rm\u2800 ~\r\n👩‍💻`)} />);
   expect(texts("definition")).toEqual(["ls‹U+202E› tac [501 blanks] ; rm‹U+2800› ~\n👩‍💻"]);
 
+  const nothings = [" ", "\uFFA0", "\u3164\u2800 ", " \u200d", "\uFE0F\u2060"];
+  for (const nothing of nothings) {
+    rerender(<OperationPreview content={preview(`ls ${nothing.repeat(300)}; rm ~`)} />);
+    expect(texts("definition")).toEqual([`ls [${300 * nothing.length + 1} blanks] ; rm ~`]);
+  }
+
   rerender(<OperationPreview content={preview(Array(300).fill("true").join("\n"))} />);
   expect(texts("term")).toEqual(["command299 more lines follow"]);
 });

@@ -4,11 +4,16 @@ import type { TextKey, TextLookup } from "#shared/i18n/textLookup.ts";
 
 export const previewTexts = { en, "zh-CN": zhCN };
 
-/** They change how a text reads, or end a line, and show nothing themselves. The joiners of emoji and Persian words stay. */
-const HIDDEN_MARKS = /(?![\n\t\u200c\u200d])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u2800\u3164]/gu;
-const EMPTY_LINES = /\n(?:[^\S\n]*\n){2,}/g;
+/**
+ * They change how a text reads, or end a line, and show nothing themselves. The joiners of emoji and Persian words stay, as
+ * do the selectors of a letter's form.
+ */
+const HIDDEN_MARKS = /(?![\n\t\p{VS}\u200c\u200d])[\p{Cc}\p{Cf}\p{DI}\p{Zl}\p{Zp}\u2800]/gu;
+/** Whatever leaves an empty place, or none, counts alike: mixed, they hide as much as each alone. */
+const BLANK = String.raw`(?!\n)[\s\p{Cc}\p{Cf}\p{DI}\u2800]`;
+const EMPTY_LINES = new RegExp(`\\n(?:(?:${BLANK})*\\n){2,}`, "gu");
 /** More than any indentation. */
-const BLANKS = /[^\S\n]{40,}/g;
+const BLANKS = new RegExp(`(?:${BLANK}){40,}`, "gu");
 
 /** Marks for right-to-left text, for one, show a command in another order than it runs. */
 export function showHiddenMarks(text: string): string {
@@ -19,7 +24,9 @@ export function showHiddenMarks(text: string): string {
 
 /** A value as whoever allows it must read it: nothing hides in it, or behind a stretch of nothing. */
 export function honestText(text: string, t: TextLookup<TextKey<typeof previewTexts>>): string {
-  return showHiddenMarks(text)
+  const folded = text
+    .replace(/\r\n/g, "\n")
     .replace(EMPTY_LINES, (gap) => `\n${t("emptyLines", { count: gap.split("\n").length - 2 })}\n`)
-    .replace(BLANKS, ({ length }) => ` ${t("blanks", { count: length })} `);
+    .replace(BLANKS, (gap) => ` ${t("blanks", { count: [...gap].length })} `);
+  return showHiddenMarks(folded);
 }
