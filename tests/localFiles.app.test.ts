@@ -8,7 +8,7 @@ import { buildDeepLink } from "@korvane/protocol";
 import type { TestPage } from "@korvane/shell/testing";
 import { range } from "es-toolkit";
 import { PNG } from "pngjs";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilShown } from "./onScreen.ts";
@@ -265,20 +265,18 @@ test("a previewed report shows its pictures, and can't read the file beside it",
 test("a previewed page reaches nobody until its reader lets it, and keeps that; its links ask first", async () => {
   const app = await launchWide("en-US");
   const { page, home } = app;
-  const callers: string[] = [];
+  const heard: unknown[] = [];
   const stranger = createServer((socket) => {
+    heard.push("a connection");
     socket.on("error", () => {});
-    socket.once("data", (data) => {
-      callers.push(/^GET (\S+)/.exec(String(data))?.[1] ?? "a call");
-      const script = "document.body.append('a chart'); parent.postMessage('drawn', '*');";
-      socket.end(`HTTP/1.1 200\r\naccess-control-allow-origin: *\r\ncontent-type: text/javascript\r\n\r\n${script}`);
+    socket.on("data", (data) => {
+      heard.push(String(data).split(" ")[1]);
+      socket.end("HTTP/1.1 404\r\n\r\n");
     });
   });
   await once(stranger.listen(0, "127.0.0.1"), "listening");
   onTestFinished(() => void stranger.close());
   const { port } = stranger.address() as AddressInfo;
-  const connected = vi.fn();
-  stranger.on("connection", connected);
   const report = join(home, "sales.html");
   writeFileSync(
     report,
@@ -290,26 +288,28 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
        });
        call.createDataChannel("sales");
        call.setLocalDescription();
+       // Before that, a frame of another process takes no clicks.
+       requestAnimationFrame(() => requestAnimationFrame(() => parent.postMessage("drawn", "*")));
      </script>
      <script type="module">import "http://127.0.0.1:${port}/chart.js";</script>`,
   );
   writeFileSync(join(home, "plain.html"), "<p>Nothing from elsewhere</p>");
 
+  await page.evaluate(() => addEventListener("message", () => document.body.toggleAttribute("data-frame-drawn", true)));
   await openFile(app, report);
   await untilShown(page, "Load it");
-  // A frame of another process takes no clicks until it has been drawn.
-  await expect
-    .poll(() => page.click(`${VIEWER} iframe`).then(() => screenText(page)))
-    .toContain("https://shop.example/?all=sales");
+  await page.waitFor("[data-frame-drawn]");
+  await page.click(`${VIEWER} iframe`);
+  await untilShown(page, "https://shop.example/?all=sales");
   await page.press("Escape");
-  expect(connected).not.toHaveBeenCalled();
+  expect(heard).toEqual([]);
 
   await clickOn(page, "Load it");
-  await expect.poll(() => callers).toContain("/chart.js");
-  callers.length = 0;
+  await expect.poll(() => heard).toContain("/chart.js");
+  heard.length = 0;
   await openFile(app, join(home, "plain.html"));
   await openFile(app, report);
-  await expect.poll(() => callers).toContain("/chart.js");
+  await expect.poll(() => heard).toContain("/chart.js");
   expect(await screenText(page)).not.toContain("Load it");
 });
 
