@@ -119,6 +119,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         heartbeatIntervalMs: (!shell.app.isPackaged && Number(env.KORVANE_STORE_HEARTBEAT_MS)) || undefined,
       });
     },
+    fetchCompanyName: async () => (await loadManagement()).fetchCompanyName(),
     refreshRouting: () => void trafficRoutingService.refresh("browser-launch"),
     getAppContext,
     getBrowserServerPort,
@@ -135,7 +136,8 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     manager,
     createManagedPasskeys(manager, { loadManagement, logBrowserMode }),
   );
-  const bridge = new BrowserBridge(manager, () => shell.processes.createChannel());
+  const listStores = async () => (await loadManagement()).fetchStoresList();
+  const bridge = new BrowserBridge(manager, () => shell.processes.createChannel(), listStores);
   return {
     subscribeEvents: (listener) => manager.eventListeners.add(listener),
     mainNetworkLog,

@@ -2,6 +2,7 @@ import { toFilePreviewPathUrl } from "@korvane/protocol";
 import { loadable } from "@korvane/shell/page";
 import { type ComponentProps, type MouseEvent, use } from "react";
 import type { ExtraProps } from "streamdown";
+import { pageSettings } from "../shell/pageSettings.ts";
 import { LinkedFileOpener, NamedFiles } from "./linkedFileContexts.ts";
 import { MarkdownImage } from "./MarkdownImage.tsx";
 import { MarkdownLink } from "./MarkdownLink.tsx";
@@ -28,7 +29,7 @@ export function ChatImage({ node: _node, src = "", ...props }: ComponentProps<"i
 /** The file that an address names. Merely looking at another machine's would tell that one who the user is. */
 function pathNamedBy(address: string, knownPaths: readonly string[]): string | undefined {
   try {
-    const path = decodeURIComponent(address);
+    const path = decodeURIComponent(address).replace(/^~(?=[\\/])/, () => pageSettings().homeDir);
     if (/^(\/(?![\\/])|[a-z]:[\\/](?![\\/]))/i.test(path)) return path;
     const end = `/${path.replaceAll("\\", "/").replace(/^\.\//, "")}`;
     return path ? knownPaths.findLast((known) => known.replaceAll("\\", "/").endsWith(end)) : undefined;

@@ -23,6 +23,8 @@ export function SafeMarkdown({ components, ...props }: SafeMarkdownProps) {
       controls={CONTROLS}
       translations={{ copyCode: t("message.copy"), copied: t("message.copied") }}
       remarkPlugins={extendedSyntax}
+      // A finished text means what it says: ending its marks would add some that are there already.
+      parseIncompleteMarkdown={props.isAnimating ?? false}
       {...props}
       components={elements}
       rehypePlugins={HTML_STEPS}

@@ -30,9 +30,10 @@ test("HTML is drawn, but nothing of it that could run or load", () => {
 });
 
 test("a single tilde is a range and stays, in Chinese too; two strike through", () => {
-  const { container } = render(<ChatMarkdown>3~5 days, returns 7~10 ~~weeks~~。运费5~10元，约2~3天</ChatMarkdown>);
-  expect(container).toHaveTextContent("3~5 days, returns 7~10 weeks。运费5~10元，约2~3天");
-  expect([...container.querySelectorAll("del")].map((struck) => struck.textContent)).toEqual(["weeks"]);
+  const text = "3~5 days, returns 7~10 ~~weeks~~。运费5~10元，约2~3天，原价~~$39.90~~现价$29.90";
+  const { container } = render(<ChatMarkdown>{text}</ChatMarkdown>);
+  expect(container).toHaveTextContent(text.replaceAll("~~", ""));
+  expect([...container.querySelectorAll("del")].map((struck) => struck.textContent)).toEqual(["weeks", "$39.90"]);
 });
 
 test("a link asks first, and stays open when the system refuses it", async () => {
@@ -62,6 +63,10 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
     scrolledTo.push(this);
   });
   const openFile = vi.fn();
+  document.head.insertAdjacentHTML(
+    "beforeend",
+    `<script id="settings" type="application/json">{"homeDir":"/home/u"}</script>`,
+  );
   const text = (name: string) =>
     `Up[^1]: [${name}](</home/u/a b/100%.csv>) [Windows](C:/Users/u/报告.md) ![Chart](/home/u/chart.png)\n\n[^1]: Since ${name}`;
   render(
@@ -69,7 +74,7 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
       <ChatMarkdown>{text("May")}</ChatMarkdown>
       <ChatMarkdown>{text("June")}</ChatMarkdown>
       <NamedFiles value={["C:\\out\\stock.csv", "/out/my-stock.csv"]}>
-        <ChatMarkdown>{"[Stock](./stock.csv) [Other](other.csv)"}</ChatMarkdown>
+        <ChatMarkdown>{"[Stock](./stock.csv) [Other](other.csv) [Saved](~/Downloads/a.csv)"}</ChatMarkdown>
       </NamedFiles>
     </LinkedFileOpener>,
   );
@@ -78,7 +83,11 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
   await userEvent.click(screen.getByRole("link", { name: "June" }));
   await userEvent.click(screen.getAllByRole("link", { name: "Windows" })[0] as Element);
   await userEvent.click(screen.getByRole("link", { name: "Stock" }));
-  expect(openFile.mock.calls).toEqual([["/home/u/a b/100%.csv"], ["C:/Users/u/报告.md"], ["C:\\out\\stock.csv"]]);
+  await userEvent.click(screen.getByRole("link", { name: "Saved" }));
+  expect(openFile.mock.calls).toEqual([
+    ...[["/home/u/a b/100%.csv"], ["C:/Users/u/报告.md"], ["C:\\out\\stock.csv"]],
+    ["/home/u/Downloads/a.csv"],
+  ]);
   expect(screen.queryByRole("dialog")).toBeNull();
   expect(screen.getAllByRole<HTMLImageElement>("img", { name: "Chart" })[0]?.src).toMatch(/\/home\/u\/chart\.png$/);
 });

@@ -13,6 +13,7 @@ import type { StandIns } from "../features/StandIns.ts";
 import { SkillShelf } from "../features/skills/SkillShelf.ts";
 import { CloudClient } from "../ground/context/CloudClient.ts";
 import type { ContextServices } from "../ground/context/ContextServices.ts";
+import { KnownStores } from "../ground/context/KnownStores.ts";
 import { checkOutgoing, WindowPort } from "../ground/context/WindowPort.ts";
 import { ControlPlane } from "../ground/control/ControlPlane.ts";
 import { GatewayLine } from "../ground/model/gateway/GatewayLine.ts";
@@ -60,6 +61,7 @@ export class ServedContext {
       main,
       surroundings,
       secrets: new SecretBox(surroundings.settings.home),
+      stores: new KnownStores(),
       cloud,
       log,
       model,

@@ -24,6 +24,9 @@ export const BROWSER_TOOLS = {
   GET_SESSION_ID: "browser_get_session_id",
 } as const;
 
+/** On the same port, but about no browser: the member's stores, as their list shows them. */
+export const LIST_STORES = "stores:list";
+
 export type BrowserToolName = (typeof BROWSER_TOOLS)[keyof typeof BROWSER_TOOLS];
 
 /** Any other kind of address would let the agent read local files, or work the browser's own settings, unasked. */

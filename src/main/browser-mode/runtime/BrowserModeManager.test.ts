@@ -21,7 +21,9 @@ test("a launch and a close pass their states once, however often they are asked 
   await manager.closeRuntime(DIRECT);
 
   expect(story()).toBe(`${LAUNCH} closing closed`);
-  expect(launcher.launchDirect.mock.calls).toMatchObject([[{ url: "https://a.test", companyId: "c1" }, {}]]);
+  expect(launcher.launchDirect.mock.calls).toMatchObject([
+    [{ url: "https://a.test", companyId: "c1", companyName: "Acme" }, {}],
+  ]);
   expect(track.mock.calls).toMatchObject([
     ["main", { event_name: "browser_normal_opened", properties: { trigger_source: "manual_click" } }],
   ]);

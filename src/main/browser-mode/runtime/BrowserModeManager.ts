@@ -35,6 +35,7 @@ export type AgentMode = "idle" | "busy";
 export interface BrowserModeManagerParts extends LifecycleSurroundings {
   createNativeLayer(): Promise<NativeLayer>;
   createStoreRuntimes(owner: StoreOwner): Promise<StoreRuntimes>;
+  fetchCompanyName(): Promise<string | undefined>;
   /** At every launch, so that it runs under the company's latest rules. */
   refreshRouting(): void;
   getAppContext(): AppContext | null;
@@ -97,6 +98,7 @@ export class BrowserModeManager {
       states: this.states,
       native: this.native,
       getAppContext,
+      fetchCompanyName: parts.fetchCompanyName,
       onDidOpen: ({ elapsedMs, triggerSource }) => {
         this.track("browser_normal_opened", { launch_duration_ms: elapsedMs, trigger_source: triggerSource });
         parts.pushAgentMode(DIRECT_RUNTIME_KEY, "idle");

@@ -27,6 +27,7 @@ export function startBrowserRuntime(browser: NativeCdpBrowser | null = null) {
     ...spies,
     createNativeLayer: async () => ({ kernelManager, launcher }),
     createStoreRuntimes: () => Promise.reject(new Error("No store is played here")),
+    fetchCompanyName: async () => "Acme",
     getBrowserServerPort: () => BROWSER_SERVER_PORT,
     getAppContext: () => ({ accountId: "a1", companyId: "c1" }),
     now: Date.now,
@@ -36,7 +37,11 @@ export function startBrowserRuntime(browser: NativeCdpBrowser | null = null) {
   manager.setWindow({ isDestroyed: () => false, send: (_channel, event: BrowserModeEvent) => events.push(event) });
   manager.setTelemetry(spies);
   const { processes } = createTestShell();
-  const bridge = new BrowserBridge(manager, () => processes.createChannel());
+  const bridge = new BrowserBridge(
+    manager,
+    () => processes.createChannel(),
+    async () => ({ stores: [] }),
+  );
   return {
     ...spies,
     manager,

@@ -59,6 +59,14 @@ export class SessionSources {
     return calls.some((call) => call.hasRun && !this.#isOurs(call)) || requests.some((it) => this.#bringsAny(it));
   }
 
+  /** The files that this session's browser calls have downloaded. */
+  get downloadedPaths(): string[] {
+    return this.#read().calls.flatMap(({ toolName, ok, data }) => {
+      if (!ok || toolName !== "bm_get_downloads" || !Array.isArray(data.downloads)) return [];
+      return data.downloads.map(({ savePath }) => savePath).filter((path) => typeof path === "string");
+    });
+  }
+
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */
   hasUserTypedHost({ host }: URL): boolean {
     return this.#typedAddresses().some((typed) => typed.host === host);

@@ -9,7 +9,9 @@ import {
   type WaitingCard,
   z,
 } from "@korvane/protocol";
+import { mapValues } from "es-toolkit";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import { parsed } from "../../ground/model/gateway/parsed.ts";
 import type { TextKey, Wording } from "../../ground/model/wording.ts";
 import type { TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -24,6 +26,8 @@ export interface Tool extends AnswerSource {
   description: string;
   /** The arguments, as a JSON schema. */
   parameters: unknown;
+  /** Not part of every request: the model looks it up with `tool_get`, and calls it through `tool_action`. */
+  isRare?: boolean;
   /** It changes something, so plan mode doesn't have it. */
   writes?: boolean;
   /** A child session doesn't have it. */
@@ -98,6 +102,8 @@ export interface Operation {
   targets: ApprovalPreviewTarget[];
   /** For a yes that holds for more than this call. */
   allowLabel?: string;
+  /** What that yes allows. One answer settles all calls with the same. */
+  grant?: string;
   /** In a session that executes automatically it isn't asked about. */
   mayRunUnasked?: boolean;
 }
@@ -114,8 +120,34 @@ export function defineTool<Args>(
   },
 ): Tool {
   const { args: record, prepare, ...described } = tool;
-  const parameters = z.toJSONSchema(record, { io: "input" });
-  return { ...described, parameters, prepare: (args, scope) => prepare(checked(record, args), scope) };
+  const parameters = schemaOf(record);
+  return {
+    ...described,
+    parameters,
+    prepare: (args, scope) => prepare(checked(record, asMeant(args, parameters)), scope),
+  };
+}
+
+/** Some models write "0" for a number, and a list as its JSON text. */
+function asMeant(value: unknown, schema: unknown): unknown {
+  if (!isPlainObject(schema)) return value;
+  const { type, properties, items } = schema;
+  if (typeof value === "string" && typeof type === "string" && type !== "string") return parsed(value) ?? value;
+  if (Array.isArray(value)) return value.map((item) => asMeant(item, items));
+  if (!isPlainObject(value) || !isPlainObject(properties)) return value;
+  return mapValues(value, (inner, name) => asMeant(inner, properties[name]));
+}
+
+/** Without what is said of every schema, text or number: each request carries it. */
+export function schemaOf<Args>(record: Check<Args>): object {
+  const { $schema, ...schema } = z.toJSONSchema(record, {
+    io: "input",
+    override({ jsonSchema }) {
+      if (jsonSchema.minLength === 1) delete jsonSchema.minLength;
+      if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+    },
+  });
+  return schema;
 }
 
 export function toolsFor(tools: Tool[], session: Session, turn: Turn): Tool[] {

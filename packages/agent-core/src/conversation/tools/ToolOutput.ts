@@ -20,6 +20,7 @@ export const NOTES = {
     "It was cut off at work, and may have been carried out or still be under way. Find out before you do it again.",
   /** Only a fact: most such commands change nothing, and needn't be followed up. */
   ended: "It ran until it ended. What it had done by then stays done.",
+  leftRunning: "No command goes on after its call. These still ran, and were ended:",
   failed: "It may have taken effect all the same. Find out before you do it again.",
 };
 

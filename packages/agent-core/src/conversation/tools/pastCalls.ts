@@ -1,4 +1,5 @@
 import { type ChatMessage, isPlainObject } from "@korvane/protocol";
+import { completeAddress } from "./completeAddress.ts";
 
 export interface PastCall {
   toolName: string;
@@ -27,7 +28,7 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
     if (part.type !== "tool-call") return [];
     const { toolCallId, toolName, status, startedAt = "", input } = part;
     const result = results.get(toolCallId);
-    const url = isPlainObject(input) && typeof input.url === "string" ? URL.parse(input.url) : null;
+    const url = isPlainObject(input) && typeof input.url === "string" ? URL.parse(completeAddress(input.url)) : null;
     return [
       {
         toolName,

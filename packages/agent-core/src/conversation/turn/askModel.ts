@@ -1,6 +1,7 @@
 import { parseProposedPlan } from "@korvane/protocol";
 import { textOf } from "../../ground/model/messageText.ts";
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
+import type { Tool } from "../tools/Tool.ts";
 import { makeRoom } from "./makeRoom.ts";
 import { modelInputOf } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
@@ -16,6 +17,8 @@ const LONGEST_PAUSE_SECONDS = 300;
 const WORTH_TELLING_SECONDS = 5;
 /** With these a service refuses a question while it has others. One that is away doesn't come back when those end. */
 const BUSY = ["MODEL_RATE_LIMITED", "MODEL_SERVICE_FAILED"];
+
+type CallChunk = Extract<ModelChunk, { kind: "tool" }>;
 
 /** Streams one answer of the model into the transcript. Its tool calls are left open. */
 export async function askModel(run: Run): Promise<void> {
@@ -110,12 +113,18 @@ function write(run: Run, chunk: ModelChunk): void {
   } else {
     run.enterPhase("toolCalling");
     const { tools, surroundings } = run.services;
-    const name = chunk.name.trim() || "unnamed";
+    const { name, args: given } = calledTool(chunk, tools);
     const toolCallId = `call_${surroundings.newId()}`;
-    const args = chunk.args && (tools.find((tool) => tool.name === name)?.sealSecrets?.(chunk.args) ?? chunk.args);
+    const args = given && (tools.find((tool) => tool.name === name)?.sealSecrets?.(given) ?? given);
     if (chunk.echo) run.store.callEchoes.save(run.turn, toolCallId, { toolCallId, echo: chunk.echo });
     run.transcript.beginCall(toolCallId, name, args);
   }
+}
+
+/** A rare tool of ours is called through another. Its secrets, questions and lines are its own all the same. */
+function calledTool({ name, args }: CallChunk, tools: Tool[]): Pick<CallChunk, "name" | "args"> {
+  const rare = name === "tool_action" && tools.find((tool) => tool.isRare && tool.name === args?.toolName);
+  return rare ? { name: rare.name, args: Object(args?.arguments) } : { name: name.trim() || "unnamed", args };
 }
 
 function trackDropped({ services: { main, life }, turn }: Run, chunk: ModelChunk): void {

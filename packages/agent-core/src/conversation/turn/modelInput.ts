@@ -21,14 +21,13 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     turnId: turn.id,
     messages,
     summary,
-    tools: toolsFor(tools, session, turn).map(({ name, description, parameters }) => ({
-      name,
-      description,
-      parameters,
-    })),
+    tools: toolsFor(tools, session, turn).flatMap(({ name, description, parameters, isRare }) =>
+      isRare ? [] : { name, description, parameters },
+    ),
     mode: turn.mode,
     modelRef: turn.modelRef,
     requestKind: turn.requestKind,
+    isTaskRun: turn.taskId !== null && !run.isAttended,
     attempt,
     ...run.modelSkills,
     plan: turn.plan,

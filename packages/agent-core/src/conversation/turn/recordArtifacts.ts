@@ -26,7 +26,7 @@ export function recordArtifacts({ store, turn, services }: Run, paths: string[])
   const at = services.surroundings.timestamp();
   return paths.flatMap((filePath) => {
     const stats = statSync(filePath, { throwIfNoEntry: false });
-    if (!stats || filePath === store.folder.planOf(turn.sessionId)) return [];
+    if (!stats || !store.folder.isResult(turn.sessionId, filePath)) return [];
     const place = `${turn.sessionId} ${store.folder.toStoredJson(filePath)}`;
     const artifact: ChatArtifact = {
       artifactId: `artifact_${createHash("sha256").update(place).digest("hex").slice(0, 24)}`,

@@ -11,6 +11,7 @@ import type { UserNeeded } from "./waitings.ts";
 export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNeeded | undefined> {
   const calls = run.transcript.openCalls();
   const toApprove: { call: ToolCallPart; operation: Operation }[] = [];
+  const refusedGrants: (string | undefined)[] = [];
   const alongside: Promise<void>[] = [];
   let question: UserNeeded | undefined;
   for (const call of calls) {
@@ -18,8 +19,11 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     const approval = run.transcript.partsOf("action-approval").find(({ toolCallId }) => toolCallId === call.toolCallId);
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
     else if (prepared.operation && !approval && !(prepared.operation.mayRunUnasked && actsUnasked(run))) {
+      const { operation } = prepared;
+      const isAsked = operation.grant && toApprove.some((it) => it.operation.grant === operation.grant);
       if (run.session.parent) fail(run, call, "This needs the user's approval, which a sub-agent can't ask for.");
-      else toApprove.push({ call, operation: prepared.operation });
+      else if (operation.grant && refusedGrants.includes(operation.grant)) reject(run, call);
+      else if (!isAsked) toApprove.push({ call, operation });
     } else if (toApprove.length > 0) {
       // It keeps its place: a look at a page must not come before the click that waits for approval.
     } else if (prepared.runsAlongside) {
@@ -27,7 +31,10 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
       // Awaited below. Until then its failure must not count as one that nobody handles.
       running.catch(() => {});
       alongside.push(running);
-    } else await carryOut(run, call, prepared, approval);
+    } else {
+      if (approval?.authorizationStatus === "rejected") refusedGrants.push(prepared.operation?.grant);
+      await carryOut(run, call, prepared, approval);
+    }
   }
   await Promise.all(alongside);
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
@@ -90,8 +97,7 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
 
   if (approval && approval.authorizationStatus !== "allowed") {
     note(null, run.say("turn.rejected"));
-    const data = { toolExecutionStatus: "cancelled", authorizationStatus: "rejected" };
-    run.transcript.endCall(call, "cancelled", { ok: false, data });
+    reject(run, call);
   } else {
     note("processing");
     run.store.begunCalls.save(run.turn, call.toolCallId, { toolCallId: call.toolCallId });
@@ -110,6 +116,11 @@ function statusOf(ok: boolean, outcomes: TargetOutcome[] = []): ActionExecution[
   const statuses = new Set(outcomes.map(({ executionStatus }) => executionStatus));
   if (statuses.size > 1) return "partial_completed";
   return ok && !statuses.has("failed") ? "completed" : "failed";
+}
+
+function reject(run: Run, call: ToolCallPart): void {
+  const data = { toolExecutionStatus: "cancelled", authorizationStatus: "rejected" };
+  run.transcript.endCall(call, "cancelled", { ok: false, data });
 }
 
 function fail(run: Run, call: ToolCallPart, reason: string): void {

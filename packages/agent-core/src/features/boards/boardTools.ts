@@ -1,8 +1,30 @@
-import { BoardPublication, type BoardTreeNode, boardOperations, nonBlankText } from "@korvane/protocol";
+import {
+  BoardPublication,
+  type BoardTreeNode,
+  boardOperations,
+  checked,
+  nonBlankText,
+  openRecord,
+  z,
+} from "@korvane/protocol";
 import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
+
+/** A node without its address, which opens nothing from a chat. */
+export const ToldBoard = openRecord({
+  nodeId: z.string(),
+  name: z.string(),
+  canHaveChildren: z.boolean(),
+  hasPublishedContent: z.boolean(),
+  get children() {
+    return z.array(ToldBoard);
+  },
+});
+export type ToldBoard = z.infer<typeof ToldBoard>;
+
+const told = (node: BoardTreeNode) => checked(ToldBoard, node);
 
 export const boardTools = (boards: Boards): Tool[] => [
   defineTool({
@@ -12,13 +34,18 @@ export const boardTools = (boards: Boards): Tool[] => [
     description:
       "Lists the analysis boards and their groups: all, those under a path of group names, or those that match a name.",
     args: boardOperations.list.params,
-    prepare: (filter) => ({ work: async () => ({ ok: true, data: { nodes: boards.list(filter) } }) }),
+    prepare: (filter) => ({ work: async () => ({ ok: true, data: { nodes: boards.list(filter).map(told) } }) }),
   }),
   defineTool({
     name: "board_read",
     description: "Reads a board's Markdown. `name` only tells the user which board is being read.",
     args: boardOperations.read.params.extend({ name: nonBlankText.optional() }),
-    prepare: ({ nodeId }) => ({ work: async () => ({ ok: true, data: boards.read(nodeId) }) }),
+    prepare: ({ nodeId }) => ({
+      async work() {
+        const { node, markdown } = boards.read(nodeId);
+        return { ok: true, data: { node: told(node), markdown } };
+      },
+    }),
   }),
   defineTool({
     name: "board_publish",
@@ -36,11 +63,12 @@ export const boardTools = (boards: Boards): Tool[] => [
         publication.name ?? scope.run.say("boards.board"),
         publication,
       ),
-      work: async () => ({ ok: true, data: { node: await publishFromChat(boards, publication, scope) } }),
+      work: async () => ({ ok: true, data: { node: told(await publishFromChat(boards, publication, scope)) } }),
     }),
   }),
   defineTool({
     name: "board_validate_sql",
+    isRare: true,
     speaksForUs: true,
     description: "Checks that a query for a board is one well-formed SELECT. It doesn't run it.",
     args: boardOperations.validateSql.params,

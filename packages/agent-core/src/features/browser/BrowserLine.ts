@@ -10,6 +10,7 @@ import {
   BrowserToolRequest,
   check,
   checked,
+  type LIST_STORES,
   type RuntimeTarget,
 } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
@@ -21,7 +22,7 @@ const RETRY_PAUSE_MS = 250;
 
 export interface BrowserCall {
   target: RuntimeTarget;
-  tool: BrowserToolName;
+  tool: BrowserToolName | typeof LIST_STORES;
   params: object;
 }
 

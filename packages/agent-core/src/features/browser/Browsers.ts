@@ -1,15 +1,21 @@
 import {
   BROWSER_TOOLS,
   type BrowserToolName,
+  checked,
   DIRECT_RUNTIME_KEY,
+  LIST_STORES,
+  openRecord,
   runtimeStoreKey,
   targetFromStoreId,
+  z,
 } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { lookFirst } from "./lastSnapshot.ts";
 import { RunOverlay } from "./RunOverlay.ts";
 import { askIn, SharedBrowser } from "./SharedBrowser.ts";
+
+const StoreList = openRecord({ stores: z.array(openRecord({ storeId: z.string(), storeName: z.string() })) });
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
@@ -35,13 +41,13 @@ export class Browsers {
    * Does one tool call's work in the named store's browser, else in the session's, until the run ends or time is up.
    * Work on what the session has seen needs the tab in which it saw that.
    */
-  use<Result>(
+  async use<Result>(
     run: ToolRun,
     { storeId, needsSeenTab }: { storeId?: string; needsSeenTab: boolean },
     work: (ask: AskBrowser) => Promise<Result>,
   ): Promise<Result> {
     const { session, say } = run;
-    const storeKey = storeId ?? session.storeId ?? DIRECT_RUNTIME_KEY;
+    const storeKey = storeId === undefined ? (session.storeId ?? DIRECT_RUNTIME_KEY) : await this.#idOf(storeId, run);
     const target = { ...targetFromStoreId(storeKey), sessionId: session.id };
     const { browser, overlay } = this.#byStoreKey.get(storeKey) ?? this.#add(storeKey);
 
@@ -64,6 +70,17 @@ export class Browsers {
         clearTimeout(timer);
       }
     });
+  }
+
+  /** Fails for an unknown store, before anything is launched for it. */
+  async #idOf(named: string, { services: { stores }, say, signal }: ToolRun): Promise<string> {
+    if (!stores.idOf(named)) {
+      const listing = { target: targetFromStoreId(DIRECT_RUNTIME_KEY), tool: LIST_STORES, params: {} } as const;
+      stores.learn(checked(StoreList, await this.line.call(listing, signal)).stores);
+    }
+    const id = stores.idOf(named);
+    if (!id) throw new Error(say("browser.chooseStore", { named, stores: stores.list }));
+    return id;
   }
 
   #add(storeKey: string) {

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { call } from "../../scripted/Scene.ts";
 import { answerIn, liveThread, type TestAgentOptions } from "../../testing/index.ts";
 import { Mailbox } from "../../testing/Mailbox.ts";
-import { companyFolderIn, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 const PAGE = { url: "https://shop.example/", title: "Tea shop" };
 const RESULTS: Record<string, unknown> = {
@@ -20,6 +20,9 @@ const RESULTS: Record<string, unknown> = {
   },
   browser_tabs: [{ ...PAGE, pageId: "secret", index: 0, active: true }],
   browser_get_downloads: { downloads: [], downloadDir: null },
+};
+const STORES = {
+  stores: ["s1", "s2", "own"].map((storeId) => ({ storeId, storeName: `Shop ${storeId.toUpperCase()}` })),
 };
 const failure = (code: string) => ({ ok: false, error: { code, message: `Failed with ${code}` } });
 
@@ -37,6 +40,9 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.tool?.endsWith("_overlay")) {
         overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}`);
         return port.postMessage({ requestId: message.requestId, ok: true });
+      }
+      if (message.tool === "stores:list") {
+        return port.postMessage({ requestId: message.requestId, ok: true, result: STORES });
       }
       if (message.tool === "browser_tabs" && !message.target.pageId) {
         return port.postMessage({ requestId: message.requestId, ok: true, result: RESULTS.browser_tabs });
@@ -132,6 +138,46 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
 });
 
+test.each([
+  ["allow_once", "snapshot,type,type,click", [true, true, true, true]],
+  ["reject", "snapshot", [true, false, false, false]],
+])("one answer settles a whole form: %s", async (actionId, did, outcomes) => {
+  const rounds = [
+    [call("bm_snapshot", {})],
+    [
+      ...["Ann", "Lee"].map((text) => call("bm_type", { elementIndex: 2, text })),
+      call("bm_click", { elementIndex: 2 }),
+    ],
+  ];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [];
+  };
+  const { window, heard, outputs } = await agentWithBrowser({ model });
+  const { event } = await window.run("go").then((asked) => {
+    const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+    expect(cards).toHaveLength(1);
+    return window.answer(asked, [{ cardId: `${cards[0]?.id}`, actionId }]);
+  });
+  expect(event.type).not.toBe("WAITING_REQUESTED");
+  expect(heard.all.flatMap((message) => ("tool" in message ? message.tool.split("_")[1] : [])).join()).toBe(did);
+  expect(outputs().map(({ ok }) => ok)).toEqual(outcomes);
+});
+
+test("what the session has downloaded is read without a question", async () => {
+  const savePath = join(freshHome(), "report.csv");
+  writeFileSync(savePath, "sku,units");
+  const rounds = [[call("bm_get_downloads", {})], [call("read", { path: savePath })]];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [];
+  };
+  const downloads = { downloads: [{ savePath }], downloadDir: null };
+  const { window, outputs } = await agentWithBrowser({ model }, [{ ok: true, result: downloads }]);
+  await window.run("go");
+  expect(outputs()[1]).toMatchObject({ ok: true, data: { content: "sku,units" } });
+});
+
 test("a page that has moved on to this computer is neither read nor touched", async () => {
   const near = "http://localhost:8080/";
   const model = modelCalling(
@@ -151,7 +197,8 @@ test("a page that has moved on to this computer is neither read nor touched", as
 test("results have the shapes that their views read, and go to the store that is named", async () => {
   const model = modelCalling(
     ["bm_snapshot", {}],
-    ["bm_tabs", { storeId: "other" }],
+    ["bm_tabs", { storeId: "shop s2" }],
+    ["bm_tabs", { storeId: "Shop" }],
     ["bm_get_downloads", {}],
     ["bm_click", { elementIndex: 2 }],
     ["bm_new_tab", { url: PAGE.url }],
@@ -161,13 +208,14 @@ test("results have the shapes that their views read, and go to the store that is
   expect(outputs().map(({ data }) => data)).toEqual([
     { snapshot: RESULTS.browser_snapshot },
     { tabs: [{ ...PAGE, index: 0, active: true }] },
+    { error: expect.stringContaining("The stores are: Shop S1 (s1), Shop S2 (s2), Shop OWN (own)") },
     { downloads: [], downloadDir: null },
     {},
     PAGE,
   ]);
-  expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "other" } }]);
+  expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "s2" } }]);
   // The wait for the approval ends a run, too.
-  await expect.poll(() => overlay.join()).toBe("show own,show other,hide own,hide other,show own,hide own");
+  await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own");
 });
 
 test("a new tab is waited for until its page has come, and fails when an error came instead", async () => {

@@ -59,6 +59,7 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun): Ope
       named("grant", say("browser.youAllow"), grant),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
+    grant: `${browser} ${websiteOf(page)}`,
   };
 }
 

@@ -13,6 +13,8 @@ import {
   positiveInteger,
   z,
 } from "@korvane/protocol";
+import { completeAddress } from "../../conversation/tools/completeAddress.ts";
+import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
@@ -31,6 +33,8 @@ interface BrowserTool {
   args?: z.ZodRawShape;
   /** It can submit a form or lose what the user typed. Looking around is left to plan mode, as `web_fetch` is. */
   writes?: boolean;
+  /** Instead of the arguments of these names. */
+  asks?: object;
   /** Shapes the answer as the pages' views read it. Without it the data are an empty record, which shows as done. */
   present?(answer: unknown, call: CallInProgress): Presented | Promise<Presented>;
 }
@@ -38,22 +42,31 @@ interface BrowserTool {
 type Presented = Pick<WorkResult, "data" | "files">;
 type CallInProgress = ToolScope & { ask: AskBrowser; params: Record<string, unknown> };
 
-const KEPT_LENGTH = 100_000;
+/** What a page gives goes along with every further question of the turn. */
+const USUAL_TEXT = 5_000;
+const MOST_TEXT = 100_000;
+const LONGEST_VALUE = 20_000;
+/** Read to know how much there is. */
+const LONGEST_PAGE = 2_000_000;
 
-const url = nonBlankText.refine(isAgentBrowsableUrl, "Only http and https addresses can be opened");
+const TextPiece = openRecord({ offset: z.number().optional(), maxLength: z.number().optional() });
+
+const url = nonBlankText
+  .transform(completeAddress)
+  .refine(isAgentBrowsableUrl, "Only http and https addresses can be opened");
 const elementIndex = nonNegativeInteger.describe("From the latest bm_snapshot of this page.");
 const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
 const knownPaths = z
   .array(z.string())
   .optional()
   .describe("Given, it waits up to 20 seconds for a file that isn't among these. For just after a click.");
-const storeId = nonBlankText.optional().describe("Acts in this store's browser instead of the session's own.");
+const storeId = nonBlankText.optional();
 
 const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.NAVIGATE,
     description:
-      "Opens an address in your tab and waits for it. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes.",
+      "Opens an address in your tab and waits for it. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
     present: openedPage,
   },
@@ -70,9 +83,10 @@ const TOOLS: BrowserTool[] = [
   },
   {
     tool: BROWSER_TOOLS.GET_TEXT,
-    description: "Reads the current page's visible text: its first 5000 characters, unless more are asked for.",
-    args: { maxLength: positiveInteger.max(KEPT_LENGTH).optional() },
-    present: (text) => ({ data: { text } }),
+    description: `Reads the current page's visible text, ${USUAL_TEXT} characters from the offset on unless more are asked for.`,
+    args: { offset: nonNegativeInteger.optional(), maxLength: positiveInteger.max(MOST_TEXT).optional() },
+    asks: { maxLength: LONGEST_PAGE },
+    present: textInPieces,
   },
   {
     tool: BROWSER_TOOLS.SCREENSHOT,
@@ -139,7 +153,7 @@ const TOOLS: BrowserTool[] = [
 ];
 
 export function browserTools(browsers: Browsers): Tool[] {
-  return TOOLS.map(({ tool, args, present, ...described }) => {
+  return TOOLS.map(({ tool, args, asks, present, ...described }) => {
     const name = tool.replace("browser_", "bm_");
     return defineTool({
       ...described,
@@ -156,7 +170,7 @@ export function browserTools(browsers: Browsers): Tool[] {
           // An element knows its page, a point doesn't.
           const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
-            const use = () => ask(tool, { ...params, ...seen });
+            const use = () => ask(tool, { ...params, ...asks, ...seen });
             const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
               adviseOn(error, run.say),
             );
@@ -209,8 +223,14 @@ function listedTabs(answer: unknown): Presented {
   return { data: { tabs } };
 }
 
+function textInPieces(answer: unknown, { params }: CallInProgress): Presented {
+  const { offset, maxLength = USUAL_TEXT } = checked(TextPiece, params);
+  return { data: { text: pieceOf(typeof answer === "string" ? answer : "", { offset, length: maxLength }) } };
+}
+
 /** Under a key of its own, so that a page can't pass its value off as the path of a picture. */
 function scriptValue(value: unknown = null): Presented {
   const json = JSON.stringify(value);
-  return { data: json.length > KEPT_LENGTH ? { value: json.slice(0, KEPT_LENGTH), truncated: true } : { value } };
+  if (json.length <= LONGEST_VALUE) return { data: { value } };
+  return { data: { value: pieceOf(json, { length: LONGEST_VALUE }, () => "Ask for less at once."), truncated: true } };
 }

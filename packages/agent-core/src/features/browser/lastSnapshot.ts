@@ -31,7 +31,7 @@ export function lookFirst(say: Wording): string {
 }
 
 /** The runtime store key of the browser in which a call with these arguments acts. */
-export function browserOf(args: unknown, { session }: ToolRun): string {
+export function browserOf(args: unknown, { session, services }: ToolRun): string {
   const named = isPlainObject(args) && typeof args.storeId === "string" ? args.storeId.trim() : undefined;
-  return named ?? session.storeId ?? DIRECT_RUNTIME_KEY;
+  return (named && (services.stores.idOf(named) ?? named)) ?? session.storeId ?? DIRECT_RUNTIME_KEY;
 }

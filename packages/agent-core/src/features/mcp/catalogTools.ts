@@ -1,7 +1,7 @@
 import { anyFields, nonBlankText, openRecord, positiveInteger, z } from "@korvane/protocol";
 import { sumBy } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
-import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import { defineTool, type Tool, toolsFor } from "../../conversation/tools/Tool.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 
 const SUMMARY_LENGTH = 200;
@@ -12,17 +12,24 @@ export interface RemoteTool extends Tool {
   isHidden?: boolean;
 }
 
-/** How the model finds remote tools, reads what they take, and calls them. */
-export function catalogTools(remoteTools: () => RemoteTool[]): Tool[] {
-  const offered = () => remoteTools().filter(({ isHidden }) => !isHidden);
+/** Remote ones are named with a colon. What describes them is their servers' word. */
+const isOwn = (name: string) => !name.includes(":");
+
+/** How the model finds remote tools and our own rare ones, reads what they take, and calls them. */
+export function catalogTools(remoteTools: () => RemoteTool[], ownTools: Tool[]): Tool[] {
+  const offered = ({ session, turn }: ToolRun) => [
+    ...toolsFor(ownTools, session, turn).filter(({ isRare }) => isRare),
+    ...remoteTools().filter(({ isHidden }) => !isHidden),
+  ];
   return [
     defineTool({
       name: "tool_search",
-      description: "Finds tools of MCP servers and of the data service by words of their names and descriptions.",
+      description: "Finds further tools, such as those of MCP servers, by words of their names and descriptions.",
+      speaksForUs: ({ items }) => Array.isArray(items) && items.every((it) => isOwn(Object(it).name)),
       args: openRecord({ query: z.string().default(""), limit: positiveInteger.max(100).default(20) }),
-      prepare: ({ query, limit }) => ({
+      prepare: ({ query, limit }, { run }) => ({
         async work() {
-          const found = bestMatches(offered(), query);
+          const found = bestMatches(offered(run), query);
           const items = found
             .slice(0, limit)
             .map(({ name, description }) => ({ name, description: startOf(description, SUMMARY_LENGTH) }));
@@ -32,11 +39,14 @@ export function catalogTools(remoteTools: () => RemoteTool[]): Tool[] {
     }),
     defineTool({
       name: "tool_get",
-      description: "Gives the description and the input schema of tools that tool_search has found.",
+      description:
+        "Tells what tools take that tool_search has found, or these: mcp_setup (adds and changes MCP servers), " +
+        "plugin_setup, board_validate_sql.",
+      speaksForUs: ({ tools }) => Object.keys(Object(tools)).every(isOwn),
       args: openRecord({ toolNames: z.array(nonBlankText).min(1).max(20) }),
       prepare: ({ toolNames }, { run }) => ({
         async work() {
-          const found = offered().filter(({ name }) => toolNames.includes(name));
+          const found = offered(run).filter(({ name }) => toolNames.includes(name));
           if (found.length === 0) throw notFound(run, toolNames.join(", "));
           const tools = Object.fromEntries(
             found.map(({ name, description, parameters }) => [name, { description, inputSchema: parameters }]),
@@ -48,7 +58,7 @@ export function catalogTools(remoteTools: () => RemoteTool[]): Tool[] {
     defineTool({
       name: "tool_action",
       findsAddresses: true,
-      description: "Calls a tool that tool_search has found, with the arguments that tool_get describes.",
+      description: "Calls such a tool, with the arguments that tool_get describes.",
       writes: true,
       args: openRecord({ toolName: nonBlankText, arguments: anyFields.default({}) }),
       prepare({ toolName, arguments: args }, scope) {

@@ -41,10 +41,14 @@ test("a command starts only once it is allowed, gets its own secret and none of 
   vi.stubEnv("DATABASE_URL", "ours");
   onTestFinished(() => void vi.unstubAllEnvs());
   const home = freshHome();
-  const { agent, setUp, act } = await mcpAgent({ home, recordFolder: join(home, "recorded") });
+  const { agent, use, setUp, act } = await mcpAgent({ home, recordFolder: join(home, "recorded") });
   const server = noisyServer();
   const wanted = { name: "Shop", transport: server.transport, authentication: JSON.stringify(withSecret()) };
 
+  // A tool that isn't part of every request is called through another, and hides its secrets all the same.
+  const wrapped = { toolName: "mcp_setup", arguments: { action: "create", idempotencyKey: "wrapped", ...wanted } };
+  const { asked, input } = await use("tool_action", wrapped, "reject");
+  expect([asked?.[1], JSON.stringify(input).includes(SECRET)]).toEqual(["SHOP_KEY", false]);
   expect(await setUp("create", wanted, "reject")).toMatchObject({
     asked: [expect.stringMatching(/^sh -c "env/), "SHOP_KEY"],
   });

@@ -25,7 +25,7 @@ export function mcpFeature(services: TurnServices, otherRemoteTools: RemoteTool[
   const setup = new McpSetup(services, { ...parts, servers, authorizations });
   const remoteTools = () => [...otherRemoteTools, ...table.all().flatMap((it) => mcpRemoteTools(it, connections))];
   return {
-    tools: [mcpSetupTool(setup, services.secrets), ...catalogTools(remoteTools)],
+    tools: [mcpSetupTool(setup, services.secrets), ...catalogTools(remoteTools, services.tools)],
     handlers: { mcp: mcpHandlers(servers, services.store), toolPresentation: { get: () => presentations.get() } },
     start: () => services.main.authorizations.listen((callback) => authorizations.claim(callback), services.life),
   };

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js";
 import { addressesIn } from "../../conversation/tools/addressesIn.ts";
 import { openingOf } from "../../conversation/tools/addressReach.ts";
+import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { type Operation, operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { startOf } from "../../ground/model/messageText.ts";
@@ -76,7 +77,7 @@ async function outputOf(
   scope: ToolScope,
 ): Promise<WorkResult> {
   const wholeText = content.flatMap(textsOf).join("\n");
-  const text = wholeText.slice(0, KEPT_CHARACTERS);
+  const text = pieceOf(wholeText, { length: KEPT_CHARACTERS }, () => "Ask the tool for less at once.");
   const fits = fitsIn(KEPT_CHARACTERS, structuredContent);
   const files = await saveFiles(content, scope);
   return {

@@ -23,7 +23,7 @@ const LINES: Record<string, [running: string, completed: string, bare: string]> 
   todo_write: ["Updating the to-do list", "Updated the to-do list", "update the to-do list"],
   spawn_agent: ["Working on {task}", "Finished {task}", "finish {task}"],
   report_anomaly: ["Sending an alert", "Sent an alert", "send an alert"],
-  memory_save: ["Saving a memory", "Saved a memory", "save a memory"],
+  memory_save: ["Updating its memory", "Updated its memory", "update its memory"],
   cron: ["Working on scheduled tasks", "Worked on scheduled tasks", "work on scheduled tasks"],
   skill: ["Working with the skill {name}", "Worked with the skill {name}", "work with the skill {name}"],
   plugin_setup: ["Working on the plugin {plugin}", "Worked on the plugin {plugin}", "work on the plugin {plugin}"],
@@ -70,7 +70,7 @@ const inChinese = (action: string): ToolLines => ({
 /** For the tools that the pages' catalog doesn't have. */
 export const CHINESE_LINES: Partial<Record<string, ToolLines>> = {
   report_anomaly: inChinese("发出告警"),
-  memory_save: inChinese("保存记忆"),
+  memory_save: inChinese("更新记忆"),
   plugin_setup: inChinese("设置插件"),
   board_validate_sql: inChinese("检查查询语句"),
 };

@@ -217,7 +217,11 @@ test("long texts are cut, and pictures become files", async () => {
   await setUp("create", at((await remoteServer()).url));
   const picture = { type: "image", mimeType: "image/png", data: btoa("picture") };
   const { data, truncated } = await act(ECHO, { content: [...saying("x".repeat(60_000)).content, picture] });
-  expect([truncated, data.text.length, readFileSync(data.files[0], "utf8")]).toEqual([true, 50_000, "picture"]);
+  expect([truncated, data.text, readFileSync(data.files[0], "utf8")]).toEqual([
+    true,
+    expect.stringMatching(/^x{50000}\n\[… 10000 more characters\. .*\]$/),
+    "picture",
+  ]);
 });
 
 test("an address that isn't a server, one that wants a login, and a move that would take secrets along", async () => {

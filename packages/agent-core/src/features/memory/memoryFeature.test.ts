@@ -50,6 +50,19 @@ test("each flag rules its own half, and the agent says when it saved nothing", a
   expect((await listed(window)).total).toBe(2);
 });
 
+test("what no longer holds is forgotten when the user says so", async () => {
+  const before = await signedInAgent();
+  await before.window.run("Remember that our supplier ships from Ningbo");
+  const [memory] = (await listed(before.window)).items;
+  before.agent.kill();
+  const { window } = await signedInAgent({
+    home: before.home,
+    model: modelCalling(["memory_save", { replaces: memory?.id }], ["memory_save", {}]),
+  });
+  await window.run("Forget where our supplier ships from");
+  expect(await listed(window)).toMatchObject({ total: 1, items: [{ status: "deleted" }] });
+});
+
 test("a model that saves although memory is off is refused", async () => {
   const { window } = await signedInAgent({
     model: modelCalling(["memory_save", { content: "A secret", type: "fact" }]),

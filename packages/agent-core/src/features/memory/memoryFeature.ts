@@ -1,4 +1,4 @@
-import { nonBlankText, openRecord } from "@korvane/protocol";
+import { nonBlankText, openRecord, withRules } from "@korvane/protocol";
 import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import type { Feature } from "../Feature.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
@@ -40,24 +40,48 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
     name: "memory_save",
     speaksForUs: true,
     description:
-      "Saves one lasting thing about the user or their stores for later sessions. Never save passwords or keys.",
+      "Saves one lasting thing about the user or their stores for later sessions, or forgets one. Never save passwords or keys.",
     writes: true,
     needsMainSession: true,
     isSwitchedOff: () => !store.preferences.read().extractEnabled,
-    args: openRecord({
-      content: nonBlankText.max(LONGEST_MEMORY).describe("One statement that is understood without this session."),
-      type: MemoryType.describe(
-        'A "preference" is a rule, a limit or how the user wants you to work: you always get it. A "fact" comes with requests that touch it.',
-      ),
-      replaces: nonBlankText.optional().describe("The id of a recalled memory that no longer holds."),
-    }),
-    prepare: (memory, scope) => ({
-      operation: changeAfterOutsideText(scope, scope.run.say("memory.save"), memory.type, memory),
-      async work() {
-        const { agentId, id: sessionId } = scope.run.session;
-        const { id, content, type } = memories.save({ ...memory, agentId, sessionId });
-        return { ok: true, data: { id, content, type }, shownAs: "key-value" };
-      },
-    }),
+    args: MemoryArguments,
+    prepare({ content = "", type = "fact", replaces }, scope) {
+      const before = replaces ? memories.require(replaces).content : undefined;
+      const details = content ? { content, type, replaces: before } : { content: before };
+      return {
+        operation: changeAfterOutsideText(
+          scope,
+          scope.run.say(content ? "memory.save" : "memory.forget"),
+          content || `${before}`,
+          details,
+        ),
+        async work() {
+          if (!content && replaces) memories.setStatus(replaces, "deleted");
+          if (!content) return { ok: true, data: { forgotten: before }, shownAs: "key-value" };
+          const { agentId, id: sessionId } = scope.run.session;
+          const { id } = memories.save({ content, type, replaces, agentId, sessionId });
+          return { ok: true, data: { id, content, type }, shownAs: "key-value" };
+        },
+      };
+    },
   });
 }
+
+const MemoryArguments = withRules(
+  openRecord({
+    content: nonBlankText
+      .max(LONGEST_MEMORY)
+      .optional()
+      .describe("One statement that is understood without this session."),
+    type: MemoryType.optional().describe(
+      'A "preference" is a rule, a limit or how the user wants you to work: you always get it. A "fact" comes with requests that touch it.',
+    ),
+    replaces: nonBlankText
+      .optional()
+      .describe("The id of a remembered thing that no longer holds. Without `content` it is only forgotten."),
+  }),
+  ({ content, type, replaces }, report) => {
+    if (content && !type) report(["type"], "needed with content");
+    if (!content && !replaces) report(["content"], "needed, unless something is to be forgotten");
+  },
+);

@@ -23,6 +23,7 @@ export const pluginSetupTool = (pluginNamed: (name: string) => Plugin, signIn?: 
     description:
       'Installs, updates or authorizes a plugin, as its state calls for. If step "start" returns a question, ask it, ' +
       'unchanged, with request_user_waiting. Then, whatever the answer, call step "finish". Without one, all is done.',
+    isRare: true,
     writes: true,
     needsMainSession: true,
     args: openRecord({ plugin: z.enum(PLUGIN_CATALOG.map(({ name }) => name)), step: z.enum(["start", "finish"]) }),

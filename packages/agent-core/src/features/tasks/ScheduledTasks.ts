@@ -154,7 +154,7 @@ export class ScheduledTasks {
   /** Only what has changed is checked: a task whose model is gone can still be renamed or paused. */
   #save(task: Task, before?: Task): CronTask {
     const isNew = (key: keyof Task) => task[key] !== before?.[key];
-    if (isNew("cron") && task.cron) this.#checkCron(task.cron);
+    if (isNew("cron") && task.cron) this.requireSchedule(task.cron);
     if (isNew("modelRef")) this.#checkModel(task);
     if (isNew("agentId")) this.#checkAgent(task.agentId);
     if (isNew("boundSessionId") && task.boundSessionId) this.#checkSession(task.boundSessionId);
@@ -165,7 +165,7 @@ export class ScheduledTasks {
     return this.#describe(saved);
   }
 
-  #checkCron(cron: string): void {
+  requireSchedule(cron: string): void {
     try {
       const next = new CronSchedule(cron).nextAfter(this.services.surroundings.now(), this.zone);
       if (next === null) throw new CronSyntaxError("that day never comes");

@@ -8,7 +8,7 @@ import {
   openRecord,
   z,
 } from "@korvane/protocol";
-import { pick } from "es-toolkit";
+import { attempt, pick } from "es-toolkit";
 import {
   defineTool,
   namedArguments,
@@ -26,13 +26,14 @@ const RECENT_EXECUTIONS = 10;
 /** Enough to see that "0 9 1-7 * 1" is each Monday and also each of the first seven days. */
 const TIMES_SHOWN = 5;
 
-const TaskFields = openRecord({
-  name: z.string(),
+const NewTask = openRecord({
+  name: nonBlankText,
   cron: z.string().nullable().describe("Five fields, in the user's time zone. Null: the task runs only when asked."),
-  input: z.string().describe("Task instruction sent to the Agent when the task runs."),
+  input: nonBlankText.describe("The instruction of each run, which doesn't see this chat."),
   requestedSkills: z.array(z.string()).describe("Skill ids to preload. Left out, those of this request are inherited."),
   sessionPolicy: CronSessionPolicy,
-}).partial();
+}).partial({ requestedSkills: true, sessionPolicy: true });
+const TaskFields = NewTask.partial();
 type TaskFields = z.infer<typeof TaskFields>;
 
 const CronArguments = openRecord({
@@ -51,11 +52,21 @@ export function cronTool(tasks: ScheduledTasks): Tool {
     writes: true,
     needsMainSession: true,
     args: CronArguments,
-    prepare: (args, scope) => ({
-      operation: operationOf(tasks, args, scope),
-      work: async () => ({ ok: true, data: carryOut(tasks, args, scope) }),
-    }),
+    prepare(args, scope) {
+      const [problem] = attempt(() => requireSound(tasks, args));
+      return {
+        // What can't be done needn't be asked about.
+        operation: problem ? undefined : operationOf(tasks, args, scope),
+        work: async () => ({ ok: true, data: carryOut(tasks, args, scope) }),
+      };
+    },
   });
+}
+
+function requireSound(tasks: ScheduledTasks, { action, id, task }: CronArguments): void {
+  if (action === "create") checked(NewTask, task);
+  else if (action !== "list") tasks.get(id ?? "");
+  if (task.cron) tasks.requireSchedule(task.cron);
 }
 
 /** Nobody watches a task's own run, which could otherwise make one more task each time; nor does a page set tasks. */
@@ -114,6 +125,7 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
       ...outcome,
     });
   try {
+    requireSound(tasks, { action: "create", task: fields });
     const { name, cron, input, requestedSkills, sessionPolicy = "new_session_per_run" } = fields;
     const inherited = templateFromSession(run.store, sessionId);
     const requestTemplate = { ...inherited, input, ...(requestedSkills && { requestedSkills }) };

@@ -612,7 +612,9 @@ test("a task made in a chat is reported, and its runs have the request's skills,
   });
 
   const refused = agent.tracked("scheduled_task_created_from_chat");
-  await window.run("cron 61 * * * *");
+  // Nobody is asked to allow what can't be done.
+  const end = await window.run("cron 61 * * * *", { data: { context: { files } } });
+  expect(end.event.type).not.toBe("WAITING_REQUESTED");
   expect(await refused).toMatchObject({ result: "failure", error_code: "INVALID_PARAMS" });
 });
 

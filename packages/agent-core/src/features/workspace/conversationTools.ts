@@ -26,9 +26,9 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     args: openRecord({ cards: z.array(QuestionCard).min(1) }),
     prepare: ({ cards }, { toolCallId }) => ({
       waitingId: `waiting_${toolCallId}`,
-      cards: identified(cards).map(({ options, ...card }, index) => ({
+      cards: identified(cards, ({ title }) => title).map(({ options, ...card }, index) => ({
         ...card,
-        ...(options && { options: identified(options) }),
+        ...(options && { options: identified(options, ({ label }) => label) }),
         index,
         totalCount: cards.length,
         kind: "clarification",
@@ -41,7 +41,14 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     description: "Replaces the to-do list that the user sees.",
     args: openRecord({ goal: nonBlankText, items: z.array(Todo).min(1) }),
     prepare: ({ goal, items }, { run }) => ({
-      work: async () => ({ ok: true, data: showTodos(run, goal, identified(items)) }),
+      work: async () => ({
+        ok: true,
+        data: showTodos(
+          run,
+          goal,
+          identified(items, ({ subject }) => subject),
+        ),
+      }),
     }),
   }),
   defineTool({
@@ -84,11 +91,16 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
 ];
 
-/** A model may give none, or two things the same: then an answer would count for both. */
-function identified<Item extends { id?: string }>(items: Item[]): (Item & { id: string })[] {
-  return items.map((item, index) => {
-    const isFree = item.id !== undefined && items.findIndex((other) => other.id === item.id) === index;
-    return { ...item, id: isFree && item.id ? item.id : `${index + 1}-of-${items.length}` };
+/**
+ * A model may give no ids, or two things the same: then an answer would count for both. It reads only the ids of what was
+ * chosen, so the words themselves are the best.
+ */
+function identified<Item extends { id?: string }>(items: Item[], nameOf: (item: Item) => string) {
+  const taken = new Set<string>();
+  return items.map((item, index): Item & { id: string } => {
+    const id = [item.id, nameOf(item)].find((it) => it && !taken.has(it)) ?? `${index + 1}-of-${items.length}`;
+    taken.add(id);
+    return { ...item, id };
   });
 }
 

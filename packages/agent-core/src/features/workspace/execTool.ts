@@ -8,7 +8,8 @@ import { type CommandOutcome, runCommand } from "./runCommand.ts";
 export const execTool = (): Tool =>
   defineTool({
     name: "exec",
-    description: "Runs a shell command in the workspace, for at most a minute.",
+    description:
+      "Runs a shell command in the workspace, for at most a minute. Nothing that it starts goes on after that.",
     writes: true,
     args: openRecord({ command: nonBlankText }),
     prepare: ({ command }, { run, workspace, outputFolder }) => ({
@@ -18,23 +19,27 @@ export const execTool = (): Tool =>
       async work() {
         await mkdir(outputFolder, { recursive: true });
         const before = await versionsOfFilesIn(outputFolder);
-        const outcome = await runCommand(command, workspace, run.signal);
+        const { leftRunning, ...outcome } = await runCommand(command, workspace, run.signal);
         const after = await versionsOfFilesIn(outputFolder);
         const files = [...after.keys()].filter((path) => after.get(path) !== before.get(path));
         const ok = outcome.exitCode === 0;
         const wasStopped = outcome.timedOut || outcome.exitCode === null;
+        const notes = [
+          ...(ok ? [] : [wasStopped ? NOTES.cutOff : NOTES.ended]),
+          ...(leftRunning.length > 0 ? [`${NOTES.leftRunning} ${leftRunning.join("; ")}`] : []),
+        ];
         return {
           ok,
           data: { command, ...outcome },
           files,
           ...(!ok && { errorText: failureOf(outcome) }),
-          ...(!ok && { note: wasStopped ? NOTES.cutOff : NOTES.ended }),
+          ...(notes.length > 0 && { note: notes.join(" ") }),
         };
       },
     }),
   });
 
-function failureOf({ exitCode, timedOut }: CommandOutcome): string {
+function failureOf({ exitCode, timedOut }: Pick<CommandOutcome, "exitCode" | "timedOut">): string {
   if (timedOut) return "The command took more than a minute and was stopped.";
   return exitCode === null ? "The command was stopped." : `The command ended with ${exitCode}.`;
 }

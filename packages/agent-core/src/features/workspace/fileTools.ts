@@ -1,7 +1,16 @@
 import { type FileHandle, open, readFile, stat } from "node:fs/promises";
+import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
-import { encodingOf, nonEmptyText, nonNegativeInteger, openRecord, type TextEncoding, z } from "@korvane/protocol";
+import {
+  encodingOf,
+  nonEmptyText,
+  nonNegativeInteger,
+  openRecord,
+  positiveInteger,
+  type TextEncoding,
+  z,
+} from "@korvane/protocol";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
   defineTool,
@@ -13,18 +22,27 @@ import {
 } from "../../conversation/tools/Tool.ts";
 import { type FileReach, isGitsOwn, reachForReading, reachForWriting } from "./fileReach.ts";
 
-const READ_BYTES = 100_000;
+/** What is read goes along with every further question of the turn. */
+const USUAL_BYTES = 16_000;
+const MOST_BYTES = 100_000;
 const PREVIEW_LENGTH = 2_000;
 
 export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
     findsAddresses: true,
-    description: `Reads a text file, at most ${READ_BYTES} bytes from the offset on. Of other files it tells only kind and size.`,
-    args: openRecord({ path: nonEmptyText, offset: nonNegativeInteger.default(0) }),
-    prepare({ path: given, offset }, scope) {
-      const path = resolve(scope.workspace, given);
-      return { operation: outsideRead(scope, path), work: () => read(path, offset).catch(sayIfMissing(scope, path)) };
+    description: `Reads a text file, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
+    args: openRecord({
+      path: nonEmptyText,
+      offset: nonNegativeInteger.default(0),
+      length: positiveInteger.max(MOST_BYTES).default(USUAL_BYTES),
+    }),
+    prepare({ path: given, offset, length }, scope) {
+      const path = pathOf(scope, given);
+      return {
+        operation: outsideRead(scope, path),
+        work: () => read(path, offset, length).catch(sayIfMissing(scope, path)),
+      };
     },
   }),
   defineTool({
@@ -34,7 +52,7 @@ export const fileTools = (): Tool[] => [
     writes: true,
     args: openRecord({ path: nonEmptyText, content: z.string(), encoding: z.enum(["utf8", "base64"]).default("utf8") }),
     prepare({ path: given, content, encoding }, scope) {
-      const path = resolve(scope.workspace, given);
+      const path = pathOf(scope, given);
       return {
         operation: outsideWrite(scope, path, [["content", scope.run.say("labels.content"), content]]),
         work: () => write(path, Buffer.from(content, encoding)),
@@ -48,7 +66,7 @@ export const fileTools = (): Tool[] => [
     writes: true,
     args: openRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
     prepare({ path: given, oldText, newText }, scope) {
-      const path = resolve(scope.workspace, given);
+      const path = pathOf(scope, given);
       return {
         operation: outsideWrite(scope, path, [
           ["oldValue", scope.run.say("labels.oldValue"), oldText],
@@ -67,19 +85,22 @@ const sayIfMissing =
     throw isMissingFileError(error) ? new Error(run.say("workspace.noSuchFile", { path })) : error;
   };
 
-async function read(path: string, offset: number): Promise<WorkResult> {
+/** As a shell takes it: "~" is the home folder. */
+const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
+
+async function read(path: string, offset: number, most: number): Promise<WorkResult> {
   const stats = await stat(path);
   if (!stats.isFile()) throw new Error(`${path} is not a file.`);
   const file = await open(path);
   try {
-    const bytes = await bytesAt(file, offset, READ_BYTES + 1);
+    const bytes = await bytesAt(file, offset, most + 1);
     // A mark of the encoding stands only at the beginning.
     const encoding = encodingOf(offset > 0 ? Buffer.concat([await bytesAt(file, 0, 2), bytes]) : bytes);
     const kind = kindOf(path, bytes, encoding);
     if (kind !== "text") return { ok: true, data: { path, kind, sizeBytes: stats.size }, shownAs: "key-value" };
-    const truncated = bytes.length > READ_BYTES;
-    const { content, length } = wholeCharactersOf(bytes.subarray(0, READ_BYTES), encoding);
-    const data = { path, kind, ...(encoding !== "utf-8" && { encoding }), content, truncated };
+    const truncated = bytes.length > most;
+    const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);
+    const data = { path, kind, ...(encoding !== "utf-8" && { encoding }), sizeBytes: stats.size, content, truncated };
     return { ok: true, data: truncated ? { ...data, nextOffset: offset + length } : data, shownAs: "key-value" };
   } finally {
     await file.close();

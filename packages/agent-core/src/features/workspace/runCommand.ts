@@ -1,21 +1,22 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable } from "node:stream";
-import { decodeText } from "@korvane/protocol";
+import { decodeText, encodingOf } from "@korvane/protocol";
 import { omitBy } from "es-toolkit";
 
 const TIME_LIMIT_MS = 60_000;
-const KEPT_OUTPUT = 25_000;
-/** As many characters, whatever their encoding. */
-const KEPT_BYTES = 4 * KEPT_OUTPUT;
+/** In bytes. A table's columns are named at its start, and a failure stands at the end. */
+const KEPT = { start: 4_000, end: 12_000 };
 const PRIVATE_VARIABLE = /^(KORVANE|QUORELL|DUNMERE)_|TOKEN|SECRET|PASSWORD|CREDENTIAL|(^|_)KEY($|_)/i;
 
 /**
  * Runs "$1" beside a watcher that ends the whole process group once our end of standard input closes. That happens when
- * the command has ended, and when this process has, in whatever way: so nothing outlives the call or the agent.
+ * the command has ended, and when this process has, in whatever way: so nothing outlives the call or the agent. What
+ * runs at that moment, it first tells on the fourth line.
  */
 const WATCHED_SHELL =
-  'exec 3<&0; ( (read _ <&3; kill -KILL 0) >/dev/null 2>&1 & ); exec /bin/sh -c "$1" </dev/null 3<&-';
+  "exec 4<&0; ( (read _ <&4; ps -A -o pgid= -o args= >&3; kill -KILL 0) >/dev/null 2>&1 & ); " +
+  'exec /bin/sh -c "$1" </dev/null 3>&- 4<&-';
 
 /** Under the names that the pages' view of a command reads. */
 export interface CommandOutcome {
@@ -24,8 +25,10 @@ export interface CommandOutcome {
   stdout: string;
   stderr: string;
   timedOut: boolean;
-  /** Only the end of an output was kept. */
+  /** The middle of an output was left out, as a line there says. */
   truncated: boolean;
+  /** What the command had started and left running. It was ended. */
+  leftRunning: string[];
 }
 
 /** Runs a shell command for at most a minute, without our secrets in its environment. */
@@ -35,9 +38,18 @@ export async function runCommand(command: string, cwd: string, signal: AbortSign
   const child =
     process.platform === "win32"
       ? spawn(command, { cwd, env, shell: true, windowsHide: true, stdio: ["ignore", "pipe", "pipe"] })
-      : spawn("/bin/sh", ["-c", WATCHED_SHELL, "sh", command], { cwd, env, detached: true });
-  const output = new OutputEnd(child.stdout);
-  const errors = new OutputEnd(child.stderr);
+      : spawn("/bin/sh", ["-c", WATCHED_SHELL, "sh", command], {
+          cwd,
+          env,
+          detached: true,
+          stdio: Array(4).fill("pipe"),
+        });
+  const output = new KeptOutput(child.stdout);
+  const errors = new KeptOutput(child.stderr);
+  let processes = "";
+  child.stdio[3]?.on("data", (bytes) => {
+    processes += bytes;
+  });
   let timedOut = false;
   const stop = () => killWithDescendants(child);
   const timer = setTimeout(() => {
@@ -48,30 +60,49 @@ export async function runCommand(command: string, cwd: string, signal: AbortSign
   try {
     await once(child, "close");
     const [stdout, stderr] = [output.text(), errors.text()];
-    return { exitCode: child.exitCode, stdout, stderr, timedOut, truncated: output.isCut || errors.isCut };
+    const truncated = output.isCut || errors.isCut;
+    const leftRunning = commandsIn(processes, child.pid).filter((it) => it !== `/bin/sh -c ${command}`);
+    return { exitCode: child.exitCode, stdout, stderr, timedOut, truncated, leftRunning };
   } finally {
     clearTimeout(timer);
     signal.removeEventListener("abort", stop);
   }
 }
 
-/** The end of what a command writes. Its encoding shows only in the whole: a table may be in GBK. */
-class OutputEnd {
-  isCut = false;
-  #bytes = Buffer.alloc(0);
+/** Of the group, without the watcher, its `ps` and what has ended already. */
+function commandsIn(processes: string, group: number | undefined): string[] {
+  return processes.split("\n").flatMap((line) => {
+    const [, pgid, args = ""] = /^ *(\d+) (.*)$/.exec(line) ?? [];
+    return Number(pgid) === group && !/^ps -A|exec 4<&0|<defunct>/.test(args) ? args.trim() : [];
+  });
+}
+
+/** The start and the end of what a command writes. Its encoding shows only in the whole: a table may be in GBK. */
+class KeptOutput {
+  #start = Buffer.alloc(0);
+  #end = Buffer.alloc(0);
+  #length = 0;
 
   constructor(stream: Readable) {
     stream.on("data", (bytes: Buffer) => {
-      const all = Buffer.concat([this.#bytes, bytes]);
-      this.isCut ||= all.length > KEPT_BYTES;
-      this.#bytes = all.subarray(-KEPT_BYTES);
+      this.#length += bytes.length;
+      const room = KEPT.start - this.#start.length;
+      this.#start = Buffer.concat([this.#start, bytes.subarray(0, room)]);
+      this.#end = Buffer.concat([this.#end, bytes.subarray(room)]).subarray(-KEPT.end);
     });
   }
 
+  get isCut(): boolean {
+    return this.#length > KEPT.start + KEPT.end;
+  }
+
   text(): string {
-    const text = decodeText(this.#bytes);
-    this.isCut ||= text.length > KEPT_OUTPUT;
-    return text.slice(-KEPT_OUTPUT);
+    const kept = Buffer.concat([this.#start, this.#end]);
+    if (!this.isCut) return decodeText(kept);
+    const [start, end] = [this.#start, this.#end].map((bytes) => new TextDecoder(encodingOf(kept)).decode(bytes));
+    const note = `[The output has ${this.#length} bytes. Its middle is left out here: print less, or write it to a file and read that.]`;
+    // Whole lines, where there are any.
+    return `${start?.replace(/[^\n]*$/, "") || start}${note}\n${end?.replace(/^[^\n]*\n/, "")}`;
   }
 }
 

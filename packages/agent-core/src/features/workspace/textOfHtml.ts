@@ -1,5 +1,6 @@
 const UNREAD = new Set(["script", "style", "noscript", "template", "svg"]);
 const BLOCK = /^(p|div|br|hr|h[1-6]|li|dt|dd|tr|table|title|section|article|header|footer|nav|blockquote|pre|option)$/;
+const STRUCK = /^(del|s|strike)$/;
 const ENTITIES = new Map(
   Object.entries({
     amp: "&",
@@ -53,6 +54,8 @@ export function textOfHtml(html: string, address: URL): string {
       pieces.push(link);
       link = closes ? "" : linkIn(attributes, address);
     } else if (BLOCK.test(name)) pieces.push("\n");
+    // An old price, say.
+    else if (STRUCK.test(name)) pieces.push("~~");
     else if ((name === "td" || name === "th") && !closes) pieces.push(" | ");
     position = tags.lastIndex;
   }

@@ -32,7 +32,7 @@ test("files of the workspace are written, edited and read without asking; mistak
     ["write", { path: "notes/a.txt", content: "one two two" }],
     ["edit", { path: "notes/a.txt", oldText: "two", newText: "2" }],
     ["edit", { path: "notes/a.txt", oldText: "one", newText: "$&" }],
-    ["read", { path: "notes/a.txt" }],
+    ["read", { path: "notes/a.txt", offset: "0" }],
     ["read", { path: 5 }],
     ["no_such_tool", {}],
   );
@@ -121,11 +121,24 @@ test("attached files are read without asking; other files and the agent's own ar
   ).toEqual(["given", "private", "downloaded"]);
 });
 
+test("~/ is the home folder", async () => {
+  const home = freshHome();
+  vi.stubEnv("HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const model = modelCalling(["write", { path: "~/a.txt", content: "one" }], ["read", { path: "~/a.txt" }]);
+  const { window } = await signedInAgent({ model });
+  await window.run("go", inProject(home));
+  expect([outputsIn(window)[1]?.data.content, existsSync(join(home, "a.txt"))]).toEqual(["one", true]);
+});
+
 test("a long file is read in pieces that join to the whole", async () => {
   const project = freshHome();
   const text = "茶".repeat(40_000);
   writeFileSync(join(project, "tea.txt"), text);
-  const model = modelCalling(["read", { path: "tea.txt" }], ["read", { path: "tea.txt", offset: 99_999 }]);
+  const model = modelCalling(
+    ["read", { path: "tea.txt", length: 100_000 }],
+    ["read", { path: "tea.txt", offset: 99_999, length: 100_000 }],
+  );
   const { window } = await signedInAgent({ model });
   await window.run("go", inProject(project));
   const [first, second] = outputsIn(window).map(({ data }) => data);
@@ -139,10 +152,10 @@ test("a shop's table is read in the encoding in which its program wrote it, also
   writeFileSync(join(project, "gbk.csv"), inGbk, "latin1");
   writeFileSync(join(project, "wide.csv"), `\uFEFF${text}`, "utf16le");
   const model = modelCalling(
-    ["read", { path: "gbk.csv" }],
-    ["read", { path: "gbk.csv", offset: 99_999 }],
-    ["read", { path: "wide.csv" }],
-    ["read", { path: "wide.csv", offset: 100_000 }],
+    ["read", { path: "gbk.csv", length: 100_000 }],
+    ["read", { path: "gbk.csv", offset: 99_999, length: 100_000 }],
+    ["read", { path: "wide.csv", length: 100_000 }],
+    ["read", { path: "wide.csv", offset: 100_000, length: 100_000 }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go", inProject(project));
@@ -233,11 +246,20 @@ test.runIf(process.platform === "linux")(
   },
 );
 
-test.runIf(process.platform === "linux")("what a command leaves running ends with it", async () => {
-  const model = modelCalling(["exec", { command: "sleep 50 >/dev/null 2>&1 & echo $!" }]);
+test.runIf(process.platform !== "win32")("of a long output its columns' names and its end are kept", async () => {
+  const model = modelCalling(["exec", { command: "echo sku,units; seq 100000" }]);
   const { window } = await signedInAgent({ model });
   await window.answer(await window.run("go"));
   const [{ data }] = outputsIn(window);
+  expect(data.stdout).toMatch(/^sku,units\n1\n2\n.*\n\[The output has 588905 bytes\..*\]\n.*\n100000\n$/s);
+});
+
+test.runIf(process.platform === "linux")("what a command leaves running ends with it, and is named", async () => {
+  const model = modelCalling(["exec", { command: "sleep 50 >/dev/null 2>&1 & echo $!" }]);
+  const { window } = await signedInAgent({ model });
+  await window.answer(await window.run("go"));
+  const [{ data, note }] = outputsIn(window);
+  expect(note).toBe(`${NOTES.leftRunning} sleep 50`);
   await vi.waitUntil(() => hasEnded(data.stdout.trim()), 10_000);
 });
 

@@ -1,18 +1,23 @@
-import { openRecord, z } from "@korvane/protocol";
+import { nonBlankText, nonNegativeInteger, openRecord, z } from "@korvane/protocol";
 import { openingOf, requireReachable } from "../../conversation/tools/addressReach.ts";
+import { completeAddress } from "../../conversation/tools/completeAddress.ts";
+import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";
 
 const TIME_LIMIT_MS = 30_000;
-const KEPT_LENGTH = 50_000;
+const LENGTH = 20_000;
 
 export const webFetchTool = (): Tool =>
   defineTool({
     name: "web_fetch",
-    description: "Fetches the text of a web page, with its links.",
+    description: `Fetches the text of a web page, with its links: ${LENGTH} characters from the offset on.`,
     findsAddresses: true,
-    args: openRecord({ url: z.url({ protocol: /^https?$/ }) }),
-    prepare({ url }, scope) {
+    args: openRecord({
+      url: nonBlankText.transform(completeAddress).pipe(z.url({ protocol: /^https?$/ })),
+      offset: nonNegativeInteger.default(0),
+    }),
+    prepare({ url, offset }, scope) {
       const address = new URL(url);
       requireReachable(address, scope);
       return {
@@ -22,8 +27,8 @@ export const webFetchTool = (): Tool =>
           const signal = withTimeLimit(TIME_LIMIT_MS, scope.run.signal);
           const page = await fetchPage(address, signal, (next, hosts) => requireReachable(next, scope, hosts));
           const { status, text } = page;
-          const truncated = page.isCut || text.length > KEPT_LENGTH;
-          const data = { url: page.url, status, content: text.slice(0, KEPT_LENGTH), truncated };
+          const truncated = page.isCut || text.length > offset + LENGTH;
+          const data = { url: page.url, status, content: pieceOf(text, { offset, length: LENGTH }), truncated };
           const ok = status >= 200 && status < 300;
           return { ok, data, ...(!ok && { errorText: `The server answered ${status}.` }) };
         },

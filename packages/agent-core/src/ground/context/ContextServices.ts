@@ -7,6 +7,7 @@ import type { AgentLog } from "../surroundings/AgentLog.ts";
 import type { MainLine } from "../surroundings/MainLine.ts";
 import type { Surroundings } from "../surroundings/Surroundings.ts";
 import type { CloudClient } from "./CloudClient.ts";
+import type { KnownStores } from "./KnownStores.ts";
 
 /** What everything that belongs to a loaded context stands on. */
 export interface ContextServices {
@@ -16,6 +17,7 @@ export interface ContextServices {
   life: AbortSignal;
   store: CompanyStore;
   secrets: SecretBox;
+  stores: KnownStores;
   cloud: CloudClient;
   model: TurnModel;
   catalog: ModelCatalog;

@@ -46,6 +46,8 @@ export interface ModelInput {
   mode: ChatTurnMode;
   modelRef: string;
   requestKind: ChatRequestKind;
+  /** Of a scheduled task, and nobody is there. */
+  isTaskRun: boolean;
   /** 1, and more for each time that this same question has failed. */
   attempt: number;
   /** The instructions of the skills that the user asked for. Not their own are those of applications and plugins. */

@@ -1,9 +1,13 @@
 import { createHash } from "node:crypto";
 import { join, resolve, sep } from "node:path";
+import { isInside } from "@korvane/files";
 import type { AppContext } from "@korvane/protocol";
 
 /** Valid JSON for "./", in a spelling that `JSON.stringify` never writes, so no text of the user's is taken for it. */
 const RELATIVE_MARK = ".\\/";
+
+/** In a session's folder: what the agent writes there is for its own use, and no result. */
+export const HELPERS_FOLDER = "helpers";
 
 /** An id becomes a folder's name, so it may hold nothing that leads elsewhere. */
 export const isFolderId = (id: string) => /^[A-Za-z0-9][A-Za-z0-9_-]*$/.test(id);
@@ -28,6 +32,10 @@ export class CompanyFolder {
 
   planOf(sessionId: string): string {
     return join(this.ofSession(sessionId), "plan.md");
+  }
+
+  isResult(sessionId: string, path: string): boolean {
+    return path !== this.planOf(sessionId) && !isInside(join(this.ofSession(sessionId), HELPERS_FOLDER), path);
   }
 
   /** An import moves the folder, so every path inside it, wherever it stands, is stored relative to it. */

@@ -1,9 +1,10 @@
-import { BoardTreeNode, check, openRecord, z } from "@korvane/protocol";
+import { check, openRecord, z } from "@korvane/protocol";
 import { withDescendants } from "../../features/boards/BoardTree.ts";
+import { ToldBoard } from "../../features/boards/boardTools.ts";
 import type { InBothLanguages } from "../inBothLanguages.ts";
 import { answer, call, remark, type Scenario, type Scene, think } from "../Scene.ts";
 
-const Listed = openRecord({ data: openRecord({ nodes: z.array(BoardTreeNode) }) });
+const Listed = openRecord({ data: openRecord({ nodes: z.array(ToldBoard) }) });
 
 /** Looks at the tree, then publishes a board where the user has pointed, under a name that is still free. */
 export const board: Scenario = (scene) => {
@@ -41,7 +42,7 @@ export const board: Scenario = (scene) => {
   ];
 };
 
-function placeIn(nodes: BoardTreeNode[], { input, say }: Scene) {
+function placeIn(nodes: ToldBoard[], { input, say }: Scene) {
   const title = say("Sales overview", "销售总览");
   let name = title;
   for (let number = 2; nodes.some((node) => node.name === name); number++) name = `${title} ${number}`;
@@ -51,7 +52,7 @@ function placeIn(nodes: BoardTreeNode[], { input, say }: Scene) {
   const target = nodes.find(({ nodeId }) => nodeId === locator);
   if (target?.canHaveChildren) return { name, group: target.name, place: { name, targetNodeId: target.nodeId } };
   // On the last level nothing fits under a node, so an empty one becomes the board.
-  if (target && !target.url) return { name: target.name, place: { targetNodeId: target.nodeId } };
+  if (target && !target.hasPublishedContent) return { name: target.name, place: { targetNodeId: target.nodeId } };
   const group = say("Reports", "报表");
   return { name, group, place: { name, parentPathSegments: [group] } };
 }

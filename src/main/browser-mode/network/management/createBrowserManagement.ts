@@ -4,6 +4,7 @@ import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts
 import type { MainNetworkLog } from "../request-log/MainNetworkLog.ts";
 import { fetchRuntimeBindingSnapshot } from "./assignedStores.ts";
 import { type BrowserManagementClientOptions, createBrowserManagementClient } from "./BrowserManagementClient.ts";
+import { fetchIdentityProfile } from "./fetchIdentityProfile.ts";
 import { fetchStoresList } from "./fetchStoresList.ts";
 import { fetchTotpCode } from "./fetchTotpCode.ts";
 import { fetchLaunchConfig } from "./LaunchConfig.ts";
@@ -25,6 +26,8 @@ import {
 
 /** Somebody looks at the empty page meanwhile. */
 const WATCHED_TIMEOUT_MS = 15_000;
+/** A browser waits for it, and can do without. */
+const NAME_TIMEOUT_MS = 3000;
 
 export interface BrowserManagementParts {
   settings: Pick<ServiceSettings, "business">;
@@ -58,6 +61,7 @@ export function createBrowserManagement(parts: BrowserManagementParts) {
     /** For the endpoints that their users read themselves. */
     requestJson: client().requestJson,
 
+    fetchCompanyName: async () => (await fetchIdentityProfile(client({ timeoutMs: NAME_TIMEOUT_MS })))?.companyName,
     fetchStoresList: () => fetchStoresList(client({ timeoutMs: WATCHED_TIMEOUT_MS })),
     prepareStoreRuntimeLaunch: (storeId: string, envId?: string, options?: Options) =>
       prepareStoreRuntimeLaunch(client(options), storeId, envId),

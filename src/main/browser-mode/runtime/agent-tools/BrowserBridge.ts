@@ -10,6 +10,7 @@ import {
   check,
   checked,
   isPlainObject,
+  LIST_STORES,
   RuntimeTarget,
   runtimeStoreKey,
   targetFromStoreId,
@@ -30,6 +31,7 @@ export class BrowserBridge {
   constructor(
     private readonly manager: BrowserModeManager,
     private readonly createChannel: () => [Port, Port],
+    private readonly listStores: () => Promise<unknown>,
   ) {
     manager.onDidCloseRuntime((target) => this.pushEvent("runtime-closed", { target }));
   }
@@ -84,6 +86,9 @@ export class BrowserBridge {
       if (opened.kind === "direct" && opened.url) browsableUrl(opened.url);
       await this.manager.openRuntime(opened, "agent_auto_open");
       return post(port, { requestId, ok: true, result: null });
+    }
+    if (tool === LIST_STORES) {
+      return post(port, { requestId, ok: true, result: await this.listStores() });
     }
     if (!target) throw new Error(`tool '${tool}' requires a target`);
     if (tool === BROWSER_TOOLS.RUNTIME_CLOSE) {

@@ -100,18 +100,21 @@ describe("working a page", () => {
   test("a snapshot names what is on the screen, and never a password", async () => {
     const pageId = await open(`<span id="label"> Labelled </span>
       <a href="#" aria-label="Home">x</a><div role="tab" aria-labelledby="label">x</div>
-      <select><option>One</select><input value="typed"><input type="password" value="secret">
+      <select aria-label="Size"><option>One</select><input value="typed"><input type="password" value="secret">
+      <label><input type="checkbox" checked> Gift wrap</label>
       <button>${"n".repeat(200)}</button>
       <input type="hidden"><button hidden>x</button><button style="opacity: 0">x</button>
       <button style="visibility: hidden">x</button><button style="position: absolute; top: 5000px">x</button>`);
-    const { elements } = await browser.snapshot(pageId);
-    expect(elements.map(({ role, name }) => [role, name])).toEqual([
-      ["link", "Home"],
-      ["tab", "Labelled"],
-      ["combobox", "One"],
-      ["textbox", "typed"],
-      ["textbox", ""],
-      ["button", "n".repeat(120)],
+    const { elements, screensBelow } = await browser.snapshot(pageId);
+    expect(screensBelow).toBeGreaterThan(1);
+    expect(elements.map(({ index, x, y, row, role, name, ...state }) => [role, name, state])).toEqual([
+      ["link", "Home", {}],
+      ["tab", "Labelled", {}],
+      ["combobox", "Size", { value: "One" }],
+      ["textbox", "typed", {}],
+      ["textbox", "", {}],
+      ["textbox", "on", { label: "Gift wrap", state: "checked" }],
+      ["button", "n".repeat(120), {}],
     ]);
   });
 

@@ -14,6 +14,8 @@ export interface DirectRuntimeParts {
   states: RuntimeStates;
   native: LazyLayer<NativeLayer>;
   getAppContext(): AppContext | null;
+  /** For a launch that doesn't name it, such as the agent's. */
+  fetchCompanyName(): Promise<string | undefined>;
   onDidOpen(lifecycle: RuntimeLifecycle): void;
   logBrowserMode: LogBrowserMode;
 }
@@ -31,13 +33,13 @@ export class DirectRuntime {
 
   /** Resolves when the browser runs, when it wasn't idle, and when a close has overtaken the launch. */
   async launchDirectNative(target: DirectTarget, trigger: LaunchTriggerSource): Promise<void> {
-    const { states, native } = this.parts;
+    const { states, native, fetchCompanyName } = this.parts;
     const lifecycle = states.acceptLaunch(DIRECT, trigger);
     if (!lifecycle) return;
     try {
       states.reportLaunchProgress(lifecycle, "checking-browser-kernel");
-      await ensureKernel(native);
-      await this.processStarts.run(DIRECT.kind, () => this.startProcess(lifecycle, target));
+      const [companyName] = await Promise.all([target.companyName ?? fetchCompanyName(), ensureKernel(native)]);
+      await this.processStarts.run(DIRECT.kind, () => this.startProcess(lifecycle, { ...target, companyName }));
     } catch (error) {
       if (!states.isLaunchActive(lifecycle)) return lifecycle.logOvertaken(error);
       lifecycle.logLaunchFailure(error, await this.cleanUp(lifecycle));

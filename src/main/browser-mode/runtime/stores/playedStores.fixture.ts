@@ -47,6 +47,7 @@ export function playStores() {
     createNativeLayer: async () => native as typeof native & NativeLayer,
     createStoreRuntimes: async (owner) =>
       new StoreRuntimes({ ...owner, ...(services as typeof services & StoreServices) }),
+    fetchCompanyName: async () => "Acme",
     getAppContext: () => signedIn.context,
     getBrowserServerPort: () => 0,
     pushAgentMode() {},

@@ -1,6 +1,6 @@
-import { checked, McpServerSetupToolInput, z } from "@korvane/protocol";
+import { checked, McpServerSetupToolInput } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../../conversation/tools/addressReach.ts";
-import { changeAfterOutsideText, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
+import { changeAfterOutsideText, schemaOf, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
 import { explain, explained } from "../McpFailure.ts";
 import { importedServers } from "./importedServers.ts";
@@ -17,7 +17,8 @@ export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
   name: "mcp_setup",
   speaksForUs: ({ preflight }) => preflight === undefined,
   description: DESCRIPTION,
-  parameters: z.toJSONSchema(McpServerSetupToolInput.out, { io: "input" }),
+  parameters: schemaOf(McpServerSetupToolInput.out),
+  isRare: true,
   writes: true,
   needsMainSession: true,
   sealSecrets: (args) => sealArguments(args, secrets),

@@ -112,6 +112,25 @@ test("the history is in order of time, also after a long remark, and nothing pla
   expect(asked[0]?.tools?.map((tool) => tool.function.name).join()).not.toMatch(/web_search|dunmere/);
 });
 
+test("little stands before the user's words, and a result doesn't repeat what the model has just written", async () => {
+  const items = [{ subject: "Look", status: "pending" }];
+  const { window, asked } = await agentAsking([
+    (reply) =>
+      reply.say(
+        call("todo_write", { goal: "Sum up", items }),
+        call("write", { path: "a.txt", content: "A note" }),
+        call("read", { path: "none.txt" }),
+      ),
+    (reply) => reply.say("Done"),
+  ]);
+  await window.run("Sum up");
+  const [first, second] = asked;
+  expect(JSON.stringify([first?.messages[0], first?.tools]).length).toBeLessThan(18_000);
+  const results = second?.messages.filter(({ role }) => role === "tool").map(({ content }) => String(content)) ?? [];
+  expect(results.join()).not.toMatch(/Sum up|Look|A note/);
+  expect(results[2]?.match(/There is no file/g)).toHaveLength(1);
+});
+
 test.each([
   [{ key: "sk-own" }, ["small"], "small", "Bearer sk-own", undefined],
   [{ key: "sk-own" }, ["small", "auto"], "auto", "Bearer sk-own", undefined],
@@ -399,7 +418,10 @@ test("a model's refusal is its answer", async () => {
 test("a result that overflows the running turn is shortened", async () => {
   const { window, asked } = await agentAsking([
     (reply) =>
-      reply.say(call("write", { path: "big.txt", content: "x".repeat(90_000) }), call("read", { path: "big.txt" })),
+      reply.say(
+        call("write", { path: "big.txt", content: "x".repeat(90_000) }),
+        call("read", { path: "big.txt", length: 100_000 }),
+      ),
     (reply) => reply.refuse(413),
     (reply) => reply.say("It is all x."),
   ]);

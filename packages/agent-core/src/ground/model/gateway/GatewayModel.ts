@@ -21,7 +21,7 @@ import { notingUsage } from "./notingUsage.ts";
 import { parsed } from "./parsed.ts";
 import { readAnswer } from "./readAnswer.ts";
 import { summaryRequestOf } from "./summaryRequest.ts";
-import { answerLanguageOf, systemPromptOf } from "./systemPrompt.ts";
+import { answerLanguageOf, memoryLinesOf, systemPromptOf } from "./systemPrompt.ts";
 import { sizeOf, wireMessagesOf, withPictures } from "./wireMessages.ts";
 import { wireToolsOf } from "./wireTools.ts";
 
@@ -125,10 +125,11 @@ export class GatewayModel implements TurnModel {
   /** The request as the model takes it, so far as we know. Its pictures are still to be read. */
   #draft(input: ModelInput, model: string) {
     const { habits } = this.#knownOf(model);
-    const history = historyOf(input.messages, (toolCallId) => {
+    const echoOf = (toolCallId: string) => {
       const echo: GatewayEcho | undefined = input.echoes[toolCallId];
       return echo?.model === model ? echo : undefined;
-    });
+    };
+    const history = historyOf(input.messages, echoOf, memoryLinesOf(input.memories, "fact"));
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
     const { messages, sent } = wireMessagesOf(history, habits);
     const { functions, keywords } = wireToolsOf(input.tools, habits);

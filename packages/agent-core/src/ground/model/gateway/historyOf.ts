@@ -5,7 +5,7 @@ import {
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
-import { mapValues } from "es-toolkit";
+import { isEqual, mapValues } from "es-toolkit";
 import type { CallEcho } from "../TurnModel.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
@@ -48,10 +48,15 @@ interface Round {
 
 export const wireNameOf = (toolName: string) => toolName.replace(/[^\w-]/g, "_").slice(0, 64);
 
-/** The session in order of time, each call with its result. `echoOf` gives what the asked model sent with a call. */
+/**
+ * The session in order of time, each call with its result. `echoOf` gives what the asked model sent with a call. The facts
+ * stand beside the request that brought them up: in the instructions, each request would change what comes before all else,
+ * and services keep only a beginning that stays the same.
+ */
 export function historyOf(
   messages: ChatMessage[],
   echoOf: (toolCallId: string) => GatewayEcho | undefined,
+  facts = "",
 ): HistoryMessage[] {
   const exchanges: { request?: ChatMessage; answers: ChatMessage[] }[] = [{ answers: [] }];
   for (const message of messages) {
@@ -65,11 +70,11 @@ export function historyOf(
     const isRunning = exchange === exchanges.at(-1);
     const { request, answers } = exchange;
     const work = workOf(partsInTime(answers), isRunning, nextId, echoOf);
-    return [...(request ? [requestOf(request, isRunning)] : []), ...work];
+    return [...(request ? [requestOf(request, isRunning, facts)] : []), ...work];
   });
 }
 
-function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean): HistoryMessage {
+function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, facts: string): HistoryMessage {
   const lines: string[] = [];
   const pictures: string[] = [];
   for (const part of parts) {
@@ -86,6 +91,7 @@ function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean): Histo
   }
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
+  if (isRunning && facts) lines.push(`[What you remember that may matter here:\n${facts}]`);
   return { role: "user", content: lines.join("\n"), pictures };
 }
 
@@ -137,10 +143,10 @@ function workOf(
           extras: echoOf(call.toolCallId)?.extras,
         })),
       },
-      ...named.map(({ id, result }) => ({
+      ...named.map(({ id, call, result }) => ({
         role: "tool" as const,
         tool_call_id: id,
-        content: resultText(result, limit),
+        content: resultText(result, call.input, limit),
       })),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
@@ -168,14 +174,41 @@ function roundsOf(parts: ChatMessagePart[]): Round[] {
   return rounds;
 }
 
-function resultText(result: ToolResultPart | undefined, limit: number): string {
+function resultText(result: ToolResultPart | undefined, input: unknown, limit: number): string {
   if (!result) return "The call was cut off and has no result.";
   const { output } = result;
   if (output === undefined) return startWithNote(result.displayContent ?? "", limit);
   const known: object = Object(output);
-  const text = resultTexts.get(known) ?? JSON.stringify(output);
+  const text = resultTexts.get(known) ?? JSON.stringify(newsIn(output, input));
   resultTexts.set(known, text);
   return startWithNote(text, limit);
+}
+
+/** The pages need the whole output. The model has just written a part of it, and needs each failure once. */
+function newsIn(output: unknown, input: unknown): unknown {
+  if (!isPlainObject(output)) return output;
+  const { data, error, errorText, ...rest } = output;
+  const known = { ...Object(input), error: errorText };
+  return { ...rest, ...(errorText !== undefined && { error: errorText }), data: withoutRepeats(data, known) };
+}
+
+/** Undefined when nothing is left. */
+function withoutRepeats(value: unknown, given: unknown): unknown {
+  if (!isPlainObject(value) || !isPlainObject(given)) return repeats(value, given) ? undefined : value;
+  const news = Object.entries(value)
+    .map(([name, inner]) => [name, withoutRepeats(inner, given[name])])
+    .filter(([, inner]) => inner !== undefined);
+  return news.length > 0 ? Object.fromEntries(news) : undefined;
+}
+
+/** The items of a list may have got further fields, such as ids. */
+function repeats(value: unknown, given: unknown): boolean {
+  if (Array.isArray(value) && Array.isArray(given)) {
+    return value.length === given.length && value.every((item, place) => repeats(item, given[place]));
+  }
+  if (!isPlainObject(value) || !isPlainObject(given)) return isEqual(value, given);
+  const fields = Object.entries(given);
+  return fields.length > 0 && fields.every(([name, inner]) => repeats(value[name], inner));
 }
 
 /** Each question repeats the results of all before it, and web pages are long. */

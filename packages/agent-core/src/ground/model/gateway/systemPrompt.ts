@@ -1,4 +1,5 @@
 import type { MemoryItem } from "@korvane/protocol";
+import { HELPERS_FOLDER } from "../../store/CompanyFolder.ts";
 import type { ModelInput } from "../TurnModel.ts";
 
 const RULES = `You are Korvane's agent. You work for somebody who runs online stores, on their own computer.
@@ -14,6 +15,9 @@ const PLAN_MODE = `This is plan mode: look around, change nothing. End with the 
 <proposed_plan> and </proposed_plan>. The user will edit, approve or dismiss it, and may not see what you say beside it:
 doubts, and what you couldn't check, belong in the plan.`;
 
+const TASK_RUN = `This is a run of a scheduled task, and nobody is there to answer: a question would hold up this run and
+all later ones. Decide what you can, and say in your answer what you had to leave open.`;
+
 const STYLES = { concise: "Be brief.", balance: "Say what matters, and no more.", verbose: "Explain in detail." };
 
 export function systemPromptOf(input: ModelInput, now: number): string {
@@ -24,13 +28,14 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     RULES,
     `Today is ${weekdayOf(now)}, ${localTimeOf(now).slice(0, 10)}. The user's time zone is ${timeZone}.`,
     `Answer in ${answerLanguageOf(input)}. ${STYLES[personalization.style]}`,
-    `Files for the user belong in ${outputFolder}.`,
+    `An answer shows a file or picture by a Markdown link or image with its path. Files for the user belong in ${outputFolder}${project ? "" : ", where relative paths begin"}; scripts and other helpers in its folder ${HELPERS_FOLDER}.`,
+    input.isTaskRun && TASK_RUN,
     project && `The session is bound to this project: ${JSON.stringify(project)}`,
     storeId && `The session is bound to the store ${storeId}: the browser tools act in that store's browser.`,
     mode === "plan" && PLAN_MODE,
     section(mode === "plan" ? "The plan to revise" : "The approved plan, to be carried out as it stands", plan),
     section("The user's standing instructions", personalization.instructions),
-    section("What you remember of the user", memories.map(memoryLine).join("\n")),
+    section("What you remember of the user", memoryLinesOf(memories, "preference")),
     canLoadSkills &&
       section(
         "Skills that the tool `skill` loads",
@@ -54,8 +59,13 @@ export function answerLanguageOf({ personalization: { language }, locale }: Mode
 }
 
 /** Of two facts that contradict each other, the newer one counts. */
-function memoryLine({ id, content, type, updatedAt }: MemoryItem): string {
-  return `- [${id}] ${content}${type === "fact" ? ` (${updatedAt.slice(0, 10)})` : ""}`;
+export function memoryLinesOf(memories: MemoryItem[], wanted: MemoryItem["type"]): string {
+  return memories
+    .filter(({ type }) => type === wanted)
+    .map(
+      ({ id, content, updatedAt }) => `- [${id}] ${content}${wanted === "fact" ? ` (${updatedAt.slice(0, 10)})` : ""}`,
+    )
+    .join("\n");
 }
 
 const weekdayOf = (time: number) => new Intl.DateTimeFormat("en", { weekday: "long" }).format(time);

@@ -1,4 +1,5 @@
 import { centreOf } from "./centreOf.page.ts";
+import { stateOf } from "./elementState.page.ts";
 import { nameOf, traitsOf } from "./elementTraits.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type SeenPage } from "./pageScriptTerms.ts";
 
@@ -20,11 +21,14 @@ export default function snapshotClickableElements(): SeenPage {
     index,
     role: roleOf(element),
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
+    ...stateOf(element, nameOf(element)),
     ...centreOf(element.getBoundingClientRect()),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
-  return { url: location.href, title: document.title, elements };
+  const { scrollHeight } = document.documentElement;
+  const screensBelow = Math.max(0, Math.round(((scrollHeight - scrollY) / innerHeight - 1) * 10) / 10);
+  return { url: location.href, title: document.title, elements, ...(screensBelow > 0 && { screensBelow }) };
 }
 
 function isVisible(element: Element): boolean {

@@ -11,8 +11,17 @@ export interface Point {
   y: number;
 }
 
+/** What stands beside a control's role and name. A password is never told. */
+export interface ElementState {
+  label?: string;
+  /** Such as "checked, disabled". */
+  state?: string;
+  /** What a field holds, and of a choice the option that is chosen. */
+  value?: string;
+}
+
 /** The point is the element's centre. The index holds until the next snapshot of its page. */
-export interface ClickableElement extends Point {
+export interface ClickableElement extends Point, ElementState {
   index: number;
   role: string;
   name: string;
@@ -31,6 +40,8 @@ export interface ElementTraits {
 export interface PageSnapshot {
   url: string;
   title: string;
+  /** How far the page goes on below what is on screen. */
+  screensBelow?: number;
   elements: ClickableElement[];
 }
 

@@ -25,11 +25,15 @@ const SeenElementAnswer = openRecord({
   index: z.int(),
   role: z.string(),
   name: z.string(),
+  label: z.string().optional(),
+  state: z.string().optional(),
+  value: z.string().optional(),
   ...PointAnswer.shape,
   traits: ElementTraitsAnswer,
 });
 export const SeenPageAnswer = openRecord({
   url: z.string().catch(""),
   title: z.string().catch(""),
+  screensBelow: z.number().optional(),
   elements: z.array(SeenElementAnswer).catch([]),
 });

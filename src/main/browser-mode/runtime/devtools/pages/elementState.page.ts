@@ -1,0 +1,46 @@
+import type { ElementState } from "./pageScriptTerms.ts";
+
+const MAX_LENGTH = 120;
+const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "password", "file"];
+const VALUE_FIELD = `select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})`;
+const TICKS: Partial<Record<string, string>> = { true: "checked", false: "unchecked", mixed: "mixed" };
+
+export function stateOf(element: Element, name: string): ElementState {
+  const isOn = (attribute: string) => element.getAttribute(`aria-${attribute}`) === "true";
+  const states = [
+    TICKS[tickOf(element)],
+    isOn("selected") && "selected",
+    isOn("pressed") && "pressed",
+    (element.matches(":disabled") || isOn("disabled")) && "disabled",
+  ];
+  const known = {
+    label: labelTextOf(element),
+    state: states.filter(Boolean).join(", "),
+    value: element.matches(VALUE_FIELD) ? shownIn(element) : "",
+  };
+  const news = Object.entries(known).filter(([, text]) => text && text !== name);
+  return Object.fromEntries(news.map(([kind, text]) => [kind, text.slice(0, MAX_LENGTH)]));
+}
+
+/** What stands in its labels, apart from the control itself. */
+function labelTextOf(element: Element): string {
+  const labels = "labels" in element && element.labels instanceof NodeList ? [...element.labels] : [];
+  const texts = labels.flatMap((label) => [...label.childNodes]).filter((part) => !part.contains(element));
+  return texts
+    .map((part) => part.textContent ?? "")
+    .join(" ")
+    .replace(/\s+/g, " ")
+    .trim();
+}
+
+function tickOf(element: Element): string {
+  if (!(element instanceof HTMLInputElement) || !/^(checkbox|radio)$/.test(element.type)) {
+    return element.getAttribute("aria-checked") ?? "";
+  }
+  return element.indeterminate ? "mixed" : String(element.checked);
+}
+
+function shownIn(field: Element): string {
+  if (field instanceof HTMLSelectElement) return [...field.selectedOptions].map(({ label }) => label).join(", ");
+  return field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : "";
+}
