@@ -277,6 +277,10 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
   await once(stranger.listen(0, "127.0.0.1"), "listening");
   onTestFinished(() => void stranger.close());
   const { port } = stranger.address() as AddressInfo;
+  // Before that, a frame of another process takes no clicks.
+  const tellWhenDrawn = (name: string) => `<script>
+    requestAnimationFrame(() => requestAnimationFrame(() => parent.postMessage("${name}", "*")));
+  </script>`;
   const report = join(home, "sales.html");
   writeFileSync(
     report,
@@ -288,17 +292,18 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
        });
        call.createDataChannel("sales");
        call.setLocalDescription();
-       // Before that, a frame of another process takes no clicks.
-       requestAnimationFrame(() => requestAnimationFrame(() => parent.postMessage("drawn", "*")));
      </script>
+     ${tellWhenDrawn("sales")}
      <script type="module">import "http://127.0.0.1:${port}/chart.js";</script>`,
   );
   writeFileSync(join(home, "plain.html"), "<p>Nothing from elsewhere</p>");
 
-  await page.evaluate(() => addEventListener("message", () => document.body.toggleAttribute("data-frame-drawn", true)));
+  await page.evaluate(() =>
+    addEventListener("message", ({ data }) => Object.assign(document.body.dataset, { drawn: data })),
+  );
   await openFile(app, report);
   await untilShown(page, "Load it");
-  await page.waitFor("[data-frame-drawn]");
+  await page.waitFor("[data-drawn=sales]");
   await page.click(`${VIEWER} iframe`);
   await untilShown(page, "https://shop.example/?all=sales");
   await page.press("Escape");
@@ -311,6 +316,19 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
   await openFile(app, report);
   await expect.poll(() => heard).toContain("/chart.js");
   expect(await screenText(page)).not.toContain("Load it");
+
+  const map = `<script src="http://127.0.0.1:${port}/map.js"></script>`;
+  writeFileSync(
+    join(home, "notebook.html"),
+    `<iframe src="data:text/html;base64,${btoa(map)}"></iframe>
+     <button style="position: fixed; inset: 0" onclick="location = 'https://shop.example/order/7'">Order 7</button>
+     ${tellWhenDrawn("notebook")}`,
+  );
+  await openFile(app, join(home, "notebook.html"));
+  await untilShown(page, "Load it");
+  await page.waitFor("[data-drawn=notebook]");
+  await page.click(`${VIEWER} iframe`);
+  await untilShown(page, "https://shop.example/order/7");
 });
 
 test("a draft that was saved before a kill is there after the restart", async () => {

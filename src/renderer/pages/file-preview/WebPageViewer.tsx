@@ -25,10 +25,15 @@ export function WebPageViewer({ stat }: ViewerProps) {
   const [isOnline, setOnline] = useState(version !== undefined && onlineVersions.has(version));
   const [wantsContent, setWantsContent] = useState(false);
   const [askedUrl, setAskedUrl] = useState<string>();
+  const [showing, setShowing] = useState(1);
 
   useEffect(() => {
     if (isOnline) return;
-    return onPreviewWish((wish) => (wish.type === "link" ? setAskedUrl(wish.url) : setWantsContent(true)));
+    return onPreviewWish((wish) => {
+      if (wish.type === "content") return setWantsContent(true);
+      setAskedUrl(wish.url);
+      if (wish.type === "departure") setShowing((number) => number + 1);
+    });
   }, [isOnline]);
 
   function goOnline() {
@@ -59,7 +64,7 @@ export function WebPageViewer({ stat }: ViewerProps) {
           </div>
         )}
         <iframe
-          key={String(isOnline)}
+          key={`${isOnline} ${showing}`}
           title={stat.fileName}
           {...accessOf(loadable(stat.previewUrl), isOnline)}
           className="block min-h-0 w-full flex-1"
