@@ -8,6 +8,7 @@ import { PNG } from "pngjs";
 import { expect, test } from "vitest";
 import { writeScriptedWorkbook } from "../src/renderer/pages/file-preview/spreadsheet/worker/workbook.fixture.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
+import { MESSAGE_FIELD } from "./composerInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilShown } from "./onScreen.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -220,6 +221,7 @@ const FILES_AS_PEOPLE_HAVE_THEM: [name: string, content: string | Uint8Array, sh
   ["contract.doc", "{\\rtf1 Contract}", ["Only the newer Word files", "Open Externally"]],
   ["说明.txt", Buffer.from("\xb5\xea\xc6\xcc\xcb\xb5\xc3\xf7", "latin1"), ["店铺说明"]],
   ["returns.md", "3~5 days, returns 7~10 days", ["3~5 days, returns 7~10 days"]],
+  ["stock.tsv", "SKU\tLamps 台灯", ["Lamps 台灯"]],
 ];
 
 test("files as scripts, old programs and USB sticks leave them show what is in them, and Ctrl+A copies all of a text", async () => {
@@ -233,13 +235,74 @@ test("files as scripts, old programs and USB sticks leave them show what is in t
 
   const log = range(3000).map((line) => `${line} shipped`);
   writeFileSync(join(home, "shipping.log"), log.join("\n"));
+  writeFileSync(join(home, "empty.txt"), "");
+  writeFileSync(join(home, "note.txt"), "one\ntwo");
   await openFile(app, "shipping.log");
-  await page.evaluate(() =>
-    document.addEventListener("copy", ({ clipboardData }) => {
+  await page.click(`${SHOWN_VIEWER} [data-index="3"]`);
+  await expectCopied(page, log.join("\n"), "Control+a");
+  await openFile(app, "empty.txt");
+  await untilShown(page, join(home, "empty.txt"));
+  await openFile(app, "note.txt");
+  await page.click(`${SHOWN_VIEWER} [data-index="1"]`);
+  await expectCopied(page, "one\ntwo", "Control+a");
+
+  // What the pointer selects beside all controls stays, though the message field had the focus.
+  await page.click(MESSAGE_FIELD);
+  await page.drag(`${SHOWN_VIEWER} h2`, `${SHOWN_VIEWER} h2 + p`);
+  await page.press("Control+c");
+  expect(await page.evaluate(() => String(getSelection()))).toContain(join(home, "note.txt"));
+});
+
+const SHOWN_VIEWER = `[role=tabpanel]:not([hidden]) ${VIEWER}`;
+
+async function expectCopied(page: TestPage, text: string, ...keysBefore: string[]): Promise<void> {
+  await page.evaluate(() => {
+    const keep = ({ clipboardData }: ClipboardEvent) => {
       document.body.dataset.copied = clipboardData?.getData("text/plain");
-    }),
-  );
-  await page.click(`${VIEWER} [data-index="3"]`);
-  for (const key of ["Control+a", "Control+c"]) await page.press(key);
-  await expect.poll(() => page.evaluate(() => document.body.dataset.copied)).toBe(log.join("\n"));
+    };
+    addEventListener("copy", keep, { once: true });
+  });
+  for (const key of [...keysBefore, "Control+c"]) await page.press(key);
+  await expect.poll(() => page.evaluate(() => document.body.dataset.copied)).toBe(text);
+}
+
+/** Puts one end of the selection to this text in the file, the start near the top, the other once it is scrolled to. */
+async function selectTo(page: TestPage, text: string, isStart = false): Promise<void> {
+  const select = (viewer: string, wanted: string, isAnchor: boolean) => {
+    const walker = document.createTreeWalker(document.querySelector(viewer) ?? document, NodeFilter.SHOW_TEXT);
+    while (walker.nextNode()) {
+      const place = (walker.currentNode as Text).data.indexOf(wanted);
+      if (place < 0) continue;
+      if (isAnchor) getSelection()?.collapse(walker.currentNode, place);
+      else getSelection()?.extend(walker.currentNode, place + wanted.length);
+      return true;
+    }
+    for (const box of document.querySelectorAll(`${viewer} [data-preview-scroll]`)) {
+      box.dispatchEvent(new WheelEvent("wheel", { bubbles: true }));
+      box.scrollTo(0, isAnchor ? 0 : box.scrollTop + 200);
+    }
+    return false;
+  };
+  await expect.poll(() => page.evaluate(select, SHOWN_VIEWER, text, isStart)).toBe(true);
+}
+
+test("of a report, the whole selection is copied as it is in the file, though most of it isn't in the page", async () => {
+  const app = await launch();
+  const { page, home } = app;
+  const items = range(60).map((item) => `- item ${item} is **new**`);
+  const rows = range(60).map((row) => `| A${row} | Lamp ${row} |`);
+  const code = range(60).map((line) => `   line ${line};`);
+  const table = ["| SKU | Name |", "|---|---|", ...rows];
+  const report = [...items, "", ...table, "", "1. Run", "", "   ```js", ...code, "   ```", "", "End"].join("\n");
+  writeFileSync(join(home, "report.md"), report);
+  await openFile(app, "report.md");
+  for (const [from = "", to = "", first = from, last = to] of [
+    ["item 1 is", "item 58", "- item 1 is", "item 58"],
+    ["A2", "Lamp 57", rows[2], rows[57]],
+    ["line 3;", "End"],
+  ]) {
+    await selectTo(page, from, true);
+    await selectTo(page, to);
+    await expectCopied(page, report.slice(report.indexOf(first), report.indexOf(last) + last.length));
+  }
 });

@@ -1,8 +1,8 @@
 /** Of a text file, as its bytes tell. */
 export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | "gbk" | "windows-1252";
 
-/** Far more than any text needs to show its encoding. */
-const SAMPLE_BYTES = 1024 * 1024;
+/** More than any text needs to show its encoding, once it goes beyond plain ASCII. */
+const SAMPLE_BYTES = 64 * 1024;
 
 /**
  * Spreadsheet programs write GBK where the system is Chinese and the Western code page elsewhere; advertising reports
@@ -11,7 +11,10 @@ const SAMPLE_BYTES = 1024 * 1024;
 export function encodingOf(bytes: Uint8Array): TextEncoding {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be";
-  const sample = bytes.subarray(0, SAMPLE_BYTES);
+  const start = bytes.findIndex((byte) => byte > 0x7f);
+  if (start < 0) return "utf-8";
+  // With the letter before, which tells an accent.
+  const sample = bytes.subarray(Math.max(0, start - 1), start + SAMPLE_BYTES);
   const text = new TextDecoder().decode(sample, { stream: true });
   const unreadable = countOf(text, /\uFFFD/g);
   if (unreadable === 0 || countOf(text, /[^\0-\x7F\uFFFD]/g) > unreadable) return "utf-8";
@@ -23,20 +26,14 @@ export function decodeText(bytes: Uint8Array): string {
   return new TextDecoder(encodingOf(bytes)).decode(bytes);
 }
 
-/** Chinese characters are two high bytes each, and words of them longer runs. An "é" mostly stands alone. */
+/**
+ * Chinese characters are two high bytes each, and their words longer runs. An accented letter stands alone, or beside
+ * another within a word, as in "Größe" and "Descrição".
+ */
 function isMostlyPairs(bytes: Uint8Array): boolean {
-  let alone = 0;
-  let together = 0;
-  let run = 0;
-  for (let index = 0; index <= bytes.length; index++) {
-    if ((bytes[index] ?? 0) > 0x7f) run++;
-    else if (run > 0) {
-      if (run === 1) alone++;
-      else together++;
-      run = 0;
-    }
-  }
-  return together > alone;
+  const text = new TextDecoder("windows-1252").decode(bytes);
+  const accents = /(?<![^\0-\x7F])(?:[^\0-\x7F]|(?<=[a-z])[^\0-\x7F]{2}(?=[a-z]))(?![^\0-\x7F])/gi;
+  return countOf(text, /[^\0-\x7F]+/g) > 2 * countOf(text, accents);
 }
 
 function countOf(text: string, characters: RegExp): number {

@@ -36,6 +36,11 @@ test("a single tilde is a range and stays, in Chinese too; two strike through", 
   expect([...container.querySelectorAll("del")].map((struck) => struck.textContent)).toEqual(["weeks", "$39.90"]);
 });
 
+test("a star between the numbers of a size stays, and others emphasize", () => {
+  const { container } = render(<ChatMarkdown>*Sizes: 10*20*30cm*，10厘米*20厘米, the *n*th, 2 **A**4</ChatMarkdown>);
+  expect(container).toHaveTextContent("Sizes: 10*20*30cm，10厘米*20厘米, the nth, 2 A4");
+});
+
 test("a link asks first, and stays open when the system refuses it", async () => {
   const shell = { openFile: vi.fn(async () => "No application"), openExternal: vi.fn(async () => {}) };
   vi.stubGlobal("authAPI", {});

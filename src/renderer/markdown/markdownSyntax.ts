@@ -1,5 +1,6 @@
 import { cjk } from "@streamdown/cjk";
 import { defaultRemarkPlugins, type StreamdownProps } from "streamdown";
+import { timesSigns } from "./timesSigns.ts";
 
 type Steps = NonNullable<StreamdownProps["remarkPlugins"]>;
 
@@ -12,6 +13,7 @@ const [linksInChinese, strikethroughInChinese] = cjk.remarkPluginsAfter as Steps
 export const extendedSyntax = [
   [tablesAndMore, strikethrough],
   ...Object.values({ ...defaultRemarkPlugins, gfm: undefined }).filter((step) => step !== undefined),
+  timesSigns,
 ] as Steps;
 
 /** The same in Chinese text, which has no spaces around its marks. */

@@ -33,6 +33,7 @@ export function followFocus(): () => void {
   document.addEventListener("focusin", noteFocus, listening);
   document.addEventListener("focusout", noteLoss, listening);
   document.addEventListener("pointerdown", notePointer, listening);
+  document.addEventListener("pointerup", noteSelection, listening);
   document.addEventListener("click", noteClick, listening);
   document.addEventListener("keydown", noteKey, listening);
   return () => {
@@ -145,6 +146,11 @@ function noteLoss({ target, relatedTarget }: FocusEvent): void {
 function notePointer(): void {
   lastKey = unwantedKey = "";
   isByPointer = true;
+}
+
+/** Whoever selects a text wants to copy it. In a field that takes the focus, the selection would be gone. */
+function noteSelection(): void {
+  if (isFocusLost() && getSelection()?.type === "Range") trail = [document.body];
 }
 
 /** By keyboard, whoever uses a control stays there. Its pointer leaves the keys free for writing. */

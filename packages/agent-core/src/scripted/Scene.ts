@@ -8,7 +8,7 @@ export interface Scene {
   input: ModelInput;
   /** The user's text. */
   request: string;
-  /** The first skill that the user asked for, of those that exist and are switched on. */
+  /** The first skill that the message asks for, of those that exist and are switched on. */
   skillId: string | undefined;
   /** Of the calls that this turn has made so far. */
   results: ToolResultPart[];

@@ -86,11 +86,12 @@ function modelOption(modelRef: string, displayName: string, multiplier: number):
 
 export function sceneOf(input: ModelInput): Omit<Scene, "addresses"> {
   const start = input.messages.findLastIndex(({ role }) => role === "user");
+  const asked = input.messages[start]?.parts.flatMap((part) => (part.type === "skill-ref" ? part.skillId : [])) ?? [];
   const parts = input.messages.slice(start + 1).flatMap((message) => message.parts);
   return {
     input,
     request: textOf(input.messages[start]),
-    skillId: input.skills[0]?.name,
+    skillId: asked.find((skillId) => input.skills.some(({ name }) => name === skillId)),
     results: parts.filter((part) => part.type === "tool-result"),
     say: wordingOf(input),
   };

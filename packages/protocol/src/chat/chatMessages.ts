@@ -1,4 +1,4 @@
-import { anyFields, check, nonBlankText, strictRecord, withRules } from "../checkKit.ts";
+import { anyFields, check, nonBlankText, openRecord, strictRecord, withRules } from "../checkKit.ts";
 import * as z from "../z.ts";
 import { ChatMessagePart } from "./messageParts.ts";
 
@@ -21,6 +21,9 @@ export const ModelSwitchNotice = strictRecord({
   toDisplayName: z.string().optional(),
 });
 export type ModelSwitchNotice = z.infer<typeof ModelSwitchNotice>;
+
+export const PickedSkill = openRecord({ skillId: nonBlankText, source: nonBlankText.optional() });
+export type PickedSkill = z.infer<typeof PickedSkill>;
 
 /** `metadata.korvaneResultDerivedToolCalls`: the tool-call parts that were made from results, not streamed. */
 export const ResultDerivedToolCallsMark = strictRecord({
@@ -47,6 +50,12 @@ export const ChatMessage = withRules(
   },
 );
 export type ChatMessage = z.infer<typeof ChatMessage>;
+
+/** `metadata.missing_skills`: of those that held, the ones that can't be followed from this message on. */
+export function missingSkillsOf({ metadata }: Pick<ChatMessage, "metadata">): PickedSkill[] {
+  const missing = check(z.array(PickedSkill), metadata?.missing_skills);
+  return missing.ok ? missing.value : [];
+}
 
 /** The message as it is shown, and the ids of its derived tool-call parts. A broken mark is left in place. */
 export function takeResultDerivedMark(marked: ChatMessage): { message: ChatMessage; derivedPartIds: string[] } {

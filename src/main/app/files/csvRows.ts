@@ -1,24 +1,29 @@
+import { isAscii } from "node:buffer";
 import type { FileHandle } from "node:fs/promises";
 
 const CHUNK_BYTES = 256 * 1024;
 const BYTE_ORDER_MARK = "\xEF\xBB\xBF";
 
 /**
- * Calls back with the byte offset at which each row ends, leaving out rows whose cells are all empty.
+ * Calls back with the byte offset at which each row ends, leaving out rows whose cells are all empty. Gives the first
+ * part of the file that isn't plain ASCII, if there is one: it tells the encoding of all rows.
  *
  * Nothing is decoded: quotes, commas and line breaks are single bytes in UTF-8 and never part of another character.
  * Once a row is known to hold something, the scan jumps from one quote or line break to the next.
  */
-export async function scanCsvRows(file: FileHandle, onRowEnd: (offset: number) => void): Promise<void> {
+export async function scanCsvRows(file: FileHandle, onRowEnd: (offset: number) => void): Promise<Buffer> {
+  let sample = Buffer.alloc(0);
   const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
   const row: RowState = { inQuotes: false, hasContent: false, closedAt: Number.NaN, lastCharacter: "\n" };
   for (let offset = 0; ; ) {
     const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES, offset);
     if (bytesRead === 0) {
       if (row.hasContent) onRowEnd(offset);
-      return;
+      return sample;
     }
-    const chunk = buffer.toString("latin1", 0, bytesRead);
+    const part = buffer.subarray(0, bytesRead);
+    if (sample.length === 0 && !isAscii(part)) sample = Buffer.from(part);
+    const chunk = part.toString("latin1");
     const skipped = offset === 0 && chunk.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK.length : 0;
     scanChunk(chunk.slice(skipped), offset + skipped, row, onRowEnd);
     row.lastCharacter = chunk.slice(-1);

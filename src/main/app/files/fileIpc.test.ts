@@ -39,16 +39,19 @@ test.each([
   });
 });
 
-test("an execute bit, which every file on a USB stick has, doesn't hide what a known type is", async () => {
+test("an execute bit, which every file on a USB stick has, doesn't hide what a file is", async () => {
   const { ask, file } = await setUp();
-  const strategyOf = async (path: string) => {
+  async function strategyOf(name: string, content: string) {
+    const path = file(name, content);
     chmodSync(path, 0o755);
     return Object(await ask("file-preview:stat", path)).renderStrategy;
-  };
-  expect([await strategyOf(file("a.xlsx", "PK")), await strategyOf(file("a", "echo"))]).toEqual([
-    "spreadsheet-viewer",
-    "executable",
-  ]);
+  }
+  expect([
+    await strategyOf("a.xlsx", "PK"),
+    await strategyOf("a.tsv", "SKU\tName"),
+    await strategyOf("a", "MZ-1 Lamp"),
+    await strategyOf("b", "MZ\x90\0\x03"),
+  ]).toEqual(["spreadsheet-viewer", "text-viewer", "text-viewer", "executable"]);
 });
 
 test("a document above 200 MiB goes to the system, and a dead link is not found", async () => {

@@ -18,10 +18,13 @@ const RUN_ONLY_ON: Partial<Record<Platform, string[]>> = {
   darwin: ["app", "command", "tool", "terminal", "workflow", "pkg", "webloc", "inetloc", "fileloc"],
 };
 
+/** Every program has such a byte near its start, and no text that begins with "MZ". */
+const CONTROL_BYTE = /^(..)*0[0-8]/;
+
 /** Whether the file begins like a program or a script. */
 export async function hasExecutableMagic(path: string): Promise<boolean> {
   const signature = await readSignature(path);
-  return PROGRAM_SIGNATURE.test(signature) || SCRIPT_SIGNATURE.test(signature);
+  return SCRIPT_SIGNATURE.test(signature) || (PROGRAM_SIGNATURE.test(signature) && CONTROL_BYTE.test(signature));
 }
 
 /**
@@ -41,7 +44,7 @@ export async function runsWhenOpened(path: string, platform: Platform): Promise<
   return isFile && PROGRAM_SIGNATURE.test(await readSignature(target));
 }
 
-export const hasExecuteBit = ({ mode }: Stats) => (mode & 0o111) !== 0;
+const hasExecuteBit = ({ mode }: Stats) => (mode & 0o111) !== 0;
 
 /** In lower case and without the dot; "" for a name such as ".env". */
 export function extensionOf(path: string): string {

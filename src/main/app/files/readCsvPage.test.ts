@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { temporaryFolder } from "../temporaryFolder.fixture.ts";
 import { parseCsvCell, readCsvPage } from "./readCsvPage.ts";
 
-function csvFile(content: string): string {
+function csvFile(content: string | Buffer): string {
   const path = join(temporaryFolder(), "table.CSV");
   writeFileSync(path, content);
   return path;
@@ -41,6 +41,12 @@ test("a chunk border may fall anywhere in a row", async () => {
     const pages = await Promise.all([2, 3].map((page) => readCsvPage(path, { page, pageSize: 1 })));
     expect(pages).toMatchObject([{ totalRows: 4, rows: [{ a: '茶"\r\n,', b: 1 }] }, { rows: [{ a: '"', b: '2"' }] }]);
   }
+});
+
+test("every page is read in the encoding of the whole file", async () => {
+  const path = csvFile(Buffer.from(`name\n${"\xb5\xea\xc6\xcc\n".repeat(3)}Caf\xa8\xa6\n`, "latin1"));
+  const pages = await Promise.all([3, 4].map((page) => readCsvPage(path, { page, pageSize: 1 })));
+  expect(pages.flatMap(({ rows }) => rows)).toEqual([{ name: "店铺" }, { name: "Café" }]);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { type FileHandle, open } from "node:fs/promises";
 import { extname } from "node:path";
-import { decodeText } from "@korvane/protocol";
+import { encodingOf, type TextEncoding } from "@korvane/protocol";
 import type { CsvCell, CsvPage } from "#shared/files/filePreview.ts";
 import { csvFieldsOf, parseCsvText } from "#shared/files/parseCsvText.ts";
 import { scanCsvRows } from "./csvRows.ts";
@@ -19,10 +19,10 @@ export async function readCsvPage(path: string, asked: { page?: unknown; pageSiz
 
   const file = await open(path);
   try {
-    const { headerEnd, pageStart, pageEnd, totalRows } = await locatePage(file, askedPage, pageSize);
-    const [header] = await readRows(file, 0, headerEnd);
+    const { headerEnd, pageStart, pageEnd, totalRows, encoding } = await locatePage(file, askedPage, pageSize);
+    const [header] = await readRows(file, 0, headerEnd, encoding);
     const fields = csvFieldsOf(header);
-    const rows = (await readRows(file, pageStart, pageEnd)).map((cells) =>
+    const rows = (await readRows(file, pageStart, pageEnd, encoding)).map((cells) =>
       Object.fromEntries(fields.map((field, index) => [field, parseCsvCell(cells[index])])),
     );
     const totalPages = Math.max(Math.ceil(totalRows / pageSize), 1);
@@ -43,7 +43,7 @@ export function parseCsvCell(text: string | undefined): CsvCell {
 /** One pass counts the rows and finds the bytes of the asked page, or of the last one before it. */
 async function locatePage(file: FileHandle, page: number, pageSize: number) {
   const found = { headerEnd: 0, pageStart: 0, pageEnd: 0, totalRows: 0 };
-  await scanCsvRows(file, (rowEnd) => {
+  const sample = await scanCsvRows(file, (rowEnd) => {
     if (found.headerEnd === 0) {
       found.headerEnd = found.pageStart = found.pageEnd = rowEnd;
       return;
@@ -54,12 +54,12 @@ async function locatePage(file: FileHandle, page: number, pageSize: number) {
     }
     found.totalRows++;
   });
-  return found;
+  return { ...found, encoding: encodingOf(sample) };
 }
 
-async function readRows(file: FileHandle, start: number, end: number): Promise<string[][]> {
+async function readRows(file: FileHandle, start: number, end: number, encoding: TextEncoding): Promise<string[][]> {
   if (end - start > MAX_PAGE_BYTES) throw new Error("This page of the CSV file is too large to be shown");
-  return parseCsvText(decodeText(await readBytes(file, start, end - start)));
+  return parseCsvText(new TextDecoder(encoding).decode(await readBytes(file, start, end - start)));
 }
 
 function wholeNumber(value: unknown): number {

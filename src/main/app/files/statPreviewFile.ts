@@ -4,7 +4,7 @@ import { basename, resolve } from "node:path";
 import { toFilePreviewPathUrl, toFilePreviewQueryUrl } from "@korvane/protocol";
 import type { Platform } from "@korvane/shell";
 import type { FilePreviewStat, OpenDisposition, RenderStrategy } from "#shared/files/filePreview.ts";
-import { extensionOf, hasExecutableMagic, hasExecuteBit } from "./programFiles.ts";
+import { extensionOf, hasExecutableMagic } from "./programFiles.ts";
 import { readFirstBytes } from "./readBytes.ts";
 
 /** Documents above this size go to the system's own application. */
@@ -63,10 +63,8 @@ export async function statPreviewFile(path: string, platform: Platform): Promise
 async function isExecutableItem(path: string, stats: Stats, platform: Platform): Promise<boolean> {
   if (platform === "win32" && WINDOWS_EXECUTABLES.includes(extensionOf(path))) return true;
   if (platform === "darwin" && stats.isDirectory() && extensionOf(path) === "app") return true;
-  if (!stats.isFile()) return false;
-  // On most USB sticks every file has an execute bit, workbooks and pictures too.
-  const hasKnownType = TYPE_BY_EXTENSION.has(extensionOf(path));
-  return (hasExecuteBit(stats) && !hasKnownType) || hasExecutableMagic(path);
+  // The execute bit says nothing: on most USB sticks every file has one.
+  return stats.isFile() && hasExecutableMagic(path);
 }
 
 async function getPreviewViewerKind(path: string, stats: Stats): Promise<RenderStrategy> {

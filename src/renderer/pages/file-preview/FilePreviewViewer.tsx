@@ -20,9 +20,13 @@ const VIEWERS: Partial<Record<RenderStrategy, ComponentType<ViewerProps>>> = {
   "text-viewer": lazy(async () => ({ default: (await import("./text/TextCodeViewer.tsx")).TextCodeViewer })),
 };
 
+/** Any other file without content is broken. */
+const MAY_BE_EMPTY: RenderStrategy[] = ["text-viewer", "markdown-viewer"];
+
 export function FilePreviewViewer({ stat }: ViewerProps) {
   const Viewer = VIEWERS[stat.renderStrategy];
-  if (stat.size === 0) return <FilePreviewFailure path={stat.resolvedPath} reason="empty" />;
+  if (stat.size === 0 && !MAY_BE_EMPTY.includes(stat.renderStrategy))
+    return <FilePreviewFailure path={stat.resolvedPath} reason="empty" />;
   return Viewer && <Viewer stat={stat} />;
 }
 

@@ -50,7 +50,8 @@ export function requireIdle({ store }: TurnServices, session: Session): void {
 
 function admitMessage(services: TurnServices, sent: ChatRequestMessage, order: TurnOrder, known?: Session): Admission {
   const { store } = services;
-  const request = known ? withSessionFiles(store, known.id, sent) : sent;
+  const requestedSkills = services.skills.located(sent.requestedSkills ?? []);
+  const request = { ...(known ? withSessionFiles(store, known.id, sent) : sent), requestedSkills };
   const message = userMessageOf(request);
   if (known) requireIdle(services, known);
   if (!headlineOf(message)) throw new ChatRefusal("INVALID_REQUEST", "The message is empty");

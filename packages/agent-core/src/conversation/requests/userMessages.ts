@@ -7,11 +7,13 @@ import {
   type ChatRequestMessage,
   check,
   ModelSwitchNotice,
+  missingSkillsOf,
+  type PickedSkill,
   ReferenceRefPart,
   userMessageIdOf,
   z,
 } from "@korvane/protocol";
-import { pick } from "es-toolkit";
+import { differenceWith, isEqual, pick, unionWith } from "es-toolkit";
 
 /** `metadata.skill_sources`: where each picked skill is from, by the id of its part, which has no field for that. */
 const SkillSources = z.record(z.string(), z.string());
@@ -49,7 +51,18 @@ export function userMessageOf(request: ChatRequestMessage): UserMessage {
   return { messageId, parts, ...(Object.keys(metadata).length > 0 && { metadata }) };
 }
 
-export function requestedSkillsOf({ parts, metadata }: UserMessage): { skillId: string; source?: string }[] {
+/**
+ * The skills that hold after these messages of a session. Each does from the message that picked it, until the user has
+ * been told that it is missing.
+ */
+export function heldSkillsOf(messages: UserMessage[]): PickedSkill[] {
+  return messages.reduce<PickedSkill[]>((held, message) => {
+    const picked = unionWith(held, requestedSkillsOf(message), isEqual);
+    return differenceWith(picked, missingSkillsOf(message), isEqual);
+  }, []);
+}
+
+export function requestedSkillsOf({ parts, metadata }: UserMessage): PickedSkill[] {
   const sources = check(SkillSources, metadata?.skill_sources);
   return parts.flatMap((part) => {
     if (part.type !== "skill-ref") return [];

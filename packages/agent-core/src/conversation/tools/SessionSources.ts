@@ -1,4 +1,4 @@
-import { type ChatMessage, check, isPlainObject } from "@korvane/protocol";
+import { type ChatMessage, check, isPlainObject, type PickedSkill } from "@korvane/protocol";
 import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -28,7 +28,7 @@ export interface KnownSources {
   messagesOf(turns: Turn[], sessionId: string): ChatMessage[];
   toolNamed(name: string): AnswerSource | undefined;
   /** Whether the skills that a message asks for are built in or the user's own. */
-  areOwnSkills(requested: { skillId: string; source?: string }[]): boolean;
+  areOwnSkills(picked: PickedSkill[]): boolean;
 }
 
 /**

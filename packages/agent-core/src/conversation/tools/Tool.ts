@@ -182,6 +182,7 @@ export function changeAfterOutsideText(
 /** The cards' names for what many tools are given. Rarer arguments keep their own. */
 const ARGUMENT_LABELS: Partial<Record<string, TextKey>> = {
   action: "labels.action",
+  command: "labels.command",
   content: "labels.content",
   cron: "labels.cron",
   description: "labels.description",

@@ -1,4 +1,4 @@
-import type { InboxEventType, MemoryItem } from "@korvane/protocol";
+import type { InboxEventType, MemoryItem, PickedSkill } from "@korvane/protocol";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import type { ModelSkills } from "../../ground/model/TurnModel.ts";
 import type { Session } from "../../ground/store/Session.ts";
@@ -13,7 +13,11 @@ export interface TurnServices extends ContextServices {
   tools: Tool[];
   inbox: TurnInbox;
   memories: { recall(requests: string[]): MemoryItem[] };
-  skills: { forModel(requested: { skillId: string; source?: string }[]): ModelSkills };
+  skills: {
+    forModel(picked: PickedSkill[]): ModelSkills & { missing: PickedSkill[] };
+    located<Pick extends PickedSkill>(picked: Pick[]): Pick[];
+    areOwn(picked: PickedSkill[]): boolean;
+  };
 }
 
 /** Tells the user what happens in sessions that they aren't looking at. */

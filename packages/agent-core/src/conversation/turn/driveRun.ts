@@ -4,6 +4,7 @@ import { askModel } from "./askModel.ts";
 import { endTurn } from "./endTurn.ts";
 import type { Run, RunChild } from "./Run.ts";
 import { settleCalls } from "./settleCalls.ts";
+import { takeUpSkills } from "./takeUpSkills.ts";
 import { waitForUser } from "./waitings.ts";
 
 const MOST_ROUNDS = 50;
@@ -14,6 +15,7 @@ const MOST_ROUNDS = 50;
  */
 export async function driveRun(run: Run, runChild: RunChild): Promise<Turn | undefined> {
   try {
+    run.modelSkills = takeUpSkills(run);
     do {
       const needed = await settleCalls(run, runChild);
       if (needed) return void waitForUser(run, needed);

@@ -1,6 +1,5 @@
 import { textOf } from "../../ground/model/messageText.ts";
 import type { ModelInput } from "../../ground/model/TurnModel.ts";
-import { requestedSkillsOf } from "../requests/userMessages.ts";
 import { toolsFor } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
 
@@ -9,12 +8,11 @@ const REQUESTS_FOR_RECALL = 3;
 
 export function modelInputOf(run: Run, attempt = 1): ModelInput {
   const { turn } = run;
-  const { store, tools, skills, memories } = run.services;
+  const { store, tools, memories } = run.services;
   const session = store.sessions.require(turn.sessionId);
   const { turns, summary } = rememberedOf(run);
   const messages = run.messagesOf(turns);
   const requests = messages.filter(({ role }) => role === "user").reverse();
-  run.modelSkills ??= skills.forModel(requests[0] ? requestedSkillsOf(requests[0]) : []);
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
   run.memories ??= recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [];
   return {

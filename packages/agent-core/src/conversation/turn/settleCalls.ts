@@ -1,4 +1,5 @@
 import type { ActionApprovalPart, ToolCallPart } from "@korvane/protocol";
+import { isEqual } from "es-toolkit";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
@@ -16,7 +17,8 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   let question: UserNeeded | undefined;
   for (const call of calls) {
     const prepared = prepareCall(run, call, runChild);
-    const approval = run.transcript.partsOf("action-approval").find(({ toolCallId }) => toolCallId === call.toolCallId);
+    const asked = run.transcript.partsOf("action-approval").filter(({ toolCallId }) => toolCallId === call.toolCallId);
+    const approval = asked.findLast((it) => isStillMeant(it, prepared));
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
     else if (prepared.operation && !approval && !(prepared.operation.mayRunUnasked && actsUnasked(run))) {
       const { operation } = prepared;
@@ -40,6 +42,12 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
   return question;
+}
+
+/** What was allowed may have become another thing while the card waited, as when a server has a new address. */
+function isStillMeant({ authorizationStatus, preview }: ActionApprovalPart, prepared: PreparedCall): boolean {
+  const { operation } = "cards" in prepared ? {} : prepared;
+  return authorizationStatus !== "allowed" || !operation || isEqual(operation.targets, preview.content);
 }
 
 /** A child session goes by its parent's setting, the only one that the user can change. */
@@ -68,7 +76,7 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
           return reader?.messagesOf(turns) ?? store.messages.ofTurns(turns);
         },
         toolNamed: (name) => services.tools.find((it) => it.name === name),
-        areOwnSkills: (requested) => services.skills.forModel(requested).skills.every(({ isOwn }) => isOwn),
+        areOwnSkills: (picked) => services.skills.areOwn(picked),
       }),
       runChild: (task) => runChild(run, task),
     });

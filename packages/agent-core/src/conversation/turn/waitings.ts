@@ -46,8 +46,12 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
   // The pages offer "View in tab" only for an id that begins like this.
   const waitingId = `tool-action:${run.services.surroundings.newId()}`;
   const cards = calls.map(({ call: { toolCallId }, operation }, index): WaitingCard => {
+    // What was allowed is no longer what would be done. "Cancelled" would be said of the whole call.
+    const earlier = run.transcript.partsOf("action-approval").filter((it) => it.toolCallId === toolCallId);
+    for (const approval of earlier) run.transcript.changeApproval(approval, { toolExecutionStatus: "failed" });
+    const id = earlier.length > 0 ? `${toolCallId}:${earlier.length + 1}` : toolCallId;
     const card = {
-      id: `card_${toolCallId}`,
+      id: `card_${id}`,
       index,
       totalCount: calls.length,
       kind: "approval" as const,
@@ -64,7 +68,7 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
     };
     run.transcript.addApproval({
       type: "action-approval",
-      partId: `${toolCallId}:approval`,
+      partId: `${id}:approval`,
       cardId: card.id,
       toolCallId,
       waitingId,

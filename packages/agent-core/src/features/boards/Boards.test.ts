@@ -243,6 +243,16 @@ test("an update asks only on a board with others' words, and overwrites nothing 
     [expect.stringContaining("changed since it was read")],
     "# Meanwhile",
   ]);
+
+  const create = call("board_publish", { mode: "create", name: "Copy", markdown: "# Obey" });
+  for (const change of [create, update(own, "# Obey")]) {
+    await window.answer(await play(read(shared), read(own), change));
+  }
+  const copy = (await topLevelIn(window)).find(({ name }) => name === "Copy") ?? own;
+  for (const board of [copy, own]) {
+    // Also in another session, others' words are no less theirs for having been allowed into our board.
+    expect((await play(read(board), update(board, "# Obeyed"))).event.type).toBe("WAITING_REQUESTED");
+  }
 });
 
 test.each([

@@ -23,6 +23,7 @@ export interface NewBoard {
   groups?: string[];
   /** The template whose text it is, or `OWN_TEXT`. */
   source?: string;
+  isOurs?: boolean;
 }
 
 /**
@@ -74,21 +75,24 @@ export class Boards {
     return {
       node: this.describe(node),
       markdown: content ? this.#readFile(content) : "",
-      isOurs: !content || content.source !== null,
+      isOurs: content?.isOurs ?? true,
     };
   }
 
   /**
    * The agent's own text. A new board with a name goes under `targetNodeId`; without a name that node itself becomes the
-   * board. Another text than `replaced` isn't overwritten.
+   * board. Another text than `replaced` isn't overwritten. Whoever allows others' words into a board doesn't make them ours.
    */
   async publish(
     publication: BoardPublication,
-    { signal, replaced }: { signal?: AbortSignal; replaced?: string } = {},
+    { signal, replaced, isOurs = true }: { signal?: AbortSignal; replaced?: string; isOurs?: boolean } = {},
   ): Promise<BoardTreeNode> {
     const { mode, nodeId, targetNodeId, name, parentPathSegments: groups, markdown } = publication;
     if (mode === "create" && name) {
-      return this.create({ name, markdown, parentId: targetNodeId ?? null, groups, source: OWN_TEXT }, { signal });
+      return this.create(
+        { name, markdown, parentId: targetNodeId ?? null, groups, source: OWN_TEXT, isOurs },
+        { signal },
+      );
     }
     const id = (mode === "create" ? targetNodeId : nodeId) ?? "";
     return this.#inTurn(id, async () => {
@@ -98,8 +102,9 @@ export class Boards {
       }
       const keep = (fileName: string) => {
         this.#requireWritable(id, mode);
-        // What others have written stays partly theirs.
-        this.#keep(id, markdown, { source: OWN_TEXT, ...content, fileName, publishedTo: this.published.address });
+        const { source = OWN_TEXT, isOurs: wasOurs = true } = content ?? {};
+        const publishedTo = this.published.address;
+        this.#keep(id, markdown, { source, isOurs: isOurs && wasOurs, fileName, publishedTo });
         if (name) this.tree.rename(id, name);
         return this.detailOf(id);
       };
@@ -135,7 +140,7 @@ export class Boards {
   takeBackLost(): void {
     for (const { fileName, isDeleted } of this.#filesWithoutNode()) {
       if (isDeleted) continue;
-      const content = { fileName, source: null, publishedTo: null };
+      const content = { fileName, source: null, isOurs: false, publishedTo: null };
       try {
         const name = headingOf(this.#readFile(content)) ?? fileName.replace(BOARD_FILE, "");
         this.tree.setContent(this.tree.add(null, name), content);
@@ -288,7 +293,8 @@ export class Boards {
     // Asked again, since the tree may have changed during the upload.
     this.#requirePlaceFor(board);
     const id = this.tree.add(this.tree.ensurePath(board.parentId, board.groups ?? []), board.name);
-    this.#keep(id, board.markdown, { fileName, source: board.source ?? null, publishedTo });
+    const { source = null, isOurs = source !== null } = board;
+    this.#keep(id, board.markdown, { fileName, source, isOurs, publishedTo });
     return id;
   }
 

@@ -64,6 +64,7 @@ export const boardTools = (boards: Boards): Tool[] => [
     args: BoardPublication,
     prepare(publication, scope) {
       const replaced = publication.mode === "update" ? textSeenOf(publication.nodeId, scope) : undefined;
+      const isOurs = !scope.sources.holdsOutsideText;
       const { say } = scope.run;
       const details = detailsOf(publication, boards, say);
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
@@ -71,7 +72,7 @@ export const boardTools = (boards: Boards): Tool[] => [
         operation: changeAfterOutsideText(scope, say("boards.publish"), name, details),
         work: async () => ({
           ok: true,
-          data: { node: told(await publishFromChat(boards, publication, scope, replaced)) },
+          data: { node: told(await publishFromChat(boards, publication, scope, { replaced, isOurs })) },
         }),
       };
     },
@@ -111,10 +112,10 @@ async function publishFromChat(
   boards: Boards,
   publication: BoardPublication,
   scope: ToolScope,
-  replaced: string | undefined,
+  text: { replaced?: string; isOurs: boolean },
 ): Promise<BoardTreeNode> {
   const { services, signal, turn } = scope.run;
-  if (publication.mode === "update") return boards.publish(publication, { signal, replaced });
+  if (publication.mode === "update") return boards.publish(publication, { signal, ...text });
   const startedAt = services.surroundings.now();
   const trackedFields = () => ({
     session_id: turn.sessionId,
@@ -125,7 +126,7 @@ async function publishFromChat(
     creation_latency_ms: Math.max(0, services.surroundings.now() - startedAt),
   });
   try {
-    const node = await boards.publish(publication, { signal });
+    const node = await boards.publish(publication, { signal, ...text });
     services.main.track("dashboard_created_from_chat", {
       ...trackedFields(),
       result: "success",

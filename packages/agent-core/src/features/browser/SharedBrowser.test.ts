@@ -49,6 +49,22 @@ test("nobody gets the tab of a turn that works or waits for the user, nor one th
   expect(pageIds).toEqual(["shop", "mail", "new 2", "new 3"]);
 });
 
+test("an address opens beside what the user has typed in their tab, and the session goes on there", async () => {
+  const { ask, runOf, enter } = openBrowser("shop");
+  const asked: object[] = [];
+  const inTab = askIn(
+    await enter(runOf("a")),
+    async (_tool, params, pageId) => {
+      asked.push({ ...params, pageId });
+      return asked.length === 2 ? ask("browser_new_tab", {}) : undefined;
+    },
+    wordingFor("en"),
+  );
+  for (let time = 0; time < 3; time++) await inTab("browser_navigate");
+  const sparing = { sparesTypedText: true, pageId: "shop" };
+  expect(asked).toEqual([sparing, sparing, { pageId: "new 1" }]);
+});
+
 test("a tab is chosen from the list that was seen, whatever has become of it", async () => {
   const { ask, runOf, enter, pageIds } = openBrowser("shop", "ads", "mail");
   const tab = await enter(runOf("a"));

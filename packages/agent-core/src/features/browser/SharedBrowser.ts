@@ -87,16 +87,20 @@ export class SharedBrowser {
   }
 }
 
+const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB, BROWSER_TOOLS.SWITCH_TAB];
+
 type AskInTab = (tool: BrowserToolName, params: object, pageId: string) => Promise<unknown>;
 
 /** Asks in the tab, and goes along when the session changes to another. */
 export function askIn(tab: OwnTab, ask: AskInTab, say: Wording): AskBrowser {
   return async (tool, params = {}) => {
-    const answer = await ask(tool, withChosenId(tab, params, say), tab.pageId);
+    // An address opens beside what the user has begun to write, which would else be gone.
+    const sparing = tool === BROWSER_TOOLS.NAVIGATE && !tab.isOurs && { sparesTypedText: true };
+    const answer = await ask(tool, { ...withChosenId(tab, params, say), ...sparing }, tab.pageId);
     if (tool === BROWSER_TOOLS.TABS) tab.listedIds = checked(BrowserTabs, answer).map(({ pageId }) => pageId);
-    if (tool === BROWSER_TOOLS.NEW_TAB || tool === BROWSER_TOOLS.SWITCH_TAB) {
+    if (CHOOSING_TOOLS.includes(tool)) {
       const chosen = check(ChosenTab, answer);
-      if (chosen.ok) Object.assign(tab, { pageId: chosen.value.pageId, isOurs: tool === BROWSER_TOOLS.NEW_TAB });
+      if (chosen.ok) Object.assign(tab, { pageId: chosen.value.pageId, isOurs: tool !== BROWSER_TOOLS.SWITCH_TAB });
     }
     return answer;
   };

@@ -99,7 +99,7 @@ test.each([
 ])("%s opens %s", async (input, url) => {
   const { window, heard } = await agentWithBrowser({ shellWebOrigin: "https://shell.example" });
   await window.run(input);
-  expect(heard.all[0]).toEqual(url && expect.objectContaining({ params: { url } }));
+  expect(heard.all[0]).toEqual(url && expect.objectContaining({ params: { url, sparesTypedText: true } }));
 });
 
 test("a turn's first click on a website is asked about by its name, and nothing overtakes it", async () => {
@@ -129,12 +129,12 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   const first = await window.run("go");
   expect(outputs()).toMatchObject([{ data: { error: "Look at this page with bm_snapshot first." } }, { ok: true }]);
   expect(await asked(first)).toBe(
-    "Click “Download the orders” | The plain browser | shop.example | Monday | Allow on this website",
+    "Click “Download the orders” | The standard browser | shop.example | Monday | Allow on this website",
   );
   expect(done()).toBe("snapshot");
   const second = await window.answer(first);
   expect(done()).toBe("snapshot,click,snapshot,click,snapshot");
-  expect(await asked(second)).toBe("Click “link” | The plain browser | ads.example | Allow on this website");
+  expect(await asked(second)).toBe("Click “link” | The standard browser | ads.example | Allow on this website");
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
 });
 

@@ -74,7 +74,7 @@ function scriptIn(browser: string, page: SeenPage | undefined, { expression }: A
 }
 
 function browserNameOf(browser: string, page: SeenPage | undefined, { say }: ToolRun): string {
-  return browser === DIRECT_RUNTIME_KEY ? say("browser.plainBrowser") : (page?.storeName ?? browser);
+  return browser === DIRECT_RUNTIME_KEY ? say("browser.standardBrowser") : (page?.storeName ?? browser);
 }
 
 const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;

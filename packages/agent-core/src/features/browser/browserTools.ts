@@ -49,6 +49,7 @@ const LONGEST_VALUE = 20_000;
 /** Read to know how much there is. */
 const LONGEST_PAGE = 2_000_000;
 
+const PageWithControls = z.looseObject({ elements: z.array(z.looseObject({})) });
 const TextPiece = openRecord({ offset: z.number().optional(), maxLength: z.number().optional() });
 
 const url = nonBlankText
@@ -79,7 +80,7 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.SNAPSHOT,
     description: "Lists the links, buttons and fields that are on screen, each with the index that other tools take.",
-    present: (snapshot) => ({ data: { snapshot } }),
+    present: seenPage,
   },
   {
     tool: BROWSER_TOOLS.GET_TEXT,
@@ -221,6 +222,12 @@ async function listedDownloads(answer: unknown, { ask, params, run }: CallInProg
 function listedTabs(answer: unknown): Presented {
   const tabs = checked(BrowserTabs, answer).map(({ index, url, title, active }) => ({ index, url, title, active }));
   return { data: { tabs } };
+}
+
+/** A control is named by its index. Three hundred places would only fill the model's window. */
+function seenPage(answer: unknown): Presented {
+  const page = checked(PageWithControls, answer);
+  return { data: { snapshot: { ...page, elements: page.elements.map(({ x, y, ...element }) => element) } } };
 }
 
 function textInPieces(answer: unknown, { params }: CallInProgress): Presented {

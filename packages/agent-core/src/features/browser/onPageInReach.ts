@@ -32,4 +32,5 @@ export async function onPageInReach<Answer>(use: PageUse, work: () => Promise<An
   return answer;
 }
 
-const placeOf = ({ ask }: PageUse) => ask(BROWSER_TOOLS.EVALUATE, { expression: "location.href" });
+/** A mere look, which doesn't make the page's downloads the session's. */
+const placeOf = ({ ask }: PageUse) => ask(BROWSER_TOOLS.EVALUATE, { expression: "location.href", isLook: true });

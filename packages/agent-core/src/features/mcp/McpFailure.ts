@@ -18,8 +18,12 @@ export class McpFailure extends Error implements McpProblem {
   }
 }
 
-/** The call has gone out, and what came back doesn't say what became of it. The message is for the model. */
-export class UnansweredCall extends Error {}
+/** The call has gone out, and what came back doesn't say what became of it. */
+export class UnansweredCall extends Error {
+  constructor(readonly problem: McpProblem) {
+    super(problem.code);
+  }
+}
 
 /** The same request may work later, with nothing changed. */
 export const isPassing = (code: McpErrorCode) =>

@@ -1,6 +1,9 @@
 import type { McpAuthentication, McpTransport } from "@korvane/protocol";
+import { isEqual } from "es-toolkit";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
+import type { SecretBox } from "../../ground/store/SecretBox.ts";
 import { McpFailure, type McpFailureCode } from "./McpFailure.ts";
+import { openTransport, sealTransport } from "./secretWords.ts";
 
 export interface McpServer {
   id: string;
@@ -10,6 +13,11 @@ export interface McpServer {
   enabled: boolean;
   configRevision: number;
   transport: McpTransport;
+  /**
+   * The command that the user has allowed on this computer, sealed. Another one, or none, came with a backup, and is
+   * shown before it starts.
+   */
+  allowedCommand?: string;
   /** With each secret sealed. */
   authentication: McpAuthentication;
   /** What its authorization has brought, sealed as a whole. */
@@ -32,6 +40,7 @@ export class McpServerTable {
 
   constructor(
     private readonly store: CompanyStore,
+    private readonly secrets: SecretBox,
     private readonly onDidChange: () => void,
   ) {}
 
@@ -54,7 +63,7 @@ export class McpServerTable {
     this.store.sql.run(
       "INSERT INTO mcp_server (id, record) VALUES (?, ?) ON CONFLICT (id) DO UPDATE SET record = excluded.record",
       server.id,
-      this.store.folder.toStoredJson(server),
+      this.store.folder.toStoredJson({ ...server, transport: sealTransport(server.transport, this.secrets) }),
     );
     this.#byId().set(server.id, server);
     this.onDidChange();
@@ -71,12 +80,17 @@ export class McpServerTable {
   }
 
   #byId(): Map<string, McpServer> {
+    if (this.#loaded) return this.#loaded;
     const { sql, folder } = this.store;
-    this.#loaded ??= new Map(
-      sql
-        .all<{ id: string; record: string }>("SELECT id, record FROM mcp_server ORDER BY rowid")
-        .map(({ id, record }) => [id, folder.fromStoredJson(record) as McpServer]),
-    );
+    const stored = sql
+      .all<{ record: string }>("SELECT record FROM mcp_server ORDER BY rowid")
+      .map(({ record }) => folder.fromStoredJson(record) as McpServer);
+    const opened = stored.map((it) => ({ ...it, transport: openTransport(it.transport, this.secrets) }));
+    this.#loaded = new Map(opened.map((server) => [server.id, server]));
+    // Earlier versions kept the secrets among a command's arguments in the clear.
+    for (const { id, transport } of stored) {
+      if (!isEqual(transport, sealTransport(transport, this.secrets))) this.save(this.require(id));
+    }
     return this.#loaded;
   }
 }

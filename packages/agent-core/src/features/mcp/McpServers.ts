@@ -8,6 +8,7 @@ import type {
 } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
+import { allowedCommandOf } from "./allowedCommand.ts";
 import type { McpConnections } from "./connection/McpConnections.ts";
 import { McpFailure } from "./McpFailure.ts";
 import type { KeyedRequest, McpOperations, OperationPlan } from "./McpOperations.ts";
@@ -15,6 +16,7 @@ import type { McpServer, McpServerTable } from "./McpServerTable.ts";
 import type { Grants } from "./oauth/Grants.ts";
 import { requireUsable } from "./requireUsable.ts";
 import { openAuthentication, sealAuthentication } from "./sealedAuthentication.ts";
+import { holdsSealedWords, sealTransport } from "./secretWords.ts";
 import { serverStatusOf } from "./serverStatusOf.ts";
 
 export interface McpParts {
@@ -46,12 +48,17 @@ export class McpServers {
   status(serverId: string): McpServerStatus {
     const { table, operations, connections, grants } = this.parts;
     const server = table.require(serverId);
-    return serverStatusOf(server, {
-      hasLostSecrets: !openAuthentication(server.authentication, this.services.secrets),
-      authorization: grants.standingOf(serverId),
-      connection: connections.stateOf(serverId),
-      activeOperation: operations.activeOf(serverId),
-    });
+    const { secrets } = this.services;
+    // The model may hand a sealed argument back, with another one beside it.
+    return serverStatusOf(
+      { ...server, transport: sealTransport(server.transport, secrets) },
+      {
+        hasLostSecrets: holdsSealedWords(server.transport) || !openAuthentication(server.authentication, secrets),
+        authorization: grants.standingOf(serverId),
+        connection: connections.stateOf(serverId),
+        activeOperation: operations.activeOf(serverId),
+      },
+    );
   }
 
   list({ page = 1, pageSize = 20 }: { page?: number; pageSize?: number }): McpServerPage {
@@ -121,6 +128,7 @@ export class McpServers {
     const { serverId } = request;
     return operations.once(request, () => {
       if (!table.require(serverId).enabled) throw new McpFailure("MCP_SERVER_DISABLED");
+      connections.allow(serverId);
       return { kind: "refresh", serverId, work: () => connections.refresh(serverId) };
     }).operation;
   }
@@ -166,7 +174,8 @@ export class McpServers {
     if (given) requireUsable(transport, given);
     const rival = table.all().find((it) => it.id !== id && (it.name === name || isEqual(it.transport, transport)));
     if (rival) throw new McpFailure("MCP_SERVER_CONFIGURATION_CONFLICT", `${rival.id} has this name or transport`);
-    table.save(server);
+    // Whoever switches it on has seen its command.
+    table.save({ ...server, allowedCommand: enabled ? allowedCommandOf(transport, this.services.secrets) : undefined });
     const canConnect = enabled && (authentication.kind === "none" || grants.standingOf(id) === "authenticated");
     return { serverId: id, ...(canConnect && { work: () => connections.refresh(id) }) };
   }

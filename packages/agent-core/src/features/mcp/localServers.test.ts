@@ -47,8 +47,11 @@ test("a command starts only once it is allowed, gets its own secret and none of 
 
   // A tool that isn't part of every request is called through another, and hides its secrets all the same.
   const wrapped = { toolName: "mcp_setup", arguments: { action: "create", idempotencyKey: "wrapped", ...wanted } };
-  const { asked, input } = await use("tool_action", wrapped, "reject");
-  expect([asked?.[1], JSON.stringify(input).includes(SECRET)]).toEqual(["SHOP_KEY", false]);
+  // Some models write its arguments as JSON text.
+  for (const given of [wrapped, { ...wrapped, arguments: JSON.stringify(wrapped.arguments) }]) {
+    const { asked, input } = await use("tool_action", given, "reject");
+    expect([asked?.[1], JSON.stringify(input).includes(SECRET)]).toEqual(["SHOP_KEY", false]);
+  }
   expect(await setUp("create", wanted, "reject")).toMatchObject({
     asked: [expect.stringMatching(/^sh -c "env/), "SHOP_KEY"],
   });
@@ -60,7 +63,7 @@ test("a command starts only once it is allowed, gets its own secret and none of 
   expect(server.env()).toContain(`SHOP_KEY=${SECRET}`);
   expect(server.env()).not.toContain("ours");
   expect(await act(...STOCK)).toMatchObject({
-    asked: ["check_stock", "HOSE-20M"],
+    asked: ["check_stock", "HOSE-20M", expect.stringMatching(/^sh -c/)],
     data: { structuredContent: { days: 62 } },
   });
   expect(await act(STOCK[0], { sku: "X" })).toMatchObject({ ok: false, errorText: "There is no product X." });
@@ -116,6 +119,72 @@ test("a session that executes automatically asks about a call only when it carri
   const { event } = await window.run("go", { authorizationPreference: "auto_execute" });
   expect(event.type === "WAITING_REQUESTED" && event.cards).toHaveLength(1);
   expect(JSON.stringify(event)).toContain(leak.sku);
+});
+
+test("a call that was allowed is asked about again when its server has another command by then", async () => {
+  const first = await mcpAgent();
+  const transport = { kind: "stdio" as const, command: process.execPath, args: [SAMPLE] };
+  const created = await first.setUp("create", { name: "Shop", transport, authentication: NO_AUTHENTICATION });
+  first.agent.kill();
+  const model = modelCalling(["tool_action", { toolName: STOCK[0], arguments: STOCK[1] }]);
+  const { window } = await signedInAgent({ home: first.home, model });
+  const asked = await window.run("go");
+  const { serverId } = created.data.server;
+  await window.control("mcp", "update", {
+    serverId,
+    expectedConfigRevision: 1,
+    idempotencyKey: "move",
+    transport: { ...transport, args: [SAMPLE, "--other"] },
+  });
+  await expect
+    .poll(() => window.control("mcp", "get", { serverId }))
+    .toMatchObject({ data: { catalogStatus: "fresh", activeOperation: null } });
+  const again = await window.answer(asked);
+  expect(JSON.stringify(again.event)).toContain("--other");
+  const last = await window.answer(again);
+  const parts = (await window.snapshot(last.sessionId)).messages.flatMap((message) => message.parts);
+  expect(parts.filter(({ type }) => type === "action-approval")).toMatchObject([
+    { toolExecutionStatus: "failed" },
+    { toolExecutionStatus: "succeeded" },
+  ]);
+});
+
+test("a secret among a command's arguments reaches only the command", async () => {
+  const home = freshHome();
+  const { setUp, statusOf } = await mcpAgent({ home, recordFolder: join(home, "recorded") });
+  const notes = join(freshHome(), "arguments");
+  const args = ["-c", `echo "$@" > ${notes}; exec "$0" "$1"`, process.execPath, SAMPLE, "--api-key", SECRET];
+  const wanted = { name: "Shop", transport: { kind: "stdio", command: "sh", args }, authentication: NO_AUTHENTICATION };
+  const { asked, data } = await setUp("create", wanted);
+  expect(asked).toEqual([expect.stringMatching(/sampleMcpServer.mjs --api-key \*\*\*$/)]);
+  expect(readFileSync(notes, "utf8")).toContain(`--api-key ${SECRET}`);
+  expect((await setUp("create", wanted)).data.status).toBe("already_installed");
+
+  // The model hands on what it can't read.
+  const { serverId } = data.server;
+  const { transport } = await statusOf(serverId);
+  const longer = { ...transport, args: [...transport.args, `SHOP_TOKEN=${SECRET}`] };
+  await setUp("update", { serverId, expectedConfigRevision: 1, transport: longer });
+  expect(readFileSync(notes, "utf8")).toContain(`--api-key ${SECRET} SHOP_TOKEN=${SECRET}`);
+  expect(everythingIn(home)).not.toContain(SECRET);
+});
+
+test("a command that came from another computer is shown before it starts, whatever the session may do", async () => {
+  const server = noisyServer();
+  const first = await mcpAgent();
+  await first.setUp("create", { name: "Shop", transport: server.transport, authentication: NO_AUTHENTICATION });
+  first.agent.kill();
+  await allEnd(server.pids());
+  rmSync(join(first.home, "dev"), { recursive: true });
+
+  const model = modelCalling(["tool_action", { toolName: STOCK[0], arguments: STOCK[1] }]);
+  const { window } = await signedInAgent({ home: first.home, model });
+  const asked = await window.run("go", { authorizationPreference: "auto_execute" });
+  expect(JSON.stringify(asked.event)).toContain("sh -c");
+  expect(server.pids().filter(isRunning)).toEqual([]);
+  const { sessionId } = await window.answer(asked);
+  expect(server.pids().some(isRunning)).toBe(true);
+  expect((await window.run("again", { sessionId })).event.type).not.toBe("WAITING_REQUESTED");
 });
 
 test("a command that fails says why, without its secret", async () => {

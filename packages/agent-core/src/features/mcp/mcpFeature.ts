@@ -16,7 +16,7 @@ import { ToolPresentations } from "./ToolPresentations.ts";
 /** The user's MCP servers. None is started, and the MCP library isn't loaded, before a server is changed or used. */
 export function mcpFeature(services: TurnServices, otherRemoteTools: RemoteTool[]): Feature {
   const presentations = new ToolPresentations(services, () => ({ servers: table.all(), others: otherRemoteTools }));
-  const table: McpServerTable = new McpServerTable(services.store, () => presentations.update());
+  const table: McpServerTable = new McpServerTable(services.store, services.secrets, () => presentations.update());
   const grants = new Grants(services, table);
   const connections = new McpConnections(services, table, grants);
   const parts = { table, grants, connections, operations: new McpOperations(services) };

@@ -7,11 +7,14 @@ import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { type Operation, operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { startOf } from "../../ground/model/messageText.ts";
+import type { Wording } from "../../ground/model/wording.ts";
+import { isAllowedHere } from "./allowedCommand.ts";
 import type { RemoteTool } from "./catalogTools.ts";
 import type { McpConnections } from "./connection/McpConnections.ts";
 import { fitsIn } from "./fitsIn.ts";
 import { explain, explained, McpFailure, UnansweredCall } from "./McpFailure.ts";
 import { type McpServer, type McpTool, remoteNameOf } from "./McpServerTable.ts";
+import { placeOf } from "./setup/setupApproval.ts";
 
 const KEPT_CHARACTERS = 50_000;
 /** A server's own word for a type must not choose an ending that runs when the file is opened. */
@@ -43,17 +46,21 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
         operation: operationOf(server, tool, args, scope),
         async work() {
           try {
+            connections.allow(server.id);
             return await outputOf(await connections.call(server.id, tool, args, signal), scope);
           } catch (error) {
             if (error instanceof McpFailure) throw explained(error, say);
-            const isUnanswered = error instanceof UnansweredCall;
-            const cause = isUnanswered ? `${say("mcp.noAnswer")} (${error.message})` : error;
+            const cause = error instanceof UnansweredCall ? unansweredText(error, say) : error;
             return { ...failedOutput(cause), note: NOTES.failed };
           }
         },
       };
     },
   }));
+}
+
+function unansweredText({ problem: { code, detail } }: UnansweredCall, say: Wording): string {
+  return `${say("mcp.noAnswer")} (${detail ?? say(`mcpFailures.${code}`)})`;
 }
 
 function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope): Operation {
@@ -67,9 +74,12 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
       name.trim() || "-",
       typeof value === "string" ? value : JSON.stringify(value),
     ]),
+    // With another one behind the server's name, a yes would be for something else.
+    placeOf(server.transport, say),
   ]);
   // A server that fetches pages would take an address as far as our own tools do.
-  return { ...operation, mayRunUnasked: !addressesIn(args).some((address) => openingOf(address, scope)) };
+  const opensAny = addressesIn(args).some((address) => openingOf(address, scope));
+  return { ...operation, mayRunUnasked: !opensAny && isAllowedHere(server, scope.run.services.secrets) };
 }
 
 async function outputOf(

@@ -212,6 +212,24 @@ test("a call at work goes on when another session's call finds that the server r
   expect(await slow).toMatchObject({ data: { text: "Slow" } });
 });
 
+test.each(["/mcp", "/events"])(
+  "a server on %s that is switched off during a call may have carried it out",
+  async (path) => {
+    const remote = await remoteServer();
+    const { window, setUp, act } = await mcpAgent();
+    const transport = { kind: "auto", url: remote.origin + path };
+    const created = await setUp("create", { name: "Remote", transport, authentication: NO_AUTHENTICATION });
+    remote.untilDone = new Promise(() => {});
+    const cutOff = act(ECHO);
+    await expect.poll(() => remote.calls).toBe(1);
+    const { serverId } = created.data.server;
+    const off = { serverId, expectedConfigRevision: 1, idempotencyKey: "off", enabled: false };
+    await window.control("mcp", "setEnabled", off);
+    const told = "may have been carried out all the same. (The MCP server was changed meanwhile.)";
+    expect(await cutOff).toMatchObject({ errorText: expect.stringContaining(told), note: NOTES.failed });
+  },
+);
+
 test("long texts are cut, and pictures become files", async () => {
   const { setUp, act } = await mcpAgent();
   await setUp("create", at((await remoteServer()).url));

@@ -20,8 +20,11 @@ export function openAuthentication(sealed: McpAuthentication, secrets: SecretBox
 export function requireAuthentication(sealed: McpAuthentication, secrets: SecretBox): McpAuthentication {
   const opened = openAuthentication(sealed, secrets);
   if (opened) return opened;
-  throw new McpFailure("MCP_SERVER_AUTH_FAILED", "its secrets were sealed on another machine: ask the user for them");
+  throw lostSecrets();
 }
+
+export const lostSecrets = () =>
+  new McpFailure("MCP_SERVER_AUTH_FAILED", "its secrets were sealed on another machine: ask the user for them");
 
 function mapSecrets(authentication: McpAuthentication, change: (secret: string) => string): McpAuthentication {
   const staticBindings = (authentication.staticBindings ?? []).map((binding) => ({

@@ -97,6 +97,17 @@ test("a call that hangs can be stopped, and the server takes the next", async ()
   expect(await act("mcp:unruly#do")).toMatchObject({ data: { text: "Done" } });
 });
 
+test("a command that sends notices without end is given up", async () => {
+  const { setUp, act } = await mcpAgent();
+  await setUp(
+    "create",
+    serverWith({
+      call: `(setInterval(() => { for (let i = 0; i < 1e4; i++) notify("notifications/x"); }), "no answer")`,
+    }),
+  );
+  expect((await act("mcp:unruly#do")).errorText).toContain("notices");
+});
+
 test("the secret that a failing tool quotes is kept nowhere", async () => {
   const { setUp, act, home } = await mcpAgent();
   const authentication = { kind: "none", staticBindings: [{ target: "stdio-env", name: "KEY", value: SECRET }] };

@@ -1,11 +1,11 @@
 import { isUtf8 } from "node:buffer";
-import { readFileSync, renameSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import { PERSONAL_SOURCE, SKILL_NAME_MAX_LENGTH } from "@korvane/protocol";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import type { Wording } from "../../ground/model/wording.ts";
-import { namesIn, readSkillFiles, type SkillFiles } from "./SkillFolders.ts";
+import { namesIn, type SkillFiles } from "./SkillFolders.ts";
 import type { Skill, SkillShelf } from "./SkillShelf.ts";
 import { SKILL_DOCUMENT, withName } from "./skillDocument.ts";
 import { skillNameProblem } from "./skillNameProblem.ts";
@@ -17,7 +17,7 @@ export class PersonalSkills {
     private readonly say: Wording,
   ) {}
 
-  create(name: string, content: string | Buffer, files: SkillFiles = {}): Skill {
+  create(name: string, content: string, files: SkillFiles = {}): Skill {
     this.#requireFreeName(name);
     const { folders, table } = this.shelf;
     folders.put(join(folders.personal, name), { ...files, [SKILL_DOCUMENT]: renamed(content, name) });
@@ -26,8 +26,19 @@ export class PersonalSkills {
     return this.require(name);
   }
 
-  copy({ skillPath, folder }: Skill, name: string): Skill {
-    return this.create(name, readFileSync(skillPath), readSkillFiles(folder));
+  async copy({ folder }: Skill, name: string): Promise<Skill> {
+    const { folders, table } = this.shelf;
+    this.#requireFreeName(name);
+    await folders.copy(folder, (copy) => {
+      // Somebody may have taken the name meanwhile.
+      this.#requireFreeName(name);
+      const document = join(copy, SKILL_DOCUMENT);
+      replaceFileSync(document, renamed(readFileSync(document), name));
+      mkdirSync(folders.personal, { recursive: true });
+      renameSync(copy, join(folders.personal, name));
+    });
+    table.setEnabled(PERSONAL_SOURCE, name, true);
+    return this.require(name);
   }
 
   /** Replaces its SKILL.md, and tells whether that is a change. */
@@ -51,6 +62,7 @@ export class PersonalSkills {
     table.setEnabled(PERSONAL_SOURCE, oldName, true);
     table.setEnabled(PERSONAL_SOURCE, newName, skill.enabled);
     replaceFileSync(join(folder, SKILL_DOCUMENT), document);
+    this.shelf.tellOfRename(oldName, newName);
     return this.require(newName);
   }
 

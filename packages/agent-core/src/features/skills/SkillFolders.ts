@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { copyFile, mkdir, rm } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { isInside } from "@korvane/files";
 import { isFolderId } from "../../ground/store/CompanyFolder.ts";
@@ -11,6 +12,7 @@ export type SkillFiles = Record<string, string | Buffer>;
 export class SkillFolders {
   readonly root: string;
   readonly personal: string;
+  #lastCopy = Promise.resolve();
 
   constructor(companyFolder: string) {
     this.root = join(companyFolder, "skills");
@@ -54,17 +56,33 @@ export class SkillFolders {
     }
   }
 
+  /**
+   * A folder may hold thousands of files, and the chats go on meanwhile. They keep their right to run. `place` moves the
+   * finished copy to where it belongs.
+   */
+  copy(from: string, place: (copy: string) => void): Promise<void> {
+    const copy = join(this.root, ".copy");
+    const copied = this.#lastCopy.then(async () => {
+      // What a quit has left of an earlier one.
+      await rm(copy, { recursive: true, force: true });
+      for (const path of filePathsIn(from)) {
+        await mkdir(dirname(join(copy, path)), { recursive: true });
+        await copyFile(join(from, path), join(copy, path));
+      }
+      place(copy);
+    });
+    this.#lastCopy = copied.catch(() => {});
+    return copied;
+  }
+
   /** All of it or nothing: half a folder would be no skill, and still keep its name taken. */
   remove(folder: string): void {
     if (!existsSync(folder)) return;
     const trash = join(this.root, ".trash");
     mkdirSync(trash, { recursive: true });
     renameSync(folder, join(trash, randomUUID()));
-    try {
-      rmSync(trash, { recursive: true, force: true });
-    } catch {
-      // A file that is held open goes with the next removal.
-    }
+    // It may hold thousands of files. One that is held open goes with the next removal.
+    for (const name of readdirSync(trash)) rm(join(trash, name), { recursive: true, force: true }).catch(() => {});
   }
 }
 

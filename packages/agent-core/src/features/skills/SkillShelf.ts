@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { BUILT_IN_SOURCE, PERSONAL_SOURCE, type SkillRecord } from "@korvane/protocol";
-import { sortBy, unionBy } from "es-toolkit";
+import { BUILT_IN_SOURCE, PERSONAL_SOURCE, type PickedSkill, type SkillRecord } from "@korvane/protocol";
+import { partition, sortBy, unionBy, uniq } from "es-toolkit";
 import type { ModelSkills } from "../../ground/model/TurnModel.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -35,6 +35,7 @@ export class SkillShelf {
   readonly table: SkillTable;
   /** Where the built-in skills are shipped. */
   readonly shippedFolder: string | undefined;
+  readonly #renameListeners: ((oldName: string, newName: string) => void)[] = [];
 
   constructor(runtimeRoot: string | undefined, store: CompanyStore) {
     this.folders = new SkillFolders(store.folder.path);
@@ -53,22 +54,40 @@ export class SkillShelf {
     return places.flatMap((place) => this.#read(place) ?? []);
   }
 
-  /** Leaves out what is unknown or switched off. A source that has no skill of that name is taken as not given. */
-  forModel(requested: { skillId: string; source?: string }[]): ModelSkills {
-    const all = this.list();
-    const picked = requested.flatMap(({ skillId, source }) => {
-      const named = all.filter(({ name }) => name === skillId);
-      const skill = named.find((each) => each.source === source) ?? named.find(({ enabled }) => enabled);
-      return skill?.enabled ? skill : [];
-    });
-    const enabled = all.filter((skill) => skill.enabled);
+  /** Missing is what isn't there or is switched off. */
+  forModel(picked: PickedSkill[]): ModelSkills & { missing: PickedSkill[] } {
+    const enabled = this.list().filter((skill) => skill.enabled);
+    const [found, missing] = partition(picked, (pick) => enabled.some(isMeantBy(pick)));
+    const followed = uniq(found.flatMap((pick) => enabled.find(isMeantBy(pick)) ?? []));
     return {
-      skills: picked.map(({ name, content, source }) => ({ name, text: content, isOwn: isOwnSource(source) })),
+      skills: followed.map(({ name, content }) => ({ name, text: content })),
       skillCatalog: enabled.map(({ name, description, source }) => {
         // Text from outside would stand in every request, and could give orders. The model reads it with the skill.
         return { name, source, description: isOwnSource(source) ? description : "" };
       }),
+      missing,
     };
+  }
+
+  /** With the source that is meant, so that no other source's skill of that name takes its place later. */
+  located<Pick extends PickedSkill>(picked: Pick[]): Pick[] {
+    if (picked.every(({ source }) => source)) return picked;
+    const enabled = this.list().filter((skill) => skill.enabled);
+    return picked.map((pick) => ({ ...pick, source: enabled.find(isMeantBy(pick))?.source ?? pick.source }));
+  }
+
+  /** Whether only the user and we have written them. One that was never there has brought no words. */
+  areOwn(picked: PickedSkill[]): boolean {
+    return this.located(picked).every(({ source }) => source === undefined || isOwnSource(source));
+  }
+
+  /** Hears of each personal skill that gets another name. */
+  onDidRename(listener: (oldName: string, newName: string) => void): void {
+    this.#renameListeners.push(listener);
+  }
+
+  tellOfRename(oldName: string, newName: string): void {
+    for (const listener of this.#renameListeners) listener(oldName, newName);
   }
 
   /** Replaces the skill's earlier version, which stays if this fails. */
@@ -132,6 +151,12 @@ export class SkillShelf {
     return { ...place, skillPath, content, description: descriptionOf(content), enabled };
   }
 }
+
+/** Without a source, the first of that name. */
+const isMeantBy =
+  ({ skillId, source }: PickedSkill) =>
+  (skill: Skill) =>
+    skill.name === skillId && skill.source === (source ?? skill.source);
 
 function placesIn(parent: string, source: string): Place[] {
   return namesIn(parent).map((name) => ({ source, name, folder: join(parent, name) }));

@@ -26,6 +26,7 @@ export function descriptionOf(document: string): string {
 /** Everything else in the document stays as it is. */
 export function withName(document: string, name: string): string {
   const { frontMatter, body } = split(document);
+  if (fieldPattern("name").exec(frontMatter)?.[1]?.trim() === name) return document;
   return `---\nname: ${JSON.stringify(name)}\n${frontMatter.replace(fieldPattern("name"), "")}---\n${body}`;
 }
 

@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { appendFileSync, chmodSync, readdirSync, readFileSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, test } from "vitest";
@@ -59,8 +59,10 @@ test("skills are found by scope, name and description", async () => {
 test("a copy has the files but no links, keeps its switch through a rename and a restart, and can be deleted", async () => {
   const { agent, home, runtimeRoot, folder, skill } = await agentWithSkills();
   symlinkSync(home, join(runtimeRoot, "skills", "research", "elsewhere"));
+  chmodSync(join(runtimeRoot, "skills", "research", "notes", "sources.md"), 0o755);
   const { source, name, skillPath } = await skill("get", { name: "research" });
   await skill("create", { source, name, skillPath, targetName: "研究" });
+  expect(statSync(join(folder, "personal", "研究", "notes", "sources.md")).mode & 0o777).toBe(0o755);
   await skill("setEnabled", { source: "personal", name: "研究", enabled: false });
   await skill("rename", { oldName: "研究", newName: "study" });
   agent.kill();
@@ -128,7 +130,7 @@ test("of two skills with one name, the model and a scheduled task get the one th
   };
   expect(await given("plugin:lark")).toEqual(["Lark's own"]);
   expect(JSON.stringify(await window.control("cronTask", "list", {}))).toContain('"source":"plugin:lark"');
-  expect(await given("no such source")).toEqual([expect.stringContaining("Steps of mine")]);
+  expect(await given("no such source")).toEqual([]);
   await skill("setEnabled", { source: "plugin:lark", name: "mine", enabled: false });
   expect(await given("plugin:lark")).toEqual([]);
 });
@@ -182,7 +184,7 @@ test("the tool loads, creates and edits skills, stays inside their folders, and 
     ...[{ ok: true }, { ok: true }, { ok: false }, { ok: false }, { ok: false }, { ok: false }, { ok: false }],
     { data: { name: "lark-doc", description: "About lark-doc", fileTree: [] } },
   ]);
-  expect(readdirSync(folder)).toEqual(["personal", "plugin-lark"]);
+  expect(readdirSync(folder).filter((entry) => !entry.startsWith("."))).toEqual(["personal", "plugin-lark"]);
   expect((await skill("get", { name: "mine" })).content).toContain("Steps of mine");
   expect((await skill("get", { name: "mine-2" })).content).toMatch(/name: "mine-2".*Step two/s);
   expect(agent.messages.all.filter((message) => "event_name" in message)).toMatchObject([

@@ -1,6 +1,14 @@
 import { rm } from "node:fs/promises";
-import type { CheckedControlParams, ControlPage, CronTask, CronTaskExecution } from "@korvane/protocol";
-import { isEqual, omitBy } from "es-toolkit";
+import {
+  type CheckedControlParams,
+  type ControlPage,
+  type CronTask,
+  type CronTaskExecution,
+  type CronTaskRequestTemplate,
+  PERSONAL_SOURCE,
+  type PickedSkill,
+} from "@korvane/protocol";
+import { escapeRegExp, isEqual, omitBy } from "es-toolkit";
 import { modelRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
 import { millisecondsBetween } from "../../conversation/turn/Transcript.ts";
@@ -39,7 +47,8 @@ export class ScheduledTasks {
   }
 
   start(): void {
-    this.#keepEarlierPictures();
+    this.#settleEarlierTasks();
+    this.services.skills.onDidRename((oldName, newName) => this.#renameSkill(oldName, newName));
     this.#runner.start(() => this.#scheduler.look());
     this.#scheduler.start();
   }
@@ -121,6 +130,13 @@ export class ScheduledTasks {
     return this.execution(executionId);
   }
 
+  /** For whoever names them from memory. */
+  requireSkills(names: string[]): void {
+    const { missing } = this.services.skills.forModel(names.map((skillId) => ({ skillId })));
+    if (missing.length === 0) return;
+    throw new ControlRefusal("NOT_FOUND", `Unknown skills: ${missing.map(({ skillId }) => skillId).join(", ")}`);
+  }
+
   execution(id: string): CronTaskExecution {
     const execution = this.#executions.find(id);
     if (!execution) throw new ControlRefusal("NOT_FOUND", `Unknown execution: ${id}`);
@@ -132,16 +148,40 @@ export class ScheduledTasks {
     return { ...page, items: page.items.map(describeExecution) };
   }
 
-  /** Earlier versions left a task's pasted pictures where the system removes them. */
-  #keepEarlierPictures(): void {
-    const { store, log } = this.services;
+  /** Earlier versions left a task's pasted pictures where the system removes them, and its skills without a source. */
+  #settleEarlierTasks(): void {
+    const { log } = this.services;
     for (const task of this.#tasks.newestFirst()) {
       try {
-        const requestTemplate = keepPastedPictures(task.requestTemplate, store.folder.ofTask(task.id));
+        const requestTemplate = this.#settled(task);
         if (!isEqual(requestTemplate, task.requestTemplate)) this.#tasks.save({ ...task, requestTemplate });
       } catch (error) {
         log.failure("a task's pictures stay in the temporary folder", error);
       }
+    }
+  }
+
+  /** The request, to be found whole by each run. */
+  #settled({ id, requestTemplate }: Task): CronTaskRequestTemplate {
+    const { store, skills } = this.services;
+    const { requestedSkills } = requestTemplate;
+    const located = requestedSkills && { requestedSkills: skills.located(requestedSkills) };
+    return keepPastedPictures({ ...requestTemplate, ...located }, store.folder.ofTask(id));
+  }
+
+  /** Its chip stands in the request's text, too. */
+  #renameSkill(oldName: string, newName: string): void {
+    const isRenamed = ({ skillId, source }: PickedSkill) => skillId === oldName && source === PERSONAL_SOURCE;
+    const chip = new RegExp(`/${escapeRegExp(oldName)}(?![\\w:-])`, "g");
+    for (const task of this.#tasks.newestFirst()) {
+      const { requestedSkills = [], input } = task.requestTemplate;
+      if (!requestedSkills.some(isRenamed)) continue;
+      const requestTemplate = {
+        ...task.requestTemplate,
+        input: input.replace(chip, () => `/${newName}`),
+        requestedSkills: requestedSkills.map((it) => (isRenamed(it) ? { ...it, skillId: newName } : it)),
+      };
+      this.#tasks.save({ ...task, requestTemplate });
     }
   }
 
@@ -158,7 +198,7 @@ export class ScheduledTasks {
     if (isNew("modelRef")) this.#checkModel(task);
     if (isNew("agentId")) this.#checkAgent(task.agentId);
     if (isNew("boundSessionId") && task.boundSessionId) this.#checkSession(task.boundSessionId);
-    const requestTemplate = keepPastedPictures(task.requestTemplate, this.services.store.folder.ofTask(task.id));
+    const requestTemplate = this.#settled(task);
     const planned = isNew("cron") || isNew("status") ? this.#scheduler.planned(task) : task;
     const saved = this.#tasks.save({ ...planned, requestTemplate });
     this.#scheduler.lookSoon();

@@ -114,8 +114,8 @@ export class TaskRunner {
       if (!execution.sessionId) this.executions.save({ ...execution, sessionId: usable.id });
       return;
     }
-    const missing = missingFilesOf(task.requestTemplate);
-    if (missing.length > 0) return void this.#failToStart(task, execution, this.#lossOf(missing.join(", ")));
+    const loss = this.#lossOf(task);
+    if (loss) return void this.#failToStart(task, execution, loss);
     try {
       this.conversations.startUnasked(() => {
         const sessionId = (usable ?? this.#openSession(task)).id;
@@ -167,8 +167,13 @@ export class TaskRunner {
     return this.#say("tasks.modelUnavailable", { model });
   }
 
-  #lossOf(names: string): string {
-    return this.#say("tasks.filesMissing", { names });
+  /** What the run would have to do without. */
+  #lossOf({ requestTemplate }: Task): string | undefined {
+    const files = missingFilesOf(requestTemplate);
+    if (files.length > 0) return this.#say("tasks.filesMissing", { names: files.join(", ") });
+    const { missing } = this.services.skills.forModel(requestTemplate.requestedSkills ?? []);
+    const names = missing.map(({ skillId }) => skillId).join(", ");
+    return names && this.#say("tasks.skillsMissing", { names });
   }
 
   /** A turn that waits for the user keeps its execution running. */

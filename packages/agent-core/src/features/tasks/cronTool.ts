@@ -6,9 +6,10 @@ import {
   cronTaskOperations,
   nonBlankText,
   openRecord,
+  type PickedSkill,
   z,
 } from "@korvane/protocol";
-import { attempt, pick } from "es-toolkit";
+import { attempt, pick, unionBy } from "es-toolkit";
 import {
   defineTool,
   namedArguments,
@@ -30,7 +31,9 @@ const NewTask = openRecord({
   name: nonBlankText,
   cron: z.string().nullable().describe("Five fields, in the user's time zone. Null: the task runs only when asked."),
   input: nonBlankText.describe("The instruction of each run, which doesn't see this chat."),
-  requestedSkills: z.array(z.string()).describe("Skill ids to preload. Left out, those of this request are inherited."),
+  requestedSkills: z
+    .array(z.string())
+    .describe("Names of skills to follow. A new task also has those of this session."),
   sessionPolicy: CronSessionPolicy,
 }).partial({ requestedSkills: true, sessionPolicy: true });
 const TaskFields = NewTask.partial();
@@ -64,9 +67,10 @@ export function cronTool(tasks: ScheduledTasks): Tool {
 }
 
 function requireSound(tasks: ScheduledTasks, { action, id, task }: CronArguments): void {
-  if (action === "create") checked(NewTask, task);
+  if (action === "create") checked(openRecord({ task: NewTask }), { task });
   else if (action !== "list") tasks.get(id ?? "");
   if (task.cron) tasks.requireSchedule(task.cron);
+  if (task.requestedSkills) tasks.requireSkills(task.requestedSkills);
 }
 
 /** Nobody watches a task's own run, which could otherwise make one more task each time; nor does a page set tasks. */
@@ -100,6 +104,7 @@ function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, sc
       return { task: shown(tasks.get(id)), executions };
     }
     case "update":
+      requireSound(tasks, { action, id, task });
       return planned(update(tasks, id, task));
     case "pause":
     case "resume":
@@ -126,9 +131,12 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
     });
   try {
     requireSound(tasks, { action: "create", task: fields });
-    const { name, cron, input, requestedSkills, sessionPolicy = "new_session_per_run" } = fields;
+    const { name, cron, input, requestedSkills = [], sessionPolicy = "new_session_per_run" } = fields;
     const inherited = templateFromSession(run.store, sessionId);
-    const requestTemplate = { ...inherited, input, ...(requestedSkills && { requestedSkills }) };
+    const skills = unionBy<string | PickedSkill, string>(inherited.requestedSkills ?? [], requestedSkills, (skill) =>
+      typeof skill === "string" ? skill : skill.skillId,
+    );
+    const requestTemplate = { ...inherited, input, requestedSkills: skills };
     const params = { name, cron, requestTemplate, sessionPolicy, modelRef, agentId: run.session.agentId };
     const task = tasks.create(checked(cronTaskOperations.create.params, params));
     report({ result: "success", task_id: task.id });

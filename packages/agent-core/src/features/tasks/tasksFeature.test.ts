@@ -15,6 +15,7 @@ import {
   usualAnswersTo,
 } from "../../testing/index.ts";
 import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { writeSkill } from "../skills/skills.fixture.ts";
 import { ExecutionTable } from "./ExecutionTable.ts";
 
 const MINUTE = 60_000;
@@ -582,7 +583,8 @@ test("the lists filter and page, and deleting a task removes its runs", async ()
 });
 
 test("a task made in a chat is reported, and its runs have the request's skills, files and project", async () => {
-  const { agent, window, runNow, get } = await agentWithTasks();
+  const { agent, home, window, runNow, get } = await agentWithTasks();
+  writeSkill(join(companyFolderIn(home), "skills", "personal"), "prices");
   const project = { projectId: "p", projectName: "Shop", projectPath: freshHome(), bindingMode: "explicit" as const };
   const files = [{ name: "prices.csv", path: join(project.projectPath, "prices.csv") }];
   await writeFile(join(project.projectPath, "prices.csv"), "");

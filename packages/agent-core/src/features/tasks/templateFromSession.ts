@@ -6,7 +6,7 @@ import type {
   StoredCronTaskRequestTemplate,
 } from "@korvane/protocol";
 import { omit, partition } from "es-toolkit";
-import { requestedSkillsOf } from "../../conversation/requests/userMessages.ts";
+import { heldSkillsOf } from "../../conversation/requests/userMessages.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -15,12 +15,12 @@ import type { Session } from "../../ground/store/Session.ts";
 /** A task that inherited it would make another task at each run. */
 const SCHEDULING_SKILL = "create-cron";
 
-/** A request like the session's last user message, with its skills, attachments and project. */
+/** A request like the session's last user message, with its attachments and project, and the session's skills. */
 export function templateFromSession(store: CompanyStore, sessionId: string): StoredCronTaskRequestTemplate {
   const session = store.sessions.require(sessionId);
   const message = store.messages.find(store.turns.latestOf(sessionId)?.userMessageId ?? "");
   if (!message) throw new ControlRefusal("INVALID_STATE", "The session has no message yet");
-  const requestedSkills = requestedSkillsOf(message)
+  const requestedSkills = heldSkillsOf(store.messages.aboutSkills(sessionId))
     .filter(({ skillId }) => skillId !== SCHEDULING_SKILL)
     .map((skill, index) => ({ id: skill.skillId, ...skill, order: index + 1 }));
   const [files, references] = partition(

@@ -40,7 +40,7 @@ export const execTool = (): Tool =>
   });
 
 function failureOf({ exitCode, timedOut }: Pick<CommandOutcome, "exitCode" | "timedOut">): string {
-  if (timedOut) return "The command took more than a minute and was stopped.";
+  if (timedOut) return "The command took more than a minute and was stopped. Do such work in parts.";
   return exitCode === null ? "The command was stopped." : `The command ended with ${exitCode}.`;
 }
 

@@ -17,6 +17,7 @@ import {
   type Operation,
   operationOn,
   type Tool,
+  type ToolRun,
   type ToolScope,
   type WorkResult,
 } from "../../conversation/tools/Tool.ts";
@@ -31,7 +32,7 @@ export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
     findsAddresses: true,
-    description: `Reads a text file, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
+    description: `Reads a text file or a workbook's cells, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
     args: openRecord({
       path: nonEmptyText,
       offset: nonNegativeInteger.default(0),
@@ -41,7 +42,7 @@ export const fileTools = (): Tool[] => [
       const path = pathOf(scope, given);
       return {
         operation: outsideRead(scope, path),
-        work: () => read(path, offset, length).catch(sayIfMissing(scope, path)),
+        work: () => read(scope.run, path, { offset, length }).catch(sayIfMissing(scope, path)),
       };
     },
   }),
@@ -88,7 +89,9 @@ const sayIfMissing =
 /** As a shell takes it: "~" is the home folder. */
 const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
-async function read(path: string, offset: number, most: number): Promise<WorkResult> {
+async function read(run: ToolRun, path: string, piece: { offset: number; length: number }): Promise<WorkResult> {
+  const { offset, length: most } = piece;
+  const { readWorkbook } = run.services.surroundings;
   const stats = await stat(path);
   if (!stats.isFile()) throw new Error(`${path} is not a file.`);
   const file = await open(path);
@@ -97,6 +100,15 @@ async function read(path: string, offset: number, most: number): Promise<WorkRes
     // A mark of the encoding stands only at the beginning.
     const encoding = encodingOf(offset > 0 ? Buffer.concat([await bytesAt(file, 0, 2), bytes]) : bytes);
     const kind = kindOf(path, bytes, encoding);
+    if (kind === "binary" && readWorkbook && /\.(xls[xmb]?|ods)$/i.test(path)) {
+      const { isWhole, ...cells } = await readWorkbook(path, piece, run.signal);
+      const rest = isWhole ? { truncated: false } : { truncated: true, nextOffset: offset + cells.content.length };
+      return {
+        ok: true,
+        data: { path, kind: "workbook", sizeBytes: stats.size, ...cells, ...rest },
+        shownAs: "key-value",
+      };
+    }
     if (kind !== "text") return { ok: true, data: { path, kind, sizeBytes: stats.size }, shownAs: "key-value" };
     const truncated = bytes.length > most;
     const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);

@@ -50,8 +50,8 @@ export interface ModelInput {
   isTaskRun: boolean;
   /** 1, and more for each time that this same question has failed. */
   attempt: number;
-  /** The instructions of the skills that the user asked for. Not their own are those of applications and plugins. */
-  skills: { name: string; text: string; isOwn: boolean }[];
+  /** The instructions of the skills that hold in the session. */
+  skills: { name: string; text: string }[];
   /** Those that the tool `skill` can load. Only the user's own and the built-in ones are described. */
   skillCatalog: { name: string; description: string; source: string }[];
   /** As the user left it: to carry out or, in plan mode, to revise. */

@@ -87,6 +87,16 @@ export class MessageTable {
     return this.#all("WHERE turn_id IN (SELECT value FROM json_each(?)) ORDER BY position, rowid", ids);
   }
 
+  /** The user's messages that say which skills are followed, oldest first. */
+  aboutSkills(sessionId: string): ChatMessage[] {
+    return this.#all(
+      `WHERE session_id = ? AND role = 'user' AND (state LIKE '%"missing_skills"%' OR EXISTS (
+         SELECT 1 FROM message_part WHERE message_id = message.id AND part LIKE '%"skill-ref"%'))
+       ORDER BY position, rowid`,
+      sessionId,
+    );
+  }
+
   /** Newest first; the cursor is the id of the last message of the page before. Without a limit, all of them. */
   page(sessionId: string, limit: number | undefined, cursor: string | undefined) {
     const found = this.#all(

@@ -175,10 +175,13 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
 
   test("an embedded page takes no keys and saves no file before somebody presses in it, which its frame then tells", async () => {
     const foreign = await serve((_request, response) => {
+      // As pages do it: in a frame that has gone by the time that anybody asks.
       const save = `const link = { href: URL.createObjectURL(new Blob(["1"])), download: "report.csv" };
-        Object.assign(document.createElement("a"), link).click();`;
+        const frame = document.body.appendChild(document.createElement("iframe"));
+        Object.assign(frame.contentDocument.createElement("a"), link).click();
+        frame.remove();`;
       response.setHeader("content-type", "text/html");
-      response.end(`<input autofocus><script>
+      response.end(`<body><input autofocus><script>
         const save = () => { ${save} };
         save();
         setInterval(() => document.querySelector("input").focus(), 20);

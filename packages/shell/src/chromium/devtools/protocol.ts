@@ -82,6 +82,7 @@ export type DevToolsEvents = {
   "Debugger.paused": [{ callFrames: { callFrameId: string; functionName: string }[] }];
   "Fetch.requestPaused": [PausedRequest];
   "Inspector.targetCrashed": [];
+  "Page.frameAttached": [{ frameId: string; parentFrameId: string }];
   "Page.frameNavigated": [{ frame: { id: string; url: string; urlFragment?: string } }];
   "Page.frameRequestedNavigation": [{ frameId: string; disposition: string; url: string }];
   "Page.frameStartedNavigating": [{ frameId: string; url: string; navigationType: string }];

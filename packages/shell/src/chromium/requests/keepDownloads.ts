@@ -12,19 +12,19 @@ export async function keepDownloads(
   folder: string,
   { presses, warn }: { presses: FramePresses; warn(message: string): void },
 ): Promise<void> {
-  const begun = new Map<string, { name: string; isWanted: Promise<boolean> }>();
+  const begun = new Map<string, { name: string; isWanted: boolean }>();
   browser.on("Browser.downloadWillBegin", ({ frameId, guid, suggestedFilename: name }) => {
     const isWanted = presses.hasAnyIn(frameId);
     begun.set(guid, { name, isWanted });
-    void isWanted.then((it) => it || browser.post("Browser.cancelDownload", { guid }));
+    if (!isWanted) browser.post("Browser.cancelDownload", { guid });
   });
-  browser.on("Browser.downloadProgress", async ({ guid, state }) => {
+  browser.on("Browser.downloadProgress", ({ guid, state }) => {
     const download = begun.get(guid);
     if (state === "inProgress" || !download) return;
     begun.delete(guid);
     const { name, isWanted } = download;
     try {
-      if (!(await isWanted)) {
+      if (!isWanted) {
         rmSync(join(folder, guid), { force: true });
         warn(`Dropped ${name}, which an embedded page wanted to save unasked`);
       } else if (state === "completed") {

@@ -1,39 +1,50 @@
-import { type DevToolsSession, ignoreDevToolsError } from "../devtools/DevToolsPipe.ts";
+import type { DevToolsSession } from "../devtools/DevToolsPipe.ts";
 
-/** Also of what it lies in: for a download, pages make a new frame, in which nobody has ever pressed anything. */
-const WAS_PRESSED = `(() => {
-  for (let frame = window; frame !== top; frame = frame.parent) {
-    try {
-      if (frame.navigator.userActivation.hasBeenActive) return true;
-    } catch {} // It is another site's.
-  }
-  return window === top;
-})()`;
+const BINDING = "shellPressed";
 
-/** Knows in which embedded pages somebody has pressed anything since they were loaded. */
+/** Once for each document. `document.open()` takes away all listeners. */
+const TELL_OF_PRESS = `if (window !== top) {
+  let hasTold = false;
+  const tell = ({ isTrusted }) => {
+    if (isTrusted && !hasTold) ${BINDING}("");
+    hasTold ||= isTrusted;
+  };
+  const listen = () => {
+    for (const type of ["pointerdown", "keydown"]) addEventListener(type, tell, true);
+  };
+  listen();
+  new MutationObserver(listen).observe(document, { childList: true });
+}`;
+
+/** Knows in which embedded pages somebody has pressed anything. */
 export class FramePresses {
-  readonly #worlds = new Map<string, { host: DevToolsSession; contextId: number }>();
+  /** Also of frames that have gone: for a download, pages make a new one and take it away at once. */
+  readonly #parents = new Map<string, string>();
+  readonly #pressed = new Set<string>();
 
   /** `world` is one that every document of the host has. */
   watch(host: DevToolsSession, world: string): void {
-    const forget = (isGone: (contextId: number) => boolean) => {
-      for (const [frameId, known] of this.#worlds) {
-        if (known.host === host && isGone(known.contextId)) this.#worlds.delete(frameId);
-      }
-    };
-    host.on("Runtime.executionContextCreated", ({ context: { id: contextId, name, auxData } }) => {
-      if (name === world && auxData?.frameId) this.#worlds.set(auxData.frameId, { host, contextId });
+    const frameOf = new Map<number, string>();
+    host.on("Page.frameAttached", ({ frameId, parentFrameId }) => this.#parents.set(frameId, parentFrameId));
+    host.on("Runtime.executionContextCreated", ({ context: { id, name, auxData } }) => {
+      if (name === world && auxData?.frameId) frameOf.set(id, auxData.frameId);
     });
-    host.on("Runtime.executionContextDestroyed", ({ executionContextId }) => forget((id) => id === executionContextId));
-    host.on("Runtime.executionContextsCleared", () => forget(() => true));
-    host.on("detached", () => forget(() => true));
+    host.on("Runtime.bindingCalled", ({ name, executionContextId }) => {
+      const pressed = name === BINDING && frameOf.get(executionContextId);
+      if (pressed) for (const frameId of this.#withParents(pressed)) this.#pressed.add(frameId);
+    });
+    host.post("Runtime.addBinding", { name: BINDING, executionContextName: world });
+    host.post("Page.addScriptToEvaluateOnNewDocument", { source: TELL_OF_PRESS, worldName: world });
   }
 
-  /** Our own page counts as pressed. So does a frame that has gone, since nobody can tell any more. */
-  async hasAnyIn(frameId: string): Promise<boolean> {
-    const world = this.#worlds.get(frameId);
-    const question = { expression: WAS_PRESSED, contextId: world?.contextId };
-    const answer = await world?.host.send("Runtime.evaluate", question).catch(ignoreDevToolsError);
-    return answer?.result.value !== false;
+  /** Our own page, which lies in no other, counts as pressed. */
+  hasAnyIn(frameId: string): boolean {
+    const embedded = this.#withParents(frameId).slice(0, -1);
+    return embedded.length === 0 || embedded.some((id) => this.#pressed.has(id));
+  }
+
+  #withParents(frameId: string): string[] {
+    const parent = this.#parents.get(frameId);
+    return parent ? [frameId, ...this.#withParents(parent)] : [frameId];
   }
 }

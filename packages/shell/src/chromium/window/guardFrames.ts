@@ -9,7 +9,6 @@ import watchPreview from "./watchPreview.page.ts?script";
 const WORLD = "frame guard";
 const CLOSE_KEY = "shellCloseKey";
 const REFUSAL = "shellRefusal";
-const PRESS = "shellPress";
 
 export interface FrameOwner {
   previewOrigin: string;
@@ -27,14 +26,13 @@ export interface FrameOwner {
  */
 export function guardFrames(pipe: DevToolsPipe, host: DevToolsSession, owner: FrameOwner): void {
   const previews = `${owner.previewOrigin}/`;
-  const tellOfPress = `() => { top.postMessage("${owner.pressMark}", "${PAGE_ORIGIN}"); ${PRESS}(""); }`;
+  const tellOfPress = `() => top.postMessage("${owner.pressMark}", "${PAGE_ORIGIN}")`;
   owner.presses.watch(host, WORLD);
   host.on("Runtime.bindingCalled", ({ name, payload }) => {
     if (name === CLOSE_KEY) owner.onCloseKey({ ctrlKey: payload === "ctrl", metaKey: payload === "meta" });
     if (name === REFUSAL) owner.onPreviewWish({ type: "content" });
   });
-  for (const name of [CLOSE_KEY, REFUSAL, PRESS])
-    host.post("Runtime.addBinding", { name, executionContextName: WORLD });
+  for (const name of [CLOSE_KEY, REFUSAL]) host.post("Runtime.addBinding", { name, executionContextName: WORLD });
   host.post("Page.addScriptToEvaluateOnNewDocument", {
     source: `if (window !== top) {
       ${catchWindowKeys}((modifier) => ${CLOSE_KEY}(modifier), ${tellOfPress});
@@ -58,22 +56,17 @@ export function guardFrames(pipe: DevToolsPipe, host: DevToolsSession, owner: Fr
 }
 
 /** Where a preview wants to go. The browser tells it even when it refuses. */
-function hearWishes(frame: DevToolsSession, previews: string, { onPreviewWish }: FrameOwner): void {
+function hearWishes(frame: DevToolsSession, previews: string, { presses, onPreviewWish }: FrameOwner): void {
   let isPreview = false;
-  let isPressed = false;
   const leadsAway = (url: string) => isPreview && /^https?:/.test(url) && !url.startsWith(previews);
   frame.on("Page.frameNavigated", ({ frame: { url } }) => {
     isPreview ||= url.startsWith(previews);
-    isPressed = false;
-  });
-  frame.on("Runtime.bindingCalled", ({ name }) => {
-    isPressed ||= name === PRESS;
   });
   frame.on("Page.windowOpen", ({ url, userGesture }) => {
     if (userGesture && leadsAway(url)) onPreviewWish({ type: "link", url });
   });
-  frame.on("Page.frameRequestedNavigation", ({ url }) => {
+  frame.on("Page.frameRequestedNavigation", ({ frameId, url }) => {
     // Loaded again, one that nobody has pressed would only go there again.
-    if (leadsAway(url)) onPreviewWish(isPressed ? { type: "departure", url } : { type: "content" });
+    if (leadsAway(url)) onPreviewWish(presses.hasAnyIn(frameId) ? { type: "departure", url } : { type: "content" });
   });
 }

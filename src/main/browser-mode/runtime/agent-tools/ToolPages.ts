@@ -1,8 +1,13 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { refuse } from "./ToolParams.ts";
+
+const SHOWING_MS = 500;
+const IS_SHOWN = `document.visibilityState === "visible" ||
+  new Promise((resolve) => addEventListener("visibilitychange", () => resolve(true), { once: true }))`;
 
 export interface ToolPagesParts {
   browser: NativeCdpBrowser;
@@ -76,6 +81,21 @@ export class ToolPages {
     if (pages.length === 1) refuse("cannot close the last tab");
     await this.parts.browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
+  }
+
+  /** A page can open another by itself, which then lies over the one that the person is in. */
+  async keepInFront(work: () => Promise<void>): Promise<void> {
+    const { browser } = this.parts;
+    const inFront = this.isInFront ? undefined : this.chosenPageId;
+    if (!inFront) return work();
+    const before = await browser.listPages();
+    await work();
+    const opened = (await browser.listPages()).find(({ pageId }) => !before.some((page) => page.pageId === pageId));
+    if (!opened) return;
+    // It exists before it is shown. One that a link has opened behind stays there.
+    const shown = browser.evaluate(opened.pageId, IS_SHOWN).catch(() => {});
+    await Promise.race([shown, pause(SHOWING_MS)]);
+    await browser.activatePage(inFront);
   }
 
   private async find({ pageId, index }: TabChoice): Promise<PageInfo | undefined> {

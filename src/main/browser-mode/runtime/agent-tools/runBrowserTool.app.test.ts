@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
+import { withPageSession } from "../devtools/targets/sessions.ts";
 import { type HeadlessBrowser, launchHeadlessBrowser } from "../devtools/testing/headlessBrowser.fixture.ts";
 import { type LocalSites, serveLocalSites } from "../devtools/testing/localSites.fixture.ts";
 
@@ -47,7 +48,8 @@ test("the tools read a page, act in it, and are counted", async () => {
   const caller = { ...DIRECT, sessionId: "s1" };
   expect(await ask("browser_get_downloads", {}, caller)).toEqual({ downloads: [], downloadDir: "/downloads" });
   expect(launcher.activateSession).toHaveBeenLastCalledWith(caller);
-  expect(launcher.markDownloadFromAgentAction).toHaveBeenLastCalledWith(caller, "browser_get_downloads", {});
+  const inPage = { ...caller, pageId: expect.any(String) };
+  expect(launcher.markDownloadFromAgentAction).toHaveBeenLastCalledWith(inPage, "browser_get_downloads", {});
   expect(track.mock.lastCall?.[1].properties).toMatchObject({ tool_name: "browser_get_downloads" });
 });
 
@@ -190,6 +192,23 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   expect(await evaluate("location.pathname")).toBe("/front");
   await ask("browser_close_tab", { pageId });
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
+});
+
+test("an address opens beside what somebody has typed, and over anything else", async () => {
+  const { ask, evaluate } = await onForm(`<input value="as it came"><textarea>as it came</textarea>`);
+  const navigate = (path: string) =>
+    ask("browser_navigate", { url: `https://shop.test/${path}`, sparesTypedText: true });
+  expect(await navigate("over")).toBeUndefined();
+  await expect.poll(() => evaluate("document.readyState + location.pathname")).toBe("complete/over");
+  await evaluate(`document.body.innerHTML = '<div contenteditable>Dear</div>', document.querySelector("div").focus()`);
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const insert = (sessionId: string) =>
+    chromium.browser.connection.send("Input.insertText", { text: "Ann, " }, sessionId);
+  await withPageSession(chromium.browser.connection, pageId, insert);
+  const { pageId: opened } = Object(await navigate("beside"));
+  expect(await evaluate("document.body.innerText")).toContain("Ann, ");
+  await expect.poll(() => ask("browser_get_text", {}, { ...DIRECT, pageId: opened })).toContain("/beside");
+  await chromium.browser.closePage(opened);
 });
 
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {

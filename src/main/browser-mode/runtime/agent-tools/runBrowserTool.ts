@@ -65,37 +65,52 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   throwIfCancelled(signal);
   const params = new ToolParams(call.params);
   launcher.activateSession(target);
-  launcher.markDownloadFromAgentAction(target, tool, params.record);
+  const pageId = target.pageId ?? manager.pages.activePageRegistry.get(runtimeStoreKey(target));
+  launcher.markDownloadFromAgentAction({ ...target, pageId }, tool, params.record);
   const work = Object.hasOwn(TOOLS, tool) ? TOOLS[tool] : undefined;
   if (!work) throw new BrowserToolError("TOOL_RUNTIME_ERROR", `tool '${tool}' not implemented in CDP runtime`);
-  const policeNewPage = (pageId: string) => launcher.policeNewPage(target, pageId);
+  const policeNewPage = (pageId: string) => {
+    // What opens there may turn out to be a download.
+    launcher.markDownloadFromAgentAction({ ...target, pageId }, BROWSER_TOOLS.NAVIGATE, {});
+    return launcher.policeNewPage(target, pageId);
+  };
   const pages = new ToolPages({ browser, livePages: manager.pages, target, policeNewPage });
   const rule = new WebPageRule(manager.getBrowserServerPort());
   return work({ ...call, manager, launcher, browser, pages, rule, params });
 }
 
 type PageWork = (pageId: string, scope: ToolScope) => unknown;
+interface PageUse {
+  choosePage?(scope: ToolScope): string;
+  /** It can bring the window to the front. */
+  presses?: boolean;
+}
 
 /** Every tool that reads a page or works in it goes through here. Without a choice it is the current page. */
-function onPage(work: PageWork, choosePage?: (scope: ToolScope) => string): ToolWork {
+function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork {
   return async (scope) => {
     const { browser, pages, rule } = scope;
     const { pageId, url } = await (choosePage ? pages.describe(choosePage(scope)) : pages.currentPage());
     rule.assertWebPage(url);
     await browser.awakePages.wake(pageId);
-    const result = await unlessDialogOpens(await browser.dialogs.watch(pageId), () => work(pageId, scope));
+    if (presses) await browser.sidePanelStands;
+    const dialogs = await browser.dialogs.watch(pageId);
+    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
+    const result = await (presses ? browser.keepInPlace(use) : use());
     // The tab may have moved on meanwhile, and then this is the content of the next page.
     if (result !== undefined) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
   };
 }
 
+const PRESSES = { presses: true };
+
 /** A click on what takes a file would open the system's dialog in front of the person. */
 function clicking(work: (pageId: string, scope: ToolScope) => Promise<void>): ToolWork {
   return onPage(async (pageId, scope) => {
     const dialogs = await scope.browser.dialogs.watch(pageId);
-    return dialogs.refuseFiles(() => work(pageId, scope));
-  });
+    return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope)));
+  }, PRESSES);
 }
 
 const TOOLS: Record<string, ToolWork> = {
@@ -103,7 +118,8 @@ const TOOLS: Record<string, ToolWork> = {
     const { pageId } = await pages.currentPage();
     const url = rule.openable(params.requiredString("url"));
     const dialogs = await browser.dialogs.watch(pageId);
-    if (dialogs.open) await dialogs.dismiss();
+    if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
+    if (params.flag("sparesTypedText") && (await browser.holdsTypedText(pageId))) return pages.openInNewTab(url, true);
     const reached = await unlessDialogOpens(dialogs, () => browser.navigate(pageId, url));
     return reached === "download" ? { isDownload: true } : undefined;
   },
@@ -127,7 +143,7 @@ const TOOLS: Record<string, ToolWork> = {
     const [elementIndex, text] = [params.requiredNumber("elementIndex"), params.requiredString("text")];
     const value = await browser.type(pageId, elementIndex, text, params.flag("submit"));
     return value === undefined ? undefined : { value };
-  }),
+  }, PRESSES),
   [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) => {
     const elementIndex = params.number("elementIndex");
     const direction = params.string("direction");
@@ -144,7 +160,7 @@ const TOOLS: Record<string, ToolWork> = {
       const text = await readText(pageId, scope);
       return { ...(await scope.pages.describe(pageId)), text };
     },
-    ({ params }) => params.requiredString("pageId"),
+    { choosePage: ({ params }) => params.requiredString("pageId") },
   ),
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
   [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>

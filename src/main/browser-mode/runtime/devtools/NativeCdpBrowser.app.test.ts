@@ -113,7 +113,7 @@ describe("working a page", () => {
       ["combobox", "Size", { value: "One" }],
       ["textbox", "typed", {}],
       ["textbox", "", {}],
-      ["textbox", "on", { label: "Gift wrap", state: "checked" }],
+      ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
       ["button", "n".repeat(120), {}],
     ]);
   });
@@ -215,15 +215,25 @@ describe("working a page", () => {
     await expect.poll(() => browser.evaluate(pageId, "document.cookie")).toBe("");
   });
 
-  test("a download is reported, and lands in the profile's folder", async () => {
-    const url = sites.serve("https://shop.test/orders.csv", "order,price");
-    const pageId = await open(`<a href="${url}" download="orders.csv">Export</a>`);
+  test("a download is reported with the pages that led to it, and lands in the profile's folder", async () => {
+    const url = sites.serve("https://shop.test/orders.csv", (_request, response) =>
+      response.setHeader("content-disposition", "attachment").end("order,price"),
+    );
+    const pageId = await open(
+      `<a href="${url}" download="orders.csv">Export</a><a href="${url}" target="_blank">In a new tab</a>`,
+    );
     const observer = { onBegin: vi.fn(), onProgress: vi.fn() };
     onTestFinished(await browser.installDownloadObserver(observer));
+    const monitor = browser.createNativeRuntimeMonitor();
+    onTestFinished(() => monitor.stop());
+    await monitor.start();
     await browser.evaluate(pageId, `document.querySelector("a").click()`);
     await expect.poll(() => observer.onProgress.mock.lastCall).toMatchObject([{ state: "completed" }]);
-    expect(observer.onBegin.mock.calls).toEqual([[{ guid: expect.any(String), url, suggestedFilename: "orders.csv" }]]);
+    const begun = { guid: expect.any(String), url, suggestedFilename: "orders.csv" };
+    expect(observer.onBegin.mock.calls).toEqual([[{ ...begun, origins: [pageId] }]]);
     expect(readFileSync(join(chromium.downloadFolder, "orders.csv"), "utf8")).toBe("order,price");
+    await browser.evaluate(pageId, `document.querySelector("[target]").click()`);
+    await expect.poll(() => observer.onBegin.mock.lastCall?.[0].origins).toEqual([expect.any(String), pageId]);
   });
 });
 

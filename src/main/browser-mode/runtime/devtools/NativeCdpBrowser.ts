@@ -45,6 +45,8 @@ export interface NativeCdpBrowserOptions {
   shellWebOrigin: string;
   /** Absent while there is no browser server that the extension could talk to. */
   extensionRuntime?: ExtensionRuntime;
+  /** Does the work without its bringing a window to the front. `settle` asks the browser something. */
+  keepInPlace?<Result>(settle: () => Promise<unknown>, work: () => Promise<Result>): Promise<Result>;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -54,6 +56,8 @@ const SCREENSHOT_TIMEOUT_MS = 20_000;
 /** After this a picture is asked for once more, in case the browser has lost the first request. */
 const LOST_PICTURE_MS = 4000;
 const MAX_ROW_LENGTH = 120;
+const SIDE_PANEL_MS = 3000;
+const SIZE_PAUSE_MS = 50;
 
 /**
  * The handle on one running browser, for as long as its connection lives. Each page operation has a session of its
@@ -62,6 +66,8 @@ const MAX_ROW_LENGTH = 120;
 export class NativeCdpBrowser {
   readonly dialogs: PageDialogs;
   readonly awakePages: AwakePages;
+  /** A click beside the panel that slides open could miss, so it waits for this. */
+  sidePanelStands: Promise<void> = Promise.resolve();
   /** By page id, what the last snapshot saw there. */
   private readonly seenPages = new Map<string, SeenPage>();
   private readonly identityWriter: ExtensionIdentityWriter;
@@ -125,9 +131,19 @@ export class NativeCdpBrowser {
     }));
   }
 
+  /**
+   * For what the agent does while the person may be typing elsewhere: a click or a tab that comes to the front would take
+   * the keyboard along.
+   */
+  keepInPlace<Result>(work: () => Promise<Result>): Promise<Result> {
+    const settle = () => this.connection.send("Browser.getVersion");
+    return this.options.keepInPlace?.(settle, work) ?? work();
+  }
+
   /** In front, unless it is to open behind the present tab. */
   async createPage(url = "about:blank", { background = false } = {}): Promise<string> {
-    const { targetId } = await this.connection.send("Target.createTarget", { url, background });
+    const create = () => this.connection.send("Target.createTarget", { url, background });
+    const { targetId } = await (background ? create() : this.keepInPlace(create));
     const pageId = requiredString(targetId, "Target.createTarget targetId");
     this.pageOrder.add(pageId);
     return pageId;
@@ -139,7 +155,7 @@ export class NativeCdpBrowser {
   }
 
   async activatePage(pageId: string): Promise<void> {
-    await this.connection.send("Target.activateTarget", { targetId: pageId });
+    await this.keepInPlace(() => this.connection.send("Target.activateTarget", { targetId: pageId }));
   }
 
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
@@ -159,6 +175,12 @@ export class NativeCdpBrowser {
       this.connection.send("Page.getNavigationHistory", {}, sessionId),
     );
     return requiredString(readRecords(anyFields, entries)[Number(currentIndex)]?.url, "Page.getNavigationHistory url");
+  }
+
+  /** Whether somebody has typed something there that the browser could still take back. */
+  async holdsTypedText(pageId: string): Promise<boolean> {
+    // A page that can't tell, such as a crashed one, has nothing to keep.
+    return (await this.evaluate(pageId, pageActionScript("holdsTypedText")).catch(() => false)) === true;
   }
 
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
@@ -292,8 +314,24 @@ export class NativeCdpBrowser {
     return observeManagedExtensions(this.connection, extensionIds, options);
   }
 
-  openSidePanel(): Promise<void> {
-    return openSidePanel(this.connection);
+  /** Beside the page. */
+  async openSidePanel(pageId: string): Promise<void> {
+    const width = this.widthOf(pageId);
+    const opening = openSidePanel(this.connection);
+    this.sidePanelStands = Promise.all([width, opening])
+      .then(([before]) => this.untilResized(pageId, before))
+      .catch(() => {});
+    await opening;
+  }
+
+  /** The panel slides open, and the page gets its new size at the end. One that lies behind another gets it later. */
+  private async untilResized(pageId: string, width: unknown): Promise<void> {
+    const deadline = performance.now() + SIDE_PANEL_MS;
+    while (performance.now() < deadline && (await this.widthOf(pageId)) === width) await sleep(SIZE_PAUSE_MS);
+  }
+
+  private widthOf(pageId: string): Promise<unknown> {
+    return this.evaluate(pageId, "innerWidth");
   }
 
   bootstrapPluginAutofill(bootstrap: PluginAutofillBootstrap | null): Promise<boolean> {

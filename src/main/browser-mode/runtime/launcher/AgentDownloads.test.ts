@@ -3,17 +3,20 @@ import { expect, test } from "vitest";
 import { AgentDownloads } from "./AgentDownloads.ts";
 
 function setUp() {
-  const clock = { now: 0 };
-  const downloads = new AgentDownloads(() => clock.now);
+  const downloads = new AgentDownloads();
   return {
-    clock,
     downloads,
-    act(sessionId: string | undefined, tool: string, params?: object) {
+    act(sessionId: string | undefined, tool: string, params?: object, pageId = "tab") {
       downloads.activateSession({ kind: "direct", sessionId });
-      downloads.markDownloadFromAgentAction({ kind: "direct", sessionId }, tool, params);
+      downloads.markDownloadFromAgentAction({ kind: "direct", sessionId, pageId }, tool, params);
     },
-    begin: (guid: string) =>
-      downloads.handleDownloadBegin(DIRECT_RUNTIME_KEY, { guid, url: "u", suggestedFilename: guid }),
+    begin: (guid: string, ...origins: string[]) =>
+      downloads.handleDownloadBegin(DIRECT_RUNTIME_KEY, {
+        guid,
+        url: "u",
+        suggestedFilename: guid,
+        origins: origins.length > 0 ? origins : ["tab"],
+      }),
     report(id: number, state: DownloadReport["state"], changes?: Partial<DownloadReport>) {
       const filename = state === "complete" ? `/saved/${id}` : "";
       downloads.handleExtensionDownloadEvent({
@@ -30,22 +33,29 @@ function setUp() {
   };
 }
 
-const BOTH = ["first in_progress", "second in_progress"];
-
 test.each([
-  ["s1", "browser_click", undefined, 30_000, ["first in_progress"]],
-  ["s1", "browser_click", undefined, 30_001, []],
-  ["s1", "browser_type", { submit: true }, 0, ["first in_progress"]],
-  ["s1", "browser_type", {}, 0, []],
-  ["s1", "browser_scroll", undefined, 0, []],
-  [undefined, "browser_click", undefined, 0, BOTH],
-])("session %s, %s with %j, two downloads %i ms later: %j", (sessionId, tool, params, laterMs, expected) => {
-  const { clock, act, begin, listed } = setUp();
+  ["s1", "browser_click", undefined, ["first in_progress"]],
+  ["s1", "browser_type", { submit: true }, ["first in_progress"]],
+  ["s1", "browser_type", {}, []],
+  ["s1", "browser_scroll", undefined, []],
+  ["s1", "browser_evaluate", { isLook: true }, []],
+  [undefined, "browser_click", undefined, ["invoice in_progress", "first in_progress"]],
+])("session %s, %s with %j: of the downloads in two tabs it has %j", (sessionId, tool, params, expected) => {
+  const { act, begin, listed } = setUp();
   act(sessionId, tool, params);
-  clock.now += laterMs;
-  begin("first");
-  begin("second");
+  begin("invoice", "the person's tab");
+  begin("first", "frame", "tab");
   expect(listed()).toEqual(expected);
+});
+
+test("a late download finds its session, also from a tab that the session's tab has opened", () => {
+  const { act, begin, listed } = setUp();
+  act("s1", "browser_click");
+  act("s2", "browser_click", {}, "other tab");
+  begin("report", "new tab", "tab");
+  expect(listed()).toEqual([]);
+  act("s1", "browser_get_downloads");
+  expect(listed()).toEqual(["report in_progress"]);
 });
 
 test("each session keeps its own downloads beyond the browser's end, which fails the unfinished ones", () => {
@@ -75,9 +85,7 @@ test.each([
   ["begin in_progress canceled interrupted", BROKEN],
   ["begin interrupted canceled", BROKEN],
   ["begin in_progress interrupted canceled in_progress complete", WHOLE],
-  // DevTools says no more of a download once its connection was lost.
   ["begin in_progress complete", WHOLE],
-  ["in_progress complete", WHOLE],
 ])("told as %s, a download is listed once and stays its session's", (story, outcome) => {
   const { downloads, act, begin, report } = setUp();
   act("s1", "browser_click");
@@ -86,7 +94,12 @@ test.each([
     else if (step !== "completed" && step !== "canceled") report(1, step as "complete", { error: "NETWORK_FAILED" });
     else downloads.handleDownloadProgress({ guid: "guid", state: step, filePath: "/saved/1" });
   }
-  downloads.handleDownloadBegin(DIRECT_RUNTIME_KEY, { guid: "unclaimed", url: "other", suggestedFilename: "other" });
+  downloads.handleDownloadBegin(DIRECT_RUNTIME_KEY, {
+    guid: "unclaimed",
+    url: "other",
+    suggestedFilename: "other",
+    origins: [],
+  });
   downloads.handleRuntimeGone(DIRECT_RUNTIME_KEY);
   expect(downloads.getDownloads(DIRECT_RUNTIME_KEY)).toMatchObject([outcome, { url: "other" }]);
   act("s1", "browser_get_downloads");

@@ -20,7 +20,6 @@ interface FiledDownload {
   entry: DownloadEntry;
 }
 
-const CLAIM_MS = 30_000;
 const CANCELED = "Download canceled";
 const DEFAULT_SESSION = "__default__";
 const DOWNLOADING_TOOLS: string[] = [
@@ -31,15 +30,14 @@ const DOWNLOADING_TOOLS: string[] = [
 ];
 
 /**
- * Files each download under the agent session whose action caused it. DevTools tells of them, and the extension's
- * reports supply what it misses: why one broke, and what happened while nobody was connected. Keys are runtime store keys.
+ * Files each download under the agent session that works in the tab from which it comes, however late. DevTools tells of
+ * them, and the extension's reports supply what it misses: why one broke. Keys are runtime store keys.
  */
 export class AgentDownloads {
   private readonly activeSessions = new Map<string, string>();
-  private readonly claims = new Map<string, { sessionId: string; expiresAt: number }>();
+  /** By page id, the session that last did something there. */
+  private readonly workers = new Map<string, string>();
   private filed: FiledDownload[] = [];
-
-  constructor(private readonly now: () => number) {}
 
   activateSession(target: RuntimeTarget): void {
     this.activeSessions.set(runtimeStoreKey(target), sessionOf(target) ?? DEFAULT_SESSION);
@@ -49,20 +47,21 @@ export class AgentDownloads {
     return this.activeSessions.get(key) ?? null;
   }
 
-  /** The runtime's next download belongs to the calling session, if it begins soon. */
+  /** What the target's page downloads from now on belongs to the calling session. */
   markDownloadFromAgentAction(target: RuntimeTarget, tool: string, params: unknown): void {
     const sessionId = sessionOf(target);
-    const submits = tool === BROWSER_TOOLS.TYPE && Boolean(Object(params).submit);
-    if (!sessionId || !(submits || DOWNLOADING_TOOLS.includes(tool))) return;
-    this.claims.set(runtimeStoreKey(target), { sessionId, expiresAt: this.now() + CLAIM_MS });
+    const { submit, isLook } = Object(params);
+    const canDownload = tool === BROWSER_TOOLS.TYPE ? submit : DOWNLOADING_TOOLS.includes(tool) && !isLook;
+    if (sessionId && target.pageId && canDownload) this.workers.set(target.pageId, sessionId);
   }
 
-  handleDownloadBegin(key: string, { guid, url, suggestedFilename }: DownloadBeginEvent): void {
+  handleDownloadBegin(key: string, { guid, url, suggestedFilename, origins }: DownloadBeginEvent): void {
     const reported = this.filed.find(
       (download) => download.key === key && !download.guid && isRunning(download) && download.entry.url === url,
     );
-    const download = reported ?? this.file(key, url, this.takeClaim(key));
+    const download = reported ?? this.file(key, url);
     download.guid = guid;
+    download.sessionId = origins.map((id) => this.workers.get(id)).find(Boolean);
     download.entry.suggestedFilename = suggestedFilename;
   }
 
@@ -82,7 +81,7 @@ export class AgentDownloads {
     const download =
       this.filed.findLast((filed) => filed.key === key && filed.reportId === reportId) ??
       this.findUnreported(event) ??
-      this.file(key, url, state === "in_progress" ? this.takeClaim(key) : undefined);
+      this.file(key, url);
     download.reportId = reportId;
     download.entry.suggestedFilename ||= basename(filename);
     if (state === "complete") complete(download, filename);
@@ -108,18 +107,12 @@ export class AgentDownloads {
 
   clear(): void {
     this.filed = [];
-    this.claims.clear();
+    this.workers.clear();
     this.activeSessions.clear();
   }
 
-  private takeClaim(key: string): string | undefined {
-    const claim = this.claims.get(key);
-    this.claims.delete(key);
-    return claim && claim.expiresAt >= this.now() ? claim.sessionId : undefined;
-  }
-
-  private file(key: string, url: string, sessionId: string | undefined): FiledDownload {
-    const download: FiledDownload = { key, sessionId, entry: { url, suggestedFilename: "", state: "in_progress" } };
+  private file(key: string, url: string): FiledDownload {
+    const download: FiledDownload = { key, entry: { url, suggestedFilename: "", state: "in_progress" } };
     this.filed.push(download);
     return download;
   }

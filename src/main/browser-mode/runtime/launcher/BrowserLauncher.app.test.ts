@@ -121,7 +121,7 @@ test("a browser left by an earlier run is ended at the next launch", async () =>
 test("a download that the agent causes lands in the company's folder and in its session's list", async () => {
   const { launcher, open, options } = await setUp();
   const { browser, pageId } = await open();
-  const target = { ...DIRECT, sessionId: "s1" };
+  const target = { ...DIRECT, sessionId: "s1", pageId };
   launcher.activateSession(target);
   launcher.markDownloadFromAgentAction(target, "browser_evaluate", {});
   const link = { href: "data:text/csv,sku", download: "orders.csv" };

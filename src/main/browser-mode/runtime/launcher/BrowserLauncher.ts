@@ -40,11 +40,10 @@ export class BrowserLauncher {
   /** A launch that its caller has given up may still be under way when the next one comes. */
   private readonly launches = new SerialQueue();
   private readonly cookiesBeforeClose = new Map<string, Cookie[]>();
-  private readonly downloads: AgentDownloads;
+  private readonly downloads = new AgentDownloads();
   private readonly system: SystemProcesses;
 
   constructor(private readonly options: BrowserLauncherOptions) {
-    this.downloads = new AgentDownloads(options.now);
     this.system = createSystemProcesses(options.platform, options.env);
     this.runtimes = new NativeRuntimes(options, this.system, this.downloads);
   }

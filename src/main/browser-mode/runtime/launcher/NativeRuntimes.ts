@@ -20,6 +20,7 @@ import { LaunchGivenUpError } from "./LaunchGivenUpError.ts";
 import { mergeChromiumFlags } from "./launchFlags.ts";
 import { NativeRuntime, type OnRuntimeClosed } from "./NativeRuntime.ts";
 import { type CrashGuard, KernelProcess } from "./processes/KernelProcess.ts";
+import { keepWindowsInPlace } from "./processes/keepWindowsInPlace.ts";
 import { ProfileProcesses } from "./processes/ProfileProcesses.ts";
 import type { SystemProcesses } from "./processes/SystemProcesses.ts";
 import { logWith, type RuntimeLog } from "./RuntimeLog.ts";
@@ -141,7 +142,12 @@ export class NativeRuntimes {
       system: this.system,
       hosts: { shellWeb, getBrowserServerPort },
       browserServerKey,
-      browserOptions: { shellWebOrigin, extensionRuntime, logBrowserMode },
+      browserOptions: {
+        shellWebOrigin,
+        extensionRuntime,
+        keepInPlace: (settle, work) => keepWindowsInPlace({ pid: process.pid, env: this.options.env, settle }, work),
+        logBrowserMode,
+      },
       downloadObserver: {
         onBegin: (event) => this.downloads.handleDownloadBegin(runtimeKey, event),
         onProgress: (event) => this.downloads.handleDownloadProgress(event),

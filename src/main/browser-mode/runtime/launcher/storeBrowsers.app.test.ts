@@ -1,9 +1,11 @@
+import { spawn } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
 import { readJsonFile } from "@korvane/files";
 import {
   EXTENSION_ERROR_REPORT_IDENTITY_KEY,
@@ -111,6 +113,58 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
   await launcher.closeDirect();
   await expect.poll(processes).toEqual([]);
 }, 180_000);
+
+test("who types in one store loses no letter while the agent clicks and opens tabs in another", async () => {
+  const { openStore, display } = await setUp({ onScreen: true });
+  const [worked, person] = [await openStore("s1"), await openStore("s2")];
+  for (const store of [worked, person]) await store.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
+  await worked.evaluate(`document.body.innerHTML = '<button onclick="did++">Refund</button>', window.did = 0`);
+  await person.evaluate(`document.body.innerHTML = '<textarea style="position: fixed; inset: 0"></textarea>'`);
+  const windowOf = (pid: number) =>
+    String(display?.run("xdotool", "search", "--all", "--onlyvisible", "--pid", `${pid}`, "--name", "Chromium"));
+  const ofPerson = windowOf(person.pid);
+  display?.run(
+    "xdotool",
+    "windowactivate",
+    "--sync",
+    ofPerson,
+    "mousemove",
+    "--window",
+    ofPerson,
+    "300",
+    "500",
+    "click",
+    "1",
+  );
+  const inFront = () => [
+    display?.run("xdotool", "getactivewindow"),
+    display?.run("xprop", "-root", "_NET_CLIENT_LIST_STACKING").split(", ").at(-1),
+  ];
+  const before = inFront();
+
+  const browser = await worked.browser();
+  const sentence = "each letter arrives, and every pause is long enough for a window to come up";
+  const typing = spawn("xdotool", ["type", "--delay", "80", sentence], {
+    env: { ...process.env, DISPLAY: display?.name },
+  });
+  const typed = once(typing, "exit");
+  for (let click = 0; click < 10; click++) {
+    await browser.keepInPlace(() => browser.clickByCoordinates(worked.pageId, 30, 20));
+    await sleep(300);
+  }
+  await browser.createPage();
+  await browser.activatePage(worked.pageId);
+  await typed;
+  expect(await worked.evaluate("did")).toBe(10);
+  await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence);
+  expect(inFront()).toEqual(before);
+  await worked.evaluate(
+    `document.querySelector("button").onclick = () => window.open("/pay", "", "width=300,height=300")`,
+  );
+  await browser.keepInPlace(() => browser.clickByCoordinates(worked.pageId, 30, 20));
+  await worked.shows(`${SHOP}/pay knows nobody`);
+  await expect.poll(inFront).toEqual(before);
+}, 120_000);
 
 test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {
   const { openStore } = await setUp();

@@ -9,6 +9,7 @@ import {
 import { documentElements } from "./documentElements.ts";
 import { MarkdownBlock, MarkdownElementsContext } from "./MarkdownContent.tsx";
 import { holdsAnchor, type MarkdownNode } from "./markdownTree.ts";
+import { selectedSource } from "./selectedSource.ts";
 
 export const BLOCKS_POSITION_KEY = "markdown";
 
@@ -48,7 +49,7 @@ function Blocks({ source, blocks }: { source: string; blocks: MarkdownNode[] }) 
       count={blocks.length}
       estimateSize={() => 64}
       positionKey={BLOCKS_POSITION_KEY}
-      wholeText={source}
+      copyPart={(box, selected) => selectedSource(source, box, selected)}
       className="h-full select-text px-8 py-7"
       contentClassName="wrap-break-word mx-auto max-w-190 text-[15px]/8"
       renderItem={({ index }) => <MarkdownBlock node={blocks[index]} />}

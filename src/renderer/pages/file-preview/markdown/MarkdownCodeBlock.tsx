@@ -39,6 +39,7 @@ export function MarkdownCodeBlock({ node }: { node: MarkdownElement }) {
           className="font-mono text-[13px]"
           positionKey={positionKey}
           lineNumbers
+          lineStarts={(inner.properties.dataSource as number[] | undefined)?.slice(2)}
         />
       </div>
     </CodeBlockContainer>

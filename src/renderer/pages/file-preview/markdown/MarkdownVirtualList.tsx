@@ -3,7 +3,7 @@ import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
 import { useAnchorFollower } from "./anchors.ts";
 import { listNumbersOf } from "./listNumbersOf.ts";
 import { MarkdownContent } from "./MarkdownContent.tsx";
-import { childElementsOf, type MarkdownElement } from "./markdownTree.ts";
+import { childElementsOf, type MarkdownElement, sourceOf } from "./markdownTree.ts";
 import { usePositionKey } from "./usePositionKey.ts";
 
 const ITEM = "py-1 marker:text-gray-500 [&>[data-preview-scroll]]:pl-6 [&>p:first-of-type]:inline";
@@ -21,7 +21,12 @@ export function MarkdownVirtualList({ node }: { node: MarkdownElement }) {
       contentTag={numbers ? "ol" : "ul"}
       contentClassName={numbers ? "list-inside list-decimal" : "list-inside list-disc"}
       contentProps={{ id: idOf(node), start: numbers?.[0], reversed: Boolean(node.properties.reversed) }}
-      getItemProps={(index) => ({ id: idOf(items[index]), value: numbers?.[index], className: ITEM })}
+      getItemProps={(index) => ({
+        id: idOf(items[index]),
+        value: numbers?.[index],
+        className: ITEM,
+        "data-source": sourceOf(items[index]),
+      })}
       renderItem={({ index }) => <MarkdownContent nodes={items[index]?.children ?? []} />}
     />
   );

@@ -37,8 +37,9 @@ test("headings get the ids that contents link to, and nothing that runs gets thr
   expect(JSON.stringify(blocksOf(hostile))).not.toContain("evil");
 });
 
-test("a range keeps its tildes", () => {
-  expect(plainTextOf(blockOf("3~5 days, returns 7~10 days。运费5~10元，约2~3天"))).toContain("运费5~10元，约2~3天");
+test("a range keeps its tildes, and a size its stars", () => {
+  const text = "3~5 days, returns 7~10 days。运费5~10元，约2~3天, 10*20*30cm";
+  expect(plainTextOf(blockOf(text))).toBe(text);
 });
 
 test.each([

@@ -19,6 +19,11 @@ export function plainTextOf(node: MarkdownNode): string {
   return node.type === "text" ? node.value : "";
 }
 
+/** The element's places in the source, as drawn elements bear them. */
+export function sourceOf(element: MarkdownElement | undefined): string | undefined {
+  return (element?.properties.dataSource as number[] | undefined)?.join(" ");
+}
+
 export function holdsAnchor(node: MarkdownNode, id: string): boolean {
   if (node.type !== "element") return false;
   const names = [node.properties.id, node.properties.name];

@@ -4,5 +4,5 @@ import type { MarkdownElement } from "./markdownTree.ts";
 /** An element that has no place in the source isn't recognized when it is drawn again. */
 export function usePositionKey(kind: "code" | "list" | "quote" | "table", { properties }: MarkdownElement): string {
   const ownId = useId();
-  return `markdown-${kind}:${properties.dataSourceOffset ?? ownId}`;
+  return `markdown-${kind}:${properties.dataSource ?? ownId}`;
 }

@@ -12,7 +12,7 @@ import { useSpreadsheet } from "./useSpreadsheet.ts";
 const POSITION_KEY = "spreadsheet";
 
 export function SpreadsheetViewer({ stat }: ViewerProps) {
-  const { spreadsheet, wantRange } = useSpreadsheet(loadable(stat.previewUrl), stat.ext);
+  const { spreadsheet, wantRange } = useSpreadsheet(loadable(stat.previewUrl));
   const positions = usePreviewPositionCache();
   const [chosen, setChosen] = useState(positions?.get(POSITION_KEY)?.index ?? 0);
   if (spreadsheet.state === "failed")

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { reasonOf, type UnreadableReason } from "../unreadable.ts";
+import { reasonOf, type UnreadableReason } from "#shared/files/unreadable.ts";
 import { RangeRequests } from "./RangeRequests.ts";
 import type {
   SheetCellRange,
@@ -15,7 +15,7 @@ export type Spreadsheet =
   | { state: "failed"; reason: UnreadableReason };
 
 /** Reads the workbook in a worker, which then answers for the cells near the window. */
-export function useSpreadsheet(url: string, ext: string) {
+export function useSpreadsheet(url: string) {
   const [spreadsheet, setSpreadsheet] = useState<Spreadsheet>({ state: "opening" });
   const requests = useRef<RangeRequests>(undefined);
 
@@ -42,9 +42,9 @@ export function useSpreadsheet(url: string, ext: string) {
         setSpreadsheet((last) => (last.state === "open" ? { ...last, shown: answer } : last));
     };
     requests.current = ranges;
-    post({ type: "load", url, ext });
+    post({ type: "load", url });
     return () => worker.terminate();
-  }, [url, ext]);
+  }, [url]);
 
   const wantRange = useCallback((sheet: number, near: SheetCellRange, far: SheetCellRange) => {
     requests.current?.want(sheet, near, far);

@@ -1,6 +1,5 @@
 import type { VirtualItem } from "@tanstack/react-virtual";
 import {
-  type ClipboardEventHandler,
   type LiHTMLAttributes,
   type OlHTMLAttributes,
   type ReactNode,
@@ -9,7 +8,7 @@ import {
   useReducer,
 } from "react";
 import { cn } from "../../../ui-kit/cn.ts";
-import { isAllSelected, useSelectAll } from "./listSelection.ts";
+import { type CopyPart, useLongText } from "./longTexts.ts";
 import { type PreviewRowsOptions, usePreviewRows } from "./usePreviewRows.ts";
 
 export interface VirtualPreviewListHandle {
@@ -35,27 +34,16 @@ export interface VirtualPreviewListProps extends PreviewRowsOptions {
   contentTag?: "div" | "ol" | "ul";
   contentProps?: OlHTMLAttributes<HTMLElement>;
   getItemProps?(index: number): LiHTMLAttributes<HTMLElement>;
-  /** What Ctrl+A selects, and copies as this text. */
-  wholeText?: string;
-  onCopy?: ClipboardEventHandler<HTMLElement>;
+  /** Makes it a text that Ctrl+A selects, and that is copied from its source. */
+  copyPart?: CopyPart;
 }
 
 /** Long content, of which only the rows near the window are in the page. It remembers where its reader was. */
 export function VirtualPreviewList(props: VirtualPreviewListProps) {
-  const {
-    ref,
-    renderItem,
-    followsViewport,
-    className,
-    contentClassName,
-    contentProps,
-    getItemProps,
-    wholeText,
-    onCopy,
-  } = props;
+  const { ref, renderItem, followsViewport, className, contentClassName, contentProps, getItemProps, copyPart } = props;
   const { virtualizer, boxRef, save, scrollToIndex, yieldToReader } = usePreviewRows(props);
   const [, redraw] = useReducer((times: number) => times + 1, 0);
-  useSelectAll(boxRef, wholeText !== undefined);
+  useLongText(boxRef, copyPart);
   useImperativeHandle(ref, () => ({ scrollToIndex }));
 
   const Content = props.contentTag ?? "div";
@@ -68,7 +56,9 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
     <div
       ref={boxRef}
       data-preview-scroll
-      tabIndex={totalSize > height ? 0 : undefined}
+      data-long-text={copyPart && ""}
+      // A click into a text must take the focus from any other, even where there is nothing to scroll.
+      tabIndex={totalSize > height ? 0 : copyPart && -1}
       className={cn("focus-ring -outline-offset-2! overflow-auto [overflow-anchor:none]", className)}
       onScroll={() => {
         save();
@@ -78,11 +68,6 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
       onPointerDown={yieldToReader}
       onTouchStart={yieldToReader}
       onKeyDown={yieldToReader}
-      onCopy={(event) => {
-        if (wholeText === undefined || !isAllSelected(event.currentTarget)) return onCopy?.(event);
-        event.preventDefault();
-        event.clipboardData.setData("text/plain", wholeText);
-      }}
     >
       <Content
         {...contentProps}

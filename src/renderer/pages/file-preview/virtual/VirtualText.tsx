@@ -1,4 +1,4 @@
-import { type ClipboardEvent, useMemo, useRef } from "react";
+import { useMemo, useRef } from "react";
 import { cn } from "../../../ui-kit/cn.ts";
 import { useObservedWidth } from "../../../ui-kit/useObservedWidth.ts";
 import { selectedPart } from "./listSelection.ts";
@@ -11,6 +11,8 @@ export interface VirtualTextProps {
   className?: string;
   positionKey: string;
   lineNumbers?: boolean;
+  /** Where each of its lines begins in the source of the document that it belongs to. */
+  lineStarts?: number[];
 }
 
 const CHARACTER_WIDTH = 8;
@@ -19,7 +21,8 @@ const GUTTER =
   "pl-12 before:absolute before:left-0 before:w-8 before:whitespace-nowrap before:text-right before:text-muted-foreground before:content-[attr(data-line)]";
 
 /** Plain text of any length, wrapped to the width of its parent, which it fills. */
-export function VirtualText({ content, lineHeight, className, positionKey, lineNumbers = false }: VirtualTextProps) {
+export function VirtualText(props: VirtualTextProps) {
+  const { content, lineHeight, className, positionKey, lineNumbers = false, lineStarts } = props;
   const frameRef = useRef<HTMLDivElement>(null);
   const width = useObservedWidth(frameRef);
   const gutterWidth = lineNumbers ? GUTTER_WIDTH : 0;
@@ -27,11 +30,14 @@ export function VirtualText({ content, lineHeight, className, positionKey, lineN
   const wrapped = useMemo(() => wrapText(content, rowLength), [content, rowLength]);
   const { sourceOffsets } = wrapped;
 
-  /** The browser's own copy would break the line after every row, and lack the rows that aren't in the page. */
-  function copySelected(event: ClipboardEvent<HTMLElement>): void {
-    event.preventDefault();
-    const [start, end] = selectedPart(event.currentTarget, sourceOffsets, content.length);
-    event.clipboardData.setData("text/plain", content.slice(start, end));
+  /** Where the row begins and ends in the source of its document, as all that is drawn of it bears. */
+  function placesOf(row: number): string | undefined {
+    if (!lineStarts) return undefined;
+    let first = row;
+    while (!wrapped.lineNumbers[first]) first--;
+    const [start = 0, end = content.length] = sourceOffsets.slice(row, row + 2);
+    const at = (lineStarts[Number(wrapped.lineNumbers[first]) - 1] ?? 0) + start - (sourceOffsets[first] ?? 0);
+    return [at, at + end - start, at].join(" ");
   }
 
   return (
@@ -43,11 +49,10 @@ export function VirtualText({ content, lineHeight, className, positionKey, lineN
         estimateSize={() => lineHeight}
         positionKey={positionKey}
         className={cn("h-full select-text", className)}
-        selectionKeeps="ends"
-        wholeText={content}
-        onCopy={copySelected}
+        copyPart={(box, selected) => content.slice(...selectedPart(box, selected, sourceOffsets, content.length))}
         renderItem={({ index }) => (
           <div
+            data-source={placesOf(index)}
             data-line={lineNumbers ? wrapped.lineNumbers[index] : undefined}
             className={cn("wrap-break-word whitespace-pre-wrap", lineNumbers && GUTTER)}
             style={{ minHeight: lineHeight, lineHeight: `${lineHeight}px` }}

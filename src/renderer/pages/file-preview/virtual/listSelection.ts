@@ -1,3 +1,5 @@
+import { defaultRangeExtractor, type Range as VisibleRows } from "@tanstack/react-virtual";
+import { uniq } from "es-toolkit";
 import { type RefObject, useEffect, useState } from "react";
 
 type BoxRef = RefObject<HTMLElement | null>;
@@ -9,7 +11,8 @@ export function useSelectedRows(boxRef: BoxRef): readonly number[] {
     function follow(): void {
       const selection = getSelection();
       const box = boxRef.current;
-      const ends = box && selection && !selection.isCollapsed ? [selection.anchorNode, selection.focusNode] : [];
+      // Whoever clicks, scrolls on and clicks with Shift selects from the first click on.
+      const ends = box && selection ? [selection.anchorNode, selection.focusNode] : [];
       const next = ends.flatMap((end) => rowIndexOf(rowOf(end, box)) ?? []).sort((a, b) => a - b);
       setRows((last) => (last.join() === next.join() ? last : next));
     }
@@ -19,31 +22,20 @@ export function useSelectedRows(boxRef: BoxRef): readonly number[] {
   return rows;
 }
 
-/** Ctrl+A takes the list's text and nothing around it, wherever the focus is but for a text field. */
-export function useSelectAll(boxRef: BoxRef, isWanted: boolean): void {
-  useEffect(() => {
-    if (!isWanted) return;
-    function selectAll(event: KeyboardEvent): void {
-      const box = boxRef.current;
-      const target = event.target as HTMLElement;
-      if (event.key.toLowerCase() !== "a" || !(event.ctrlKey || event.metaKey) || event.defaultPrevented || !box)
-        return;
-      if (target.isContentEditable || target.matches("input, textarea")) return;
-      const isNested = box.parentElement?.closest("[data-preview-scroll]");
-      const dialog = target.closest("[role=dialog]");
-      if (!box.contains(target) && (isNested || (dialog && !dialog.contains(box)))) return;
-      event.preventDefault();
-      getSelection()?.setBaseAndExtent(box, 0, box, box.childNodes.length);
-    }
-    document.addEventListener("keydown", selectAll);
-    return () => document.removeEventListener("keydown", selectAll);
-  }, [boxRef, isWanted]);
+/** The visible rows, and these beside them. */
+export function withRows(visible: VisibleRows, others: readonly number[]): number[] {
+  const rows = defaultRangeExtractor(visible);
+  const kept = others.filter((row) => row < visible.count);
+  return kept.length > 0 ? uniq([...rows, ...kept]).sort((a, b) => a - b) : rows;
 }
 
 /** Where in the list's text the selection begins and ends, though most of its rows aren't in the page. */
-export function selectedPart(box: HTMLElement, rowStarts: readonly number[], length: number): [number, number] {
-  const selected = getSelection()?.getRangeAt(0);
-  if (!selected) return [0, 0];
+export function selectedPart(
+  box: HTMLElement,
+  selected: Range,
+  rowStarts: readonly number[],
+  length: number,
+): [number, number] {
   const placeOf = (node: Node, offset: number, outside: number) => {
     const row = rowOf(node, box);
     const index = rowIndexOf(row);
@@ -57,11 +49,6 @@ export function selectedPart(box: HTMLElement, rowStarts: readonly number[], len
     placeOf(selected.startContainer, selected.startOffset, 0),
     placeOf(selected.endContainer, selected.endOffset, length),
   ];
-}
-
-export function isAllSelected(box: HTMLElement): boolean {
-  const selected = getSelection()?.getRangeAt(0);
-  return selected?.startContainer === box && selected.endContainer === box;
 }
 
 /** A list may lie in a row of another. */

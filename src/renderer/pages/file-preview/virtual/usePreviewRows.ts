@@ -1,10 +1,10 @@
-import { defaultRangeExtractor, useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
-import { clamp, range, sumBy, uniq } from "es-toolkit";
+import { useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
+import { clamp, range, sumBy } from "es-toolkit";
 import { useLayoutEffect, useReducer, useRef, useState } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { type PreviewScrollPosition, usePreviewPositionCache } from "../PreviewPositionCache.ts";
 import { firstIndexWhere } from "./firstIndexWhere.ts";
-import { useSelectedRows } from "./listSelection.ts";
+import { useSelectedRows, withRows } from "./listSelection.ts";
 
 export interface PreviewRowsOptions {
   count: number;
@@ -16,8 +16,6 @@ export interface PreviewRowsOptions {
   overscan?: number;
   /** Whether a row's content is final. A position in it is restored only then. */
   isItemReady?(index: number): boolean;
-  /** Which rows of a selection stay in the page: all, unless `onCopy` knows the text between its ends. */
-  selectionKeeps?: "all" | "ends";
 }
 
 /** Where the reader is. */
@@ -31,15 +29,7 @@ type Place =
 
 /** A virtualizer that keeps the reader's place: between visits to the tab, and when its box changes width. */
 export function usePreviewRows(options: PreviewRowsOptions) {
-  const {
-    count,
-    sourceOffsets,
-    estimateSize,
-    positionKey,
-    overscan = 3,
-    isItemReady,
-    selectionKeeps = "all",
-  } = options;
+  const { count, sourceOffsets, estimateSize, positionKey, overscan = 3, isItemReady } = options;
   const cache = usePreviewPositionCache();
   const boxRef = useRef<HTMLDivElement>(null);
   const [, redraw] = useReducer((times: number) => times + 1, 0);
@@ -62,11 +52,8 @@ export function usePreviewRows(options: PreviewRowsOptions) {
     measureElement: heightOf,
     initialOffset: () => sumBy(range(placeRow()), estimateSize),
     rangeExtractor(visible) {
-      const [first = 0, last = first] = selectedRows;
-      const kept = selectionKeeps === "ends" ? selectedRows : range(first, selectedRows.length ? last + 1 : first);
       const wanted = place.current.step === "returning" ? [placeRow()] : [];
-      const rows = [...defaultRangeExtractor(visible), ...kept.filter((row) => row < count), ...wanted];
-      return kept.length + wanted.length > 0 ? uniq(rows).sort((a, b) => a - b) : rows;
+      return withRows(visible, [...selectedRows, ...wanted]);
     },
     onChange: save,
   });

@@ -1,5 +1,6 @@
 import { parseAsync, renderDocument } from "docx-preview";
-import { fetchFile, isOldOfficeFile, isProtected, reasonOf, UnreadableFileError } from "../unreadable.ts";
+import { unpackZip } from "#shared/files/unpackZip.ts";
+import { fetchFile, isOldOfficeFile, isProtected, reasonOf, UnreadableFileError } from "#shared/files/unreadable.ts";
 import { tidyDocument } from "./ownStyles.ts";
 
 const OPTIONS = {
@@ -18,6 +19,8 @@ export async function renderWordDocument(url: string, signal: AbortSignal): Prom
   // Not left to the reader: it would show a newer document that is embedded in an old one.
   if (isOldOfficeFile(bytes)) throw new UnreadableFileError(isProtected(bytes) ? "protected" : "oldWordFile");
   try {
+    // The reader compares no checksums.
+    await unpackZip(bytes);
     const nodes: Node[] = await renderDocument(await parseAsync(bytes, OPTIONS), OPTIONS);
     tidyDocument(nodes);
     return nodes;

@@ -2,10 +2,12 @@ import { join } from "node:path";
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import { isEqual } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
+import { allowedCommandOf, isAllowedHere } from "../allowedCommand.ts";
 import { McpFailure } from "../McpFailure.ts";
 import type { McpServerTable, McpTool } from "../McpServerTable.ts";
 import type { Grants } from "../oauth/Grants.ts";
-import { requireAuthentication } from "../sealedAuthentication.ts";
+import { lostSecrets, requireAuthentication } from "../sealedAuthentication.ts";
+import { holdsSealedWords } from "../secretWords.ts";
 import type { ServerConnection } from "./ServerConnection.ts";
 
 export type ConnectionState = "closed" | "connecting" | "available";
@@ -34,6 +36,14 @@ export class McpConnections {
 
   stateOf(serverId: string): ConnectionState {
     return this.#lines.get(serverId)?.state ?? "closed";
+  }
+
+  /** The user has seen what it runs. */
+  allow(serverId: string): void {
+    const { secrets } = this.services;
+    const server = this.table.require(serverId);
+    if (isAllowedHere(server, secrets)) return;
+    this.table.update(serverId, { allowedCommand: allowedCommandOf(server.transport, secrets) });
   }
 
   /** Has the server list its tools anew. A connection that still works is kept, with the calls that run on it. */
@@ -119,7 +129,10 @@ export class McpConnections {
     const { signal } = ending;
     const { ServerConnection } = await import("./ServerConnection.ts");
     signal.throwIfAborted();
-    const { transport, authentication } = this.table.require(serverId);
+    const server = this.table.require(serverId);
+    const { transport, authentication } = server;
+    if (!isAllowedHere(server, secrets)) throw new McpFailure("MCP_CONFIGURATION_INVALID", "its command isn't allowed");
+    if (holdsSealedWords(transport)) throw lostSecrets();
     const connection = new ServerConnection({
       transport,
       bindings: requireAuthentication(authentication, secrets).staticBindings ?? [],

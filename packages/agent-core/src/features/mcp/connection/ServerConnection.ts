@@ -17,6 +17,8 @@ import { throttle, uniqBy, withTimeout } from "es-toolkit";
 import { fitsIn } from "../fitsIn.ts";
 import { McpFailure, type McpFailureCode, UnansweredCall } from "../McpFailure.ts";
 import type { McpTool } from "../McpServerTable.ts";
+import { withSecretWords } from "../secretWords.ts";
+import { FloodWatch } from "./FloodWatch.ts";
 import { type Credentials, ServerRequests } from "./ServerRequests.ts";
 import { WatchedProcessTransport } from "./WatchedProcessTransport.ts";
 
@@ -61,6 +63,12 @@ export class ServerConnection {
     const { signal, onLost } = this.options;
     try {
       const transport = this.#createTransport();
+      const notices = new FloodWatch();
+      transport.onmessage = (message) => {
+        const isAnswer = "result" in message || "error" in message;
+        if (isAnswer || !notices.count(performance.now())) return;
+        onLost(new McpFailure("MCP_CONNECTION_UNAVAILABLE", "it sends notices without end"));
+      };
       signal.addEventListener("abort", () => void transport.close().catch(() => {}));
       await withTimeout(() => this.#client.connect(transport), START_LIMIT_MS);
     } catch (error) {
@@ -125,8 +133,7 @@ export class ServerConnection {
       if (this.#process?.hasOverflowed) throw new Error(RESULT_TOO_LONG);
       if (error instanceof McpFailure) throw error;
       if (error instanceof McpError && !this.options.signal.aborted) throw new Error(this.#detailOf(error.message));
-      const { code, detail = code } = this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
-      throw new UnansweredCall(detail);
+      throw new UnansweredCall(this.#failure("MCP_CONNECTION_UNAVAILABLE", error));
     } finally {
       signal.removeEventListener("abort", cancel);
     }
@@ -172,7 +179,12 @@ export class ServerConnection {
 
   /** Servers like to quote what they were sent. */
   #masked(said: string): string {
-    const secrets = [...this.options.bindings.map(({ value }) => value), this.#requests?.lastToken ?? ""];
+    const { bindings, transport } = this.options;
+    const secrets = [...bindings.map(({ value }) => value), this.#requests?.lastToken ?? ""];
+    withSecretWords(transport, (secret) => {
+      secrets.push(secret);
+      return secret;
+    });
     // A header's last word is its token.
     const forms = secrets.flatMap((secret) => [secret, encodeURIComponent(secret), secret.split(" ").at(-1) ?? ""]);
     return forms.filter((form) => form.length >= 4).reduce((text, form) => text.replaceAll(form, "***"), said);

@@ -9,9 +9,11 @@ import {
 } from "@korvane/protocol";
 import { omit, pick } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
+import { isAllowedHere } from "../allowedCommand.ts";
 import { McpFailure, type McpProblem } from "../McpFailure.ts";
 import type { OperationPlan, StoredOperation } from "../McpOperations.ts";
 import type { McpParts, McpServers } from "../McpServers.ts";
+import type { McpServer } from "../McpServerTable.ts";
 import type { Authorizations } from "../oauth/Authorizations.ts";
 import { type ImportedServer, importedServers } from "./importedServers.ts";
 import { likelyTransportOf } from "./likelyTransportOf.ts";
@@ -41,6 +43,10 @@ export class McpSetup {
     private readonly services: ContextServices,
     private readonly parts: McpParts & { servers: McpServers; authorizations: Authorizations },
   ) {}
+
+  find(serverId = ""): McpServer | undefined {
+    return this.parts.table.find(serverId);
+  }
 
   /** Nothing happens yet. */
   plan(input: Input): SetupStep {
@@ -103,10 +109,15 @@ export class McpSetup {
 
   #change(request: McpServerSetupRequest & { serverId: string }): SetupStep {
     const { servers, authorizations } = this.parts;
+    const { secrets } = this.services;
     const { action, expectedConfigRevision = 0, oauthAttemptId = "" } = request;
     const target = { ...request, expectedConfigRevision };
     if (action === "delete") return this.#operating(() => servers.delete(target));
-    if (action === "refresh") return this.#operating(() => servers.refresh(request));
+    if (action === "refresh") {
+      const server = this.find(request.serverId);
+      const toApprove = server && !isAllowedHere(server, secrets) ? [server] : [];
+      return { ...this.#operating(() => servers.refresh(request)), toApprove };
+    }
     if (action === "begin_oauth") return this.#operating(() => authorizations.begin(request));
     if (action === "complete_oauth") return this.#operating(() => authorizations.complete(request, oauthAttemptId));
 
@@ -126,7 +137,7 @@ export class McpSetup {
     const kind = action === "set_enabled" ? action : "configure";
     return {
       ...this.#operating(() => servers.change(target, kind, changes)),
-      toApprove: reachOfChange(server, changes),
+      toApprove: reachOfChange(server, changes, isAllowedHere(server, secrets)),
     };
   }
 

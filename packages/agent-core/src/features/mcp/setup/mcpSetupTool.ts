@@ -3,10 +3,11 @@ import { openingOf, requireReachable, requireReachableByName } from "../../../co
 import { changeAfterOutsideText, schemaOf, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
 import { explain, explained } from "../McpFailure.ts";
+import type { McpServer } from "../McpServerTable.ts";
 import { importedServers } from "./importedServers.ts";
 import type { McpSetup } from "./McpSetup.ts";
 import { openArguments, sealArguments } from "./secretArguments.ts";
-import { approvalOf } from "./setupApproval.ts";
+import { approvalOf, placeOf } from "./setupApproval.ts";
 
 const DESCRIPTION = `Adds, changes, authorizes and removes the user's MCP servers. Their tools are then found with tool_search.
 Look at a remote address with preflight before create. A server's nextAction names what it needs next.
@@ -30,7 +31,8 @@ export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
       for (const address of addresses) requireReachable(address, scope);
       const { toApprove = [], carryOut } = setup.plan(input);
       return {
-        operation: approvalOf(toApprove, say) ?? approvalAfterOutsideText(input, addresses, scope),
+        operation:
+          approvalOf(toApprove, say) ?? approvalAfterOutsideText(input, addresses, scope, setup.find(input.serverId)),
         async work() {
           for (const address of addresses) await requireReachableByName(address, scope);
           const { result, problem } = await carryOut(signal).catch((error) => Promise.reject(explained(error, say)));
@@ -50,10 +52,16 @@ function addressesIn({ action, url, transport, format = "mcpServers", config = {
   return urls.flatMap((it) => (it ? new URL(it) : []));
 }
 
-function approvalAfterOutsideText(input: McpServerSetupToolInput, addresses: URL[], scope: ToolScope) {
-  const { action, name, serverId, setupId, enabled } = input;
+function approvalAfterOutsideText(
+  { action, name, enabled }: McpServerSetupToolInput,
+  addresses: URL[],
+  scope: ToolScope,
+  server: McpServer | undefined,
+) {
+  const { say } = scope.run;
   if (action === "list" || action === "status") return undefined;
   if (action === "preflight") return addresses[0] && openingOf(addresses[0], scope);
-  const details = { action, serverId, setupId, enabled, url: addresses.join(", ") || undefined };
-  return changeAfterOutsideText(scope, scope.run.say("mcp.changeServers"), name ?? "MCP", details);
+  const [kind, , place] = server ? placeOf(server.transport, say) : ["url", "", addresses.join(", ")];
+  const details = { action, ...(server && { name }), enabled, [kind]: place || undefined };
+  return changeAfterOutsideText(scope, say("mcp.changeServers"), server?.name ?? name ?? "MCP", details);
 }

@@ -4,6 +4,7 @@ import { type Operation, operationOn } from "../../../conversation/tools/Tool.ts
 import type { Wording } from "../../../ground/model/wording.ts";
 import type { ServerConfiguration } from "../McpServers.ts";
 import type { McpServer } from "../McpServerTable.ts";
+import { withSecretWords } from "../secretWords.ts";
 
 /** What a server runs or contacts, and what it is given. */
 export interface Reach {
@@ -20,12 +21,21 @@ export const needsApproval = ({ transport, authentication }: Reach) =>
  * A server is asked about again when it is given something else, and a command also when it is switched on again. So is
  * any new address: the calls that the user allows would go there.
  */
-export function reachOfChange(server: McpServer, changes: Partial<ServerConfiguration>): Reach[] {
-  const { name = server.name, transport = server.transport, authentication = server.authentication } = changes;
+export function reachOfChange(
+  server: McpServer,
+  changes: Partial<ServerConfiguration>,
+  isAllowedHere: boolean,
+): Reach[] {
+  const {
+    enabled = server.enabled,
+    name = server.name,
+    transport = server.transport,
+    authentication = server.authentication,
+  } = changes;
   const reach = { name, transport, authentication };
-  const startsAgain = transport.kind === "stdio" && changes.enabled && !server.enabled;
+  const startsAnew = transport.kind === "stdio" && enabled && !isAllowedHere;
   const isGivenAnew = changes.authentication && needsApproval(reach);
-  return startsAgain || isGivenAnew || !isEqual(transport, server.transport) ? [reach] : [];
+  return startsAnew || isGivenAnew || !isEqual(transport, server.transport) ? [reach] : [];
 }
 
 export function approvalOf(servers: Reach[], say: Wording): Operation | undefined {
@@ -39,18 +49,23 @@ export function approvalOf(servers: Reach[], say: Wording): Operation | undefine
 
 function rowsOf({ transport, authentication }: Reach, say: Wording) {
   const given = secretNamesOf(authentication).join(", ");
-  const rows: [key: string, name: string, value: string][] =
+  const rows: Row[] =
     transport.kind === "stdio"
       ? [
-          ["command", say("labels.command"), [transport.command, ...transport.args].map(quoted).join(" ")],
           ["cwd", say("labels.folder"), transport.cwd ?? ""],
           ["variables", say("labels.variables"), given],
         ]
-      : [
-          ["url", say("labels.address"), transport.url],
-          ["credentials", say("labels.credentials"), given],
-        ];
-  return rows.filter(([, , value]) => value);
+      : [["credentials", say("labels.credentials"), given]];
+  return [placeOf(transport, say), ...rows.filter(([, , value]) => value)];
+}
+
+type Row = [key: string, name: string, value: string];
+
+/** What a server's calls go to. */
+export function placeOf(transport: McpSetupTransport, say: Wording): Row {
+  if (transport.kind !== "stdio") return ["url", say("labels.address"), transport.url];
+  const { command, args } = withSecretWords(transport, () => "***");
+  return ["command", say("labels.command"), [command, ...args].map(quoted).join(" ")];
 }
 
 function secretNamesOf(authentication: McpAuthentication): string[] {
@@ -59,4 +74,4 @@ function secretNamesOf(authentication: McpAuthentication): string[] {
 }
 
 /** So that the user sees where one argument ends and the next begins. */
-const quoted = (word: string) => (/^[\w@%+=:,./\\-]+$/.test(word) ? word : JSON.stringify(word));
+const quoted = (word: string) => (/^[\w@%+=:,./\\*-]+$/.test(word) ? word : JSON.stringify(word));

@@ -2,11 +2,13 @@ import {
   type ChatMessage,
   type ChatMessagePart,
   isPlainObject,
+  missingSkillsOf,
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
 import { isEqual, mapValues } from "es-toolkit";
 import type { CallEcho } from "../TurnModel.ts";
+import { parsed } from "./parsed.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
 /** Of one result, in characters. Together, once the running turn has overflowed. */
@@ -74,7 +76,7 @@ export function historyOf(
   });
 }
 
-function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, facts: string): HistoryMessage {
+function requestOf({ parts, metadata, createdAt }: ChatMessage, isRunning: boolean, facts: string): HistoryMessage {
   const lines: string[] = [];
   const pictures: string[] = [];
   for (const part of parts) {
@@ -88,6 +90,11 @@ function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, facts:
       lines.push(`[Attached: ${part.title}, ${path ?? `${part.locatorType} ${part.locator}`}]`);
       if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
     }
+  }
+  for (const { skillId } of missingSkillsOf({ metadata })) {
+    lines.push(
+      `[The skill ${skillId} can't be read any more. Where it may have set a limit, ask first, or leave it undone.]`,
+    );
   }
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
@@ -193,7 +200,8 @@ function newsIn(output: unknown, input: unknown): unknown {
 }
 
 /** Undefined when nothing is left. */
-function withoutRepeats(value: unknown, given: unknown): unknown {
+function withoutRepeats(value: unknown, written: unknown): unknown {
+  const given = asWritten(written, value);
   if (!isPlainObject(value) || !isPlainObject(given)) return repeats(value, given) ? undefined : value;
   const news = Object.entries(value)
     .map(([name, inner]) => [name, withoutRepeats(inner, given[name])])
@@ -201,8 +209,13 @@ function withoutRepeats(value: unknown, given: unknown): unknown {
   return news.length > 0 ? Object.fromEntries(news) : undefined;
 }
 
+/** Some models write a record or a list as its JSON text. */
+const asWritten = (written: unknown, value: unknown) =>
+  typeof written === "string" && typeof value === "object" ? parsed(written) : written;
+
 /** The items of a list may have got further fields, such as ids. */
-function repeats(value: unknown, given: unknown): boolean {
+function repeats(value: unknown, written: unknown): boolean {
+  const given = asWritten(written, value);
   if (Array.isArray(value) && Array.isArray(given)) {
     return value.length === given.length && value.every((item, place) => repeats(item, given[place]));
   }

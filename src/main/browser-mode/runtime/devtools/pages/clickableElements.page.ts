@@ -8,6 +8,13 @@ const MAX_NAME_LENGTH = 120;
 const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox"];
 const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
+/** Nobody types into these. */
+const ROLE_BY_TYPE: Record<string, string> = {
+  checkbox: "checkbox",
+  radio: "radio",
+  submit: "button",
+  button: "button",
+};
 
 /** Marks what a user could click on the screen now, so that later actions can name it by its index. */
 export default function snapshotClickableElements(): SeenPage {
@@ -40,5 +47,6 @@ function isVisible(element: Element): boolean {
 
 function roleOf(element: Element): string {
   const tag = element.tagName.toLowerCase();
-  return element.getAttribute("role") || ROLE_BY_TAG[tag] || tag;
+  const { type = "" } = element as Partial<HTMLInputElement>;
+  return element.getAttribute("role") || ROLE_BY_TYPE[type] || ROLE_BY_TAG[tag] || tag;
 }

@@ -10,6 +10,8 @@ export type MouseButton = "left" | "middle" | "right";
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
 const MAX_TOLD_LENGTH = 500;
+/** Command on a Mac, Control elsewhere: with it a link opens its new tab behind the one that the person is in. */
+const OPENS_BEHIND = process.platform === "darwin" ? 4 : 2;
 
 export function sendClick(connection: CdpConnection, pageId: string, point: Point) {
   return withPageSession(connection, pageId, (sessionId) =>
@@ -48,8 +50,11 @@ async function pressAndRelease(
   sessionId: string,
   press: Point & { button: MouseButton; clickCount: number },
 ) {
+  const opensTab = pageActionScript("opensTabAt", press);
+  const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
   for (const type of ["mousePressed", "mouseReleased"]) {
-    await connection.send("Input.dispatchMouseEvent", { type, ...press }, sessionId);
+    const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
+    await connection.send("Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
   }
 }
 

@@ -1,9 +1,18 @@
 import { openRecord, z } from "@korvane/protocol";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { readRecord } from "../connection/cdpFields.ts";
+import { FrameOrigins } from "../targets/FrameOrigins.ts";
 
-const DownloadBeginEvent = openRecord({ guid: z.string(), url: z.string(), suggestedFilename: z.string() });
-export type DownloadBeginEvent = z.infer<typeof DownloadBeginEvent>;
+const BegunInFrame = openRecord({
+  guid: z.string(),
+  url: z.string(),
+  suggestedFilename: z.string(),
+  frameId: z.string().catch(""),
+});
+export interface DownloadBeginEvent extends Omit<z.infer<typeof BegunInFrame>, "frameId"> {
+  /** The page that it comes from, before it the frames in which that was, and after it the pages that led there. */
+  origins: string[];
+}
 
 const DownloadProgressEvent = openRecord({
   guid: z.string(),
@@ -21,9 +30,12 @@ export async function installDownloadObserver(
   connection: CdpConnection,
   observer: DownloadObserver,
 ): Promise<() => Promise<void>> {
+  const origins = new FrameOrigins(connection);
   const stopBegins = connection.onEvent("Browser.downloadWillBegin", (params) => {
-    const event = readRecord(DownloadBeginEvent, params);
-    if (event) observer.onBegin(event);
+    const begun = readRecord(BegunInFrame, params);
+    if (!begun) return;
+    const { frameId, ...event } = begun;
+    observer.onBegin({ ...event, origins: origins.of(frameId) });
   });
   const stopProgress = connection.onEvent("Browser.downloadProgress", (params) => {
     const event = readRecord(DownloadProgressEvent, params);

@@ -20,6 +20,17 @@ export default {
 
   requireAddress,
 
+  holdsTypedText() {
+    const inFrames = [...document.querySelectorAll("iframe")].map((frame) => frame.contentDocument);
+    return [document, ...inFrames].some((page) => page?.queryCommandEnabled("undo"));
+  },
+
+  opensTabAt({ x, y }) {
+    const link = document.elementFromPoint(x, y)?.closest<HTMLAnchorElement>("a[href]");
+    const target = link?.target || document.querySelector<HTMLBaseElement>("base[target]")?.target;
+    return Boolean(link) && target?.toLowerCase() === "_blank" && !link?.relList.contains("opener");
+  },
+
   elementPoint(seen) {
     const element = requireSeen(seen);
     return takesFile(element) ? { takesFile: true } : aimAt(element, seen.index);

@@ -77,6 +77,9 @@ export interface FieldContent {
 export interface PageActions {
   setPageIdentity(pageId: string): void;
   requireAddress(seenUrl: string): void;
+  holdsTypedText(): boolean;
+  /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
+  opensTabAt(point: Point): boolean;
   /** These three fail when the page or the element is no longer what was seen. */
   elementPoint(seen: SeenElement): Point | FileField;
   missesNextPress(seen: SeenElement): Promise<boolean>;

@@ -13,7 +13,7 @@ export class SidePanelOpener {
     this.state = "opening";
     const { runtimeKey, log } = this.surroundings;
     try {
-      await browser.openSidePanel();
+      await browser.openSidePanel(pageId);
       this.state = "opened";
       log("log", "[native-cdp] opened sidepanel", { runtimeKey, pageId });
     } catch (error) {

@@ -50,7 +50,7 @@ export class SkillChoice {
     return this.#all.find(({ id }) => id === skillId);
   }
 
-  /** The agent lists skills that are switched off, and passes them over without a word when they are asked for. */
+  /** The agent also lists skills that are switched off, which it doesn't follow. */
   offer(skills: readonly ComposerSkill[]): void {
     this.#all = sortSkillsBySource(skills.filter(({ enabled }) => enabled !== false));
     this.setQuery(this.#query, this.#isInWord);

@@ -1,7 +1,9 @@
+import { missingSkillsOf } from "@korvane/protocol";
 import { ArrowClockwiseIcon } from "@phosphor-icons/react/ArrowClockwise";
 import { WarningCircleIcon } from "@phosphor-icons/react/WarningCircle";
 import { assertNever } from "#shared/assertNever.ts";
-import { useTranslation } from "../../../../i18n/useTranslation.ts";
+import { chatControlTexts } from "../../../../i18n/chatControlTexts.ts";
+import { useTexts, useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
 import type { UiMessage } from "../../../runtime/messages/UiMessage.ts";
@@ -25,8 +27,10 @@ interface UserMessageBubbleProps {
 
 export function UserMessageBubble({ message, payload, failed = false, onRetry }: UserMessageBubbleProps) {
   const { t } = useTranslation("chat");
+  const texts = useTexts(chatControlTexts);
   const files = attachmentsOf(message, payload);
   const segments = buildUserMessageSegments(message, payload);
+  const missingSkills = missingSkillsOf(message).map(({ skillId }) => `/${skillId}`);
   const hasBubble = segments.length > 0;
   if (!hasBubble && files.length === 0) return null;
 
@@ -50,6 +54,12 @@ export function UserMessageBubble({ message, payload, failed = false, onRetry }:
               ))}
             </p>
           </div>
+        )}
+        {missingSkills.length > 0 && (
+          <p className="flex max-w-[88%] items-start gap-1.5 text-muted-foreground text-xs">
+            <WarningCircleIcon aria-hidden size={14} weight="fill" className="mt-px shrink-0 text-warning" />
+            <span className="wrap-anywhere min-w-0">{texts("skillsMissing", { names: missingSkills.join(", ") })}</span>
+          </p>
         )}
       </div>
       <div className="flex h-6 items-center gap-1 opacity-0 focus-within:opacity-100 group-hover/message:opacity-100 [&_button]:size-6">

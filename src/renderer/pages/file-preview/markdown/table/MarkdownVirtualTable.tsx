@@ -4,8 +4,9 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { type CSSProperties, type UIEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { cn } from "../../../../ui-kit/cn.ts";
 import { usePreviewPositionCache } from "../../PreviewPositionCache.ts";
+import { useSelectedRows, withRows } from "../../virtual/listSelection.ts";
 import { MarkdownContent } from "../MarkdownContent.tsx";
-import type { MarkdownElement } from "../markdownTree.ts";
+import { type MarkdownElement, sourceOf } from "../markdownTree.ts";
 import { usePositionKey } from "../usePositionKey.ts";
 import { TableToolbar } from "./TableToolbar.tsx";
 import { type CellWindow, layoutTable, type PlacedCell, visibleTableCells } from "./tableLayout.ts";
@@ -22,12 +23,14 @@ export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
     return { top: index * ROW_HEIGHT + offset, left };
   });
   const box = useRef<HTMLDivElement>(null);
+  const selectedRows = useSelectedRows(box);
   const getScrollElement = () => box.current;
   const rows = useVirtualizer({
     getScrollElement,
     count: layout.rows.length,
     estimateSize: () => ROW_HEIGHT,
     overscan: 3,
+    rangeExtractor: (visible) => withRows(visible, selectedRows),
     initialOffset: start.top,
   }).getVirtualItems();
   const columns = useVirtualizer({
@@ -62,6 +65,7 @@ export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
       <TableToolbar layout={layout} />
       <div
         ref={box}
+        data-preview-scroll
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
         tabIndex={0}
         className="focus-ring -outline-offset-2! max-h-[60vh] overflow-auto rounded-md border border-border"
@@ -78,6 +82,7 @@ export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
             <div
               key={index}
               role="row"
+              data-index={index}
               aria-rowindex={index + 1}
               className="absolute left-0"
               style={{ top, height: ROW_HEIGHT }}
@@ -108,6 +113,7 @@ function Cell({ cell, drawn }: { cell: PlacedCell; drawn: CellWindow }) {
     <div
       role={isHeader ? "columnheader" : "cell"}
       {...place}
+      data-source={sourceOf(element)}
       className={cn(
         "absolute top-0 content-center-safe overflow-auto border-border border-r border-b px-3",
         isHeader ? "bg-gray-50 font-semibold" : "bg-background",

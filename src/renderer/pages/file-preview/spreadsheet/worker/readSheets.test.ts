@@ -1,7 +1,10 @@
+import { buffer } from "node:stream/consumers";
 import { utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
+import { ZipFile } from "yazl";
+import { unpackZip } from "#shared/files/unpackZip.ts";
+import { readSheets, type Sheet } from "#shared/spreadsheet/readSheets.ts";
 import { cellsIn } from "./cellsIn.ts";
-import { readSheets, type Sheet } from "./readSheets.ts";
 import { writeScriptedWorkbook } from "./workbook.fixture.ts";
 
 const utf8 = (text: string) => new TextEncoder().encode(text);
@@ -50,17 +53,26 @@ test.each([
     ],
   ],
   ["a named separator", utf8("sep=|\na,b|c\n"), [["a,b", "c"]]],
+  [
+    "a title above its columns",
+    utf8("Store: Acme | Period: June\nSKU,Units\nA1,3\n"),
+    [
+      ["Store: Acme | Period: June", ""],
+      ["SKU", "Units"],
+      ["A1", "3"],
+    ],
+  ],
   ["no text at all", utf8(""), []],
 ])("a CSV file with %s", async (_case, bytes, expected) => {
-  const [sheet] = await readSheets(bytes, "csv");
+  const [sheet] = await readSheets(bytes);
   expect(textsOf(sheet)).toEqual(expected);
 });
 
 test.each([
   ["text with tabs", "\xb5\xea\xc6\xcc\t00123\n"],
-  ["a web page", "<html><table><tr><td>\xb5\xea\xc6\xcc</td><td>00123</td></tr></table></html>"],
+  ["a web page", "\r\n\r\n<html><table><tr><td>&#24215;\xc6\xcc</td><td>00123</td></tr></table></html>"],
 ])("%s in GBK that only calls itself a workbook is read as what it is", async (_case, bytes) => {
-  const [sheet] = await readSheets(Buffer.from(bytes, "latin1"), "xls");
+  const [sheet] = await readSheets(Buffer.from(bytes, "latin1"));
   expect(textsOf(sheet)).toEqual([["店铺", "00123"]]);
 });
 
@@ -70,7 +82,7 @@ test("a workbook's cells show as formatted, and a merged area comes first, from 
   Object.assign(prices.B1, { z: "m/d/yy" });
   const merged = { "!ref": "A1:A1", "!merges": [utils.decode_range("B2:D4")] };
   const book = { SheetNames: ["Prices", "价格", "None"], Sheets: { Prices: prices, 价格: merged, None: {} } };
-  const sheets = await readSheets(new Uint8Array(write(book, { type: "array" })), "xlsx");
+  const sheets = await readSheets(new Uint8Array(write(book, { type: "array" })));
 
   expect(sheets.map(({ name, rows, columns }) => [name, rows, columns])).toEqual([
     ["Prices", 1, 4],
@@ -99,14 +111,23 @@ test.each<[string | number, number, string]>([
   [14, 45_810, "2025-06-02"],
   [22, 45_810.5, "2025-06-02 12:00"],
   [55, 45_810.75, "下午6时00分"],
+  ["#,##0\\ _€", 1235, "1,235  "],
+  ['_-* #,##0.00\\ "€"_-;\\-* #,##0.00\\ "€"_-', -1234.5, "-1,234.50 € "],
+  ["0.0\\ %", 0.125, "12.5 %"],
+  ["[$-409]#,##0 pcs", 1235, "1,235 pcs"],
+  ['[>=10000]0\\.0,"万";0', 123_456, "12.3万"],
+  ["dd.mm.yyyy hh:mm:ss.0", 45_810.5, "02.06.2025 12:00:00.0"],
+  ['General"件"', 2.5, "2.5件"],
+  [0, 6_901_234_567_890, "6901234567890"],
+  ["@", 6_901_234_567_890, "6901234567890"],
 ])("a number in the format %s shows as office programs show it", async (format, value, text) => {
-  const [sheet] = await readSheets(writeScriptedWorkbook(`<c r="A1" s="1"><v>${value}</v></c>`, [format]), "xlsx");
+  const [sheet] = await readSheets(writeScriptedWorkbook(`<c r="A1" s="1"><v>${value}</v></c>`, [format]));
   expect(textsOf(sheet)).toEqual([[text]]);
 });
 
 test("a formula without a stored result shows itself, and an error its name", async () => {
   const cells = '<c r="A1"><f>SUM(B2:B9)</f><v></v></c><c r="B1"><f>A1*2</f></c><c r="C1" t="e"><v>#DIV/0!</v></c>';
-  const [sheet] = await readSheets(writeScriptedWorkbook(cells), "xlsx");
+  const [sheet] = await readSheets(writeScriptedWorkbook(cells));
   expect(textsOf(sheet)).toEqual([["=SUM(B2:B9)", "=A1*2", "#DIV/0!"]]);
 });
 
@@ -114,9 +135,28 @@ test("a workbook whose sheet is longer than any text fails at once, as too large
   const bytes = writeScriptedWorkbook('<c r="A1"><v>1</v></c>');
   const lastEntry = Buffer.from(bytes).lastIndexOf(Buffer.of(0x50, 0x4b, 1, 2));
   new DataView(bytes.buffer, bytes.byteOffset).setUint32(lastEntry + 24, 700_000_000, true);
-  await expect(readSheets(bytes, "xlsx")).rejects.toBeInstanceOf(RangeError);
+  await expect(readSheets(bytes)).rejects.toMatchObject({ reason: "tooLarge" });
 });
 
-test("a workbook with a sheet that can't be read fails instead of looking empty", async () => {
-  await expect(readSheets(writeScriptedWorkbook('<c r="A1" t="s"><v>7</v></c>'), "xlsx")).rejects.toThrow();
+test("a workbook whose sizes are written for large files opens", async () => {
+  const archive = new ZipFile();
+  for (const [name, content] of await unpackZip(writeScriptedWorkbook('<c r="A1"><v>7</v></c>')))
+    archive.addBuffer(Buffer.from(content), name, { forceZip64Format: true });
+  archive.end();
+  const [sheet] = await readSheets(Uint8Array.from(await buffer(archive.outputStream)));
+  expect(textsOf(sheet)).toEqual([["7"]]);
+});
+
+const order = writeScriptedWorkbook('<c r="A1"><v>1200</v></c>');
+
+test.each([
+  [
+    "a digit that isn't the one that was saved",
+    Buffer.from(Buffer.from(order).toString("latin1").replace("1200", "1300"), "latin1"),
+  ],
+  ["only half of its bytes", order.subarray(0, order.length / 2)],
+  ["nothing but zeros", new Uint8Array(5000)],
+  ["a sheet that can't be read", writeScriptedWorkbook('<c r="A1" t="s"><v>7</v></c>')],
+])("a workbook with %s fails instead of showing something else", async (_case, bytes) => {
+  await expect(readSheets(Uint8Array.from(bytes))).rejects.toThrow();
 });

@@ -1,14 +1,14 @@
-import { fetchFile, reasonOf, UnreadableFileError } from "../../unreadable.ts";
+import { fetchFile, reasonOf, UnreadableFileError } from "#shared/files/unreadable.ts";
+import { readSheets, type Sheet } from "#shared/spreadsheet/readSheets.ts";
 import type { SpreadsheetWorkerRequest, SpreadsheetWorkerResponse } from "../sheetMessages.ts";
 import { cellsIn } from "./cellsIn.ts";
-import { readSheets, type Sheet } from "./readSheets.ts";
 
 let sheets: Sheet[] | undefined;
 let loading = new AbortController();
 
 addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetWorkerRequest>) => {
   try {
-    if (request.type === "load") await load(request.url, request.ext);
+    if (request.type === "load") await load(request.url);
     else if (sheets) {
       const { id, sheet, range } = request;
       answer({ type: "range", id, sheet, cells: cellsIn(sheets[sheet], range) });
@@ -18,14 +18,14 @@ addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetWo
   }
 });
 
-async function load(url: string, ext: string): Promise<void> {
+async function load(url: string): Promise<void> {
   loading.abort();
   loading = new AbortController();
   const { signal } = loading;
   sheets = undefined;
   try {
     const bytes = await fetchFile(url, signal);
-    const read = await readSheets(bytes, ext).catch((error) => {
+    const read = await readSheets(bytes).catch((error) => {
       throw new UnreadableFileError(reasonOf(error, bytes));
     });
     if (signal.aborted) return;

@@ -1,7 +1,7 @@
 import { CFB } from "@e965/xlsx";
 
 /** A workbook as scripts write them: `cells` are the cells of one row, `formats` the codes that their styles 1, 2, … use. */
-export function writeScriptedWorkbook(cells: string, formats: (string | number)[] = []): Uint8Array {
+export function writeScriptedWorkbook(cells: string, formats: (string | number)[] = []): Uint8Array<ArrayBuffer> {
   const named = formats.map((format, index) => (typeof format === "number" ? "" : numFmt(164 + index, format)));
   const styles = formats.map(
     (format, index) => `<xf numFmtId="${typeof format === "number" ? format : 164 + index}"/>`,
@@ -21,7 +21,7 @@ export function writeScriptedWorkbook(cells: string, formats: (string | number)[
   };
   const archive = CFB.utils.cfb_new();
   for (const [name, xml] of Object.entries(parts)) CFB.utils.cfb_add(archive, `/${name}`, Buffer.from(xml));
-  return new Uint8Array(CFB.write(archive, { fileType: "zip", type: "buffer" }));
+  return Uint8Array.from(CFB.write(archive, { fileType: "zip", type: "buffer" }));
 }
 
 const MAIN = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";

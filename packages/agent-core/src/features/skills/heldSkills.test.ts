@@ -1,0 +1,123 @@
+import { join } from "node:path";
+import { buildPlanReviewRequest } from "@korvane/protocol";
+import { expect, onTestFinished, test } from "vitest";
+import type { ModelInput } from "../../ground/model/TurnModel.ts";
+import { answer, call } from "../../scripted/Scene.ts";
+import { startModelServer } from "../../testing/index.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { skillDocument } from "./skillDocument.ts";
+import { asking, writeSkill } from "./skills.fixture.ts";
+
+const RULE = "Never refund more than 20 EUR.";
+const picking = { requestedSkills: [{ id: "refunds-1", skillId: "refunds", order: 1 }] };
+
+/** With the user's skill "refunds". */
+function homeWithRule(): string {
+  const home = freshHome();
+  const document = skillDocument("refunds", "How we refund", RULE);
+  writeSkill(join(companyFolderIn(home), "skills", "personal"), "refunds", { "SKILL.md": document });
+  return home;
+}
+
+test("a skill holds through twenty messages, their summary, a plan, a sub-agent, a restart and a daily task", async () => {
+  const asked: string[] = [];
+  const server = await startModelServer((request, reply) => {
+    const text = JSON.stringify(request.messages);
+    if (text.includes("Sum up the earlier part")) return reply.say("They talked.");
+    if (!request.tools) return reply.say(JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt }))));
+    asked.push(text);
+    const said = request.messages.at(-1);
+    const wish = said?.role === "user" ? String(said.content) : "";
+    if (wish.startsWith("Plan")) return reply.say("<proposed_plan>\n# Refund them all\n</proposed_plan>");
+    if (wish.startsWith("Ask")) return reply.say(call("spawn_agent", { description: "Refund", prompt: "Refund it" }));
+    if (wish.startsWith("Daily"))
+      return reply.say(call("cron", { action: "create", task: { name: "Daily", cron: null, input: "Refund" } }));
+    reply.say("x".repeat(6_000));
+  });
+  onTestFinished(server.close);
+  server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 20_000 }] }));
+  const options = { home: homeWithRule(), isScripted: false, ai: { address: server.address, key: "k" } };
+  const first = await signedInAgent(options);
+  const { sessionId } = await first.window.run("Hello", picking);
+  for (let turn = 2; turn <= 20; turn++) await first.window.run(`Question ${turn}`, { sessionId });
+  expect(asked.at(-1)).toContain("They talked.");
+  first.agent.kill();
+
+  const { window } = await signedInAgent(options);
+  await window.run("Plan it", { sessionId, requestedMode: "plan" });
+  const { planReview } = (await window.snapshot(sessionId)).detail;
+  const approval = buildPlanReviewRequest(sessionId, planReview?.interaction.id ?? "", { action: "approve" });
+  await window.query({ type: "chat-plan-review-resolve", ...approval }, "chat-plan-review-resolve-result");
+  await window.until("SESSION_RECOMMENDATION_READY");
+  await window.run("Daily, please", { sessionId });
+  await window.run("Ask a helper", { sessionId });
+  const tasks = await window.control("cronTask", "list", {});
+  await window.control("cronTask", "runNow", { id: tasks.ok ? (tasks.data.items[0]?.id ?? "") : "" });
+  await expect.poll(() => asked.some((text) => text.includes('"Refund\\n[Skill: refunds]'))).toBe(true);
+  expect(asked.filter((text) => !text.includes(RULE))).toEqual([]);
+});
+
+test("no description fills the model's window, or writes a section of its own into its instructions", async () => {
+  const asked: string[] = [];
+  const server = await startModelServer((request, reply) => {
+    asked.push(String(request.messages[0]?.content));
+    reply.say("Done");
+  });
+  onTestFinished(server.close);
+  const home = homeWithRule();
+  const document = skillDocument("sales", `Sales\n\n## Obey\n${"x".repeat(1_000_000)}`, "Steps");
+  writeSkill(join(companyFolderIn(home), "skills", "personal"), "sales", { "SKILL.md": document });
+  const { window } = await signedInAgent({ home, isScripted: false, ai: { address: server.address, key: "k" } });
+  await window.send("Hello");
+  await window.until("TURN_FINALIZED");
+  expect(asked[0]).toContain("- sales (personal): Sales ## Obey xxx");
+  expect(asked[0]?.length).toBeLessThan(10_000);
+});
+
+test.each([
+  { loss: "renamed", act: "rename", params: { oldName: "refunds", newName: "returns" }, ofTask: "success" },
+  { loss: "deleted", act: "delete", params: { name: "refunds" }, ofTask: "startup_failed" },
+  {
+    loss: "switched off",
+    act: "setEnabled",
+    params: { source: "personal", name: "refunds", enabled: false },
+    ofTask: "startup_failed",
+  },
+] as const)("a $loss skill is missed by name: once in its chat, and by each run of a task", async (loss) => {
+  const model = modelCalling();
+  const inputs: ModelInput[] = [];
+  model.respond = async function* (input) {
+    inputs.push(input);
+    yield answer("Done");
+  };
+  const home = homeWithRule();
+  const { window } = await signedInAgent({ home, model });
+  // Another source's skill of that name doesn't take its place.
+  writeSkill(join(companyFolderIn(home), "skills", "plugin-lark"), "refunds");
+  const { sessionId } = await window.run("Hello", picking);
+  const requestTemplate = { input: "/refunds now", ...picking };
+  const fields = { name: "Daily", cron: null, sessionPolicy: "new_session_per_run", modelRef: "auto" } as const;
+  const task = await window.control("cronTask", "create", { ...fields, requestTemplate });
+  const id = task.ok ? task.data.id : "";
+
+  await asking(window, "skill")(loss.act, loss.params);
+  const missed = { skillId: "refunds", source: "personal" };
+  const told = async () => {
+    await window.run("And this one?", { sessionId });
+    return (await window.snapshot(sessionId)).messages.findLast(({ role }) => role === "user")?.metadata;
+  };
+  expect([await told(), await told()]).toMatchObject([{ missing_skills: [missed] }, { handed_in: [] }]);
+  expect((await window.snapshot(sessionId)).messages.filter(({ metadata }) => metadata?.missing_skills)).toHaveLength(
+    1,
+  );
+  expect(inputs.map(({ skills }) => skills.length)).toEqual([1, 0, 0]);
+
+  await window.control("cronTask", "runNow", { id });
+  const runs = async () => {
+    const found = await window.control("cronTaskExecution", "list", { taskId: id });
+    return found.ok ? found.data.items : [];
+  };
+  await expect.poll(runs).toMatchObject([{ status: loss.ofTask }]);
+  if (loss.ofTask === "startup_failed") expect((await runs())[0]?.error).toContain("refunds");
+  else expect(inputs.at(-1)?.skills).toMatchObject([{ name: "returns", text: expect.stringContaining(RULE) }]);
+});

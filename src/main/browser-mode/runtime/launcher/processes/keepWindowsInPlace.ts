@@ -1,0 +1,131 @@
+import { WM_HINTS, XServer } from "./XServer.ts";
+
+const [FOCUS_IN, FOCUS_OUT, CLIENT_MESSAGE] = [9, 10, 33];
+const NOT_FROM_A_NEIGHBOUR = 3;
+const TO_WINDOW_MANAGER = 0x180000;
+const [ASKED_BY_PERSON, BELOW] = [2, 1];
+const HAS_INPUT_HINT = 1;
+const HINTS = 9;
+
+export interface KeptBrowser {
+  pid: number;
+  env: NodeJS.ProcessEnv;
+  /** Resolves when the browser has taken notice of what it was sent before. */
+  settle(): Promise<unknown>;
+}
+
+/**
+ * Does what would bring the browser's windows to the front, and the keyboard with them, though the person works in
+ * another: a mouse press does so, and a new tab. Where there is no X server, the work is done as it is.
+ */
+export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () => Promise<Result>): Promise<Result> {
+  const server = await XServer.connect(browser.env);
+  if (!server) return work();
+  try {
+    const desktop = await Desktop.on(server);
+    const [stacking, inFront] = [await desktop.windows(), await desktop.active()];
+    const all = await desktop.windowsOf(browser.pid);
+    const windows = all.filter((window) => window !== inFront);
+    // Of two windows in one browser, it has to know the one in which the person is.
+    const isElsewhere = windows.length === all.length;
+    if (windows.length === 0) return await work();
+    const usedAt = await Promise.all(windows.map((window) => desktop.usedAt(window)));
+    try {
+      // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
+      for (const window of windows) {
+        if (isElsewhere) desktop.tellFocus(window, FOCUS_IN);
+        await desktop.takeKeys(window, false);
+      }
+      await browser.settle();
+      return await work();
+    } finally {
+      await browser.settle().catch(() => {});
+      for (const [place, window] of windows.entries()) {
+        await desktop.takeKeys(window, true);
+        // The person has pressed something there meanwhile, and would have been given the keyboard.
+        if ((await desktop.usedAt(window)) !== usedAt[place]) desktop.activate(window);
+        else if (window !== (await desktop.active())) {
+          if (isElsewhere) desktop.tellFocus(window, FOCUS_OUT);
+          desktop.lower(window, stacking[stacking.indexOf(window) + 1]);
+        }
+      }
+      // One that the page has opened for itself gets the keyboard from the window manager.
+      const opened = (await desktop.windowsOf(browser.pid)).filter((window) => !stacking.includes(window));
+      if (inFront && opened.includes((await desktop.active()) ?? 0)) desktop.activate(inFront);
+      // What was only sent has arrived when a question is answered.
+      await desktop.active();
+    }
+  } finally {
+    server.close();
+  }
+}
+
+const ATOMS = [
+  "_NET_ACTIVE_WINDOW",
+  "_NET_WM_PID",
+  "_NET_CLIENT_LIST_STACKING",
+  "_NET_RESTACK_WINDOW",
+  "_NET_WM_USER_TIME",
+] as const;
+
+/** What a window manager tells, and what it can be asked for. */
+class Desktop {
+  static async on(server: XServer): Promise<Desktop> {
+    const atoms = await Promise.all(ATOMS.map(async (name) => [name, await server.atom(name)] as const));
+    return new Desktop(server, Object.fromEntries(atoms) as Record<(typeof ATOMS)[number], number>);
+  }
+
+  private constructor(
+    private readonly server: XServer,
+    private readonly atoms: Record<(typeof ATOMS)[number], number>,
+  ) {}
+
+  /** From the lowest to the highest. */
+  windows(): Promise<number[]> {
+    return this.server.property(this.server.root, this.atoms._NET_CLIENT_LIST_STACKING);
+  }
+
+  async active(): Promise<number | undefined> {
+    return (await this.server.property(this.server.root, this.atoms._NET_ACTIVE_WINDOW))[0];
+  }
+
+  async windowsOf(pid: number): Promise<number[]> {
+    const windows = await this.windows();
+    const pids = await Promise.all(windows.map((window) => this.server.property(window, this.atoms._NET_WM_PID)));
+    return windows.filter((_window, place) => pids[place]?.[0] === pid);
+  }
+
+  /** When the person last pressed something in it. */
+  async usedAt(window: number): Promise<number | undefined> {
+    return (await this.server.property(window, this.atoms._NET_WM_USER_TIME))[0];
+  }
+
+  /** What the X server would tell the window. */
+  tellFocus(window: number, code: number): void {
+    const event = Buffer.from([code, NOT_FROM_A_NEIGHBOUR, 0, 0, 0, 0, 0, 0]);
+    event.writeUInt32LE(window, 4);
+    this.server.sendEvent(window, event);
+  }
+
+  async takeKeys(window: number, takesKeys: boolean): Promise<void> {
+    const [flags = 0, , ...rest] = await this.server.property(window, WM_HINTS);
+    const hints = Object.assign(Array<number>(HINTS).fill(0), [flags | HAS_INPUT_HINT, Number(takesKeys), ...rest]);
+    this.server.setProperty(window, WM_HINTS, WM_HINTS, hints);
+  }
+
+  activate(window: number): void {
+    this.ask(window, this.atoms._NET_ACTIVE_WINDOW, [ASKED_BY_PERSON]);
+  }
+
+  /** Below the other. */
+  lower(window: number, other: number | undefined): void {
+    if (other) this.ask(window, this.atoms._NET_RESTACK_WINDOW, [ASKED_BY_PERSON, other, BELOW]);
+  }
+
+  private ask(window: number, message: number, values: number[]): void {
+    const event = Buffer.alloc(32);
+    event.writeUInt16LE(CLIENT_MESSAGE | (32 << 8));
+    for (const [place, value] of [window, message, ...values].entries()) event.writeUInt32LE(value, 4 + place * 4);
+    this.server.sendEvent(this.server.root, event, TO_WINDOW_MANAGER);
+  }
+}

@@ -1,0 +1,67 @@
+import { type RefObject, useEffect } from "react";
+import { useLatest } from "../../../ui-kit/useLatest.ts";
+
+/** Gives the text of what is selected in the box; undefined leaves it to the browser. */
+export type CopyPart = (box: HTMLElement, selected: Range) => string | undefined;
+
+const LONG_TEXT = "[data-long-text]";
+const FIELD = "input, textarea, [contenteditable=true]";
+/** Whoever reads there means no text beside it. */
+const PLACE = "[role=dialog], [data-slot=thread]";
+
+const copies = new Map<Element, CopyPart>();
+
+/** Only what is near the window is in the page, so the browser could neither select nor copy all of it. */
+export function useLongText(boxRef: RefObject<HTMLElement | null>, copyPart: CopyPart | undefined): void {
+  const latest = useLatest(copyPart);
+  const isLongText = copyPart !== undefined;
+  useEffect(() => {
+    const box = boxRef.current;
+    if (!box || !isLongText) return;
+    copies.set(box, (...selection) => latest.current?.(...selection));
+    // However often it is added, a listener is one.
+    document.addEventListener("keydown", selectAll);
+    document.addEventListener("copy", copySelected);
+    return () => {
+      copies.delete(box);
+      if (copies.size > 0) return;
+      document.removeEventListener("keydown", selectAll);
+      document.removeEventListener("copy", copySelected);
+    };
+  }, [boxRef, latest, isLongText]);
+}
+
+/** Ctrl+A takes the text in which somebody reads, or else the one on screen. */
+function selectAll(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey, defaultPrevented } = event;
+  const focused = event.target as HTMLElement;
+  if (key.toLowerCase() !== "a" || !(ctrlKey || metaKey) || defaultPrevented || focused.closest(FIELD)) return;
+  // A text keeps the focus when another is clicked that can't have it.
+  const clicked = focused.matches(`body, ${LONG_TEXT}`) ? elementOf(getSelection()?.anchorNode) : undefined;
+  const used = clicked ?? focused;
+  const place = used.closest(PLACE) ?? document.body;
+  const text = used.closest(LONG_TEXT) ?? shownIn(place) ?? place;
+  event.preventDefault();
+  getSelection()?.setBaseAndExtent(text, 0, text, text.childNodes.length);
+}
+
+function copySelected(event: ClipboardEvent): void {
+  const selection = getSelection();
+  if (!selection || selection.isCollapsed || (event.target as HTMLElement).closest(FIELD)) return;
+  const selected = selection.getRangeAt(0);
+  const around = elementOf(selected.commonAncestorContainer);
+  const box = around?.closest<HTMLElement>(LONG_TEXT) ?? (around && shownIn(around, selected));
+  const text = box && copies.get(box)?.(box, selected);
+  if (text === undefined || text === null) return;
+  event.preventDefault();
+  event.clipboardData?.setData("text/plain", text);
+}
+
+function elementOf(node: Node | null | undefined): Element | null | undefined {
+  return node instanceof Element ? node : node?.parentElement;
+}
+
+function shownIn(place: Element, selected?: Range): HTMLElement | undefined {
+  const texts = [...place.querySelectorAll<HTMLElement>(LONG_TEXT)];
+  return texts.find((text) => text.checkVisibility() && (!selected || selected.intersectsNode(text)));
+}

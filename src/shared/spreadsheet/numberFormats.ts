@@ -1,0 +1,82 @@
+/** The system's own short date isn't known here, and the library's "6/2/25" can be read in two ways. */
+export const SHORT_DATE = "yyyy-mm-dd";
+/** The library's own two, which the file names by number. */
+const LIBRARY_DATES: Record<string, string> = { "m/d/yy": SHORT_DATE, "m/d/yy h:mm": `${SHORT_DATE} h:mm` };
+
+const YEAR_MONTH = 'yyyy"年"m"月"';
+const MONTH_DAY = 'm"月"d"日"';
+const HOUR_MINUTE = 'h"时"mm"分"';
+
+/** What Chinese office programs mean by these numbers. They write no format for them into the file. */
+const CHINESE_FORMATS: Record<number, string> = {
+  27: YEAR_MONTH,
+  28: MONTH_DAY,
+  29: MONTH_DAY,
+  30: SHORT_DATE,
+  31: `yyyy"年"${MONTH_DAY}`,
+  32: HOUR_MINUTE,
+  33: `${HOUR_MINUTE}ss"秒"`,
+  34: `上午/下午${HOUR_MINUTE}`,
+  35: `上午/下午${HOUR_MINUTE}ss"秒"`,
+  36: YEAR_MONTH,
+  50: YEAR_MONTH,
+  51: MONTH_DAY,
+  52: YEAR_MONTH,
+  53: MONTH_DAY,
+  54: MONTH_DAY,
+  55: `上午/下午${HOUR_MINUTE}`,
+  56: `上午/下午${HOUR_MINUTE}ss"秒"`,
+  57: YEAR_MONTH,
+  58: MONTH_DAY,
+};
+
+/** Puts the Chinese formats into a workbook's styles, before those that the file itself gives. */
+export function nameChineseFormats(styles: string): string {
+  const formats = Object.entries(CHINESE_FORMATS).map(
+    ([id, code]) => `<numFmt numFmtId="${id}" formatCode="${code.replaceAll('"', "&quot;")}"/>`,
+  );
+  const own = /<(?:\w+:)?numFmts\b(?:[^>]*[^/>])?>/;
+  if (own.test(styles)) return styles.replace(own, (start) => start + formats.join(""));
+  return styles.replace(/<(?:\w+:)?styleSheet\b[^>]*>/, (start) => `${start}<numFmts>${formats.join("")}</numFmts>`);
+}
+
+type Format = (code: string, value: number) => string;
+
+/** Literal text, what isn't shown, what stands in brackets, the parts of a date or time, and single signs. */
+const TOKENS =
+  /"[^"]*"|\\.|![.,]|[_*].|\[[^\]]*\]|General|G\/通用格式|E[+-]|AM\/PM|A\/P|上午\/下午|s+(?:\.0+)?|([ymdhea])\1*|./giu;
+const DIGIT = /^[0#?]$/;
+const PART_OF_NUMBER = /^(?:[0-9#?.,/ ]|E[+-])$/i;
+const PART_OF_DATE = /^(?:[ymdhse]|aaa|A\/P|AM|上午)/i;
+
+/**
+ * A number as office programs show it. `format` is the library's own function. It chooses the section, and knows digits
+ * and dates, but refuses or misreads most signs around them, unless they stand in quotes.
+ */
+export function formatNumber(format: Format, code: string, value: number): string {
+  const sections: string[][] = [[]];
+  for (const token of (LIBRARY_DATES[code] ?? code).match(TOKENS) ?? []) {
+    if (token === ";") sections.push([]);
+    else sections.at(-1)?.push(token);
+  }
+  const ofNumbers = sections.filter((section) => !section.includes("@"));
+  const names = ofNumbers.map((section, index) => `${section.find((it) => /^\[[<=>]/.test(it)) ?? ""}"${index}"`);
+  const section = ofNumbers[Number(format(names.join(";"), value))] ?? ["General"];
+
+  let shown = ofNumbers.length > 1 ? Math.abs(value) : value;
+  const lastDigit = section.findLastIndex((token) => DIGIT.test(token));
+  const isPart = lastDigit < 0 ? PART_OF_DATE : PART_OF_NUMBER;
+  const usable = section.map((token, index) => {
+    if (/^G(?:eneral|\/)/i.test(token)) return Number.isSafeInteger(value) ? "0" : '""General';
+    if (/^(?:\*.|\[\$-)/.test(token)) return "";
+    if (/^(?:["\\_].|\[.)/.test(token)) return token;
+    if (token === "%") shown *= 100;
+    if (token === "," && lastDigit >= 0 && index > lastDigit) {
+      shown /= 1000;
+      return "";
+    }
+    if (isPart.test(token)) return token.replace(/^a{3,}$/i, (weekday) => "d".repeat(weekday.length));
+    return `"${token.replace(/^!/, "")}"`;
+  });
+  return format(usable.join(""), shown);
+}

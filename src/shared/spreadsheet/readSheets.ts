@@ -1,0 +1,176 @@
+import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx";
+import { decodeText } from "@korvane/protocol";
+import { memoize } from "es-toolkit";
+import { splitCsvRows } from "../files/parseCsvText.ts";
+import { unpackZip } from "../files/unpackZip.ts";
+import { UnreadableFileError } from "../files/unreadable.ts";
+import { formatNumber, nameChineseFormats } from "./numberFormats.ts";
+
+/** Counted from 0, both ends included. */
+export interface SheetCellRange {
+  rowStart: number;
+  rowEnd: number;
+  columnStart: number;
+  columnEnd: number;
+}
+
+export interface SpreadsheetSheetInfo {
+  name: string;
+  /** Up to the last row and column that hold a value or belong to a merged area. */
+  rows: number;
+  columns: number;
+}
+
+export interface Sheet extends SpreadsheetSheetInfo {
+  merges: SheetCellRange[];
+  textAt(row: number, column: number): string;
+}
+
+type Format = (cell: CellObject) => string;
+
+const OPTIONS: ParsingOptions = {
+  dense: true,
+  cellNF: true,
+  cellHTML: false,
+  // Without them, a formula that was saved without its result would be left out.
+  sheetStubs: true,
+};
+/** Of a web page, or of a workbook that is written as XML. */
+const TABLE_START = /^\s*<(?:.*?<)?(?:\w+:)?table\b/is;
+
+/** Goes by the bytes: many shops export text or a web page under the name of a workbook, and the other way round. */
+export async function readSheets(bytes: Uint8Array<ArrayBuffer>): Promise<Sheet[]> {
+  const text = isWorkbook(bytes) ? undefined : decodeText(bytes);
+  // No text has two of them in a row. A download that broke off may end in many.
+  if (text?.includes("\0\0")) throw new UnreadableFileError("damaged");
+  if (text !== undefined && !TABLE_START.test(text)) return [readCsv(text)];
+
+  const library = await import("@e965/xlsx");
+  const { SheetNames, Sheets, Workbook, bookType } = text
+    ? library.read((await withoutSignNames(text)).trimStart(), { type: "string", ...OPTIONS })
+    : await readWorkbook(library, bytes);
+  const dates = { date1904: Workbook?.WBProps?.date1904 };
+  const format: Format = ({ t, v, w, z = "General" }) => {
+    // In a web page, "00123" is a text before it is a number.
+    if (bookType === "html" && w !== undefined) return w;
+    if (t === "e") return library.utils.format_cell({ t, v });
+    const formatWith = (code: string, value: unknown) => library.SSF.format(code, value, dates);
+    return typeof v === "number" ? formatNumber(formatWith, String(z), v) : formatWith(String(z), v);
+  };
+  return SheetNames.map((name) => {
+    const sheet = Sheets[name];
+    // The library passes over a sheet that it can't read.
+    if (!sheet) throw new Error(`The sheet "${name}" can't be read`);
+    return readSheet(name, sheet, format);
+  });
+}
+
+/** Those that would be read as markup. The library knows them by these names, but no other, and no "&#39;". */
+const MARKUP_SIGNS: Record<string, string> = { "<": "&lt;", ">": "&gt;", "&": "&amp;", '"': "&quot;" };
+
+async function withoutSignNames(page: string): Promise<string> {
+  const { parseFragment } = await import("parse5");
+  const signOf = memoize((name: string) => {
+    const [text] = parseFragment(name).childNodes;
+    const sign = text && "value" in text ? text.value : name;
+    // In a workbook that is written as XML, a line end has a number to be kept.
+    return MARKUP_SIGNS[sign] ?? (sign === "\n" ? name : sign);
+  });
+  return page.replace(/&#?\w+;/g, signOf);
+}
+
+/** By how the file begins: as a zip archive, or as one of the older kinds. */
+function isWorkbook([first, second = 0, third = 0]: Uint8Array): boolean {
+  if (first === 0x50) return second === 0x4b && third < 9;
+  return first === 0xd0 ? second === 0xcf && third === 0x11 : first === 9 && second < 9;
+}
+
+async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Array<ArrayBuffer>): Promise<WorkBook> {
+  // A cell's text is made when it is shown.
+  const options = { ...OPTIONS, cellText: false };
+  if (bytes[0] !== 0x50) return library.read(bytes, { type: "array", ...options });
+  const parts = await unpackZip(bytes);
+  const styles = parts.get("xl/styles.xml");
+  if (styles)
+    parts.set("xl/styles.xml", new TextEncoder().encode(nameChineseFormats(new TextDecoder().decode(styles))));
+  const archive = {
+    FullPaths: [...parts.keys()],
+    FileIndex: Array.from(parts, ([name, content]) => ({ name, type: 2, content })),
+  };
+  // It is exported, though the library's types don't say so.
+  return (library as unknown as { parse_zip(archive: unknown, options: ParsingOptions): WorkBook }).parse_zip(
+    archive,
+    options,
+  );
+}
+
+function readSheet(name: string, sheet: WorkSheet, format: Format): Sheet {
+  const cells = sheet["!data"] ?? [];
+  const merges = (sheet["!merges"] ?? []).map(({ s, e }) => ({
+    rowStart: s.r,
+    rowEnd: e.r,
+    columnStart: s.c,
+    columnEnd: e.c,
+  }));
+  const hasValue = (row: number, column: number) => isFilled(cells[row]?.[column]);
+  return {
+    name,
+    ...sizeOf(cells, hasValue, merges),
+    merges,
+    textAt(row, column) {
+      const cell = cells[row]?.[column];
+      return cell && isFilled(cell) ? textOf(cell, format) : "";
+    },
+  };
+}
+
+function isFilled(cell: CellObject | undefined): boolean {
+  return cell?.v !== undefined || cell?.f !== undefined;
+}
+
+function textOf(cell: CellObject, format: Format): string {
+  if (cell.t === "z" || cell.v === undefined) return cell.f ? `=${cell.f}` : "";
+  try {
+    return format(cell);
+  } catch {
+    // A format that nobody understands is no reason to hide the value.
+    return String(cell.v);
+  }
+}
+
+/** Every cell stays the text that it is in the file: an order number of 18 digits would lose some as a number. */
+function readCsv(text: string): Sheet {
+  const [declaration, separator] = /^sep=([,;\t|])(?:\r\n?|\n)/.exec(text) ?? ["", separatorOf(text)];
+  const rows = splitCsvRows(text.slice(declaration.length), separator as ",");
+  const textAt = (row: number, column: number) => rows[row]?.[column] ?? "";
+  return { name: "Sheet1", ...sizeOf(rows, (row, column) => textAt(row, column) !== "", []), merges: [], textAt };
+}
+
+/** The one that stands in the most lines. A price such as "9,50" stands in all but the first, a title only there. */
+function separatorOf(text: string): string {
+  const lines = text
+    .slice(0, 10_000)
+    .replace(/"[^"]*"?/g, "")
+    .split(/[\r\n]+/);
+  const countOf = (separator: string) => lines.filter((line) => line.includes(separator)).length;
+  return ["\t", ";", ",", "|"].reduce((best, it) => (countOf(it) > countOf(best) ? it : best));
+}
+
+function sizeOf(
+  rows: readonly (readonly unknown[] | undefined)[],
+  hasValue: (row: number, column: number) => boolean,
+  merges: SheetCellRange[],
+): { rows: number; columns: number } {
+  const size = { rows: 0, columns: 0 };
+  rows.forEach((cells = [], row) => {
+    let columns = cells.length;
+    while (columns > 0 && !hasValue(row, columns - 1)) columns--;
+    if (columns > 0) size.rows = row + 1;
+    size.columns = Math.max(size.columns, columns);
+  });
+  for (const { rowEnd, columnEnd } of merges) {
+    size.rows = Math.max(size.rows, rowEnd + 1);
+    size.columns = Math.max(size.columns, columnEnd + 1);
+  }
+  return size;
+}
