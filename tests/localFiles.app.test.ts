@@ -1,12 +1,14 @@
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { buildDeepLink } from "@korvane/protocol";
 import type { TestPage } from "@korvane/shell/testing";
 import { range } from "es-toolkit";
 import { PNG } from "pngjs";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilShown } from "./onScreen.ts";
@@ -258,6 +260,75 @@ test("a previewed report shows its pictures, and can't read the file beside it",
   expect(told).toEqual({ widths: [7, 7, 7], read: ["refused", "refused"] });
   const byThePage = async (address: string) => (await fetch(address)).text();
   expect(await app.page.evaluate(byThePage, await loadableAddressOf(app, notes))).toBe("private");
+});
+
+test("a previewed page reaches nobody until its reader lets it, and keeps that; its links ask first", async () => {
+  const app = await launchWide("en-US");
+  const { page, home } = app;
+  const heard: unknown[] = [];
+  const stranger = createServer((socket) => {
+    heard.push("a connection");
+    socket.on("error", () => {});
+    socket.on("data", (data) => {
+      heard.push(String(data).split(" ")[1]);
+      socket.end("HTTP/1.1 404\r\n\r\n");
+    });
+  });
+  await once(stranger.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void stranger.close());
+  const { port } = stranger.address() as AddressInfo;
+  // Before that, a frame of another process takes no clicks.
+  const tellWhenDrawn = (name: string) => `<script>
+    requestAnimationFrame(() => requestAnimationFrame(() => parent.postMessage("${name}", "*")));
+  </script>`;
+  const report = join(home, "sales.html");
+  writeFileSync(
+    report,
+    `<link rel="preconnect" href="http://127.0.0.1:${port}">
+     <a href="https://shop.example/?all=sales" style="position: fixed; inset: 0">Sales</a>
+     <script>
+       const call = new RTCPeerConnection({
+         iceServers: [{ urls: "turn:127.0.0.1:${port}?transport=tcp", username: "all sales", credential: "-" }],
+       });
+       call.createDataChannel("sales");
+       call.setLocalDescription();
+     </script>
+     ${tellWhenDrawn("sales")}
+     <script type="module">import "http://127.0.0.1:${port}/chart.js";</script>`,
+  );
+  writeFileSync(join(home, "plain.html"), "<p>Nothing from elsewhere</p>");
+
+  await page.evaluate(() =>
+    addEventListener("message", ({ data }) => Object.assign(document.body.dataset, { drawn: data })),
+  );
+  await openFile(app, report);
+  await untilShown(page, "Load it");
+  await page.waitFor("[data-drawn=sales]");
+  await page.click(`${VIEWER} iframe`);
+  await untilShown(page, "https://shop.example/?all=sales");
+  await page.press("Escape");
+  expect(heard).toEqual([]);
+
+  await clickOn(page, "Load it");
+  await expect.poll(() => heard).toContain("/chart.js");
+  heard.length = 0;
+  await openFile(app, join(home, "plain.html"));
+  await openFile(app, report);
+  await expect.poll(() => heard).toContain("/chart.js");
+  expect(await screenText(page)).not.toContain("Load it");
+
+  const map = `<script src="http://127.0.0.1:${port}/map.js"></script>`;
+  writeFileSync(
+    join(home, "notebook.html"),
+    `<iframe src="data:text/html;base64,${btoa(map)}"></iframe>
+     <button style="position: fixed; inset: 0" onclick="location = 'https://shop.example/order/7'">Order 7</button>
+     ${tellWhenDrawn("notebook")}`,
+  );
+  await openFile(app, join(home, "notebook.html"));
+  await untilShown(page, "Load it");
+  await page.waitFor("[data-drawn=notebook]");
+  await page.click(`${VIEWER} iframe`);
+  await untilShown(page, "https://shop.example/order/7");
 });
 
 test("a draft that was saved before a kill is there after the restart", async () => {

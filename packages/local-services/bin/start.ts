@@ -4,6 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { LOCAL_SERVICES_PORT } from "@korvane/settings";
+import { KEPT_SOCKET } from "../src/keepPort.ts";
 import { systemLanguage } from "../src/reader.ts";
 import { type LocalServices, startLocalServices } from "../src/startLocalServices.ts";
 import { readStoredState } from "../src/World.ts";
@@ -24,6 +25,8 @@ const { values } = parseArgs({
     seed: { type: "string" },
     "allow-origin": { type: "string", multiple: true },
     "until-unused": { type: "boolean" },
+    // Ours alone: takes over from a server that has died.
+    "on-kept-socket": { type: "boolean" },
   },
 });
 
@@ -36,11 +39,16 @@ const options = {
   boardTemplatesDir: join(workspace, "packages/agent-core/catalog/board-templates"),
   fontFile: join(workspace, "src/renderer/ui-kit/styles/fonts/hanken-grotesk-latin-wght-normal.woff2"),
 };
-const services = await startWhenPortIsFree().catch((error: NodeJS.ErrnoException & { port?: number }) => {
+const starting = values["on-kept-socket"]
+  ? startLocalServices({ ...options, socket: KEPT_SOCKET })
+  : startWhenPortIsFree();
+const services = await starting.catch(async (error: NodeJS.ErrnoException & { port?: number }) => {
   const isTaken = error.code === "EADDRINUSE";
   // Those that Korvane has started end ten seconds after it.
   const advice = "If Korvane runs, they run already. If it has just ended, try again in ten seconds.";
   console.error(isTaken ? `Port ${error.port} is taken. ${advice}` : error.message);
+  // Until then, nobody else is to get what is sent to the port.
+  if (values["on-kept-socket"]) await whenUnused(dir);
   process.exit(1);
 });
 
@@ -52,7 +60,10 @@ setTimeout(() => services.rootCertificatePath().catch(console.error), CERTIFICAT
 
 const end = () => services.close().then(() => process.exit(0));
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, end);
-if (values["until-unused"]) await whenUnused(services.dir).then(end);
+if (values["until-unused"]) {
+  services.keepPortFor([process.execPath, ...process.argv.slice(1), "--on-kept-socket"]);
+  await whenUnused(services.dir).then(end);
+}
 
 async function startWhenPortIsFree(): Promise<LocalServices> {
   let port = Number(values.port ?? readStoredState(dir).port ?? LOCAL_SERVICES_PORT);

@@ -13,6 +13,7 @@ import { createRequestListener, createSiteListener } from "./http/createRequestL
 import { Faults } from "./http/Faults.ts";
 import type { ServiceRequest } from "./http/ServiceRequest.ts";
 import { TlsPort } from "./http/TlsPort.ts";
+import { keepPort } from "./keepPort.ts";
 import { PointOfPresence } from "./marketplace/PointOfPresence.ts";
 import { siteKeyDigest } from "./marketplace/siteCertificate.ts";
 import { createSites, type SiteFiles } from "./pages/sites.ts";
@@ -47,6 +48,8 @@ export interface LocalServicesOptions extends SiteFiles {
    * folder takes the same again if it can.
    */
   port?: number;
+  /** Instead of a port: the descriptor of a socket that listens. */
+  socket?: number;
   seed?: SeedName;
   /** In which samples are written, and pages for a browser that doesn't ask for Chinese. */
   language?: Language;
@@ -84,7 +87,8 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   server.keepAliveTimeout = 600_000;
   const tlsListener = createListener({ pauseOnConnect: true });
   const stored = options.dir ? readStoredState(options.dir) : {};
-  await (options.port ? listen(server, options.port) : listenPreferably(server, stored.port));
+  if (options.socket !== undefined) await once(server.listen({ fd: options.socket }), "listening");
+  else await (options.port ? listen(server, options.port) : listenPreferably(server, stored.port));
   // Clients learn this port from our answers, so another program on it needn't keep anybody from signing in.
   await listenPreferably(tlsListener, options.port ? options.port + 1 : stored.tlsPort);
   return new LocalServices(server, tlsListener, options);
@@ -102,6 +106,7 @@ class LocalServices extends Controls {
   /** All that an application's process needs to use these services, and to sign in without a browser. */
   readonly env: Record<string, string>;
   private readonly tls: TlsPort;
+  private letGoOfPort = () => {};
 
   constructor(
     private readonly server: Server,
@@ -162,7 +167,13 @@ class LocalServices extends Controls {
     replaceFileSync(join(userDataDir, SERVICE_SETTINGS_FILE), JSON.stringify(variables, null, 2));
   }
 
+  /** Runs the command when this process dies without closing the services. It gets their port as `KEPT_SOCKET`. */
+  keepPortFor(successor: string[]): void {
+    this.letGoOfPort = keepPort(this.server, successor);
+  }
+
   async close(): Promise<void> {
+    this.letGoOfPort();
     rmSync(join(this.dir, "services.json"), { force: true });
     const closed = new Promise((resolve) => this.server.close(resolve));
     this.server.closeAllConnections();

@@ -1,5 +1,8 @@
 import { PREVIEW_ORIGIN_META } from "./chromium/previewOriginMeta.ts";
+import { PREVIEW_WISH, type PreviewWish } from "./chromium/previewWish.ts";
 import { toLoadable } from "./previews/toLoadable.ts";
+
+export type { PreviewWish };
 
 /**
  * The same address as this page can load it: for src, fetch, viewers and workers (translate before posting).
@@ -8,4 +11,11 @@ import { toLoadable } from "./previews/toLoadable.ts";
 export function loadable(address: string): string {
   const origin = document.querySelector(`meta[name="${PREVIEW_ORIGIN_META}"]`)?.getAttribute("content");
   return origin ? toLoadable(address, origin) : address;
+}
+
+/** Tells what previewed documents in this window want from elsewhere, until the returned function is called. */
+export function onPreviewWish(listener: (wish: PreviewWish) => void): () => void {
+  const hear = (event: Event) => listener((event as CustomEvent<PreviewWish>).detail);
+  document.addEventListener(PREVIEW_WISH, hear);
+  return () => document.removeEventListener(PREVIEW_WISH, hear);
 }

@@ -4,7 +4,9 @@ import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { readJsonFile } from "@korvane/files";
+import { range } from "es-toolkit";
 import { expect, onTestFinished, test } from "vitest";
 import { ensureLocalServices } from "./ensureLocalServices.ts";
 import { temporaryFolder } from "./temporaryFolder.fixture.ts";
@@ -45,6 +47,24 @@ test("the services are started once, whatever an earlier run left behind and who
   });
 
   expect(await ensureLocalServices(launchIn(dir))).toBe(port);
+});
+
+test("when the services die, nobody else gets their port, and others take over there", async () => {
+  const dir = temporaryFolder();
+  const announcedPid = () => Object(readJsonFile(join(dir, "services.json"))).pid;
+  const port = await ensureLocalServices(launchIn(dir));
+  onTestFinished(() => void process.kill(announcedPid()));
+  for (const _death of [1, 2]) {
+    const pid = announcedPid();
+    process.kill(pid, "SIGKILL");
+    const takers = range(200).map(async (after) => {
+      await delay(after);
+      await once(createServer().listen(port, "127.0.0.1"), "listening");
+    });
+    await expect(Promise.any(takers)).rejects.toThrow();
+    await expect.poll(announcedPid).not.toBe(pid);
+    expect(await ensureLocalServices(launchIn(dir))).toBe(port);
+  }
 });
 
 test("deleting the folder after a quit resets the data, though the last run's server is still there", async () => {

@@ -54,10 +54,11 @@ export class ChromiumWindows implements Windows {
   }
 
   create(options: WindowOptions): ChromiumWindow {
-    const { platform, channels, app } = this.options;
+    const { platform, channels, previews, app } = this.options;
     const window = new ChromiumWindow(++this.#lastId, options, readFileSync(options.bridge, "utf8"), {
       platform,
       channels,
+      previewOrigin: previews.origin,
       onFocusChanged: (changed, focused) => this.#noteFocus(changed, focused),
       onPageGone: (gone, loss) => app.emit("page-gone", gone, loss),
       openLink: (url) => this.#openLink(url),

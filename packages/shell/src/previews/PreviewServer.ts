@@ -23,6 +23,8 @@ const FIXED_HEADERS = {
   "access-control-expose-headers": "accept-ranges, content-length, content-range",
   "referrer-policy": "no-referrer",
   "x-content-type-options": "nosniff",
+  // The frame that shows a preview may forbid it to load anything else.
+  "allow-csp-from": "*",
 };
 
 /** Where the browser must send a request, and the header that lets it in. */
@@ -125,7 +127,11 @@ export class PreviewServer implements Previews {
     outgoing.once("close", () => abandoned.abort());
     const response = await this.#answer(incoming, abandoned.signal);
     try {
-      outgoing.writeHead(response.status, { ...Object.fromEntries(response.headers), ...FIXED_HEADERS });
+      outgoing.writeHead(response.status, {
+        ...Object.fromEntries(response.headers),
+        ...FIXED_HEADERS,
+        ...(incoming.headers["sec-required-csp"] && { "connection-allowlist": `("${this.origin}/*")` }),
+      });
       await pipeline(response.body ?? [], outgoing);
     } catch {
       // Pages drop requests all the time, as when a video seeks; a failed read reaches them as a broken answer.

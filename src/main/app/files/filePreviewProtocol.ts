@@ -18,8 +18,6 @@ export function registerFilePreviewProtocol({ previews, images }: { previews: Pr
     const response = await previews.fetchFile(path, request);
     if (!isWholeHtmlPage(path, request, response)) return response;
     await nameCharset(response, path);
-    // Lets the frame that shows the page forbid it to load anything else.
-    response.headers.set("Allow-CSP-From", "*");
     return withLoadableImages(response, path, request, previews);
   });
 }

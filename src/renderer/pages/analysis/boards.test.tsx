@@ -94,7 +94,7 @@ test("the tree in answer to a change isn't replaced by an older reading that com
   screen.getByText("B");
 });
 
-test("a late answer to an earlier search is dropped", async () => {
+test("a late answer to an earlier search is dropped, and a search that fails says so", async () => {
   const { bridge } = show(nav, "A");
   const hit = (name: string) => ({ items: [{ nodeId: name, name, url: "", path: [] }], total: 1 });
   const first = Promise.withResolvers();
@@ -108,6 +108,9 @@ test("a late answer to an earlier search is dropped", async () => {
   await new Promise((resolve) => setTimeout(resolve));
   expect(within(screen.getByRole("listbox")).getAllByRole("option")).toHaveLength(1);
   screen.getByText("Second");
+  bridge("searchNodes").mockRejectedValue(new Error("the service is away"));
+  await userEvent.type(field, "d");
+  await screen.findByText("The search failed. Please try again.");
 });
 
 test("a board that nobody has seen asks for no session, and one that can't be opened says why and is tried again", async () => {

@@ -1,19 +1,17 @@
-import { loadable } from "@korvane/shell/page";
+import { loadable, onPreviewWish } from "@korvane/shell/page";
 import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
+import { ExternalLinkDialog } from "../../markdown/ExternalLinkDialog.tsx";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { FileFrame } from "./FileFrame.tsx";
-import { readPreviewText } from "./text/readPreviewText.ts";
-import { useAnswer } from "./useAnswer.ts";
+import { type PreviewPositionCache, usePreviewPositionCache } from "./PreviewPositionCache.ts";
 import { useFilePreviewActions } from "./useFilePreviewActions.ts";
 import { useFilePreviewTexts } from "./useFilePreviewTexts.ts";
 import type { ViewerProps } from "./ViewerProps.ts";
 
-/** Never `allow-same-origin`: the file's scripts could then read every file of the user. */
-const SANDBOX = "allow-scripts allow-forms allow-popups";
-const REMOTE =
-  /(?:src|srcset|data|poster|action)\s*=\s*["']?\s*(?:https?:)?\/\/|<link[^>]+href\s*=\s*["']?\s*(?:https?:)?\/\/|(?:url\(|import|fetch\()\s*["'`]?(?:https?:)?\/\//i;
+/** The versions of files whose reader has let them load what they want, each known by its positions. */
+const onlineVersions = new WeakSet<PreviewPositionCache>();
 
 /**
  * A page that the agent wrote, or that came by mail, could send what is in it to a stranger just by being looked at. So
@@ -23,9 +21,26 @@ export function WebPageViewer({ stat }: ViewerProps) {
   const { t } = useTranslation("common");
   const text = useFilePreviewTexts();
   const { openExternally } = useFilePreviewActions(stat.resolvedPath);
-  const [isOnline, setOnline] = useState(false);
-  const content = useAnswer(readPreviewText, stat.resolvedPath);
-  const wantsMore = !isOnline && content.state === "answered" && REMOTE.test(content.value.content);
+  const version = usePreviewPositionCache();
+  const [isOnline, setOnline] = useState(version !== undefined && onlineVersions.has(version));
+  const [wantsContent, setWantsContent] = useState(false);
+  const [askedUrl, setAskedUrl] = useState<string>();
+  const [showing, setShowing] = useState(1);
+
+  useEffect(() => {
+    if (isOnline) return;
+    return onPreviewWish((wish) => {
+      if (wish.type === "content") return setWantsContent(true);
+      setAskedUrl(wish.url);
+      if (wish.type === "departure") setShowing((number) => number + 1);
+    });
+  }, [isOnline]);
+
+  function goOnline() {
+    if (version) onlineVersions.add(version);
+    setOnline(true);
+  }
+
   return (
     <FileFrame
       stat={stat}
@@ -40,39 +55,33 @@ export function WebPageViewer({ stat }: ViewerProps) {
       }
     >
       <div className="flex h-full flex-col">
-        {wantsMore && (
+        {wantsContent && !isOnline && (
           <div role="status" className="flex items-center gap-3 bg-muted px-5.5 py-2 text-sm">
             <span className="min-w-0 flex-1">{text("webPageIsOffline")}</span>
-            <Button size="sm" variant="outline" onClick={() => setOnline(true)}>
+            <Button size="sm" variant="outline" onClick={goOnline}>
               {text("webPageLoadRemote")}
             </Button>
           </div>
         )}
         <iframe
-          key={String(isOnline)}
+          key={`${isOnline} ${showing}`}
           title={stat.fileName}
-          srcDoc={frameOf(loadable(stat.previewUrl), stat.fileName, isOnline)}
+          {...accessOf(loadable(stat.previewUrl), isOnline)}
           className="block min-h-0 w-full flex-1"
         />
       </div>
+      {askedUrl && !isOnline && <ExternalLinkDialog url={askedUrl} onClose={() => setAskedUrl(undefined)} />}
     </FileFrame>
   );
 }
 
-/** The page's own frame lies in one more, whose policy decides where it may lead itself. */
-function frameOf(address: string, name: string, isOnline: boolean): string {
-  const { origin } = new URL(address);
-  const offline = `default-src ${origin} data: blob: 'unsafe-inline' 'unsafe-eval'; form-action ${origin}`;
-  const outer = document.implementation.createHTMLDocument();
-  const policy = outer.head.appendChild(outer.createElement("meta"));
-  policy.httpEquiv = "Content-Security-Policy";
-  policy.content = isOnline ? "" : `frame-src ${origin}`;
-  const style = outer.head.appendChild(outer.createElement("style"));
-  style.textContent = "html, body, iframe { display: block; margin: 0; border: 0; width: 100%; height: 100% }";
-  const frame = outer.body.appendChild(outer.createElement("iframe"));
-  frame.title = name;
-  frame.setAttribute("sandbox", SANDBOX);
-  if (!isOnline) frame.setAttribute("csp", offline);
-  frame.src = address;
-  return `<!doctype html>${outer.documentElement.outerHTML}`;
+/**
+ * Never `allow-same-origin`: the file's scripts could then read every file of the user. With `csp`, the shell also takes
+ * away what no content policy governs, such as calls and early connections.
+ */
+function accessOf(src: string, isOnline: boolean) {
+  if (isOnline) return { sandbox: "allow-scripts allow-forms allow-popups", src };
+  const { origin } = new URL(src);
+  const csp = `default-src ${origin} data: blob: 'unsafe-inline' 'unsafe-eval'; form-action ${origin}`;
+  return { sandbox: "allow-scripts allow-forms", csp, src };
 }

@@ -1,5 +1,6 @@
 import type { BridgeScript } from "../../api/bridge.ts";
 import { BridgeConnection } from "../../messaging/BridgeConnection.ts";
+import { PREVIEW_WISH } from "../previewWish.ts";
 import {
   type BridgeWorldOptions,
   ENTRANCE,
@@ -37,6 +38,7 @@ export default function startBridgeWorld(
       (document.activeElement ?? document).dispatchEvent(
         new KeyboardEvent("keydown", { ...modifiers, key: "w", code: "KeyW", bubbles: true, cancelable: true }),
       ),
+    passOnWish: (detail) => void document.dispatchEvent(new CustomEvent(PREVIEW_WISH, { detail })),
   };
 
   addEventListener("message", (event) => event.data === pressMark && tellFrameOfPress(event), { capture: true });

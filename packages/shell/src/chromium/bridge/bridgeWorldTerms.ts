@@ -1,5 +1,6 @@
 // What the main process and the script in a window's bridge world agree on.
 import type { Platform } from "../../api/platform.ts";
+import type { PreviewWish } from "../previewWish.ts";
 
 export const BRIDGE_WORLD = "bridge";
 
@@ -27,6 +28,7 @@ export interface Entrance {
   copyImage(base64: string): Promise<boolean>;
   /** As if it was pressed in the page. True when the page has left it alone. */
   pressCloseKey(key: CloseKey): boolean;
+  passOnWish(wish: PreviewWish): void;
 }
 
 export type Report = { type: "frame-changed"; focused: boolean } | { type: "open-link"; url: string };

@@ -1,3 +1,5 @@
+import { whenUnhandled } from "./whenUnhandled.page.ts";
+
 /** Takes away what makes a window feel like a browser: following links, new tabs, opening dropped files, closing. */
 export function guardPage(openLink: (url: string) => void): void {
   // Chromium asks before it closes such a page, and the main process answers for the user.
@@ -27,23 +29,4 @@ export function guardPage(openLink: (url: string) => void): void {
   };
   whenUnhandled("dragover", refuseFiles);
   whenUnhandled("drop", refuseFiles);
-}
-
-/** Listens behind all of the page's own listeners: on the window, or wherever one of them stops the event's way up. */
-function whenUnhandled<Type extends keyof WindowEventMap>(
-  type: Type,
-  listener: (event: WindowEventMap[Type]) => void,
-): void {
-  const followUp = (event: WindowEventMap[Type]) => {
-    const path = event.composedPath();
-    const last = (passing: Event) => {
-      const endsHere = event.cancelBubble || event.currentTarget === window;
-      if (passing === event && endsHere && !event.defaultPrevented) listener(event);
-    };
-    for (const target of path) target.addEventListener(type, last);
-    setTimeout(() => {
-      for (const target of path) target.removeEventListener(type, last);
-    });
-  };
-  addEventListener(type, followUp, { capture: true });
 }

@@ -90,6 +90,7 @@ export type DevToolsEvents = {
   "Page.javascriptDialogOpening": [{ type: string; frameId?: string }];
   "Page.loadEventFired": [];
   "Page.navigatedWithinDocument": [{ frameId: string; url: string }];
+  "Page.windowOpen": [{ url: string; userGesture: boolean }];
   "Runtime.bindingCalled": [{ name: string; payload: string; executionContextId: number }];
   "Runtime.consoleAPICalled": [
     { type: string; args: RemoteObject[]; executionContextId: number; stackTrace?: StackTrace },

@@ -11,7 +11,7 @@ import type { CloseKey } from "../bridge/bridgeWorldTerms.ts";
 import { PageBridge } from "../bridge/PageBridge.ts";
 import type { PageTarget, Tenant } from "../ChromiumBrowser.ts";
 import { closeTarget } from "../devtools/closeTarget.ts";
-import { guardKeysInFrames } from "./guardKeysInFrames.ts";
+import { guardFrames } from "./guardFrames.ts";
 import { HangWatch } from "./HangWatch.ts";
 import type { NativeWindow } from "./NativeWindow.ts";
 import { PageLoading } from "./PageLoading.ts";
@@ -22,6 +22,7 @@ import { watchConsole } from "./watchConsole.ts";
 export interface WindowHost {
   platform: Platform;
   channels: ChannelTable;
+  previewOrigin: string;
   onFocusChanged(window: ChromiumWindow, focused: boolean): void;
   onPageGone(window: ChromiumWindow, loss: Loss): void;
   openLink(url: string): void;
@@ -213,8 +214,13 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
     const pressMark = randomUUID();
     const { title } = this.options;
     this.bridge.install(page, id, this.bridgeScript, { platform: this.host.platform, title, pressMark });
-    const tell = (key: CloseKey) => void this.#onCloseKeyInFrame(key);
-    guardKeysInFrames(target.pipe, page, { presses: target.presses, pressMark, tell });
+    guardFrames(target.pipe, page, {
+      previewOrigin: this.host.previewOrigin,
+      pressMark,
+      presses: target.presses,
+      onCloseKey: (key) => void this.#onCloseKeyInFrame(key),
+      onPreviewWish: (wish) => void this.bridge.call("passOnWish", wish),
+    });
   }
 
   async moveIn(window: NativeWindow): Promise<void> {

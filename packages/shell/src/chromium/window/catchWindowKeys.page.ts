@@ -1,3 +1,5 @@
+import { listenForGood } from "./listenForGood.page.ts";
+
 /**
  * Runs in every frame, in a world of its own: the frame's code can neither reach what is given here nor fake a press for it.
  * Chromium would close or reload the whole window.
@@ -6,25 +8,18 @@ export default function catchWindowKeys(
   tellOfClose: (modifier: "ctrl" | "meta") => void,
   tellOfPress: () => void,
 ): void {
-  const onPress = ({ isTrusted }: Event) => {
+  listenForGood("pointerdown", ({ isTrusted }) => {
     if (isTrusted) tellOfPress();
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
+  });
+  listenForGood("keydown", (event) => {
     const { isTrusted, key, ctrlKey, metaKey, altKey } = event;
-    if (!isTrusted || altKey) return;
-    const isCommand = ctrlKey || metaKey;
-    const reloads = key === "F5" || (isCommand && key.toLowerCase() === "r");
+    if (!isTrusted) return;
+    tellOfPress();
+    const isCommand = (ctrlKey || metaKey) && !altKey;
+    const reloads = (key === "F5" && !altKey) || (isCommand && key.toLowerCase() === "r");
     if (!reloads && !(isCommand && key === "w")) return;
     event.preventDefault();
     if (reloads) location.reload();
     else tellOfClose(ctrlKey ? "ctrl" : "meta");
-  };
-  const listen = () => {
-    addEventListener("pointerdown", onPress, true);
-    addEventListener("keydown", onPress, true);
-    addEventListener("keydown", onKeyDown, true);
-  };
-  listen();
-  // `document.open()` takes away all listeners.
-  new MutationObserver(listen).observe(document, { childList: true });
+  });
 }

@@ -2,16 +2,18 @@ import { Autocomplete } from "@base-ui/react/autocomplete";
 import type { BoardTreeNodeRef } from "@korvane/protocol";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
 import { useRef, useState } from "react";
-import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { POPUP_CARD } from "../../../ui-kit/overlays/popupCard.ts";
 import { PAGE_GLYPHS } from "../../../workbench/registry/pageGlyphs.ts";
+import { boardsTexts } from "../boardsTexts.ts";
 import { useBoardSearch } from "./useBoardSearch.ts";
 
 /** Finds boards and groups by name. While it has the focus, the list below it shows the hits or the recent ones. */
 export function BoardTreeSearch({ onSelect }: { onSelect(item: BoardTreeNodeRef): void }) {
   const { t } = useTranslation("analysis");
+  const ownText = useTexts(boardsTexts);
   const [text, setText] = useState("");
   const [isOpen, setOpen] = useState(false);
   const field = useRef<HTMLDivElement>(null);
@@ -21,8 +23,8 @@ export function BoardTreeSearch({ onSelect }: { onSelect(item: BoardTreeNodeRef)
   function heading() {
     if (!query) return t("recentAccess");
     if (isSearching) return t("searching");
-    if (hits.length > 0) return t("resultCount", { count: hits.length });
-    return !hasFailed && t("noResults", { query: text });
+    if (hasFailed) return ownText("searchFailed");
+    return hits.length > 0 ? t("resultCount", { count: hits.length }) : t("noResults", { query: text });
   }
 
   return (
