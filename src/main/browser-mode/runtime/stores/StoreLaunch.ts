@@ -10,7 +10,6 @@ import { LaunchGivenUpError } from "../launcher/LaunchGivenUpError.ts";
 import type { NativeCloseCause } from "../launcher/NativeRuntime.ts";
 import { ensureKernel, failAs } from "../lifecycle/launchSteps.ts";
 import type { CookieDecisions } from "./cookies/CookieDecisions.ts";
-import { noticeSignIns } from "./cookies/noticeSignIns.ts";
 import type { StoreCookies } from "./cookies/StoreCookies.ts";
 import type { OpenStore } from "./OpenStore.ts";
 import { PluginGrant } from "./PluginGrant.ts";
@@ -69,10 +68,7 @@ export class StoreLaunch {
       chooseCookies: (own) => context.cookies.choose(store, own),
     });
     this.check();
-    const observers = [parts.signIn.observePages(store), noticeSignIns(store)];
-    await launcher.registerNativePageObserver(store.lifecycle.target, async (page) => {
-      await Promise.all(observers.map((observe) => observe(page)));
-    });
+    await launcher.registerNativePageObserver(store.lifecycle.target, parts.signIn.observePages(store));
     this.check();
     grant?.supplyWorker(launcher);
     const loadedIds = await this.findLoaded(

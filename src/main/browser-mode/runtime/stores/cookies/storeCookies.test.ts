@@ -4,6 +4,8 @@ import { createTestShell } from "@korvane/shell/testing";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../app/temporaryFolder.fixture.ts";
 import { BrowserManagementError } from "../../../network/management/managementErrors.ts";
+import type { BrowserServerHandlers } from "../../../network/server/Registrations.ts";
+import { registerBrowserServerHandlers } from "../../registerBrowserServerHandlers.ts";
 import { holdAnswer, idle, playStores, REFUSED_COOKIE, S1 } from "../playedStores.fixture.ts";
 import { marksOf } from "./cookieMarks.ts";
 import { createCookieFolder } from "./createCookieFolder.ts";
@@ -129,16 +131,18 @@ test.each<[string, Cookies, Cookies]>([
 });
 
 test.each([
-  ["login", 0],
-  ["orders", 1],
-])("who was at the login page and ends at /%s is asked %i times, though no password was typed", async (end, times) => {
-  const { service, use, signIn, launcher, askForNewestSignIn } = playService();
+  ["login", 1],
+  ["orders", 0],
+])("who types no password, but something else at /%s, is asked %i times", async (page, times) => {
+  const { service, use, signIn, manager, askForNewestSignIn } = playService();
+  const handlers: Partial<BrowserServerHandlers> = {};
+  const server = { register: (added: typeof handlers) => Object.assign(handlers, added) } as never;
+  registerBrowserServerHandlers(server, manager, {} as never);
   const loginPage = { urlPatterns: ["https://shop.test/login"], steps: [] };
   const rulePack = { version: "1", updatedAt: "", platforms: [{ platformKey: "shop", loginPage }] };
   signIn.loadRulePack.mockResolvedValue(rulePack);
   await use(LATER, async () => {
-    const [, observe] = launcher.registerNativePageObserver.mock.lastCall ?? [];
-    for (const path of ["login", end]) await observe?.({ pageId: "1", url: `https://shop.test/${path}` });
+    handlers.typed?.({ storeId: "s1", isPassword: false, url: `https://shop.test/${page}` });
     service.stored = THEIRS;
   });
   expect(askForNewestSignIn).toHaveBeenCalledTimes(times);
