@@ -13,11 +13,12 @@ const BUTTON_STYLE =
 let proof: ProofPair | null = null;
 let offer: HTMLElement | undefined;
 
-let isSignInTold = false;
+/** What of both has been told of this document: that something was typed there, and that a password was. */
+const told = new Set<boolean>();
 
 /**
  * Runs in every frame. Puts a button under a plugin's login field; the application does the filling. It also learns that
- * somebody signs in here, but never with what.
+ * somebody types here, but never what.
  */
 export default function offerPluginLogin(): void {
   Object.assign(globalThis, { __korvanePluginAutofillDocumentProof__: () => proof });
@@ -30,14 +31,15 @@ export default function offerPluginLogin(): void {
   // A document holds one proof, so its requests must not overlap.
   document.addEventListener("focusin", oneAtATime(offerForFocusedField));
   document.addEventListener("focusout", () => offer?.remove());
-  document.addEventListener("input", tellOfSignIn, { capture: true });
+  document.addEventListener("input", tellOfTyping, { capture: true });
 }
 
-async function tellOfSignIn(event: Event): Promise<void> {
+async function tellOfTyping(event: Event): Promise<void> {
   const [field] = event.composedPath();
-  if (isSignInTold || !(field instanceof HTMLInputElement && field.type === "password")) return;
-  isSignInTold = true;
-  isSignInTold = (await sendMessage({ type: "password-typed" })) === true;
+  const isPassword = field instanceof HTMLInputElement && field.type === "password";
+  if (told.has(isPassword)) return;
+  told.add(isPassword);
+  if ((await sendMessage({ type: "typed", isPassword })) !== true) told.delete(isPassword);
 }
 
 async function offerForFocusedField(): Promise<void> {

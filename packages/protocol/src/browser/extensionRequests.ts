@@ -113,6 +113,8 @@ export const TranslationReport = keepingRecord({
 });
 export type TranslationReport = z.infer<typeof TranslationReport>;
 
-export const PasswordTypedReport = openRecord({ storeId: nonEmptyText });
+/** Somebody has typed into a page for the first time, or a password for the first time. */
+export const TypingReport = openRecord({ storeId: nonEmptyText, isPassword: z.boolean(), url: z.string() });
+export type TypingReport = z.infer<typeof TypingReport>;
 
 export const ChannelConsoleReport = openRecord({ storeId: nonEmptyText, url: nonEmptyText });

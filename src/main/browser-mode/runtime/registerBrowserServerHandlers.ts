@@ -1,4 +1,4 @@
-import { runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import { isLoginPage, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { BrowserServer } from "../network/server/BrowserServer.ts";
 import type { BrowserModeManager } from "./BrowserModeManager.ts";
 import type { ManagedPasskeys } from "./sign-in/passkeys/ManagedPasskeys.ts";
@@ -37,7 +37,11 @@ export function registerBrowserServerHandlers(
     tabsShared: (report) => usage.forwardTabsShared(report),
     askKorvaneSubmitted: (report) => usage.forwardAskKorvaneSubmitted(report),
     translationStarted: (report) => usage.forwardTranslationStarted(report),
-    passwordTyped: noteSignIn,
+    typed({ storeId, isPassword, url }) {
+      const rulePack = manager.stores.loaded?.get(storeId)?.rulePack;
+      // With a code, nobody types a password. To get to a login page isn't enough: it sends on whoever is signed in.
+      if (isPassword || (rulePack && isLoginPage(url, rulePack))) noteSignIn(storeId);
+    },
     channelConsoleEntered: (storeId, url) => usage.reportChannelConsoleEnteredIfMatched(storeId, url),
   });
   manager.onDidCloseRuntime((target) => {

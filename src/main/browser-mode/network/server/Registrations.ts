@@ -18,6 +18,7 @@ import type {
   StoreAgentUiState,
   TabsSharedReport,
   TranslationReport,
+  TypingReport,
   UsageSummaryReport,
 } from "@korvane/protocol";
 import { normalizeUiLanguage, type UiLanguage } from "#shared/uiLanguage.ts";
@@ -47,7 +48,7 @@ export interface BrowserServerHandlers {
   askKorvaneSubmitted(report: AskKorvaneReport): void;
   translationStarted(report: TranslationReport): void;
   channelConsoleEntered(storeId: string, url: string): void;
-  passwordTyped(storeId: string): void;
+  typed(report: TypingReport): void;
   pluginAutofill: CredentialGrants;
 }
 

@@ -60,7 +60,7 @@ export function createRouteTable(parts: BrowserServerParts, registered: Register
     ["/ask-korvane-submitted", reports.askKorvaneSubmitted],
     ["/translation-started", reports.translationStarted],
     ["/telemetry/channel-console-entered", reports.channelConsoleEntered],
-    ["/password-typed", reports.passwordTyped],
+    ["/typed", reports.typed],
     ["/autofill-config*", credentials.autofillConfig],
     ["/totp-code*", credentials.totpCode],
     ["/close-store", runtime.closeStore],

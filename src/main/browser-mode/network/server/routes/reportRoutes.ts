@@ -5,9 +5,9 @@ import {
   DownloadReport,
   ExtensionDiagnosticsReport,
   MessageSentReport,
-  PasswordTypedReport,
   TabsSharedReport,
   TranslationReport,
+  TypingReport,
   UsageSummaryReport,
 } from "@korvane/protocol";
 import { parseUrl } from "#shared/parseUrl.ts";
@@ -76,9 +76,9 @@ export function reportRoutes({ logBrowserMode }: BrowserServerParts, { handlers 
       logBrowserMode("log", "[browser-download] extension listener diagnostics", report);
       return OK;
     }),
-    passwordTyped: post(async (request) => {
-      const { storeId } = await request.readRecord(PasswordTypedReport, "storeId required");
-      handlers.passwordTyped?.(storeId);
+    typed: post(async (request) => {
+      const report = await request.readRecord(TypingReport, "storeId, isPassword, and url required");
+      handlers.typed?.(report);
       return OK;
     }),
     channelConsoleEntered: post(async (request) => {
