@@ -7,6 +7,7 @@ import {
   type CronTaskRequestTemplate,
   PERSONAL_SOURCE,
   type PickedSkill,
+  type StoredCronTaskRequestTemplate,
 } from "@korvane/protocol";
 import { escapeRegExp, isEqual, omitBy } from "es-toolkit";
 import { modelRefusal } from "../../conversation/chat/ChatRefusal.ts";
@@ -22,6 +23,7 @@ import { TaskRunner } from "./TaskRunner.ts";
 import { type Task, TaskTable } from "./TaskTable.ts";
 import type { TimeZone } from "./TimeZone.ts";
 import { keepPastedPictures } from "./taskFiles.ts";
+import { templateFromSession } from "./templateFromSession.ts";
 
 export type TaskChanges = CheckedControlParams<"cronTask", "update">;
 
@@ -138,6 +140,10 @@ export class ScheduledTasks {
     throw new ControlRefusal("NOT_FOUND", `Unknown skills: ${missing.map(({ skillId }) => skillId).join(", ")}`);
   }
 
+  templateFrom(sessionId: string): StoredCronTaskRequestTemplate {
+    return templateFromSession(this.services, sessionId);
+  }
+
   execution(id: string): CronTaskExecution {
     const execution = this.#executions.find(id);
     if (!execution) throw new ControlRefusal("NOT_FOUND", `Unknown execution: ${id}`);
@@ -173,7 +179,8 @@ export class ScheduledTasks {
   /** Its chip stands in the request's text, too. */
   #renameSkill(oldName: string, newName: string): void {
     const isRenamed = ({ skillId, source }: PickedSkill) => skillId === oldName && source === PERSONAL_SOURCE;
-    const chip = new RegExp(`/${escapeRegExp(oldName)}(?![\\w:-])`, "g");
+    // In an address or a path, the same word is another thing.
+    const chip = new RegExp(`(?<![\\w./:-])/${escapeRegExp(oldName)}(?![\\w:/-])`, "g");
     for (const task of this.#tasks.newestFirst()) {
       const { requestedSkills = [], input } = task.requestTemplate;
       if (!requestedSkills.some(isRenamed)) continue;

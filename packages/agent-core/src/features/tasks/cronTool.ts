@@ -22,7 +22,6 @@ import {
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
-import { templateFromSession } from "./templateFromSession.ts";
 
 const MOST_LISTED = 100;
 const NAME_LENGTH = 40;
@@ -146,7 +145,7 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
   try {
     requireSound(tasks, { action: "create", task: fields });
     const { name, cron, input, requestedSkills = [], sessionPolicy = "new_session_per_run" } = fields;
-    const inherited = templateFromSession(run.store, sessionId);
+    const inherited = tasks.templateFrom(sessionId);
     const skills = unionBy<string | PickedSkill, string>(inherited.requestedSkills ?? [], requestedSkills, (skill) =>
       typeof skill === "string" ? skill : skill.skillId,
     );
