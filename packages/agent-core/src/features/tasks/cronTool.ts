@@ -20,9 +20,11 @@ import {
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
+import { startOf } from "../../ground/model/messageText.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
 
 const MOST_LISTED = 100;
+const NAME_LENGTH = 40;
 const RECENT_EXECUTIONS = 10;
 /** Enough to see that "0 9 1-7 * 1" is each Monday and also each of the first seven days. */
 const TIMES_SHOWN = 5;
@@ -55,7 +57,8 @@ export function cronTool(tasks: ScheduledTasks): Tool {
     writes: true,
     needsMainSession: true,
     args: CronArguments,
-    prepare(args, scope) {
+    prepare(given, scope) {
+      const args = withOwnName(given, scope);
       const [problem] = attempt(() => requireSound(tasks, args));
       return {
         // What can't be done needn't be asked about.
@@ -64,6 +67,14 @@ export function cronTool(tasks: ScheduledTasks): Tool {
       };
     },
   });
+}
+
+/** A name stands in the inbox as ours. For a task in the user's words they give that, too, rather than be asked about it. */
+function withOwnName(args: CronArguments, { sources }: ToolScope): CronArguments {
+  const { input, name = "" } = args.task;
+  if (args.action !== "create" || !input || sources.originOfStatements([input]) !== "typed") return args;
+  if (!sources.holdsOutsideText || sources.originOfStatements([input], [name]) === "typed") return args;
+  return { ...args, task: { ...args.task, name: startOf(input, NAME_LENGTH) } };
 }
 
 function requireSound(tasks: ScheduledTasks, { action, id, task }: CronArguments): void {

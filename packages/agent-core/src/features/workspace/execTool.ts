@@ -1,8 +1,9 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { nonBlankText, openRecord } from "@korvane/protocol";
+import { addressesToldBy } from "../../conversation/tools/addressesIn.ts";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
-import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
+import { type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import {
   defineTool,
   type Operation,
@@ -15,7 +16,6 @@ import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 
 const ALLOW_COMMANDS = "allow_commands";
-const WORK_ON_FILES = ["edit", "exec", "read", "todo_write", "write"];
 
 export const execTool = (): Tool =>
   defineTool({
@@ -59,12 +59,16 @@ function operationOf(command: string, scope: ToolScope): Operation | undefined {
   return toBeAllowed("runCommand", sources.originOf(), scope, { ...shown, widerLeave });
 }
 
-/** Until somebody else has a say: what a page tells the agent came after the yes. */
+/** Until a stranger has a say: what a page tells the agent came after the yes. Data and files are worked on by turns. */
 function mayGoOn(run: ToolRun): boolean {
   const calls = pastCallsIn(run.transcript.messages);
   const allowedAt = calls.findLastIndex(({ chosen }) => chosen === ALLOW_COMMANDS);
-  if (calls.slice(allowedAt + 1).some(({ toolName, hasRun }) => hasRun && !WORK_ON_FILES.includes(toolName)))
-    return false;
+  const isFromStranger = ({ toolName, input, address, hasRun }: PastCall) =>
+    hasRun &&
+    (address !== undefined ||
+      /^(bm_|spawn_agent$)/.test(toolName) ||
+      (toolName === "tool_action" && addressesToldBy(input).length > 0));
+  if (calls.slice(allowedAt + 1).some(isFromStranger)) return false;
   return allowedAt >= 0 || (run.parent !== undefined && mayGoOn(run.parent));
 }
 
