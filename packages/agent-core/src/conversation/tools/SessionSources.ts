@@ -5,11 +5,21 @@ import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { HandedInTexts, requestedSkillsOf } from "../requests/userMessages.ts";
-import { addressesIn, typedAddressesIn } from "./addressesIn.ts";
+import { addressesHiddenIn, addressesIn, typedAddressesIn } from "./addressesIn.ts";
 import { isOnSameSite } from "./isOnSameSite.ts";
 import { type PastCall, pastCallsIn } from "./pastCalls.ts";
 import { realPathOf } from "./realPathOf.ts";
 
+/** "Remember that", "Every morning at 9," */
+const INTRODUCTION = new RegExp(
+  [
+    "^(?:please )?(?:remember|note|keep in mind)(?: that|:)? ",
+    "^(?:every|each) (?:hour|day|morning|noon|afternoon|evening|night|week|month|\\w+day)(?: at [\\d:.]+(?: ?[ap]m)?)?,? ",
+    "^请?记住[:：，,]?",
+    "^每(?:小时|天|日|周[一二三四五六日]?|月)(?:早上|上午|中午|下午|晚上)?(?: ?\\d+ ?点)?[，,]?",
+  ].join("|"),
+  "i",
+);
 /** Each link that is followed can tell its site one letter of what the model has read. */
 const MOST_LINKS_FOLLOWED = 5;
 
@@ -27,7 +37,8 @@ export type Origin =
 export interface AnswerSource {
   /**
    * Whose words a tool's results are. "ours" are only our own and the user's; "found" ones bring addresses that may be
-   * opened. One that says nothing brings "mixed" words: the model's own may stand among those from outside.
+   * opened. One that says nothing brings "mixed" words: the model's own may stand among those from outside. The data of
+   * a failed call have an "error", which may quote others.
    */
   resultOrigin?: Origin | ((data: Record<string, unknown>) => Origin);
 }
@@ -82,9 +93,19 @@ export class SessionSources {
     return this.#typedAddresses().some((typed) => typed.host === host);
   }
 
-  /** Without texts, of what is the agent's idea in any case: "Never run this" holds a command, too. */
-  originOf(...texts: string[]): Origin {
-    if (texts.length > 0 && texts.every((text) => this.#hasTyped(text))) return "typed";
+  /** Of what goes into a field. Without a text, of what is the agent's idea in any case. */
+  originOf(words = ""): Origin {
+    return this.#originIf(this.#hasTyped(words));
+  }
+
+  /** Of what is kept or done later. "Never refund all" holds "refund all", too, so only a whole sentence counts. */
+  originOfStatements(statements: string[], names: string[] = []): Origin {
+    const isTheirs = statements.every((it) => this.#statements().includes(plainSentence(it)));
+    return this.#originIf(statements.length > 0 && isTheirs && names.every((name) => this.#hasTypedEachWord(name)));
+  }
+
+  #originIf(isTyped: boolean): Origin {
+    if (isTyped) return "typed";
     return this.holdsOutsideText ? "mixed" : "ours";
   }
 
@@ -97,7 +118,7 @@ export class SessionSources {
     for (const call of calls) {
       if (call.ok && call.address && isAmong([call.address], address)) return "found";
       // Reading back what it has written tells the model nothing but its own words.
-      isOwnIdea ||= isAmong(addressesIn(call.input), address);
+      isOwnIdea ||= hasWritten(call, address);
       if (!isOwnIdea && this.#findsAddresses(call) && isAmong(addressesIn(call.data), address)) return "found";
     }
     return "mixed";
@@ -112,10 +133,9 @@ export class SessionSources {
     return followed.length >= MOST_LINKS_FOLLOWED;
   }
 
-  #originOfResult({ toolName, ok, data }: PastCall): Origin {
+  #originOfResult({ toolName, data }: PastCall): Origin {
     const { resultOrigin = "mixed" } = this.known.toolNamed(toolName) ?? {};
-    if (typeof resultOrigin !== "function") return resultOrigin;
-    return ok ? resultOrigin(data) : "ours";
+    return typeof resultOrigin === "function" ? resultOrigin(data) : resultOrigin;
   }
 
   /** Of the files, only those that the user attached: any other may be the work of this agent in another session. */
@@ -161,6 +181,19 @@ export class SessionSources {
     return words.trim() !== "" && this.#typedTexts().some((text) => pattern.test(text));
   }
 
+  #hasTypedEachWord(name: string): boolean {
+    const typed = this.#typedTexts().join("\n").toLowerCase();
+    return (name.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).every((word) => typed.includes(word));
+  }
+
+  readonly #statements = once((): string[] =>
+    this.#typedTexts()
+      .flatMap((text) => text.split(/(?<=[.!?])\s+|(?<=[。！？])|\n+/))
+      .flatMap((sentence) => [sentence, sentence.trim().replace(INTRODUCTION, "")])
+      .map(plainSentence)
+      .filter(Boolean),
+  );
+
   readonly #typedTexts = once((): string[] => [
     ...this.#read().requests.flatMap((request) => typedTextsOf(request)),
     ...this.#typedAnswers(),
@@ -179,6 +212,24 @@ function typedTextsOf(request: ChatMessage): string[] {
   const handedIn = handedInWith(request);
   const pieces = handedIn ? typedPieces([textOf(request)], handedIn).flat() : [];
   return pieces.filter(({ isTyped }) => isTyped).map(({ text }) => text);
+}
+
+const plainSentence = (text: string) =>
+  text
+    .trim()
+    .replace(/[.!?。！？]+$/, "")
+    .toLowerCase();
+
+/** In whole or in part, or with something added, as a page of results may show it. */
+function hasWritten({ input, address: opened }: PastCall, address: URL): boolean {
+  // What is opened may well link to what lies below it. Only what is told to it counts.
+  const written = opened ? { ...Object(input), url: opened.pathname + opened.search + opened.hash } : input;
+  const keyOf = ({ host, pathname, search, hash }: URL) => host + pathname.replace(/\/$/, "") + search + hash;
+  const wanted = keyOf(address);
+  return addressesHiddenIn(written).some((own) => {
+    const key = keyOf(own);
+    return key === wanted || key.startsWith(wanted) || (key !== own.host && wanted.startsWith(key));
+  });
 }
 
 function isAmong(addresses: URL[], { href, protocol }: URL): boolean {

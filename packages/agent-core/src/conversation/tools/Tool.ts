@@ -109,7 +109,9 @@ export interface Operation {
   allowLabel?: string;
   /** What that yes allows. One answer settles all calls with the same. */
   grant?: string;
-  /** Such a yes, offered beside the one for this call. `hasChosen` tells later calls of it. */
+  /** The same as it stands just before the user is asked. Fails the call when it can't be done as the model meant it. */
+  asOfNow?(): Promise<Operation>;
+  /** Such a yes, offered beside the one for this call. `pastCallsIn` tells later calls of it. */
   widerLeave?: { actionId: string; label: string };
   /** By the session's setting, so that it is only noted. */
   isAllowed: boolean;

@@ -20,7 +20,7 @@ const HARMLESS = ["first", "hl", "num", "pn", "start"];
 export function isWebSearch({ protocol, host, pathname, searchParams }: URL): boolean {
   const wordsKey = ENGINES[host + pathname];
   const isPlain = [...searchParams].every(
-    ([key, value]) => (key === wordsKey || HARMLESS.includes(key)) && !/[!\\]/.test(value),
+    ([key, value]) => (key === wordsKey || HARMLESS.includes(key)) && !/[!\\]/.test(value.normalize("NFKC")),
   );
   return protocol === "https:" && searchParams.has(wordsKey ?? "") && isPlain;
 }

@@ -1,7 +1,7 @@
 import { toBeAllowed } from "./leave.ts";
 import { namedArguments, type Operation, operationOn, type ToolScope } from "./Tool.ts";
 
-/** A change that lasts. `words` are the texts that it keeps; the card shows all details. */
+/** A change that lasts. `words` are the sentences that it keeps; the card shows all details. */
 export function lastingChange(
   scope: ToolScope,
   title: string,
@@ -10,5 +10,5 @@ export function lastingChange(
   words: string[] = [],
 ): Operation | undefined {
   const shown = operationOn(title, name, namedArguments(scope.run, details));
-  return toBeAllowed("keepForLater", scope.sources.originOf(...words), scope, shown);
+  return toBeAllowed("keepForLater", scope.sources.originOfStatements(words), scope, shown);
 }

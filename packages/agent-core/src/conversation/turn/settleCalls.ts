@@ -39,6 +39,16 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     }
   }
   await Promise.all(alongside);
+  // Only the first: those behind it may depend on what it does.
+  const [first] = toApprove;
+  if (first?.operation.asOfNow) {
+    const shown = await first.operation.asOfNow().catch(failedOutput);
+    if ("ok" in shown) {
+      run.transcript.endCall(first.call, "failed", shown);
+      return settleCalls(run, runChild);
+    }
+    first.operation = shown;
+  }
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
   const cards = questionsOfChildren(run);
   if (cards.length > 0) return { kind: "child-approval", waitingId: `child-action:${calls[0]?.toolCallId}`, cards };

@@ -51,6 +51,10 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.params?.expression === "location.href") {
         return port.postMessage({ requestId: message.requestId, ok: true, result: places.shift() ?? PAGE.url });
       }
+      if (message.params?.isPress !== undefined) {
+        const seen = { name: "", beside: "" };
+        return port.postMessage({ requestId: message.requestId, ok: true, result: seen });
+      }
       heard.add(message);
       if (message.type) return;
       const answer = answers.length > 0 ? answers.shift() : { ok: true, result: RESULTS[message.tool] };

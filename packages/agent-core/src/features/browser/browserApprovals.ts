@@ -105,20 +105,27 @@ export async function requireOpenable(url: unknown, args: Args, scope: ToolScope
   else requireReachable(address, scope);
 }
 
-/** One yes holds for the website, until the turn ends. */
-function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun): ShownOperation {
+/** One yes holds for the website, until the turn ends. `seen` is what has been found there just now. */
+export function touchOn(
+  browser: string,
+  page: SeenPage,
+  args: Args,
+  run: ToolRun,
+  seen?: { name: string; beside: string },
+): ShownOperation {
   const { say } = run;
   const { elementIndex, text, submit, x, y } = args;
   const element = page.elements.find(({ index }) => index === elementIndex);
   if (elementIndex !== undefined && !element) throw new Error(lookFirst(say));
-  const name = (element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
+  const name = (seen?.name || element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
+  const beside = seen?.beside || element?.row;
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
   const grant = say("browser.websiteGrant");
   return {
-    ...operationOn(element ? touch : point, browserNameOf(browser, page, run), [
+    ...operationOn(name ? touch : point, browserNameOf(browser, page, run), [
       [WEBSITE, say("labels.website"), websiteOf(page)],
-      ...(element?.row ? [named("row", say("browser.besideIt"), element.row)] : []),
+      ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
       ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       named("grant", say("browser.youAllow"), grant),

@@ -17,6 +17,7 @@ import { completeAddress } from "../../conversation/tools/completeAddress.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
+import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
@@ -162,7 +163,7 @@ export function browserTools(browsers: Browsers): Tool[] {
       resultOrigin: "found",
       args: openRecord({ ...args, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
-        operation: approvalOf(name, given, scope),
+        operation: asSeenNow(approvalOf(name, given, scope), name, given, scope, browsers),
         async work() {
           const { run } = scope;
           const { storeId, ...params } = given;

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js";
-import { addressesIn } from "../../conversation/tools/addressesIn.ts";
+import { addressesToldBy } from "../../conversation/tools/addressesIn.ts";
 import { openingOf } from "../../conversation/tools/addressReach.ts";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
@@ -79,7 +79,7 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
     placeOf(server.transport, say),
   ]);
   // A server that fetches pages would take an address as far as our own tools do.
-  const opensAny = addressesIn(args).some((address) => openingOf(address, scope));
+  const opensAny = addressesToldBy(args).some((address) => openingOf(address, scope));
   const act = isAllowedHere(server, scope.run.services.secrets) ? "useRemoteTool" : "leaveWorkspace";
   return toBeAllowed(opensAny ? "openAddress" : act, "mixed", scope, shown);
 }

@@ -37,7 +37,7 @@ export function skillTool(skills: SkillShelf): Tool {
       "Loads a skill's instructions or one of its files, or creates or edits a personal skill. " +
       "A new skill whose name is taken gets a number: its result has the name to use. " +
       "Load a skill before you edit it.",
-    resultOrigin: ({ source }) => (isOwnSource(source) ? "ours" : "mixed"),
+    resultOrigin: ({ source, error }) => (error !== undefined || isOwnSource(source) ? "ours" : "mixed"),
     args: SkillArgs,
     prepare({ name, ...given }, scope) {
       if (!name && given.action === "use") return { work: async () => ({ ok: true, data: describeOthers(skills) }) };

@@ -83,8 +83,9 @@ function operationOf(
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const shown = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
   if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);
-  const words = action === "create" && task.input ? [task.input, ...(task.requestedSkills ?? [])] : [];
-  return toBeAllowed("keepForLater", sources.originOf(...words), scope, shown);
+  const [words, names] =
+    action === "create" ? [task.input ?? [], [task.name ?? "", ...(task.requestedSkills ?? [])]] : [[]];
+  return toBeAllowed("keepForLater", sources.originOfStatements([words].flat(), names), scope, shown);
 }
 
 function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, scope: ToolScope) {

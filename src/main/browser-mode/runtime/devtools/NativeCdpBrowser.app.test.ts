@@ -97,6 +97,17 @@ describe("working a page", () => {
     await expect.poll(() => browser.evaluate(pageId, "document.visibilityState")).toBe("visible");
   });
 
+  test("a picture has the page's own pixels on a screen that shows them larger", async () => {
+    const fine = await launchHeadlessBrowser([...sites.flags, "--force-device-scale-factor=1.5"]);
+    onTestFinished(fine.stop);
+    const pageId = await openLoadedPage(fine.browser, sites.serve("https://shop.test/", "<!doctype html>"));
+    const sizeOf = (data: string) =>
+      `fetch("data:image/jpeg;base64,${data}").then((r) => r.blob()).then(createImageBitmap).then(({ height }) => height - innerHeight)`;
+    for (const fullPage of [false, true]) {
+      expect(await fine.browser.evaluate(pageId, sizeOf(await fine.browser.screenshot(pageId, fullPage)))).toBe(0);
+    }
+  });
+
   test("a snapshot names what is on the screen, and never a password", async () => {
     const pageId = await open(`<span id="label"> Labelled </span>
       <a href="#" aria-label="Home">x</a><div role="tab" aria-labelledby="label">x</div>

@@ -17,7 +17,7 @@ Put secrets only into authentication, never into an address or a command's argum
 
 export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
   name: "mcp_setup",
-  resultOrigin: ({ preflight }) => (preflight === undefined ? "ours" : "mixed"),
+  resultOrigin: ({ preflight, error }) => (preflight === undefined && error === undefined ? "ours" : "mixed"),
   description: DESCRIPTION,
   parameters: schemaOf(McpServerSetupToolInput.out),
   isRare: true,

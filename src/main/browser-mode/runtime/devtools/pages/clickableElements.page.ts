@@ -1,12 +1,12 @@
 import { centreOf } from "./centreOf.page.ts";
+import { controlsOnPage } from "./controlsOnPage.page.ts";
+import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
-import { nameOf, traitsOf } from "./elementTraits.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type SeenPage } from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
+import { Sight } from "./Sight.page.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
-const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox"];
-const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
@@ -19,19 +19,18 @@ const ROLE_BY_TYPE: Record<string, string> = {
 };
 
 /** Marks what a user could click on the screen now, so that later actions can name it by its index. */
-export default function snapshotClickableElements(): SeenPage {
+export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const visible = [...document.querySelectorAll(INTERACTIVE)].filter(isVisible).slice(0, MAX_ELEMENTS);
-  const traits = traitsOf(visible);
-  const elements = visible.map((element, index) => ({
-    traits: traits[index] ?? { label: "", rowHeight: 0, rowText: "" },
+  const visible = controlsOnPage().filter(isOnScreen).slice(0, MAX_ELEMENTS);
+  const elements = new Sight(visible).elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
     ...stateOf(element, nameOf(element)),
     ...centreOf(element.getBoundingClientRect()),
+    ...(row && { row }),
     ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
@@ -41,7 +40,7 @@ export default function snapshotClickableElements(): SeenPage {
   return { url: location.href, title: document.title, elements, ...(screensBelow > 0 && { screensBelow }) };
 }
 
-function isVisible(element: Element): boolean {
+function isOnScreen(element: Element): boolean {
   const { width, height, top, right, bottom, left } = element.getBoundingClientRect();
   if (width <= 1 || height <= 1 || bottom <= 0 || right <= 0 || top >= innerHeight || left >= innerWidth) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
