@@ -14,10 +14,19 @@ async function setUp() {
   const { services, settings } = await startServices();
   const userData = temporaryFolder();
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-  onTestFinished(() => warn.mockRestore());
+  let isOver = false;
+  onTestFinished(() => {
+    isOver = true;
+    warn.mockRestore();
+  });
   function launch({ offline = false } = {}) {
     const shell = createTestShell({ userData, isPackaged: true, bridges: { "bridge.js": () => {} } });
-    const fetch = offline ? () => Promise.reject(new Error("offline")) : undefined;
+    const fetch: typeof globalThis.fetch = async (...request) => {
+      // What still waits would be tried again for ever, on the clocks of the tests to come.
+      if (isOver) return new Response();
+      if (offline) throw new Error("offline");
+      return globalThis.fetch(...request);
+    };
     const diagnostics = createDiagnostics({ shell, isQuitting: () => false, fetch });
     const folder = join(shell.app.path("appData"), "Korvane-diagnostics", "prod");
     const start = () => diagnostics.startReporting(settings.errorReportDsn);
