@@ -4,6 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import { utils, write } from "@e965/xlsx";
 import {
   answerFieldsFor,
   answerIn,
@@ -116,6 +117,22 @@ test("with an address and a key, a real model does the work", { timeout: 180_000
   await expect.poll(async () => (await snapshot(app, sessionId)).detail.title).toBe("Two notes");
   expect(new Set(server.requests.map(({ headers }) => headers.authorization))).toEqual(new Set([`Bearer ${KEY}`]));
   expect(JSON.stringify([app.log(), await envelopes(app), app.output()])).not.toContain(KEY);
+});
+
+test("an attached workbook is read as its cells", async () => {
+  const app = await launchWithModel(({ messages, tools }, reply) =>
+    reply.say(tools && messages.at(-1)?.role === "user" ? call("read", { path }) : "Done"),
+  );
+  const path = join(app.home, "stock.xlsx");
+  const rows = [
+    ["sku", "units"],
+    ["A-1", 12],
+  ];
+  const book = utils.book_new(utils.aoa_to_sheet(rows), "Stock");
+  writeFileSync(path, write(book, { type: "buffer" }));
+  const files = [{ name: "stock.xlsx", path }];
+  const { texts } = await runAllowing(app, chatRequest("What is in stock?", { data: { context: { files } } }));
+  expect(JSON.parse(texts.join()).data.content).toBe("sku,units\nA-1,12\n");
 });
 
 test("services with strict rules take a whole session, a real page's picture included", {

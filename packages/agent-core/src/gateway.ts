@@ -4,10 +4,12 @@ import type { StandIns } from "./features/StandIns.ts";
 import { AgentLog } from "./ground/surroundings/AgentLog.ts";
 import { type AgentSettings, readAgentSettings } from "./ground/surroundings/agentSettings.ts";
 import type { ParentLine } from "./ground/surroundings/keepEarlyMessages.ts";
+import type { ReadWorkbook } from "./ground/surroundings/Surroundings.ts";
 import { AgentProcess } from "./process/AgentProcess.ts";
 import { createSurroundings } from "./process/createSurroundings.ts";
 import { EmbeddedAgent } from "./process/EmbeddedAgent.ts";
 
+export type { ReadWorkbook } from "./ground/surroundings/Surroundings.ts";
 export type { EmbeddedAgent, TurnOutcome } from "./process/EmbeddedAgent.ts";
 
 /** The host leaves the agent stopped after 0 and 1, and restarts it after any other code. */
@@ -29,14 +31,18 @@ export async function embedAgent(parent: ParentLine, context: AppContext, home: 
 }
 
 /** Makes this process the agent. Resolves once it takes requests; only a failed start rejects. */
-export async function runGateway(parent: ParentLine, failures: FailureSink): Promise<void> {
+export async function runGateway(
+  parent: ParentLine,
+  failures: FailureSink,
+  readWorkbook?: ReadWorkbook,
+): Promise<void> {
   const settings = readAgentSettings(process.env);
   const log = new AgentLog(settings.home, Date.now);
   const reportDefect = (error: unknown) => {
     log.failure("unexpected error", error);
     failures.capture(error);
   };
-  const outside = { settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit };
+  const outside = { readWorkbook, settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit };
   const agent = new AgentProcess(parent, createSurroundings(outside), await loadStandIns(settings));
   await agent.start();
   followTimeZone();

@@ -20,7 +20,9 @@ function runEntry(env: AgentEntryOptions["env"], messages: object[], loadGateway
         async agent(parentPort) {
           let unheard = messages.length;
           const allHeard = new Promise<void>((done) => parentPort.on("message", () => --unheard === 0 && done()));
-          await runAgentEntry({ parentPort, env, loadGateway: () => allHeard.then(loadGateway), exit: resolve });
+          const readWorkbook = () => Promise.reject(new Error("No workbook here"));
+          const loadWhenHeard = () => allHeard.then(loadGateway);
+          await runAgentEntry({ parentPort, env, loadGateway: loadWhenHeard, readWorkbook, exit: resolve });
           resolve("running");
         },
       },

@@ -1,5 +1,5 @@
 import { keepEarlyMessages } from "@korvane/agent-core/early";
-import type { FailureSink, runGateway } from "@korvane/agent-core/gateway";
+import type { FailureSink, ReadWorkbook, runGateway } from "@korvane/agent-core/gateway";
 import type { ParentPort } from "@korvane/shell/helper";
 import type { ErrorReportClient } from "#shared/failures/ErrorReportClient.ts";
 import { createErrorReportIdentityListener } from "#shared/failures/errorReportIdentity.ts";
@@ -12,11 +12,18 @@ export interface AgentEntryOptions {
   env: Record<string, string | undefined>;
   /** Loaded on demand, so that a gateway that can't even be loaded is reported too. */
   loadGateway(): Promise<{ runGateway: typeof runGateway }>;
+  readWorkbook: ReadWorkbook;
   exit(code: number): void;
 }
 
 /** Starts error reporting, follows who is signed in, and hands the process over to the agent. */
-export async function runAgentEntry({ parentPort, env, loadGateway, exit }: AgentEntryOptions): Promise<void> {
+export async function runAgentEntry({
+  parentPort,
+  env,
+  loadGateway,
+  readWorkbook,
+  exit,
+}: AgentEntryOptions): Promise<void> {
   let client: ErrorReportClient | null = null;
   const failures: FailureSink = {
     capture(error) {
@@ -34,7 +41,7 @@ export async function runAgentEntry({ parentPort, env, loadGateway, exit }: Agen
     const followIdentity = createErrorReportIdentityListener((identity) => client?.setIdentity(identity));
     parentPort.on("message", ({ data }) => followIdentity(data));
     const parent = keepEarlyMessages(parentPort);
-    await (await loadGateway()).runGateway(parent, failures);
+    await (await loadGateway()).runGateway(parent, failures, readWorkbook);
   } catch (error) {
     failures.capture(error);
     await failures.flush();

@@ -1,6 +1,6 @@
+import type { UnreadableReason } from "#shared/files/unreadable.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { FilePreviewErrorState } from "./FilePreviewErrorState.tsx";
-import type { UnreadableReason } from "./unreadable.ts";
 import { useFilePreviewActions } from "./useFilePreviewActions.ts";
 import { useFilePreviewTexts } from "./useFilePreviewTexts.ts";
 

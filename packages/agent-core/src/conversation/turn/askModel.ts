@@ -1,4 +1,5 @@
-import { parseProposedPlan } from "@korvane/protocol";
+import { isPlainObject, parseProposedPlan } from "@korvane/protocol";
+import { parsed } from "../../ground/model/gateway/parsed.ts";
 import { textOf } from "../../ground/model/messageText.ts";
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
 import type { Tool } from "../tools/Tool.ts";
@@ -124,7 +125,11 @@ function write(run: Run, chunk: ModelChunk): void {
 /** A rare tool of ours is called through another. Its secrets, questions and lines are its own all the same. */
 function calledTool({ name, args }: CallChunk, tools: Tool[]): Pick<CallChunk, "name" | "args"> {
   const rare = name === "tool_action" && tools.find((tool) => tool.isRare && tool.name === args?.toolName);
-  return rare ? { name: rare.name, args: Object(args?.arguments) } : { name: name.trim() || "unnamed", args };
+  if (!rare) return { name: name.trim() || "unnamed", args };
+  const { arguments: given = {} } = args ?? {};
+  // Some models write them as JSON text. What can't be read isn't kept: it may hold a secret.
+  const read = typeof given === "string" ? parsed(given) : given;
+  return { name: rare.name, args: isPlainObject(read) ? read : null };
 }
 
 function trackDropped({ services: { main, life }, turn }: Run, chunk: ModelChunk): void {

@@ -11,12 +11,14 @@ import {
   type TextEncoding,
   z,
 } from "@korvane/protocol";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
   defineTool,
   type Operation,
   operationOn,
   type Tool,
+  type ToolRun,
   type ToolScope,
   type WorkResult,
 } from "../../conversation/tools/Tool.ts";
@@ -30,8 +32,8 @@ const PREVIEW_LENGTH = 2_000;
 export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
-    findsAddresses: true,
-    description: `Reads a text file, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
+    resultOrigin: "found",
+    description: `Reads a text file or a workbook's cells, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
     args: openRecord({
       path: nonEmptyText,
       offset: nonNegativeInteger.default(0),
@@ -41,13 +43,13 @@ export const fileTools = (): Tool[] => [
       const path = pathOf(scope, given);
       return {
         operation: outsideRead(scope, path),
-        work: () => read(path, offset, length).catch(sayIfMissing(scope, path)),
+        work: () => read(scope.run, path, { offset, length }).catch(sayIfMissing(scope, path)),
       };
     },
   }),
   defineTool({
     name: "write",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Writes a file, replacing one of that name.",
     writes: true,
     args: openRecord({ path: nonEmptyText, content: z.string(), encoding: z.enum(["utf8", "base64"]).default("utf8") }),
@@ -61,7 +63,7 @@ export const fileTools = (): Tool[] => [
   }),
   defineTool({
     name: "edit",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Replaces a text that stands exactly once in a file.",
     writes: true,
     args: openRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
@@ -88,7 +90,9 @@ const sayIfMissing =
 /** As a shell takes it: "~" is the home folder. */
 const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
-async function read(path: string, offset: number, most: number): Promise<WorkResult> {
+async function read(run: ToolRun, path: string, piece: { offset: number; length: number }): Promise<WorkResult> {
+  const { offset, length: most } = piece;
+  const { readWorkbook } = run.services.surroundings;
   const stats = await stat(path);
   if (!stats.isFile()) throw new Error(`${path} is not a file.`);
   const file = await open(path);
@@ -97,6 +101,15 @@ async function read(path: string, offset: number, most: number): Promise<WorkRes
     // A mark of the encoding stands only at the beginning.
     const encoding = encodingOf(offset > 0 ? Buffer.concat([await bytesAt(file, 0, 2), bytes]) : bytes);
     const kind = kindOf(path, bytes, encoding);
+    if (kind === "binary" && readWorkbook && /\.(xls[xmb]?|ods)$/i.test(path)) {
+      const { isWhole, ...cells } = await readWorkbook(path, piece, run.signal);
+      const rest = isWhole ? { truncated: false } : { truncated: true, nextOffset: offset + cells.content.length };
+      return {
+        ok: true,
+        data: { path, kind: "workbook", sizeBytes: stats.size, ...cells, ...rest },
+        shownAs: "key-value",
+      };
+    }
     if (kind !== "text") return { ok: true, data: { path, kind, sizeBytes: stats.size }, shownAs: "key-value" };
     const truncated = bytes.length > most;
     const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);
@@ -154,7 +167,8 @@ function outsideRead(scope: ToolScope, path: string): Operation | undefined {
   if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
   const { say } = scope.run;
   const target = realPathOf(path);
-  return operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
+  const shown = operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
+  return toBeAllowed("leaveWorkspace", "ours", scope, shown);
 }
 
 function outsideWrite(
@@ -167,9 +181,10 @@ function outsideWrite(
   // Whoever allows a change must know that the card doesn't show all of it.
   const shortened = (text: string, more = text.length - PREVIEW_LENGTH) =>
     more > 0 ? text.slice(0, PREVIEW_LENGTH) + say("workspace.moreCharacters", { count: more }) : text;
-  return operationOn(
+  const shown = operationOn(
     say(isGitsOwn(path) ? "workspace.changeGit" : "workspace.changeOutside"),
     realPathOf(path),
     changes.map(([key, name, text]) => [key, name, shortened(text)]),
   );
+  return toBeAllowed("leaveWorkspace", "ours", scope, shown);
 }

@@ -1,9 +1,9 @@
 import { loadable } from "@korvane/shell/page";
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import { useEffect, useState } from "react";
+import type { UnreadableReason } from "#shared/files/unreadable.ts";
 import { FilePreviewFailure } from "../FilePreviewFailure.tsx";
 import { OpeningPreview } from "../OpeningPreview.tsx";
-import type { UnreadableReason } from "../unreadable.ts";
 import type { ViewerProps } from "../ViewerProps.ts";
 import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
 import { createPdfRenderQueue, type ScheduleRender } from "./createPdfRenderQueue.ts";

@@ -1,19 +1,7 @@
-import type { UnreadableReason } from "../unreadable.ts";
+import type { UnreadableReason } from "#shared/files/unreadable.ts";
+import type { SheetCellRange, SpreadsheetSheetInfo } from "#shared/spreadsheet/readSheets.ts";
 
-/** Counted from 0, both ends included. */
-export interface SheetCellRange {
-  rowStart: number;
-  rowEnd: number;
-  columnStart: number;
-  columnEnd: number;
-}
-
-export interface SpreadsheetSheetInfo {
-  name: string;
-  /** Up to the last row and column that hold a value or belong to a merged area. */
-  rows: number;
-  columns: number;
-}
+export type { SheetCellRange, SpreadsheetSheetInfo };
 
 export interface SpreadsheetCell {
   row: number;

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { reasonOf, type UnreadableReason } from "../unreadable.ts";
+import { reasonOf, type UnreadableReason } from "#shared/files/unreadable.ts";
 import { RangeRequests } from "./RangeRequests.ts";
 import type {
   SheetCellRange,

@@ -1,8 +1,8 @@
 import { loadable } from "@korvane/shell/page";
 import { useEffect, useState } from "react";
+import { reasonOf, type UnreadableReason } from "#shared/files/unreadable.ts";
 import { FilePreviewFailure } from "../FilePreviewFailure.tsx";
 import { OpeningPreview } from "../OpeningPreview.tsx";
-import { reasonOf, type UnreadableReason } from "../unreadable.ts";
 import type { ViewerProps } from "../ViewerProps.ts";
 import { renderWordDocument } from "./renderWordDocument.ts";
 import { WordDocument } from "./WordDocument.tsx";

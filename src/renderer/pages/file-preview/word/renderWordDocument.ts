@@ -1,6 +1,6 @@
 import { parseAsync, renderDocument } from "docx-preview";
-import { unpackZip } from "../unpackZip.ts";
-import { fetchFile, isOldOfficeFile, isProtected, reasonOf, UnreadableFileError } from "../unreadable.ts";
+import { unpackZip } from "#shared/files/unpackZip.ts";
+import { fetchFile, isOldOfficeFile, isProtected, reasonOf, UnreadableFileError } from "#shared/files/unreadable.ts";
 import { tidyDocument } from "./ownStyles.ts";
 
 const OPTIONS = {

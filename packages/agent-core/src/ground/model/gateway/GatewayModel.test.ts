@@ -117,6 +117,8 @@ test("little stands before the user's words, and a result doesn't repeat what th
   const { window, asked } = await agentAsking([
     (reply) =>
       reply.say(
+        // Some models write a record as its JSON text.
+        call("cron", { action: "create", task: JSON.stringify({ name: "Look", cron: null, input: "Look" }) }),
         call("todo_write", { goal: "Sum up", items }),
         call("write", { path: "a.txt", content: "A note" }),
         call("read", { path: "none.txt" }),
@@ -128,7 +130,8 @@ test("little stands before the user's words, and a result doesn't repeat what th
   expect(JSON.stringify([first?.messages[0], first?.tools]).length).toBeLessThan(18_000);
   const results = second?.messages.filter(({ role }) => role === "tool").map(({ content }) => String(content)) ?? [];
   expect(results.join()).not.toMatch(/Sum up|Look|A note/);
-  expect(results[2]?.match(/There is no file/g)).toHaveLength(1);
+  expect(results[0]).toContain('"id"');
+  expect(results[3]?.match(/There is no file/g)).toHaveLength(1);
 });
 
 test.each([

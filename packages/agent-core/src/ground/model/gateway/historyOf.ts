@@ -91,10 +91,10 @@ function requestOf({ parts, metadata, createdAt }: ChatMessage, isRunning: boole
       if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
     }
   }
-  for (const { skillId } of missingSkillsOf({ metadata })) {
-    lines.push(
-      `[The skill ${skillId} can't be read any more. Where it may have set a limit, ask first, or leave it undone.]`,
-    );
+  for (const { skillId, source } of missingSkillsOf({ metadata })) {
+    // A template may name a skill that this computer never had, and that has set no limit.
+    const advice = "can't be read any more. Where it may have set a limit, ask first, or leave it undone";
+    lines.push(`[The skill ${skillId} ${source ? advice : "isn't there"}.]`);
   }
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
@@ -200,7 +200,8 @@ function newsIn(output: unknown, input: unknown): unknown {
 }
 
 /** Undefined when nothing is left. */
-function withoutRepeats(value: unknown, given: unknown): unknown {
+function withoutRepeats(value: unknown, written: unknown): unknown {
+  const given = asWritten(written, value);
   if (!isPlainObject(value) || !isPlainObject(given)) return repeats(value, given) ? undefined : value;
   const news = Object.entries(value)
     .map(([name, inner]) => [name, withoutRepeats(inner, given[name])])
@@ -208,10 +209,13 @@ function withoutRepeats(value: unknown, given: unknown): unknown {
   return news.length > 0 ? Object.fromEntries(news) : undefined;
 }
 
+/** Some models write a record or a list as its JSON text. */
+const asWritten = (written: unknown, value: unknown) =>
+  typeof written === "string" && typeof value === "object" ? parsed(written) : written;
+
 /** The items of a list may have got further fields, such as ids. */
 function repeats(value: unknown, written: unknown): boolean {
-  // Some models write a list as its JSON text.
-  const given = typeof written === "string" && typeof value === "object" ? parsed(written) : written;
+  const given = asWritten(written, value);
   if (Array.isArray(value) && Array.isArray(given)) {
     return value.length === given.length && value.every((item, place) => repeats(item, given[place]));
   }

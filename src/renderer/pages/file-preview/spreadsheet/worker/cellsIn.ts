@@ -1,6 +1,6 @@
 import { range as numbersIn } from "es-toolkit";
+import type { Sheet } from "#shared/spreadsheet/readSheets.ts";
 import type { SheetCellRange, SpreadsheetCell } from "../sheetMessages.ts";
-import type { Sheet } from "./readSheets.ts";
 
 /**
  * The cells of a range, empty ones too. A merged area comes first, whole and at its own corner, which can lie outside:

@@ -2,9 +2,9 @@ import { buffer } from "node:stream/consumers";
 import { utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
 import { ZipFile } from "yazl";
-import { unpackZip } from "../../unpackZip.ts";
+import { unpackZip } from "#shared/files/unpackZip.ts";
+import { readSheets, type Sheet } from "#shared/spreadsheet/readSheets.ts";
 import { cellsIn } from "./cellsIn.ts";
-import { readSheets, type Sheet } from "./readSheets.ts";
 import { writeScriptedWorkbook } from "./workbook.fixture.ts";
 
 const utf8 = (text: string) => new TextEncoder().encode(text);

@@ -1,7 +1,7 @@
-import { fetchFile, reasonOf, UnreadableFileError } from "../../unreadable.ts";
+import { fetchFile, reasonOf, UnreadableFileError } from "#shared/files/unreadable.ts";
+import { readSheets, type Sheet } from "#shared/spreadsheet/readSheets.ts";
 import type { SpreadsheetWorkerRequest, SpreadsheetWorkerResponse } from "../sheetMessages.ts";
 import { cellsIn } from "./cellsIn.ts";
-import { readSheets, type Sheet } from "./readSheets.ts";
 
 let sheets: Sheet[] | undefined;
 let loading = new AbortController();

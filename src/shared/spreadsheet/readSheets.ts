@@ -1,11 +1,25 @@
 import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx";
 import { decodeText } from "@korvane/protocol";
 import { memoize } from "es-toolkit";
-import { splitCsvRows } from "#shared/files/parseCsvText.ts";
-import { unpackZip } from "../../unpackZip.ts";
-import { UnreadableFileError } from "../../unreadable.ts";
-import type { SheetCellRange, SpreadsheetSheetInfo } from "../sheetMessages.ts";
+import { splitCsvRows } from "../files/parseCsvText.ts";
+import { unpackZip } from "../files/unpackZip.ts";
+import { UnreadableFileError } from "../files/unreadable.ts";
 import { formatNumber, nameChineseFormats } from "./numberFormats.ts";
+
+/** Counted from 0, both ends included. */
+export interface SheetCellRange {
+  rowStart: number;
+  rowEnd: number;
+  columnStart: number;
+  columnEnd: number;
+}
+
+export interface SpreadsheetSheetInfo {
+  name: string;
+  /** Up to the last row and column that hold a value or belong to a merged area. */
+  rows: number;
+  columns: number;
+}
 
 export interface Sheet extends SpreadsheetSheetInfo {
   merges: SheetCellRange[];

@@ -1,0 +1,30 @@
+import type { Sheet } from "./readSheets.ts";
+
+/** A piece of all cells as CSV, sheet after sheet. What follows it isn't even formatted. */
+export function textOfSheets(sheets: Sheet[], offset: number, length: number) {
+  let text = "";
+  let isWhole = true;
+  for (const line of linesOf(sheets)) {
+    if (text.length > offset + length) {
+      isWhole = false;
+      break;
+    }
+    text += `${line}\n`;
+  }
+  return {
+    sheets: sheets.map(({ name, rows, columns }) => ({ name, rows, columns })),
+    content: text.slice(offset, offset + length),
+    isWhole: isWhole && text.length <= offset + length,
+  };
+}
+
+function* linesOf(sheets: Sheet[]): Iterable<string> {
+  for (const { name, rows, columns, textAt } of sheets) {
+    if (sheets.length > 1) yield `## ${name}`;
+    for (let row = 0; row < rows; row++) {
+      yield Array.from({ length: columns }, (_, column) => quoted(textAt(row, column))).join(",");
+    }
+  }
+}
+
+const quoted = (text: string) => (/[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
