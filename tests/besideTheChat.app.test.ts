@@ -1,11 +1,12 @@
 import { chatRequest } from "@korvane/agent-core/testing";
 import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
-import { connect, run } from "./chatInWindow.ts";
+import { connect, envelopes, run } from "./chatInWindow.ts";
 import { ASSISTANT, clearComposer, composerContent, MESSAGE_FIELD } from "./composerInWindow.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
-import { chooseInMenu, launchWithPanel, sessionRow } from "./panelInWindow.ts";
+import { CARD, chooseInMenu, launchWithPanel, sendInNewSession, sessionRow } from "./panelInWindow.ts";
+import { pressControl } from "./threadInWindow.ts";
 
 const AUTHORIZATION = `${ASSISTANT} [aria-description="Request approval"]`;
 const TASK_MENU = 'article[data-task]:first-of-type button[aria-label="More actions"]';
@@ -87,6 +88,23 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: `Half${ending}` });
     }
   }
+  // What an input method writes is half an answer like any other, and stays out of the message when its question goes.
+  await sendInNewSession(page, "ask");
+  await page.waitFor(CARD);
+  await pressControl(page, "Custom", CARD);
+  await page.waitFor(`${CARD} input:focus`);
+  await page.type("你");
+  await page.evaluate(() => {
+    const key = new KeyboardEvent("keydown", { key: "Process", isComposing: true, bubbles: true });
+    document.activeElement?.dispatchEvent(key);
+  });
+  const asked = (await envelopes(app)).findLast(({ event }) => event.type === "WAITING_REQUESTED");
+  const params = { id: asked?.sessionId };
+  await page.call("agentAPI.control", { resource: "session", action: "stop", params });
+  await page.waitFor(MESSAGE_FIELD);
+  await page.type("好");
+  expect(await composerContent(page)).toMatchObject({ text: "" });
+
   // A button elsewhere that leads to the chat. It moves once the suggestions above it have come.
   await untilShown(page, "Keep an eye on ad spend");
   await clickOn(page, "Create via chat");

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { isFieldAwaited, isFieldInUse } from "./fieldInUse.ts";
+import { isComposingKey } from "./isComposingKey.ts";
 
 const CONTROLS = "button, a, summary, [role=menuitem], [role=option]";
 const TEXTS = "input, textarea, [contenteditable=true]";
@@ -11,8 +12,9 @@ const OPENED = "[data-base-ui-portal], [data-opened]";
 /** What has the focus, and all around it: from a popup, the way leads on to what opened it. */
 let trail: Element[] = [];
 const openers = new WeakMap<Element, Element[]>();
-/** The key that was pressed last, if nothing was clicked since. */
+/** The key that was pressed last, if nothing was clicked since, and whether it wrote. */
 let lastKey = "";
+let isTyping = false;
 let unwantedKey = "";
 /** Whatever has the focus got there by the pointer, not by Tab. */
 let isByPointer = false;
@@ -108,7 +110,7 @@ function focusField(place: string | null): void {
 
 /** A text that goes while somebody types in it leads to no other one. */
 function placeIn([used, ...around]: Element[]): Element | undefined {
-  const isHalfTyped = used?.matches(`${TEXTS}:not([data-message-field])`) && lastKey.length === 1;
+  const isHalfTyped = used?.matches(`${TEXTS}:not([data-message-field])`) && isTyping;
   return isHalfTyped ? undefined : [used, ...around].find((element) => element?.hasAttribute("data-message-place"));
 }
 
@@ -145,6 +147,7 @@ function noteLoss({ target, relatedTarget }: FocusEvent): void {
 
 function notePointer(): void {
   lastKey = unwantedKey = "";
+  isTyping = false;
   isByPointer = true;
 }
 
@@ -169,7 +172,7 @@ function noteClick({ target, detail }: MouseEvent): void {
  * In a menu of the chat that the pointer has opened, a letter or a space is no choice: the message goes on. A menu may be
  * open before it has the focus. One with a field of its own keeps its letters.
  */
-function leaveMenuToWrite({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+function leaveMenuToWrite(event: KeyboardEvent): void {
   // One that is closing may have taken the focus with it.
   const focused = isFocusLost() ? trail[0] : document.activeElement;
   // A menu's frame may have the focus before its list does.
@@ -177,13 +180,16 @@ function leaveMenuToWrite({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): voi
   const menu = opened
     ? opened.querySelector("[role=menu], [role=listbox]")
     : focused?.closest("[data-popup-open][aria-haspopup]");
-  const isWriting = key.length === 1 && !ctrlKey && !metaKey && !altKey;
+  const isWriting = writes(event) && !event.ctrlKey && !event.metaKey && !event.altKey;
   if (!menu || !isWriting || !isByPointer || opened?.querySelector(TEXTS)) return;
   const used = trail;
   if (!placeIn(used)) return;
   menu.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
   goOnFrom(used);
 }
+
+/** Also a key that an input method takes, as for Chinese. */
+const writes = (event: KeyboardEvent) => event.key.length === 1 || isComposingKey({ nativeEvent: event });
 
 function noteKey(event: KeyboardEvent): void {
   const { key, repeat } = event;
@@ -204,7 +210,8 @@ function noteKey(event: KeyboardEvent): void {
   }
   if (!repeat) unwantedKey = "";
   lastKey = key;
-  if (key.length > 1) settleSoon(settleFocus);
+  isTyping = writes(event);
+  if (!isTyping) settleSoon(settleFocus);
 }
 
 function takesFocus(element: Element): boolean {
