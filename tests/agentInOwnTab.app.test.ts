@@ -113,12 +113,14 @@ test("the agent works the page and the element that it has seen, whatever the pe
   expect(await model.call("bm_click", { elementIndex: 1 })()).toMatch(/now stands beside .*Order C.* nothing was done/);
   expect(await model.call("bm_type", { elementIndex: 3, text: "12.50" })()).toMatch(/"ok":false.*now holds .*1250/);
   expect(await model.call("bm_type", { elementIndex: 3, text: "1250" })()).toContain('"value":"1250"');
+  await model.call("bm_snapshot")();
   expect(await model.call("bm_click", { elementIndex: 4 })()).toMatch(/takes a file.*request_user_waiting/);
 
   const print = () => model.call("bm_click", { elementIndex: 5 })();
   expect(await print()).toMatch(/opened the print preview.*don't repeat it/);
   expect(await print()).toMatch(/nothing was done: the print preview is open/);
   expect(await model.call("bm_navigate", { url: `${SHOP}/next` })()).toContain('"ok":true');
+  expect(await orders.evaluate(() => location.pathname)).toBe("/next");
   expect(await listings.evaluate(() => location.pathname)).toBe("/listings");
 
   await browser.createPage("chrome://version");

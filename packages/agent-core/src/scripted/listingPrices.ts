@@ -1,4 +1,5 @@
 import { nonBlankText, openRecord, z } from "@korvane/protocol";
+import { toBeAllowed } from "../conversation/tools/leave.ts";
 import { defineTool, previewItems } from "../conversation/tools/Tool.ts";
 import type { TargetOutcome } from "../ground/store/ActionExecution.ts";
 import { type InBothLanguages, inLanguageOf } from "./inBothLanguages.ts";
@@ -20,14 +21,14 @@ export const listingPricesTool = (pauseMs: number) =>
     name: UPDATE_LISTING_PRICES,
     description: "Changes the prices of several listings.",
     args: openRecord({ listings: z.array(PriceChange).min(1) }),
-    prepare({ listings }, { run }) {
+    prepare({ listings }, scope) {
+      const { run } = scope;
       const say = inLanguageOf(run);
       return {
-        operation: {
+        operation: toBeAllowed("useRemoteTool", "mixed", scope, {
           title: say(`Change the prices of ${listings.length} listings`, `修改 ${listings.length} 个商品的价格`),
           targets: listings.map((listing, place) => targetOf(listing, place, say)),
-          mayRunUnasked: true,
-        },
+        }),
         async work() {
           await run.services.surroundings.pause(pauseMs, run.signal);
           const targetOutcomes = listings.map(({ sku }) => outcomeOf(sku, say));

@@ -1,4 +1,5 @@
 import { nonBlankText, openRecord } from "@korvane/protocol";
+import { toBeAllowed } from "../conversation/tools/leave.ts";
 import { defineTool, operationOn, type Tool } from "../conversation/tools/Tool.ts";
 import { dataServiceTools } from "./dataService/dataServiceTools.ts";
 import { inLanguageOf } from "./inBothLanguages.ts";
@@ -14,7 +15,7 @@ export const playedServiceTools = (): Tool[] => [
   ...dataServiceTools(),
   defineTool({
     name: "web_search",
-    findsAddresses: true,
+    resultOrigin: "found",
     description: "Searches the web.",
     args: openRecord({ query: nonBlankText }),
     prepare({ query }, { run }) {
@@ -44,17 +45,20 @@ export const playedRemoteTools = (): Tool[] => [
     name: UPDATE_CAMPAIGN,
     description: "Changes the daily budget of an advertising campaign.",
     args: openRecord({ campaignName: nonBlankText, oldBudget: nonBlankText, newBudget: nonBlankText }),
-    prepare({ campaignName, oldBudget, newBudget }, { run }) {
+    prepare({ campaignName, oldBudget, newBudget }, scope) {
+      const { run } = scope;
       const say = inLanguageOf(run);
       return {
-        operation: {
-          ...operationOn(say(`Change the budget of “${campaignName}”`, `修改“${campaignName}”的预算`), campaignName, [
+        operation: toBeAllowed(
+          "useRemoteTool",
+          "mixed",
+          scope,
+          operationOn(say(`Change the budget of “${campaignName}”`, `修改“${campaignName}”的预算`), campaignName, [
             ["field", say("Field", "字段"), say("Daily budget", "每日预算")],
             ["oldValue", say("Old value", "原值"), oldBudget],
             ["newValue", say("New value", "新值"), newBudget],
           ]),
-          mayRunUnasked: true,
-        },
+        ),
         async work() {
           await run.services.surroundings.pause(SERVICE_PAUSE_MS, run.signal);
           return { ok: true, data: { toolExecutionStatus: "succeeded", campaignName, budget: newBudget } };

@@ -7,13 +7,12 @@ import {
   type ChatRequestMessage,
   check,
   ModelSwitchNotice,
-  missingSkillsOf,
   type PickedSkill,
   ReferenceRefPart,
   userMessageIdOf,
   z,
 } from "@korvane/protocol";
-import { differenceWith, isEqual, pick, unionWith } from "es-toolkit";
+import { isEqual, pick, uniqWith } from "es-toolkit";
 
 /** `metadata.skill_sources`: where each picked skill is from, by the id of its part, which has no field for that. */
 const SkillSources = z.record(z.string(), z.string());
@@ -51,15 +50,9 @@ export function userMessageOf(request: ChatRequestMessage): UserMessage {
   return { messageId, parts, ...(Object.keys(metadata).length > 0 && { metadata }) };
 }
 
-/**
- * The skills that hold after these messages of a session. Each does from the message that picked it, until the user has
- * been told that it is missing.
- */
-export function heldSkillsOf(messages: UserMessage[]): PickedSkill[] {
-  return messages.reduce<PickedSkill[]>((held, message) => {
-    const picked = unionWith(held, requestedSkillsOf(message), isEqual);
-    return differenceWith(picked, missingSkillsOf(message), isEqual);
-  }, []);
+/** The skills that hold after these messages of a session, as far as they are there. */
+export function pickedSkillsOf(messages: UserMessage[]): PickedSkill[] {
+  return uniqWith(messages.flatMap(requestedSkillsOf), isEqual);
 }
 
 export function requestedSkillsOf({ parts, metadata }: UserMessage): PickedSkill[] {

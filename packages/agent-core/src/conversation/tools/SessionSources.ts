@@ -1,27 +1,46 @@
-import { type ChatMessage, check, isPlainObject, type PickedSkill } from "@korvane/protocol";
+import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
 import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { HandedInTexts, requestedSkillsOf } from "../requests/userMessages.ts";
-import { addressesIn, typedAddressesIn } from "./addressesIn.ts";
+import { addressesHiddenIn, addressesIn, typedAddressesIn } from "./addressesIn.ts";
 import { isOnSameSite } from "./isOnSameSite.ts";
 import { type PastCall, pastCallsIn } from "./pastCalls.ts";
 import { realPathOf } from "./realPathOf.ts";
 
+/** "Remember that", "Every morning at 9," */
+const INTRODUCTION = new RegExp(
+  [
+    "^(?:please )?(?:remember|note|keep in mind)(?: that|:)? ",
+    "^(?:every|each) (?:hour|day|morning|noon|afternoon|evening|night|week|month|\\w+day)(?: at [\\d:.]+(?: ?[ap]m)?)?,? ",
+    "^请?记住[:：，,]?",
+    "^每(?:小时|天|日|周[一二三四五六日]?|月)(?:早上|上午|中午|下午|晚上)?(?: ?\\d+ ?点)?[，,]?",
+  ].join("|"),
+  "i",
+);
 /** Each link that is followed can tell its site one letter of what the model has read. */
 const MOST_LINKS_FOLLOWED = 5;
 
-/** Whose words a tool's results are. One that says nothing brings text from outside. */
+/** Whose words an act carries out. */
+export type Origin =
+  /** The person has typed them, in a message, an answer or a task. */
+  | "typed"
+  /** The agent's own, in a session that holds nothing from outside. */
+  | "ours"
+  /** They stand in a text from outside just so, as a link of a page does. */
+  | "found"
+  /** The agent's, after it has read text from outside: that may have ordered them, or be what they tell. */
+  | "mixed";
+
 export interface AnswerSource {
   /**
-   * They hold only our own words and the user's. Any others may give the model orders: from then on some calls need
-   * approval that otherwise don't.
+   * Whose words a tool's results are. "ours" are only our own and the user's; "found" ones bring addresses that may be
+   * opened. One that says nothing brings "mixed" words: the model's own may stand among those from outside. The data of
+   * a failed call have an "error", which may quote others.
    */
-  speaksForUs?: boolean | ((data: Record<string, unknown>) => boolean);
-  /** The addresses in them come from outside, and may be opened. */
-  findsAddresses?: boolean;
+  resultOrigin?: Origin | ((data: Record<string, unknown>) => Origin);
 }
 
 export interface KnownSources {
@@ -43,8 +62,7 @@ export class SessionSources {
     // A sub-agent's prompt is the model's word.
     const requests = main.filter(({ role }) => role === "user");
     const all = [...this.store.sessions.childrenOf(mainId).flatMap(({ id }) => messagesOf(id)), ...main];
-    const isTask = this.store.sessions.find(mainId)?.channel === "cron";
-    return { requests, calls: sortBy(pastCallsIn(all), ["startedAt"]), isTask };
+    return { requests, calls: sortBy(pastCallsIn(all), ["startedAt"]) };
   });
 
   constructor(
@@ -56,7 +74,10 @@ export class SessionSources {
   /** Text that neither the user nor we wrote. Whatever isn't known to be ours counts as such. */
   get holdsOutsideText(): boolean {
     const { requests, calls } = this.#read();
-    return calls.some((call) => call.hasRun && !this.#isOurs(call)) || requests.some((it) => this.#bringsAny(it));
+    return (
+      calls.some((call) => call.hasRun && this.#originOfResult(call) !== "ours") ||
+      requests.some((it) => this.#bringsAny(it))
+    );
   }
 
   /** The files that this session's browser calls have downloaded. */
@@ -72,45 +93,56 @@ export class SessionSources {
     return this.#typedAddresses().some((typed) => typed.host === host);
   }
 
-  /** As whole words, where the language parts them. */
-  hasUserTyped(words: string): boolean {
-    const pattern = new RegExp(`(?<![a-z\\d])${escapeRegExp(words.trim())}(?![a-z\\d])`, "i");
-    return words.trim() !== "" && this.#typedTexts().some((text) => pattern.test(text));
+  /** Of what goes into a field. Without a text, of what is the agent's idea in any case. */
+  originOf(words = ""): Origin {
+    return this.#originIf(this.#hasTyped(words));
+  }
+
+  /** Of what is kept or done later. "Never refund all" holds "refund all", too, so only a whole sentence counts. */
+  originOfStatements(statements: string[], names: string[] = []): Origin {
+    const isTheirs = statements.every((it) => this.#statements().includes(plainSentence(it)));
+    return this.#originIf(statements.length > 0 && isTheirs && names.every((name) => this.#hasTypedEachWord(name)));
+  }
+
+  #originIf(isTyped: boolean): Origin {
+    if (isTyped) return "typed";
+    return this.holdsOutsideText ? "mixed" : "ours";
   }
 
   /** An address that the model has put together could carry anything that it has read. */
-  isNamed(address: URL): boolean {
+  originOfAddress(address: URL): Origin {
     const { calls } = this.#read();
-    if (isAmong(this.#addressesOfRequests(), address)) return true;
+    if (isAmong(this.#typedAddresses(), address)) return "typed";
+    if (!this.holdsOutsideText) return "ours";
     let isOwnIdea = false;
     for (const call of calls) {
-      if (call.ok && call.address && isAmong([call.address], address)) return true;
+      if (call.ok && call.address && isAmong([call.address], address)) return "found";
       // Reading back what it has written tells the model nothing but its own words.
-      isOwnIdea ||= isAmong(addressesIn(call.input), address);
-      if (!isOwnIdea && this.#findsAddresses(call) && isAmong(addressesIn(call.data), address)) return true;
+      isOwnIdea ||= hasWritten(call, address);
+      if (!isOwnIdea && this.#findsAddresses(call) && isAmong(addressesIn(call.data), address)) return "found";
     }
-    return false;
+    return "mixed";
   }
 
   /** Since the user last allowed one, on the address's site. */
   hasFollowedManyLinks(address: URL): boolean {
     const typed = this.#typedAddresses();
-    if (isAmong(typed, address)) return false;
     const onSite = this.#read().calls.filter((call) => call.address && isOnSameSite(call.address, address));
     const since = onSite.slice(onSite.findLastIndex(({ isAllowed }) => isAllowed) + 1);
     const followed = since.filter((call) => call.hasRun && call.address && !isAmong(typed, call.address));
     return followed.length >= MOST_LINKS_FOLLOWED;
   }
 
-  #isOurs({ toolName, ok, data }: PastCall): boolean {
-    const { speaksForUs = false } = this.known.toolNamed(toolName) ?? {};
-    return typeof speaksForUs === "function" ? !ok || speaksForUs(data) : speaksForUs;
+  #originOfResult({ toolName, data }: PastCall): Origin {
+    const { resultOrigin = "mixed" } = this.known.toolNamed(toolName) ?? {};
+    return typeof resultOrigin === "function" ? resultOrigin(data) : resultOrigin;
   }
 
   /** Of the files, only those that the user attached: any other may be the work of this agent in another session. */
-  #findsAddresses({ ok, toolName, data }: PastCall): boolean {
-    if (!ok || !this.known.toolNamed(toolName)?.findsAddresses) return false;
-    return typeof data.path !== "string" || this.#attachedPaths().includes(realPathOf(data.path));
+  #findsAddresses(call: PastCall): boolean {
+    const { path } = call.data;
+    if (!call.ok || this.#originOfResult(call) !== "found") return false;
+    return typeof path !== "string" || this.#attachedPaths().includes(realPathOf(path));
   }
 
   readonly #attachedPaths = once(() =>
@@ -143,35 +175,61 @@ export class SessionSources {
       .flatMap((answer) => (isPlainObject(answer) && typeof answer.freeText === "string" ? answer.freeText : [])),
   );
 
-  /** Leaves out messages that hold anything else. */
-  #typedTexts(): string[] {
-    const typed = this.#read().requests.filter((request) => handedInWith(request)?.length === 0);
-    return [...typed.map(textOf), ...this.#typedAnswers()];
+  /** As whole words, where the language parts them. */
+  #hasTyped(words: string): boolean {
+    const pattern = new RegExp(`(?<![a-z\\d])${escapeRegExp(words.trim())}(?![a-z\\d])`, "i");
+    return words.trim() !== "" && this.#typedTexts().some((text) => pattern.test(text));
   }
 
-  readonly #typedAddresses = once((): URL[] => {
-    const { requests } = this.#read();
-    const typed = requests.flatMap((request) => {
-      const handedIn = handedInWith(request);
-      if (!handedIn) return [];
-      const others = typedAddressesIn(handedIn);
-      return typedAddressesIn(textOf(request)).filter(({ host }) => !others.some((it) => it.host === host));
-    });
-    return [...typed, ...typedAddressesIn(this.#typedAnswers())];
-  });
-
-  /** Nobody is there to be asked when a task runs, and its text was seen by whoever made or allowed it. */
-  #addressesOfRequests(): URL[] {
-    const { requests, isTask } = this.#read();
-    const tasks = requests.filter((request) => isTask && !handedInWith(request));
-    return [...this.#typedAddresses(), ...typedAddressesIn(tasks.map(textOf))];
+  #hasTypedEachWord(name: string): boolean {
+    const typed = this.#typedTexts().join("\n").toLowerCase();
+    return (name.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).every((word) => typed.includes(word));
   }
+
+  readonly #statements = once((): string[] =>
+    this.#typedTexts()
+      .flatMap((text) => text.split(/(?<=[.!?])\s+|(?<=[。！？])|\n+/))
+      .flatMap((sentence) => [sentence, sentence.trim().replace(INTRODUCTION, "")])
+      .map(plainSentence)
+      .filter(Boolean),
+  );
+
+  readonly #typedTexts = once((): string[] => [
+    ...this.#read().requests.flatMap((request) => typedTextsOf(request)),
+    ...this.#typedAnswers(),
+  ]);
+
+  readonly #typedAddresses = once((): URL[] => typedAddressesIn(this.#typedTexts()));
 }
 
-/** Undefined where nobody has typed anything, as in a task's request. */
+/** Undefined where nobody has typed anything, as in the approval of a plan. */
 function handedInWith({ metadata }: ChatMessage): string[] | undefined {
   const texts = check(HandedInTexts, metadata?.handed_in);
   return texts.ok ? texts.value : undefined;
+}
+
+function typedTextsOf(request: ChatMessage): string[] {
+  const handedIn = handedInWith(request);
+  const pieces = handedIn ? typedPieces([textOf(request)], handedIn).flat() : [];
+  return pieces.filter(({ isTyped }) => isTyped).map(({ text }) => text);
+}
+
+const plainSentence = (text: string) =>
+  text
+    .trim()
+    .replace(/[.!?。！？]+$/, "")
+    .toLowerCase();
+
+/** In whole or in part, or with something added, as a page of results may show it. */
+function hasWritten({ input, address: opened }: PastCall, address: URL): boolean {
+  // What is opened may well link to what lies below it. Only what is told to it counts.
+  const written = opened ? { ...Object(input), url: opened.pathname + opened.search + opened.hash } : input;
+  const keyOf = ({ host, pathname, search, hash }: URL) => host + pathname.replace(/\/$/, "") + search + hash;
+  const wanted = keyOf(address);
+  return addressesHiddenIn(written).some((own) => {
+    const key = keyOf(own);
+    return key === wanted || key.startsWith(wanted) || (key !== own.host && wanted.startsWith(key));
+  });
 }
 
 function isAmong(addresses: URL[], { href, protocol }: URL): boolean {

@@ -58,6 +58,8 @@ export interface ToolRun {
   readonly session: Session;
   readonly turn: Turn;
   readonly transcript: Transcript;
+  /** Of a sub-agent: the run that waits for it. What the user allows there holds here, too. */
+  readonly parent: ToolRun | undefined;
   readonly signal: AbortSignal;
   readonly say: Wording;
   emit(event: ChatRunEventBody): void;
@@ -72,7 +74,8 @@ export interface ChildTask {
 
 export interface ChildOutcome {
   sessionId: string;
-  status: "completed" | "failed" | "interrupted";
+  /** "waiting": it needs the user, and goes on at the next call with the same `toolCallId`. */
+  status: "completed" | "failed" | "interrupted" | "waiting";
   answer: string;
 }
 
@@ -92,6 +95,8 @@ export interface WorkResult extends ToolOutput {
   files?: string[];
   /** The structured view in which the pages draw `data`. */
   shownAs?: ToolResultPresentation["kind"];
+  /** It isn't done, and stays open until the user has answered. */
+  isWaiting?: boolean;
   /** How each of the operation's targets fared, in their order. The model reads only `data`. */
   targetOutcomes?: TargetOutcome[];
 }
@@ -104,9 +109,15 @@ export interface Operation {
   allowLabel?: string;
   /** What that yes allows. One answer settles all calls with the same. */
   grant?: string;
-  /** In a session that executes automatically it isn't asked about. */
-  mayRunUnasked?: boolean;
+  /** The same as it stands just before the user is asked. Fails the call when it can't be done as the model meant it. */
+  asOfNow?(): Promise<Operation>;
+  /** Such a yes, offered beside the one for this call. `pastCallsIn` tells later calls of it. */
+  widerLeave?: { actionId: string; label: string };
+  /** By the session's setting, so that it is only noted. */
+  isAllowed: boolean;
 }
+
+export type ShownOperation = Omit<Operation, "isAllowed">;
 
 export interface Question {
   waitingId: string;
@@ -158,7 +169,7 @@ export function toolsFor(tools: Tool[], session: Session, turn: Turn): Tool[] {
 }
 
 /** An operation on one thing, described by named values. */
-export function operationOn(title: string, name: string, items: NamedValue[]): Operation {
+export function operationOn(title: string, name: string, items: NamedValue[]): ShownOperation {
   return { title, targets: [{ targetObj: { targetObjName: name }, targetItemList: previewItems(items) }] };
 }
 
@@ -166,17 +177,6 @@ type NamedValue = readonly [key: string, name: string, value: string];
 
 export function previewItems(items: NamedValue[]): ApprovalPreviewItem[] {
   return items.map(([itemKey, itemName, itemValue], itemSort) => ({ itemKey, itemName, itemValue, itemSort }));
-}
-
-/** A change that the user has to allow only once outside text may have asked for it. The card shows all its details. */
-export function changeAfterOutsideText(
-  { run, sources }: ToolScope,
-  title: string,
-  name: string,
-  details: object,
-): Operation | undefined {
-  if (!sources.holdsOutsideText) return undefined;
-  return operationOn(title, name, namedArguments(run, details));
 }
 
 /** The cards' names for what many tools are given. Rarer arguments keep their own. */

@@ -2,6 +2,8 @@ import { lookup } from "node:dns/promises";
 import { BlockList, isIP } from "node:net";
 import { isLoopbackHost } from "@korvane/settings";
 import { withTimeout } from "es-toolkit";
+import { isWebSearch } from "./isWebSearch.ts";
+import { toBeAllowed } from "./leave.ts";
 import { type Operation, operationOn, type ToolScope } from "./Tool.ts";
 
 const LOOKUP_LIMIT_MS = 2_000;
@@ -43,14 +45,13 @@ export async function requireReachableByName(address: URL, scope: ToolScope): Pr
 }
 
 /** What the user has to allow before this address is opened, if anything. */
-export function openingOf(address: URL, { run: { say }, sources }: ToolScope): Operation | undefined {
-  if (!sources.holdsOutsideText) return undefined;
-  const isNamed = sources.isNamed(address);
-  if (isNamed && !sources.hasFollowedManyLinks(address)) return undefined;
-  const title = isNamed ? say("web.followLinks") : say("web.openAddress");
-  const reason = say("web.choiceOfLinks");
-  return operationOn(title, address.host, [
-    ["url", say("labels.address"), address.href],
-    ...(isNamed ? [["reason", say("labels.reason"), reason] as const] : []),
-  ]);
+export function openingOf(address: URL, scope: ToolScope): Operation | undefined {
+  const { sources, run } = scope;
+  const origin = sources.originOfAddress(address);
+  const isOneOfMany = origin === "found" && sources.hasFollowedManyLinks(address);
+  const act = isWebSearch(address) ? "searchTheWeb" : isOneOfMany ? "chooseOften" : "openAddress";
+  const reason = isOneOfMany ? ([["reason", run.say("labels.reason"), run.say("web.choiceOfLinks")]] as const) : [];
+  const title = run.say(isOneOfMany ? "web.followLinks" : "web.openAddress");
+  const shown = operationOn(title, address.host, [["url", run.say("labels.address"), address.href], ...reason]);
+  return toBeAllowed(act, origin, scope, shown);
 }

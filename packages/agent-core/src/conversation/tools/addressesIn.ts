@@ -1,11 +1,46 @@
-const ADDRESS = /https?:\/\/[^\s"<>`\\，。；、）]+/gi;
+import { uniq } from "es-toolkit";
+
+const ADDRESS = /https?:\/+[^\s"<>`\\，。；、）]+/gi;
+const WHOLE_ADDRESS = /^https?:\/\/\S+$/i;
 /** People leave out the scheme. */
 const TYPED_ADDRESS =
   /(?<![\w@./-])(?:https?:\/\/)?(?:localhost|\[[\da-f:.]+\]|[\w-]+(?:\.[\w-]+)+)(?::\d+)?(?:[/?#][^\s"<>`，。；、）]*)?|https?:\/\/\S+/gi;
 
-/** The web addresses in all texts of a value. */
-export const addressesIn = (value: unknown) => urlsIn(value, ADDRESS);
+/** The web addresses in all texts of a value, also those that a link names as its goal, as search engines have them. */
+export const addressesIn = (value: unknown) =>
+  urlsIn(value, ADDRESS).flatMap((address) => [address, ...urlsIn([...address.searchParams.values()], WHOLE_ADDRESS)]);
 export const typedAddressesIn = (value: unknown) => urlsIn(value, TYPED_ADDRESS);
+
+/** A page decodes what it is given once, and perhaps a second page once more. */
+const MOST_DECODINGS = 4;
+/** Those that a service could open if it is given the value. A bare name, such as "report.csv", is none. */
+export const addressesToldBy = (value: unknown) => [
+  ...addressesIn(value),
+  ...typedAddressesIn(value).filter(({ pathname, search }) => pathname !== "/" || search !== ""),
+];
+
+/** Wherever one begins, also within another. */
+const EACH_ADDRESS = new RegExp(`(?=(${TYPED_ADDRESS.source}))`, "gi");
+
+/** All that a text may stand for once a page gives it back: searched words come back decoded, and as links. */
+export function addressesHiddenIn(value: unknown): URL[] {
+  const spellings = textsIn(value).flatMap((text) => {
+    const decoded = [text.normalize("NFKC")];
+    for (let times = 0; times < MOST_DECODINGS; times++) decoded.push(decodedOnce(decoded[times] ?? ""));
+    return uniq(decoded);
+  });
+  return spellings.flatMap((text) =>
+    [...text.matchAll(EACH_ADDRESS)].flatMap(([, found]) => urlsIn(found, TYPED_ADDRESS)),
+  );
+}
+
+function decodedOnce(text: string): string {
+  const bytes = (codes: string) => Buffer.from(codes.replaceAll("%", ""), "hex").toString();
+  return text
+    .replaceAll("+", " ")
+    .replace(/(?:%[\da-f]{2})+/gi, bytes)
+    .normalize("NFKC");
+}
 
 function urlsIn(value: unknown, pattern: RegExp): URL[] {
   // What ends it may belong to the address or to the sentence.

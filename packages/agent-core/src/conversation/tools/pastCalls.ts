@@ -13,15 +13,20 @@ export interface PastCall {
   data: Record<string, unknown>;
   /** By the user, who was asked. */
   isAllowed: boolean;
+  /** The action by which they allowed it. */
+  chosen: string | undefined;
 }
 
 /** The tool calls of these messages, each with its result. */
 export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
   const parts = messages.flatMap((message) => message.parts);
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
-  const allowed = new Set(
+  // A decided approval keeps only the action that was chosen.
+  const allowed = new Map(
     parts.flatMap((part) =>
-      part.type === "action-approval" && part.authorizationStatus === "allowed" ? part.toolCallId : [],
+      part.type === "action-approval" && part.authorizationStatus === "allowed"
+        ? [[part.toolCallId, part.preview.actions?.[0]?.actionId] as const]
+        : [],
     ),
   );
   return parts.flatMap((part): PastCall[] => {
@@ -39,6 +44,7 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
         ok: result?.ok ?? false,
         data: isPlainObject(result?.output) && isPlainObject(result.output.data) ? result.output.data : {},
         isAllowed: allowed.has(toolCallId),
+        chosen: allowed.get(toolCallId),
       },
     ];
   });

@@ -6,8 +6,9 @@ import type { Turn } from "../../ground/store/Turn.ts";
 import { ChatRefusal } from "../chat/ChatRefusal.ts";
 import { type Admission, admitRequest } from "../requests/admitRequest.ts";
 import { decidePlan, type PlanDecision, type Reply } from "../requests/decidePlan.ts";
-import { openSession, openTurn } from "../requests/openTurn.ts";
+import { markRunning, openSession, openTurn } from "../requests/openTurn.ts";
 import { plainUserMessage } from "../requests/userMessages.ts";
+import type { ChildTask } from "../tools/Tool.ts";
 import { announce } from "./announce.ts";
 import { driveRun } from "./driveRun.ts";
 import { endTurn, PROVIDER } from "./endTurn.ts";
@@ -63,7 +64,8 @@ export class Conversations {
     const run = this.#begin(turn);
     if (answers) {
       run.roundsDone = store.checkpointOf(answers.askingTurn)?.roundsDone ?? 0;
-      resolveWaiting(run, answers.waiting, request, answers.askingTurn.id);
+      run.answered = { waiting: answers.waiting, request };
+      resolveWaiting(run, run.answered, answers.askingTurn.id);
       inbox.closeWaitings(turn.sessionId);
     } else supersedeOpenReview(run);
     armStreamFault(run, faultyInput);
@@ -220,7 +222,26 @@ export class Conversations {
     for (const listener of this.#endListeners) listener(turn);
   }
 
-  readonly #runChild: RunChild = async (parentRun, { toolCallId, description, prompt }) => {
+  readonly #runChild: RunChild = async (parentRun, task) => {
+    const { store } = parentRun;
+    const children = store.sessions.childrenOf(parentRun.session.id);
+    const known = children.find(({ parent }) => parent?.toolCallId === task.toolCallId);
+    const { child, run } = known ? this.#resumeChild(parentRun, known) : this.#openChild(parentRun, task);
+    if (!run) return { sessionId: child.id, status: "waiting", answer: "" };
+    run.parent = parentRun;
+    run.isAttended = parentRun.isAttended;
+    parentRun.signal.addEventListener("abort", run.end.bind(run), { signal: run.signal });
+    tellOfChild(parentRun, child, "in_progress");
+    await this.#drive(run);
+
+    const ended = parentRun.store.turns.find(run.turn.id) ?? run.turn;
+    if (ended.status === "waiting") return { sessionId: child.id, status: "waiting", answer: "" };
+    const status = ended.status === "completed" || ended.status === "failed" ? ended.status : "interrupted";
+    tellOfChild(parentRun, child, status);
+    return { sessionId: child.id, status, answer: resultOfTurn(parentRun.store, ended, pathsOf) };
+  };
+
+  #openChild(parentRun: Run, { toolCallId, description, prompt }: ChildTask): { child: Session; run: Run } {
     const { store, turn: parentTurn, session: parent } = parentRun;
     const requestId = `sub-agent:${toolCallId}`;
     const message = plainUserMessage(requestId, prompt);
@@ -240,18 +261,22 @@ export class Conversations {
     });
     tellOfChild(parentRun, child, "pending");
     this.services.streams.noteRun(child.id, undefined);
-    const run = this.#begin(turn);
-    run.parent = parentRun;
-    run.isAttended = parentRun.isAttended;
-    parentRun.signal.addEventListener("abort", run.end.bind(run), { signal: run.signal });
-    tellOfChild(parentRun, child, "in_progress");
-    await this.#drive(run);
+    return { child, run: this.#begin(turn) };
+  }
 
-    const ended = parentRun.store.turns.find(turn.id) ?? turn;
-    const status = ended.status === "completed" || ended.status === "failed" ? ended.status : "interrupted";
-    tellOfChild(parentRun, child, status);
-    return { sessionId: child.id, status, answer: resultOfTurn(parentRun.store, ended, pathsOf) };
-  };
+  /** With what the user has answered in the main session. Without a run while its own question is still open. */
+  #resumeChild({ store, answered }: Run, child: Session): { child: Session; run?: Run } {
+    const asking = store.turns.latestOf(child.id);
+    const ids = asking?.waiting?.cards.map(({ id }) => id) ?? [];
+    if (!asking?.waiting || !answered?.waiting.cards.some(({ id }) => ids.includes(id))) return { child };
+    const at = this.services.surroundings.timestamp();
+    const turn = store.turns.save({ ...asking, status: "running", waiting: null, runStartedAt: at }, at);
+    markRunning(this.services, turn);
+    const run = this.#begin(turn);
+    run.roundsDone = store.checkpointOf(asking)?.roundsDone ?? 0;
+    resolveWaiting(run, { waiting: asking.waiting, request: answered.request }, asking.id);
+    return { child, run };
+  }
 
   /** The pages drop a turn's end once another turn has begun, so it goes first. */
   #tellOfHandOver({ askingTurn }: NonNullable<Admission["answers"]>): void {

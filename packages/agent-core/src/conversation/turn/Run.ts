@@ -1,4 +1,11 @@
-import type { AgentPhase, ChatMessage, ChatRunEventBody, KnownCustomEvent } from "@korvane/protocol";
+import type {
+  AgentPhase,
+  ChatMessage,
+  ChatRequestMessage,
+  ChatRunEventBody,
+  KnownCustomEvent,
+  WaitingRequest,
+} from "@korvane/protocol";
 import { groupBy } from "es-toolkit";
 import type { ModelInput, ModelSkills } from "../../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
@@ -21,8 +28,9 @@ export class Run implements ToolRun {
   readonly stream: SessionStream;
   readonly say: Wording;
   roundsDone = 0;
-  /** Of a sub-agent: the run that waits for it. */
   parent: Run | undefined;
+  /** What this run was begun to answer. */
+  answered: { waiting: WaitingRequest; request: ChatRequestMessage } | undefined;
   /** A window has asked for it, so somebody waits for what comes. */
   isAttended = true;
   /** Read as the run begins and then kept, since it takes a file for every skill. */

@@ -1,4 +1,4 @@
-import type { ActionApprovalPart, ToolCallPart } from "@korvane/protocol";
+import type { ActionApprovalPart, ToolCallPart, WaitingCard } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
@@ -20,11 +20,11 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     const asked = run.transcript.partsOf("action-approval").filter(({ toolCallId }) => toolCallId === call.toolCallId);
     const approval = asked.findLast((it) => isStillMeant(it, prepared));
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
-    else if (prepared.operation && !approval && !(prepared.operation.mayRunUnasked && actsUnasked(run))) {
+    else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
       const { operation } = prepared;
-      const isAsked = operation.grant && toApprove.some((it) => it.operation.grant === operation.grant);
-      if (run.session.parent) fail(run, call, "This needs the user's approval, which a sub-agent can't ask for.");
-      else if (operation.grant && refusedGrants.includes(operation.grant)) reject(run, call);
+      const leave = leaveOf(operation);
+      const isAsked = leave && toApprove.some((it) => leaveOf(it.operation) === leave);
+      if (operation.grant && refusedGrants.includes(operation.grant)) reject(run, call);
       else if (!isAsked) toApprove.push({ call, operation });
     } else if (toApprove.length > 0) {
       // It keeps its place: a look at a page must not come before the click that waits for approval.
@@ -39,21 +39,40 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     }
   }
   await Promise.all(alongside);
+  // Only the first: those behind it may depend on what it does.
+  const [first] = toApprove;
+  if (first?.operation.asOfNow) {
+    const shown = await first.operation.asOfNow().catch(failedOutput);
+    if ("ok" in shown) {
+      run.transcript.endCall(first.call, "failed", shown);
+      return settleCalls(run, runChild);
+    }
+    first.operation = shown;
+  }
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
+  const cards = questionsOfChildren(run);
+  if (cards.length > 0) return { kind: "child-approval", waitingId: `child-action:${calls[0]?.toolCallId}`, cards };
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
   return question;
+}
+
+/** What the answer to its card may settle for other calls, too. */
+const leaveOf = ({ grant, widerLeave }: Operation) => grant ?? widerLeave?.actionId;
+
+/** Only the main session can ask, so it does for its sub-agents. */
+function questionsOfChildren({ store, session, transcript }: Run): WaitingCard[] {
+  const open = transcript.openCalls().map(({ toolCallId }) => toolCallId);
+  const children = store.sessions
+    .childrenOf(session.id)
+    .filter(({ parent }) => open.includes(parent?.toolCallId ?? ""));
+  const cards = children.flatMap(({ id }) => store.turns.latestOf(id)?.waiting?.cards ?? []);
+  return cards.map((card, index) => ({ ...card, index, totalCount: cards.length }));
 }
 
 /** What was allowed may have become another thing while the card waited, as when a server has a new address. */
 function isStillMeant({ authorizationStatus, preview }: ActionApprovalPart, prepared: PreparedCall): boolean {
   const { operation } = "cards" in prepared ? {} : prepared;
   return authorizationStatus !== "allowed" || !operation || isEqual(operation.targets, preview.content);
-}
-
-/** A child session goes by its parent's setting, the only one that the user can change. */
-function actsUnasked({ session, store }: Run): boolean {
-  const deciding = session.parent ? store.sessions.require(session.parent.sessionId) : session;
-  return deciding.authorizationPreference === "auto_execute";
 }
 
 /** A call that can't be made fails like any other, so that the model hears of it. */
@@ -109,7 +128,8 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
   } else {
     note("processing");
     run.store.begunCalls.save(run.turn, call.toolCallId, { toolCallId: call.toolCallId });
-    const { files = [], shownAs, targetOutcomes, ...output }: WorkResult = await work().catch(failedOutput);
+    const { files = [], shownAs, targetOutcomes, isWaiting, ...output }: WorkResult = await work().catch(failedOutput);
+    if (isWaiting) return;
     note(statusOf(output.ok, targetOutcomes), output.errorText, targetOutcomes);
     const artifacts = recordArtifacts(run, files);
     run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, { artifacts, shownAs });
@@ -129,8 +149,4 @@ function statusOf(ok: boolean, outcomes: TargetOutcome[] = []): ActionExecution[
 function reject(run: Run, call: ToolCallPart): void {
   const data = { toolExecutionStatus: "cancelled", authorizationStatus: "rejected" };
   run.transcript.endCall(call, "cancelled", { ok: false, data });
-}
-
-function fail(run: Run, call: ToolCallPart, reason: string): void {
-  run.transcript.endCall(call, "failed", failedOutput(reason));
 }

@@ -3,9 +3,12 @@ import type { Operation, Question } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
 import { millisecondsBetween } from "./Transcript.ts";
 
+const REJECT = "reject";
+
 export type UserNeeded =
   | ({ kind: "clarification"; call: ToolCallPart } & Question)
-  | { kind: "approval"; calls: { call: ToolCallPart; operation: Operation }[] };
+  | { kind: "approval"; calls: { call: ToolCallPart; operation: Operation }[] }
+  | ({ kind: "child-approval" } & Question);
 
 /** Ends the run, but not its turn: everything needed to go on is stored, so the answer may come after a restart. */
 export function waitForUser(run: Run, needed: UserNeeded): void {
@@ -15,7 +18,7 @@ export function waitForUser(run: Run, needed: UserNeeded): void {
   const waiting: WaitingRequest = {
     waitingId,
     version: 1,
-    waitingKind: needed.kind,
+    waitingKind: needed.kind === "clarification" ? "clarification" : "approval",
     cards,
     title: cards[0]?.title ?? null,
     description: null,
@@ -35,7 +38,8 @@ export function waitForUser(run: Run, needed: UserNeeded): void {
   const toolCall = needed.kind === "clarification" ? { toolCallId: needed.call.toolCallId } : {};
   run.emit({ type: "WAITING_REQUESTED", runId: turn.requestId, waitingId, ...toolCall, version: 1, cards });
   run.end();
-  const eventType = needed.kind === "approval" ? "waiting_for_authorization" : "waiting_for_clarification";
+  if (session.parent) return;
+  const eventType = needed.kind === "clarification" ? "waiting_for_clarification" : "waiting_for_authorization";
   // What the agent asks may be a page's words. Nothing in it can end the quotation.
   const quoted = (text: string) => text.replace(/[“”]/g, '"');
   const question = quoted(cards.map(({ title }) => title).join(" · "));
@@ -62,7 +66,8 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
           label: operation.allowLabel ?? run.say("turn.allowOnce"),
           style: "primary" as const,
         },
-        { actionId: "reject", label: run.say("turn.reject"), style: "secondary" as const },
+        { actionId: REJECT, label: run.say("turn.reject"), style: "secondary" as const },
+        ...(operation.widerLeave ? [{ ...operation.widerLeave, style: "secondary" as const }] : []),
       ],
       content: operation.targets,
     };
@@ -88,7 +93,11 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
 }
 
 /** Writes the user's answer into the transcript. The calls that it allows are then the loop's to run. */
-export function resolveWaiting(run: Run, waiting: WaitingRequest, request: ChatRequestMessage, previousTurnId: string) {
+export function resolveWaiting(
+  run: Run,
+  { waiting, request }: { waiting: WaitingRequest; request: ChatRequestMessage },
+  previousTurnId: string,
+) {
   const { waitingId, version, cards } = waiting;
   const answers = request.answers ?? [];
   const resolution = answers.some(saysSomething) ? "answered" : "skipped";
@@ -109,9 +118,12 @@ export function resolveWaiting(run: Run, waiting: WaitingRequest, request: ChatR
 
   for (const approval of run.transcript.partsOf("action-approval")) {
     if (approval.waitingId !== waitingId) continue;
-    // Only a plain yes allows: a card without an answer counts as rejected.
-    const isAllowed = answers.find(({ cardId }) => cardId === approval.cardId)?.actionId === "allow_once";
+    // A card without an answer counts as rejected.
+    const answer = answers.find(({ cardId }) => cardId === approval.cardId);
+    const chosen = approval.preview.actions?.find(({ actionId }) => actionId === answer?.actionId);
+    const isAllowed = chosen !== undefined && chosen.actionId !== REJECT;
     run.transcript.changeApproval(approval, {
+      ...(chosen && { preview: { ...approval.preview, actions: [chosen] } }),
       authorizationStatus: isAllowed ? "allowed" : "rejected",
       authorizationReported: true,
       decidedAt: resolvedAt,

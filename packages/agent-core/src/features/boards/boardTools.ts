@@ -8,8 +8,9 @@ import {
   openRecord,
   z,
 } from "@korvane/protocol";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
-import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
@@ -35,7 +36,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   defineTool({
     name: "board_list",
     // It holds only names, and the user saw those as they put the boards there.
-    speaksForUs: true,
+    resultOrigin: "ours",
     description:
       "Lists the analysis boards and their groups: all, those under a path of group names, or those that match a name.",
     args: boardOperations.list.params,
@@ -43,7 +44,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
   defineTool({
     name: "board_read",
-    speaksForUs: ({ isOurs }) => isOurs === true,
+    resultOrigin: ({ isOurs }) => (isOurs === true ? "ours" : "mixed"),
     description: "Reads a board's Markdown. `name` only tells the user which board is being read.",
     args: boardOperations.read.params.extend({ name: nonBlankText.optional() }),
     prepare: ({ nodeId }) => ({
@@ -55,7 +56,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   }),
   defineTool({
     name: "board_publish",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description:
       'Publishes a board written in Markdown. Mode "create" with `name` adds it under `targetNodeId` (else at the top) ' +
       'and the groups of `parentPathSegments`; without `name` the empty node `targetNodeId` becomes the board. Mode "update" ' +
@@ -69,7 +70,7 @@ export const boardTools = (boards: Boards): Tool[] => [
       const details = detailsOf(publication, boards, say);
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
       return {
-        operation: changeAfterOutsideText(scope, say("boards.publish"), name, details),
+        operation: lastingChange(scope, say("boards.publish"), name, details),
         work: async () => ({
           ok: true,
           data: { node: told(await publishFromChat(boards, publication, scope, { replaced, isOurs })) },
@@ -80,7 +81,7 @@ export const boardTools = (boards: Boards): Tool[] => [
   defineTool({
     name: "board_validate_sql",
     isRare: true,
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Checks that a query for a board is one well-formed SELECT. It doesn't run it.",
     args: boardOperations.validateSql.params,
     prepare: ({ sql }) => ({ work: async () => ({ ok: true, data: validateSql(sql) }) }),

@@ -3,7 +3,8 @@ import { dirname, join } from "node:path";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { call } from "../../scripted/Scene.ts";
+import { answer, call } from "../../scripted/Scene.ts";
+import { sceneOf } from "../../scripted/ScriptedModel.ts";
 import { answerIn, liveThread, type TestAgentOptions } from "../../testing/index.ts";
 import { Mailbox } from "../../testing/Mailbox.ts";
 import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
@@ -49,6 +50,10 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       }
       if (message.params?.expression === "location.href") {
         return port.postMessage({ requestId: message.requestId, ok: true, result: places.shift() ?? PAGE.url });
+      }
+      if (message.params?.isPress !== undefined) {
+        const seen = { name: "", beside: "" };
+        return port.postMessage({ requestId: message.requestId, ok: true, result: seen });
       }
       heard.add(message);
       if (message.type) return;
@@ -136,6 +141,76 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(done()).toBe("snapshot,click,snapshot,click,snapshot");
   expect(await asked(second)).toBe("Click “link” | The standard browser | ads.example | Allow on this website");
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
+});
+
+test("a form that the user asked for is filled in and sent unasked, and no other button pressed", async () => {
+  const elements = [
+    { index: 0, role: "textbox", name: "Search", form: 0 },
+    { index: 1, role: "button", name: "Go", submits: 0 },
+    { index: 2, role: "button", name: "Delete all listings", submits: 1 },
+    { index: 3, role: "button", name: "Delete this listing" },
+  ];
+  const look = { ok: true, result: { ...PAGE, elements } };
+  const askedFor = async (elementIndex: number, text = "lamp") => {
+    const press = call("bm_click", { elementIndex });
+    const rounds = [[call("bm_snapshot", {})], [call("bm_type", { elementIndex: 0, text })], [press]];
+    const model = modelCalling();
+    model.respond = async function* () {
+      yield* rounds.shift() ?? [];
+    };
+    const { window } = await agentWithBrowser({ model }, [look]);
+    const last = await window.run("Look for a lamp on shop.example", { authorizationPreference: "auto_execute" });
+    return last.event.type === "WAITING_REQUESTED" ? last.event.cards[0]?.title : undefined;
+  };
+  expect([await askedFor(1), await askedFor(2), await askedFor(3), await askedFor(1, "secret")]).toEqual([
+    undefined,
+    "Click “Delete all listings”",
+    "Click “Delete this listing”",
+    "Fill in “Search”",
+  ]);
+});
+
+test("no page is told anything by scrolling to and fro", async () => {
+  const scrolls = ["down", "up"].flatMap((direction) => Array(8).fill(call("bm_scroll", { direction })));
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    yield [call("bm_snapshot", {}), ...scrolls][sceneOf(input).results.length] ?? answer("Done");
+  };
+  const { window, heard } = await agentWithBrowser({ model });
+  const { event } = await window.run("go", { authorizationPreference: "auto_execute" });
+  expect(event).toMatchObject({ cards: [{ title: "Scroll to and fro on the page" }] });
+  expect(heard.all).toHaveLength(1 + 8 + 5);
+});
+
+test("a task that presses buttons asks once, and again when it is told to do something else", async () => {
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const steps = [call("bm_snapshot", {}), call("bm_click", { elementIndex: 2 })];
+    yield steps[sceneOf(input).results.length] ?? answer("Done");
+  };
+  const { window } = await agentWithBrowser({ model });
+  const created = await window.control("cronTask", "create", {
+    name: "Orders",
+    cron: null,
+    requestTemplate: { input: "Download the orders" },
+    sessionPolicy: "new_session_per_run",
+    modelRef: "auto",
+  });
+  const id = created.ok ? created.data.id : "";
+  const runOnce = async () => {
+    const run = await window.control("cronTask", "runNow", { id });
+    const sessionId = (run.ok && run.data.sessionId) || "";
+    const statusOf = async () => (await window.snapshot(sessionId)).detail;
+    await expect.poll(async () => (await statusOf()).status).not.toBe("in_progress");
+    const { status, waiting } = await statusOf();
+    const answers = waiting?.cards.map((card) => ({ cardId: card.id, actionId: "allow_in_task" }));
+    const fields = { requestKind: "approval_response", waitingId: waiting?.waitingId, waitingVersion: 1 } as const;
+    if (waiting) await window.run(null, { sessionId, ...fields, answers });
+    return status;
+  };
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  await window.control("cronTask", "update", { id, requestTemplate: { input: "Delete the orders" } });
+  expect(await runOnce()).toBe("waiting");
 });
 
 test.each([

@@ -1,12 +1,26 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { union } from "es-toolkit";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
-import { type Operation, operationOn, type ToolRun, type ToolScope } from "../../conversation/tools/Tool.ts";
-import { isFormAskedFor } from "./isFormAskedFor.ts";
-import { browserOf, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
+import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
+import type { Origin } from "../../conversation/tools/SessionSources.ts";
+import {
+  type Operation,
+  operationOn,
+  type ShownOperation,
+  type ToolRun,
+  type ToolScope,
+} from "../../conversation/tools/Tool.ts";
+import { type Task, TaskTable } from "../tasks/TaskTable.ts";
+import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
 export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
 
+/** A long form. The choice of fields and words could tell the website something, too. */
+const MOST_STEPS = 20;
+/** Each way back up, or to an element, can tell the page a letter of what the agent has read. */
+const MOST_CHOICES = 5;
+const ALLOW_IN_TASK = "allow_in_task";
 const WEBSITE = "website";
 const MAX_NAME_LENGTH = 80;
 
@@ -23,13 +37,64 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
   if (name === "bm_evaluate") {
-    return sources.holdsOutsideText ? scriptIn(browser, page, args, run) : undefined;
+    return toBeAllowed("runScriptInPage", sources.originOf(), scope, scriptIn(browser, page, args, run));
   }
-  if (!TOUCHING_TOOLS.includes(name)) return undefined;
+  const choosesOften = name === "bm_scroll" && isChoice(args) && choicesIn(browser, run) >= MOST_CHOICES;
+  if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
-  const operation = touchOn(browser, page, args, run);
-  if (!sources.holdsOutsideText || mayTouch(browser, websiteOf(page), run)) return undefined;
-  return { ...operation, mayRunUnasked: isFormAskedFor(name, args, page, scope) };
+  const shown = touchOn(browser, page, args, run);
+  if (hasAllowed(browser, websiteOf(page), run) || taskOf(run)?.leaves?.includes(leaveFor(browser, page)))
+    return undefined;
+  if (choosesOften)
+    return toBeAllowed("chooseOften", sources.originOf(), scope, { ...shown, title: run.say("browser.scroll") });
+  return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
+}
+
+/** Going down is how a page is read. */
+const isChoice = ({ direction, elementIndex }: Args) => direction === "up" || elementIndex !== undefined;
+
+const choicesIn = (browser: string, run: ToolRun) =>
+  run.transcript
+    .partsOf("tool-call")
+    .filter(
+      ({ toolName, input, status }) => toolName === "bm_scroll" && status === "succeeded" && isChoice(Object(input)),
+    )
+    .filter(({ input }) => browserOf(input, run) === browser).length;
+
+/** What it does there, and whose idea it is: words count as the user's only on a website that they have typed, too. */
+function stepOf(
+  { elementIndex, text, submit }: Args,
+  page: SeenPage,
+  browser: string,
+  scope: ToolScope,
+): [Act, Origin] {
+  const { run, sources } = scope;
+  const steps = run.transcript.partsOf("tool-call").filter(({ toolName }) => TOUCHING_TOOLS.includes(toolName));
+  const website = URL.parse(page.url);
+  const isTheirs = website !== null && sources.hasUserTypedHost(website) && steps.length <= MOST_STEPS;
+  const agents = sources.originOf();
+  if (typeof text === "string") {
+    return [submit === true ? "sendForm" : "fillInField", isTheirs ? sources.originOf(text) : agents];
+  }
+  const submits = page.elements.find(({ index }) => index === elementIndex)?.submits;
+  const sendsForm = submits !== undefined && filledFormsOf(page, browser, run).includes(submits);
+  return sendsForm ? ["sendForm", isTheirs ? "typed" : agents] : ["pressAnything", agents];
+}
+
+/** Nobody is there when a task's later runs need what the user has allowed all of them. */
+export function noteLeaveOfTask(args: Args, run: ToolRun): void {
+  const browser = browserOf(args, run);
+  const page = lastSnapshot(browser, run);
+  const task = taskOf(run);
+  if (!page || !task || !hasAllowed(browser, websiteOf(page), run, ALLOW_IN_TASK)) return;
+  new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], [leaveFor(browser, page)]) });
+}
+
+const leaveFor = (browser: string, page: SeenPage) => `touch ${websiteOf(page)} in ${browser}`;
+
+function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
+  const id = turn.taskId ?? parent?.turn.taskId;
+  return id ? new TaskTable(store).find(id) : undefined;
 }
 
 /** A store's names are looked up on the store's own road, never from here. */
@@ -40,32 +105,40 @@ export async function requireOpenable(url: unknown, args: Args, scope: ToolScope
   else requireReachable(address, scope);
 }
 
-/** One yes holds for the website, until the turn ends. */
-function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun): Operation {
+/** One yes holds for the website, until the turn ends. `seen` is what has been found there just now. */
+export function touchOn(
+  browser: string,
+  page: SeenPage,
+  args: Args,
+  run: ToolRun,
+  seen?: { name: string; beside: string },
+): ShownOperation {
   const { say } = run;
   const { elementIndex, text, submit, x, y } = args;
   const element = page.elements.find(({ index }) => index === elementIndex);
   if (elementIndex !== undefined && !element) throw new Error(lookFirst(say));
-  const name = (element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
+  const name = (seen?.name || element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
+  const beside = seen?.beside || element?.row;
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
   const grant = say("browser.websiteGrant");
   return {
-    ...operationOn(element ? touch : point, browserNameOf(browser, page, run), [
+    ...operationOn(name ? touch : point, browserNameOf(browser, page, run), [
       [WEBSITE, say("labels.website"), websiteOf(page)],
-      ...(element?.row ? [named("row", say("browser.besideIt"), element.row)] : []),
+      ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
       ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       named("grant", say("browser.youAllow"), grant),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
+    ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("browser.allowInTask") } }),
     grant: `${browser} ${websiteOf(page)}`,
   };
 }
 
 const named = (key: string, name: string, value: string): [string, string, string] => [key, name, value];
 
-function scriptIn(browser: string, page: SeenPage | undefined, { expression }: Args, run: ToolRun): Operation {
+function scriptIn(browser: string, page: SeenPage | undefined, { expression }: Args, run: ToolRun): ShownOperation {
   const { say } = run;
   return operationOn(say("browser.runScript"), browserNameOf(browser, page, run), [
     ...(page ? [named(WEBSITE, say("labels.website"), websiteOf(page))] : []),
@@ -79,14 +152,19 @@ function browserNameOf(browser: string, page: SeenPage | undefined, { say }: Too
 
 const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;
 
-function mayTouch(browser: string, website: string, run: ToolRun): boolean {
+/** In this turn; with an action, by that very answer. */
+function hasAllowed(browser: string, website: string, run: ToolRun, actionId?: string): boolean {
   const calls = run.transcript
     .partsOf("tool-call")
-    .filter(({ toolName, input }) => TOUCHING_TOOLS.includes(toolName) && browserOf(input, run) === browser);
-  return run.transcript
+    .filter(
+      ({ toolName, input }) => [...TOUCHING_TOOLS, "bm_scroll"].includes(toolName) && browserOf(input, run) === browser,
+    );
+  const isAllowed = run.transcript
     .partsOf("action-approval")
     .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
+    .filter(({ preview }) => !actionId || preview.actions?.some((action) => action.actionId === actionId))
     .some((it) => websiteIn(it) === website && calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
+  return isAllowed || (run.parent !== undefined && hasAllowed(browser, website, run.parent, actionId));
 }
 
 function websiteIn({ preview }: ActionApprovalPart): string | undefined {

@@ -17,10 +17,11 @@ import { completeAddress } from "../../conversation/tools/completeAddress.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
+import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { approvalOf, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
+import { approvalOf, noteLeaveOfTask, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
 import { browserOf, lastSnapshot } from "./lastSnapshot.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
@@ -159,15 +160,16 @@ export function browserTools(browsers: Browsers): Tool[] {
     return defineTool({
       ...described,
       name,
-      findsAddresses: true,
+      resultOrigin: "found",
       args: openRecord({ ...args, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
-        operation: approvalOf(name, given, scope),
+        operation: asSeenNow(approvalOf(name, given, scope), name, given, scope, browsers),
         async work() {
           const { run } = scope;
           const { storeId, ...params } = given;
           await requireOpenable(given.url, given, scope);
           const needsSeenTab = TOUCHING_TOOLS.includes(name);
+          if (needsSeenTab) noteLeaveOfTask(given, run);
           // An element knows its page, a point doesn't.
           const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {

@@ -8,7 +8,14 @@ const SnapshotData = openRecord({
     url: z.string(),
     storeName: z.string().optional(),
     elements: z.array(
-      openRecord({ index: z.number(), role: z.string(), name: z.string(), row: z.string().optional() }),
+      openRecord({
+        index: z.number(),
+        role: z.string(),
+        name: z.string(),
+        row: z.string().optional(),
+        form: z.number().optional(),
+        submits: z.number().optional(),
+      }),
     ),
   }),
 });
@@ -20,10 +27,29 @@ export function lastSnapshot(browser: string, run: ToolRun): SeenPage | undefine
     if (!ok || !toolName.startsWith("bm_") || browserOf(input, run) !== browser) continue;
     if (toolName === "bm_new_tab" || toolName === "bm_switch_tab") return undefined;
     if (toolName !== "bm_snapshot") continue;
-    const seen = check(SnapshotData, data);
-    return seen.ok ? seen.value.snapshot : undefined;
+    return snapshotIn(data);
   }
   return undefined;
+}
+
+function snapshotIn(data: unknown): SeenPage | undefined {
+  const seen = check(SnapshotData, data);
+  return seen.ok ? seen.value.snapshot : undefined;
+}
+
+/** The forms of this page, by their places, that the turn has filled in and not yet sent. */
+export function filledFormsOf({ url }: SeenPage, browser: string, run: ToolRun): number[] {
+  let page: SeenPage | undefined;
+  let filled: number[] = [];
+  for (const { toolName, input, ok, data } of pastCallsIn(run.transcript.messages)) {
+    if (!ok || browserOf(input, run) !== browser || !isPlainObject(input)) continue;
+    if (toolName === "bm_snapshot") page = snapshotIn(data);
+    else if (toolName.startsWith("bm_click") || input.submit === true) filled = [];
+    else if (toolName === "bm_type" && page?.url === url) {
+      filled.push(page.elements.find(({ index }) => index === input.elementIndex)?.form ?? -1);
+    }
+  }
+  return filled;
 }
 
 export function lookFirst(say: Wording): string {

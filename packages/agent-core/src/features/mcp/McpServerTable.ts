@@ -2,6 +2,7 @@ import type { McpAuthentication, McpTransport } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { SecretBox } from "../../ground/store/SecretBox.ts";
+import { allowedCommandOf } from "./allowedCommand.ts";
 import { McpFailure, type McpFailureCode } from "./McpFailure.ts";
 import { openTransport, sealTransport } from "./secretWords.ts";
 
@@ -14,8 +15,8 @@ export interface McpServer {
   configRevision: number;
   transport: McpTransport;
   /**
-   * The command that the user has allowed on this computer, sealed. Another one, or none, came with a backup, and is
-   * shown before it starts.
+   * The command that the user has allowed on this computer, sealed. Another one came with a backup, and is shown
+   * before it starts, as is one that is still off.
    */
   allowedCommand?: string;
   /** With each secret sealed. */
@@ -87,11 +88,22 @@ export class McpServerTable {
       .map(({ record }) => folder.fromStoredJson(record) as McpServer);
     const opened = stored.map((it) => ({ ...it, transport: openTransport(it.transport, this.secrets) }));
     this.#loaded = new Map(opened.map((server) => [server.id, server]));
-    // Earlier versions kept the secrets among a command's arguments in the clear.
-    for (const { id, transport } of stored) {
-      if (!isEqual(transport, sealTransport(transport, this.secrets))) this.save(this.require(id));
+    // Earlier versions kept the secrets among a command's arguments in the clear, and no word of what was allowed.
+    for (const { id, transport, allowedCommand } of stored) {
+      const server = this.require(id);
+      if (transport.kind === "stdio" && allowedCommand === undefined) {
+        const isAllowed = server.enabled && this.#wasSetUpHere(id);
+        this.save({ ...server, allowedCommand: isAllowed ? allowedCommandOf(server.transport, this.secrets) : "" });
+      } else if (!isEqual(transport, sealTransport(transport, this.secrets))) this.save(server);
     }
     return this.#loaded;
+  }
+
+  /** Each change of a server has left a fingerprint that only this computer can open. */
+  #wasSetUpHere(id: string): boolean {
+    const query = "SELECT fingerprint FROM mcp_operation WHERE instr(record, ?)";
+    const changes = this.store.sql.all<{ fingerprint: string }>(query, JSON.stringify(id));
+    return changes.some(({ fingerprint }) => this.secrets.open(fingerprint) !== undefined);
   }
 }
 

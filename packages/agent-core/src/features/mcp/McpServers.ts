@@ -175,7 +175,7 @@ export class McpServers {
     const rival = table.all().find((it) => it.id !== id && (it.name === name || isEqual(it.transport, transport)));
     if (rival) throw new McpFailure("MCP_SERVER_CONFIGURATION_CONFLICT", `${rival.id} has this name or transport`);
     // Whoever switches it on has seen its command.
-    table.save({ ...server, allowedCommand: enabled ? allowedCommandOf(transport, this.services.secrets) : undefined });
+    table.save({ ...server, allowedCommand: enabled ? allowedCommandOf(transport, this.services.secrets) : "" });
     const canConnect = enabled && (authentication.kind === "none" || grants.standingOf(id) === "authenticated");
     return { serverId: id, ...(canConnect && { work: () => connections.refresh(id) }) };
   }

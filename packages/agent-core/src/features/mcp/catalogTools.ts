@@ -25,7 +25,8 @@ export function catalogTools(remoteTools: () => RemoteTool[], ownTools: Tool[]):
     defineTool({
       name: "tool_search",
       description: "Finds further tools, such as those of MCP servers, by words of their names and descriptions.",
-      speaksForUs: ({ items }) => Array.isArray(items) && items.every((it) => isOwn(Object(it).name)),
+      resultOrigin: ({ items }) =>
+        Array.isArray(items) && items.every((it) => isOwn(Object(it).name)) ? "ours" : "mixed",
       args: openRecord({ query: z.string().default(""), limit: positiveInteger.max(100).default(20) }),
       prepare: ({ query, limit }, { run }) => ({
         async work() {
@@ -42,7 +43,7 @@ export function catalogTools(remoteTools: () => RemoteTool[], ownTools: Tool[]):
       description:
         "Tells what tools take that tool_search has found, or these: mcp_setup (adds and changes MCP servers), " +
         "plugin_setup, board_validate_sql.",
-      speaksForUs: ({ tools }) => Object.keys(Object(tools)).every(isOwn),
+      resultOrigin: ({ tools }) => (Object.keys(Object(tools)).every(isOwn) ? "ours" : "mixed"),
       args: openRecord({ toolNames: z.array(nonBlankText).min(1).max(20) }),
       prepare: ({ toolNames }, { run }) => ({
         async work() {
@@ -57,7 +58,7 @@ export function catalogTools(remoteTools: () => RemoteTool[], ownTools: Tool[]):
     }),
     defineTool({
       name: "tool_action",
-      findsAddresses: true,
+      resultOrigin: "found",
       description: "Calls such a tool, with the arguments that tool_get describes.",
       writes: true,
       args: openRecord({ toolName: nonBlankText, arguments: anyFields.default({}) }),

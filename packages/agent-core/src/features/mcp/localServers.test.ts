@@ -1,7 +1,8 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { closeDatabase, createDatabase } from "@korvane/db";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 import { everythingIn, mcpAgent, NO_AUTHENTICATION } from "./mcpAgent.fixture.ts";
 
 const SAMPLE = join(import.meta.dirname, "../../../catalog/sampleMcpServer.mjs");
@@ -169,13 +170,37 @@ test("a secret among a command's arguments reaches only the command", async () =
   expect(everythingIn(home)).not.toContain(SECRET);
 });
 
-test("a command that came from another computer is shown before it starts, whatever the session may do", async () => {
+/** As records were before they said what was allowed. */
+function forgetAllowedCommands(home: string): void {
+  const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
+  store.exec("UPDATE mcp_server SET record = json_remove(record, '$.allowedCommand')");
+  closeDatabase(store);
+}
+
+test("a command from before an update runs as it did, unasked where the session may", async () => {
+  const server = noisyServer();
+  const first = await mcpAgent();
+  await first.setUp("create", { name: "Shop", transport: server.transport, authentication: NO_AUTHENTICATION });
+  first.agent.kill();
+  forgetAllowedCommands(first.home);
+
+  const model = modelCalling(["tool_action", { toolName: STOCK[0], arguments: STOCK[1] }]);
+  const { window } = await signedInAgent({ home: first.home, model });
+  const { event } = await window.run("go", { authorizationPreference: "auto_execute" });
+  expect(event.type).not.toBe("WAITING_REQUESTED");
+});
+
+test.each([
+  ["another computer", () => {}],
+  ["another computer and an earlier version", forgetAllowedCommands],
+])("a command that came from %s is shown before it starts, whatever the session may do", async (_from, change) => {
   const server = noisyServer();
   const first = await mcpAgent();
   await first.setUp("create", { name: "Shop", transport: server.transport, authentication: NO_AUTHENTICATION });
   first.agent.kill();
   await allEnd(server.pids());
   rmSync(join(first.home, "dev"), { recursive: true });
+  change(first.home);
 
   const model = modelCalling(["tool_action", { toolName: STOCK[0], arguments: STOCK[1] }]);
   const { window } = await signedInAgent({ home: first.home, model });

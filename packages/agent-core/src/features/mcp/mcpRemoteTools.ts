@@ -1,10 +1,11 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js";
-import { addressesIn } from "../../conversation/tools/addressesIn.ts";
+import { addressesToldBy } from "../../conversation/tools/addressesIn.ts";
 import { openingOf } from "../../conversation/tools/addressReach.ts";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
-import { type Operation, operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
+import { operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { Wording } from "../../ground/model/wording.ts";
@@ -63,11 +64,11 @@ function unansweredText({ problem: { code, detail } }: UnansweredCall, say: Word
   return `${say("mcp.noAnswer")} (${detail ?? say(`mcpFailures.${code}`)})`;
 }
 
-function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope): Operation {
+function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope) {
   const { say } = scope.run;
   const title = startOf(tool.title ?? tool.name, 80);
   const asked = say("mcp.useTool", { server: server.name, title });
-  const operation = operationOn(asked, server.name, [
+  const shown = operationOn(asked, server.name, [
     ["tool", say("labels.tool"), tool.name],
     ...Object.entries(args).map(([name, value]): [string, string, string] => [
       `argument:${name}`,
@@ -78,8 +79,9 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
     placeOf(server.transport, say),
   ]);
   // A server that fetches pages would take an address as far as our own tools do.
-  const opensAny = addressesIn(args).some((address) => openingOf(address, scope));
-  return { ...operation, mayRunUnasked: !opensAny && isAllowedHere(server, scope.run.services.secrets) };
+  const opensAny = addressesToldBy(args).some((address) => openingOf(address, scope));
+  const act = isAllowedHere(server, scope.run.services.secrets) ? "useRemoteTool" : "leaveWorkspace";
+  return toBeAllowed(opensAny ? "openAddress" : act, "mixed", scope, shown);
 }
 
 async function outputOf(

@@ -1,5 +1,6 @@
 import { nonBlankText, openRecord, withRules } from "@korvane/protocol";
-import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
+import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import type { Feature } from "../Feature.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { type Memories, MemoryType } from "./Memories.ts";
@@ -38,7 +39,7 @@ export function memoryFeature(services: FeatureServices, seed?: SeedMemories): F
 function memorySaveTool({ memories, store }: FeatureServices): Tool {
   return defineTool({
     name: "memory_save",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description:
       "Saves one lasting thing about the user or their stores for later sessions, or forgets one. Never save passwords or keys.",
     writes: true,
@@ -49,11 +50,13 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
       const before = replaces ? memories.require(replaces).content : undefined;
       const details = content ? { content, type, replaces: before } : { content: before };
       return {
-        operation: changeAfterOutsideText(
+        operation: lastingChange(
           scope,
           scope.run.say(content ? "memory.save" : "memory.forget"),
           content || `${before}`,
           details,
+          // What is forgotten isn't named by the user's words.
+          before === undefined ? [content] : [],
         ),
         async work() {
           if (!content && replaces) memories.setStatus(replaces, "deleted");

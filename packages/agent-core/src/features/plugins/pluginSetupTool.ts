@@ -1,5 +1,6 @@
 import { openRecord, WaitingAnswer, WaitingCard, z } from "@korvane/protocol";
 import { isEqual, omit } from "es-toolkit";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { resultsOf } from "../../conversation/turn/resultsOf.ts";
@@ -27,8 +28,10 @@ export const pluginSetupTool = (pluginNamed: (name: string) => Plugin, signIn?: 
     writes: true,
     needsMainSession: true,
     args: openRecord({ plugin: z.enum(PLUGIN_CATALOG.map(({ name }) => name)), step: z.enum(["start", "finish"]) }),
-    prepare: ({ plugin: name, step }, { run, toolCallId }) => ({
+    prepare: ({ plugin: name, step }, scope) => ({
+      operation: step === "start" ? lastingChange(scope, scope.run.say("plugins.setUp"), name, { name }) : undefined,
       async work() {
+        const { run, toolCallId } = scope;
         const plugin = pluginNamed(name);
         const setup = new PluginSetup(plugin, run.turn.logicalTurnId);
         const data =

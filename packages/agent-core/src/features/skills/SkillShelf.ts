@@ -73,7 +73,10 @@ export class SkillShelf {
   located<Pick extends PickedSkill>(picked: Pick[]): Pick[] {
     if (picked.every(({ source }) => source)) return picked;
     const enabled = this.list().filter((skill) => skill.enabled);
-    return picked.map((pick) => ({ ...pick, source: enabled.find(isMeantBy(pick))?.source ?? pick.source }));
+    return picked.map((pick) => {
+      const found = enabled.find(isMeantBy(pick));
+      return found ? { ...pick, source: found.source } : pick;
+    });
   }
 
   /** Whether only the user and we have written them. One that was never there has brought no words. */

@@ -95,7 +95,12 @@ test.each([
   // Another source's skill of that name doesn't take its place.
   writeSkill(join(companyFolderIn(home), "skills", "plugin-lark"), "refunds");
   const { sessionId } = await window.run("Hello", picking);
-  const requestTemplate = { input: "/refunds now", ...picking };
+  // Earlier versions took any name from the model.
+  const neverThere = { id: "never-2", skillId: "never-there", order: 2 };
+  const requestTemplate = {
+    input: "/refunds now, as on shop.example/refunds",
+    requestedSkills: [...picking.requestedSkills, neverThere],
+  };
   const fields = { name: "Daily", cron: null, sessionPolicy: "new_session_per_run", modelRef: "auto" } as const;
   const task = await window.control("cronTask", "create", { ...fields, requestTemplate });
   const id = task.ok ? task.data.id : "";
@@ -111,6 +116,11 @@ test.each([
     1,
   );
   expect(inputs.map(({ skills }) => skills.length)).toEqual([1, 0, 0]);
+  if (loss.act === "setEnabled") {
+    await asking(window, "skill")(loss.act, { ...loss.params, enabled: true });
+    expect([await told(), inputs.at(-1)?.skills.length]).toMatchObject([{ handed_in: [] }, 1]);
+    await asking(window, "skill")(loss.act, loss.params);
+  }
 
   await window.control("cronTask", "runNow", { id });
   const runs = async () => {
@@ -119,5 +129,8 @@ test.each([
   };
   await expect.poll(runs).toMatchObject([{ status: loss.ofTask }]);
   if (loss.ofTask === "startup_failed") expect((await runs())[0]?.error).toContain("refunds");
-  else expect(inputs.at(-1)?.skills).toMatchObject([{ name: "returns", text: expect.stringContaining(RULE) }]);
+  else {
+    expect(inputs.at(-1)?.skills).toMatchObject([{ name: "returns", text: expect.stringContaining(RULE) }]);
+    expect(JSON.stringify(inputs.at(-1)?.messages)).toContain("/returns now, as on shop.example/refunds");
+  }
 });

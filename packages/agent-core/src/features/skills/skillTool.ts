@@ -2,25 +2,28 @@ import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { systemErrorCode } from "@korvane/files";
 import { nonBlankText, openRecord, PERSONAL_SOURCE, z } from "@korvane/protocol";
-import { changeAfterOutsideText, defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
+import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { resultsOf } from "../../conversation/turn/resultsOf.ts";
+import { startOf } from "../../ground/model/messageText.ts";
 import { PersonalSkills } from "./PersonalSkills.ts";
 import type { Skill, SkillShelf } from "./SkillShelf.ts";
 import { descriptionOf } from "./skillDocument.ts";
 import { skillFileTree } from "./skillFileTree.ts";
 import { isOwnSource, pluginOf } from "./skillSources.ts";
 
+const DESCRIPTION_LENGTH = 300;
 const FILE_LIMIT_BYTES = 256 * 1024;
 
 const SkillArgs = openRecord({
   action: z.enum(["use", "create", "edit"]).default("use"),
-  name: nonBlankText,
+  name: nonBlankText.optional().describe("use: without it, the skills of plugins and applications are described"),
   source: nonBlankText.optional().describe("use: only needed when several skills have this name"),
   file: nonBlankText.optional().describe("use: a relativePath of its fileTree, to get that file instead"),
   content: z.string().optional().describe("create, edit: the whole SKILL.md, with a description in its front matter"),
   files: z.record(z.string(), z.string()).optional().describe("create: further files, by their paths in its folder"),
 });
-type SkillArgs = z.infer<typeof SkillArgs>;
+type SkillArgs = z.infer<typeof SkillArgs> & { name: string };
 
 type SkillScope = ToolScope & { skills: SkillShelf };
 
@@ -34,18 +37,33 @@ export function skillTool(skills: SkillShelf): Tool {
       "Loads a skill's instructions or one of its files, or creates or edits a personal skill. " +
       "A new skill whose name is taken gets a number: its result has the name to use. " +
       "Load a skill before you edit it.",
-    speaksForUs: ({ source }) => isOwnSource(source),
+    resultOrigin: ({ source, error }) => (error !== undefined || isOwnSource(source) ? "ours" : "mixed"),
     args: SkillArgs,
-    prepare(args, scope) {
+    prepare({ name, ...given }, scope) {
+      if (!name && given.action === "use") return { work: async () => ({ ok: true, data: describeOthers(skills) }) };
+      if (!name) throw new Error(`"${given.action}" needs the skill's "name"`);
+      const args = { name, ...given };
       // The tool as a whole stays in plan mode, where a skill's instructions are as useful as anywhere.
       if (args.action !== "use" && scope.run.turn.mode === "plan") throw new Error("Plan mode changes no skill");
       const title = scope.run.say("skills.change");
       return {
-        operation: args.action === "use" ? undefined : changeAfterOutsideText(scope, title, args.name, args),
+        operation: args.action === "use" ? undefined : lastingChange(scope, title, args.name, args),
         work: async () => ({ ok: true, data: actions[args.action](args, { ...scope, skills }) }),
       };
     },
   });
+}
+
+/** They are others' words, which the model gets only when it asks for them. */
+function describeOthers(skills: SkillShelf) {
+  const others = skills.list().filter(({ enabled, source }) => enabled && !isOwnSource(source));
+  return {
+    skills: others.map(({ name, source, description }) => ({
+      name,
+      source,
+      description: startOf(description, DESCRIPTION_LENGTH),
+    })),
+  };
 }
 
 function useSkill({ name, source, file }: SkillArgs, scope: SkillScope) {

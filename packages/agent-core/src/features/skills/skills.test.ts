@@ -117,6 +117,13 @@ test("a skill that is switched off reaches the model in no way", async () => {
   expect(await given()).toEqual({ texts: [], catalog: ["mine", "lark-doc"], loads: false });
 });
 
+test("others' skills are described when the model asks", async () => {
+  const { window } = await agentWithSkills({ model: modelCalling(["skill", {}]) });
+  expect((await play(window, "Go")).results).toMatchObject([
+    { output: { data: { skills: [{ name: "lark-doc", source: "plugin:lark", description: "About lark-doc" }] } } },
+  ]);
+});
+
 test("of two skills with one name, the model and a scheduled task get the one that the user picked", async () => {
   const model = modelCalling(["cron", { action: "create", task: { name: "Daily", cron: "0 9 * * *", input: "Go" } }]);
   const inputs = inputsOf(model);

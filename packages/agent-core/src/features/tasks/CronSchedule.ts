@@ -70,6 +70,15 @@ export class CronSchedule {
     return Number.isFinite(next) ? next : null;
   }
 
+  /**
+   * What the clocks jump over on a journey is then in the past. What they show once more on the way west has been done: a
+   * schedule of once a day goes by the date, and only one of several times a day by the hours that have gone.
+   */
+  nextElsewhere(moment: number, before: TimeZone, here: TimeZone): number | null {
+    const [shownHere = moment] = here.momentsOf(before.wallTimeAt(moment));
+    return this.nextAfter(this.#timesOfDay.length === 1 ? Math.max(moment, shownHere) : moment, here);
+  }
+
   *#wallTimesFrom(start: number): Generator<number> {
     const firstDay = Math.floor(start / DAY_MS);
     for (let day = firstDay; day <= firstDay + MOST_DAYS_AHEAD; day++) {

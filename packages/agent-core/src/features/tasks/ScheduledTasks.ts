@@ -7,6 +7,7 @@ import {
   type CronTaskRequestTemplate,
   PERSONAL_SOURCE,
   type PickedSkill,
+  type StoredCronTaskRequestTemplate,
 } from "@korvane/protocol";
 import { escapeRegExp, isEqual, omitBy } from "es-toolkit";
 import { modelRefusal } from "../../conversation/chat/ChatRefusal.ts";
@@ -22,6 +23,7 @@ import { TaskRunner } from "./TaskRunner.ts";
 import { type Task, TaskTable } from "./TaskTable.ts";
 import type { TimeZone } from "./TimeZone.ts";
 import { keepPastedPictures } from "./taskFiles.ts";
+import { templateFromSession } from "./templateFromSession.ts";
 
 export type TaskChanges = CheckedControlParams<"cronTask", "update">;
 
@@ -63,6 +65,7 @@ export class ScheduledTasks {
   update(changes: TaskChanges): CronTask {
     const before = this.#require(changes.id);
     const task: Task = { ...before, ...omitBy(changes, (value) => value === undefined) };
+    if (task.requestTemplate.input !== before.requestTemplate.input) task.leaves = [];
     if (task.modelRef !== before.modelRef) task.modelDisplayName = changes.modelDisplayName;
     // A session keeps the project that it was first bound to, so another project needs another session.
     const leavesSession = projectOf(task) !== projectOf(before) && !changes.boundSessionId;
@@ -137,6 +140,10 @@ export class ScheduledTasks {
     throw new ControlRefusal("NOT_FOUND", `Unknown skills: ${missing.map(({ skillId }) => skillId).join(", ")}`);
   }
 
+  templateFrom(sessionId: string): StoredCronTaskRequestTemplate {
+    return templateFromSession(this.services, sessionId);
+  }
+
   execution(id: string): CronTaskExecution {
     const execution = this.#executions.find(id);
     if (!execution) throw new ControlRefusal("NOT_FOUND", `Unknown execution: ${id}`);
@@ -172,7 +179,8 @@ export class ScheduledTasks {
   /** Its chip stands in the request's text, too. */
   #renameSkill(oldName: string, newName: string): void {
     const isRenamed = ({ skillId, source }: PickedSkill) => skillId === oldName && source === PERSONAL_SOURCE;
-    const chip = new RegExp(`/${escapeRegExp(oldName)}(?![\\w:-])`, "g");
+    // In an address or a path, the same word is another thing.
+    const chip = new RegExp(`(?<![\\w./:-])/${escapeRegExp(oldName)}(?![\\w:/-])`, "g");
     for (const task of this.#tasks.newestFirst()) {
       const { requestedSkills = [], input } = task.requestTemplate;
       if (!requestedSkills.some(isRenamed)) continue;
@@ -230,7 +238,7 @@ export class ScheduledTasks {
     if (parent || archived) throw new ControlRefusal("INVALID_STATE", "That session takes no messages");
   }
 
-  #describe({ modelRef, modelDisplayName, next, ...task }: Task): CronTask {
+  #describe({ modelRef, modelDisplayName, next, leaves: _, ...task }: Task): CronTask {
     const latest = this.#executions.latestOf(task.id);
     const hasFailed = latest?.status === "failed" || latest?.status === "startup_failed";
     return {

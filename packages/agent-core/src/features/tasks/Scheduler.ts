@@ -2,7 +2,7 @@ import type { CronTriggerSource } from "@korvane/protocol";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { CronSchedule } from "./CronSchedule.ts";
 import type { TaskRunner } from "./TaskRunner.ts";
-import type { Task, TaskTable } from "./TaskTable.ts";
+import type { Plan, Task, TaskTable } from "./TaskTable.ts";
 import { TimeZone } from "./TimeZone.ts";
 
 /** A timer stands still while the computer sleeps and knows nothing of the clock being set, so none is longer. */
@@ -39,13 +39,18 @@ export class Scheduler {
     this.lookSoon();
   }
 
-  /** The task with its next time, counted from now or from an earlier moment. */
-  planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned, after?: number): Planned & Pick<Task, "next"> {
+  /** The task with its next time, counted from now or, after a journey, from when and where it was planned. */
+  planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned, before?: Plan): Planned & Pick<Task, "next"> {
     if (task.cron === null || task.status === "disabled") return { ...task, next: null };
     const { zone } = this;
-    const plannedAt = this.services.surroundings.now();
-    const at = new CronSchedule(task.cron).nextAfter(after ?? plannedAt, zone);
-    return { ...task, next: at === null ? null : { at, plannedAt, timeZone: zone.name } };
+    const schedule = new CronSchedule(task.cron);
+    const plannedAt = before?.plannedAt ?? this.services.surroundings.now();
+    const plannedIn = before?.plannedIn ?? before?.timeZone;
+    const at = plannedIn
+      ? schedule.nextElsewhere(plannedAt, new TimeZone(plannedIn), zone)
+      : schedule.nextAfter(plannedAt, zone);
+    const next = at === null ? null : { at, plannedAt, timeZone: zone.name, ...(plannedIn && { plannedIn }) };
+    return { ...task, next };
   }
 
   /** A task's time has changed. */
@@ -81,9 +86,7 @@ export class Scheduler {
           return this.tasks.save(this.planned(task));
         });
       } else if (task.next.timeZone !== this.zone.name) {
-        // What the clocks have jumped over on the way counts as missed.
-        const [shownHere = now] = this.zone.momentsOf(new TimeZone(task.next.timeZone).wallTimeAt(now));
-        task = this.tasks.save(this.planned(task, Math.max(task.next.plannedAt, Math.min(now, shownHere))));
+        task = this.tasks.save(this.planned(task, task.next));
       }
       soonest = Math.min(soonest, task.next?.at ?? soonest);
     }

@@ -171,7 +171,9 @@ export class TaskRunner {
   #lossOf({ requestTemplate }: Task): string | undefined {
     const files = missingFilesOf(requestTemplate);
     if (files.length > 0) return this.#say("tasks.filesMissing", { names: files.join(", ") });
-    const { missing } = this.services.skills.forModel(requestTemplate.requestedSkills ?? []);
+    // One without a source was never there, and the task has always run without it. Its session says so.
+    const ownSkills = requestTemplate.requestedSkills?.filter(({ source }) => source) ?? [];
+    const { missing } = this.services.skills.forModel(ownSkills);
     const names = missing.map(({ skillId }) => skillId).join(", ");
     return names && this.#say("tasks.skillsMissing", { names });
   }
@@ -258,6 +260,8 @@ function requestOf(task: Task, { executionId }: Execution, sessionId: string): C
     modelRef,
     modelDisplayName,
     input,
+    // The person wrote it, or allowed the agent to.
+    handedIn: [],
     references,
     requestedSkills,
     data: { project, context },

@@ -10,6 +10,7 @@ import {
   z,
 } from "@korvane/protocol";
 import { attempt, pick, unionBy } from "es-toolkit";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import {
   defineTool,
   namedArguments,
@@ -20,7 +21,6 @@ import {
 } from "../../conversation/tools/Tool.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
-import { templateFromSession } from "./templateFromSession.ts";
 
 const MOST_LISTED = 100;
 const RECENT_EXECUTIONS = 10;
@@ -50,7 +50,7 @@ export function cronTool(tasks: ScheduledTasks): Tool {
   return defineTool({
     name: "cron",
     // An execution's summary retells what that run has read.
-    speaksForUs: ({ executions }) => executions === undefined,
+    resultOrigin: ({ executions }) => (executions === undefined ? "ours" : "mixed"),
     description: "Creates, lists, changes, runs and deletes scheduled tasks.",
     writes: true,
     needsMainSession: true,
@@ -73,17 +73,19 @@ function requireSound(tasks: ScheduledTasks, { action, id, task }: CronArguments
   if (task.requestedSkills) tasks.requireSkills(task.requestedSkills);
 }
 
-/** Nobody watches a task's own run, which could otherwise make one more task each time; nor does a page set tasks. */
 function operationOf(
   tasks: ScheduledTasks,
   { action, id, task }: CronArguments,
-  { run, sources }: ToolScope,
+  scope: ToolScope,
 ): Operation | undefined {
   if (action === "list" || action === "get") return undefined;
-  if (run.turn.taskId === null && !sources.holdsOutsideText) return undefined;
+  const { run, sources } = scope;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
-  const operation = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
-  return { ...operation, mayRunUnasked: !sources.holdsOutsideText };
+  const shown = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
+  if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);
+  const [words, names] =
+    action === "create" ? [task.input ?? [], [task.name ?? "", ...(task.requestedSkills ?? [])]] : [[]];
+  return toBeAllowed("keepForLater", sources.originOfStatements([words].flat(), names), scope, shown);
 }
 
 function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, scope: ToolScope) {
@@ -132,7 +134,7 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
   try {
     requireSound(tasks, { action: "create", task: fields });
     const { name, cron, input, requestedSkills = [], sessionPolicy = "new_session_per_run" } = fields;
-    const inherited = templateFromSession(run.store, sessionId);
+    const inherited = tasks.templateFrom(sessionId);
     const skills = unionBy<string | PickedSkill, string>(inherited.requestedSkills ?? [], requestedSkills, (skill) =>
       typeof skill === "string" ? skill : skill.skillId,
     );

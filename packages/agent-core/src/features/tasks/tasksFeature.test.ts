@@ -174,7 +174,7 @@ test("a run by hand says nothing about the task's own time, which comes also aft
   await expectRuns(id, { triggerSource: "wake_compensation" }, {}, {});
 });
 
-test("a time that a journey east jumps over is made up, and one west brings no run early", async () => {
+test("a time that a journey east jumps over is made up, and one west doesn't bring it twice", async () => {
   const { window, create, get, expectRuns } = await agentWithTasks();
   const { id } = await create("hello");
   const moveTo = (timezone: string) => window.control("preference", "update", { uiLocale: "en", timezone });
@@ -184,10 +184,12 @@ test("a time that a journey east jumps over is made up, and one west brings no r
   await moveTo("Europe/Berlin");
   vi.advanceTimersByTime(1);
   await expectRuns(id, { status: "success" }, { status: "success" });
-  await moveTo("America/New_York");
-  vi.advanceTimersByTime(HOUR);
+  for (const stop of ["Europe/London", "America/New_York"]) {
+    await moveTo(stop);
+    vi.advanceTimersByTime(HOUR);
+  }
   await expectRuns(id, { status: "success" }, { status: "success" });
-  expect(await get(id)).toMatchObject({ nextExecutionTime: "2027-01-05T13:00:00.000Z" });
+  expect(await get(id)).toMatchObject({ nextExecutionTime: "2027-01-06T13:00:00.000Z" });
 });
 
 test("a task that was paused during a run stays off when quitting has cut that off", async () => {

@@ -3,7 +3,6 @@ import type { Feature } from "../Feature.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { cronTool } from "./cronTool.ts";
 import { ScheduledTasks } from "./ScheduledTasks.ts";
-import { templateFromSession } from "./templateFromSession.ts";
 
 export type SeedTasks = (services: FeatureServices, tasks: ScheduledTasks) => void;
 
@@ -25,7 +24,7 @@ export function tasksFeature(services: FeatureServices, conversations: Conversat
           return { id };
         },
         assistRequestTemplateFromSession: ({ sessionId, prompt }) => ({
-          requestTemplate: { ...templateFromSession(services.store, sessionId), ...(prompt && { input: prompt }) },
+          requestTemplate: { ...tasks.templateFrom(sessionId), ...(prompt && { input: prompt }) },
         }),
       },
       cronTaskExecution: { list: (params) => tasks.executions(params), get: ({ id }) => tasks.execution(id) },

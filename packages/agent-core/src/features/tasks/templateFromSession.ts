@@ -5,22 +5,26 @@ import type {
   ReferenceRefPart,
   StoredCronTaskRequestTemplate,
 } from "@korvane/protocol";
-import { omit, partition } from "es-toolkit";
-import { heldSkillsOf } from "../../conversation/requests/userMessages.ts";
+import { difference, omit, partition } from "es-toolkit";
+import { pickedSkillsOf } from "../../conversation/requests/userMessages.ts";
+import type { TurnServices } from "../../conversation/turn/TurnServices.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { textOf } from "../../ground/model/messageText.ts";
-import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Session } from "../../ground/store/Session.ts";
 
 /** A task that inherited it would make another task at each run. */
 const SCHEDULING_SKILL = "create-cron";
 
 /** A request like the session's last user message, with its attachments and project, and the session's skills. */
-export function templateFromSession(store: CompanyStore, sessionId: string): StoredCronTaskRequestTemplate {
+export function templateFromSession(
+  { store, skills }: Pick<TurnServices, "store" | "skills">,
+  sessionId: string,
+): StoredCronTaskRequestTemplate {
   const session = store.sessions.require(sessionId);
   const message = store.messages.find(store.turns.latestOf(sessionId)?.userMessageId ?? "");
   if (!message) throw new ControlRefusal("INVALID_STATE", "The session has no message yet");
-  const requestedSkills = heldSkillsOf(store.messages.aboutSkills(sessionId))
+  const picked = pickedSkillsOf(store.messages.aboutSkills(sessionId));
+  const requestedSkills = difference(picked, skills.forModel(picked).missing)
     .filter(({ skillId }) => skillId !== SCHEDULING_SKILL)
     .map((skill, index) => ({ id: skill.skillId, ...skill, order: index + 1 }));
   const [files, references] = partition(

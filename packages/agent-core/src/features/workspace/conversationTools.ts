@@ -1,6 +1,7 @@
 import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption, z } from "@korvane/protocol";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
-import { changeAfterOutsideText, defineTool, type Tool } from "../../conversation/tools/Tool.ts";
+import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { plainStartOf } from "../../ground/model/messageText.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
@@ -20,7 +21,7 @@ const Todo = openRecord({ ...TodoItem.shape, id, description: TodoItem.shape.des
 export const conversationTools = (inbox: Inbox): Tool[] => [
   defineTool({
     name: "request_user_waiting",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Asks the user one or more questions, and waits for the answers.",
     needsMainSession: true,
     args: openRecord({ cards: z.array(QuestionCard).min(1) }),
@@ -37,7 +38,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
   defineTool({
     name: "todo_write",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Replaces the to-do list that the user sees.",
     args: openRecord({ goal: nonBlankText, items: z.array(Todo).min(1) }),
     prepare: ({ goal, items }, { run }) => ({
@@ -60,6 +61,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
       runsAlongside: true,
       async work() {
         const { sessionId, status, answer } = await runChild({ toolCallId, description, prompt });
+        if (status === "waiting") return { ok: false, data: {}, isWaiting: true };
         const ok = status === "completed";
         return {
           ok,
@@ -72,16 +74,14 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
   defineTool({
     name: "report_anomaly",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Puts an alert into the user's inbox.",
     writes: true,
     needsMainSession: true,
     args: openRecord({ title: nonBlankText, description: nonBlankText }),
     prepare: ({ title, description }, scope) => ({
       // The inbox shows it as Korvane's own word.
-      operation: changeAfterOutsideText(scope, scope.run.say("inbox.putAlert"), title, {
-        description,
-      }),
+      operation: lastingChange(scope, scope.run.say("inbox.putAlert"), title, { description }, [title, description]),
       async work() {
         const text = plainStartOf(description, LONGEST_ALERT);
         const { id } = inbox.raise(scope.run.session, "anomaly_alert", text, plainStartOf(title, LONGEST_ALERT));

@@ -1,9 +1,21 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { nonBlankText, openRecord } from "@korvane/protocol";
-import { defineTool, operationOn, type Tool } from "../../conversation/tools/Tool.ts";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
+import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
+import {
+  defineTool,
+  type Operation,
+  operationOn,
+  type Tool,
+  type ToolRun,
+  type ToolScope,
+} from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
+
+const ALLOW_COMMANDS = "allow_commands";
+const WORK_ON_FILES = ["edit", "exec", "read", "todo_write", "write"];
 
 export const execTool = (): Tool =>
   defineTool({
@@ -12,11 +24,10 @@ export const execTool = (): Tool =>
       "Runs a shell command in the workspace, for at most a minute. Nothing that it starts goes on after that.",
     writes: true,
     args: openRecord({ command: nonBlankText }),
-    prepare: ({ command }, { run, workspace, outputFolder }) => ({
-      operation: operationOn(run.say("workspace.runCommand"), workspace, [
-        ["command", run.say("labels.command"), command],
-      ]),
+    prepare: ({ command }, scope) => ({
+      operation: operationOf(command, scope),
       async work() {
+        const { run, workspace, outputFolder } = scope;
         await mkdir(outputFolder, { recursive: true });
         const before = await versionsOfFilesIn(outputFolder);
         const { leftRunning, ...outcome } = await runCommand(command, workspace, run.signal);
@@ -38,6 +49,24 @@ export const execTool = (): Tool =>
       },
     }),
   });
+
+function operationOf(command: string, scope: ToolScope): Operation | undefined {
+  const { run, workspace, sources } = scope;
+  const { say } = run;
+  const shown = operationOn(say("workspace.runCommand"), workspace, [["command", say("labels.command"), command]]);
+  if (mayGoOn(run)) return undefined;
+  const widerLeave = { actionId: ALLOW_COMMANDS, label: say("workspace.allowCommands") };
+  return toBeAllowed("runCommand", sources.originOf(), scope, { ...shown, widerLeave });
+}
+
+/** Until somebody else has a say: what a page tells the agent came after the yes. */
+function mayGoOn(run: ToolRun): boolean {
+  const calls = pastCallsIn(run.transcript.messages);
+  const allowedAt = calls.findLastIndex(({ chosen }) => chosen === ALLOW_COMMANDS);
+  if (calls.slice(allowedAt + 1).some(({ toolName, hasRun }) => hasRun && !WORK_ON_FILES.includes(toolName)))
+    return false;
+  return allowedAt >= 0 || (run.parent !== undefined && mayGoOn(run.parent));
+}
 
 function failureOf({ exitCode, timedOut }: Pick<CommandOutcome, "exitCode" | "timedOut">): string {
   if (timedOut) return "The command took more than a minute and was stopped. Do such work in parts.";

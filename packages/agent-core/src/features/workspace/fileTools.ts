@@ -11,6 +11,7 @@ import {
   type TextEncoding,
   z,
 } from "@korvane/protocol";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
   defineTool,
@@ -31,7 +32,7 @@ const PREVIEW_LENGTH = 2_000;
 export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
-    findsAddresses: true,
+    resultOrigin: "found",
     description: `Reads a text file or a workbook's cells, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
     args: openRecord({
       path: nonEmptyText,
@@ -48,7 +49,7 @@ export const fileTools = (): Tool[] => [
   }),
   defineTool({
     name: "write",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Writes a file, replacing one of that name.",
     writes: true,
     args: openRecord({ path: nonEmptyText, content: z.string(), encoding: z.enum(["utf8", "base64"]).default("utf8") }),
@@ -62,7 +63,7 @@ export const fileTools = (): Tool[] => [
   }),
   defineTool({
     name: "edit",
-    speaksForUs: true,
+    resultOrigin: "ours",
     description: "Replaces a text that stands exactly once in a file.",
     writes: true,
     args: openRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
@@ -166,7 +167,8 @@ function outsideRead(scope: ToolScope, path: string): Operation | undefined {
   if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
   const { say } = scope.run;
   const target = realPathOf(path);
-  return operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
+  const shown = operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
+  return toBeAllowed("leaveWorkspace", "ours", scope, shown);
 }
 
 function outsideWrite(
@@ -179,9 +181,10 @@ function outsideWrite(
   // Whoever allows a change must know that the card doesn't show all of it.
   const shortened = (text: string, more = text.length - PREVIEW_LENGTH) =>
     more > 0 ? text.slice(0, PREVIEW_LENGTH) + say("workspace.moreCharacters", { count: more }) : text;
-  return operationOn(
+  const shown = operationOn(
     say(isGitsOwn(path) ? "workspace.changeGit" : "workspace.changeOutside"),
     realPathOf(path),
     changes.map(([key, name, text]) => [key, name, shortened(text)]),
   );
+  return toBeAllowed("leaveWorkspace", "ours", scope, shown);
 }

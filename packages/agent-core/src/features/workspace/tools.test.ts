@@ -9,7 +9,7 @@ import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
-import { answerFieldsFor, type TestWindow, usualAnswersTo } from "../../testing/index.ts";
+import type { TestWindow } from "../../testing/index.ts";
 import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 const inProject = (projectPath: string): Partial<ChatRequestMessage> => ({
@@ -195,8 +195,8 @@ test("a sub-agent loses the right to act unasked when its parent's session does"
   const [{ sessionId: id }] = await Promise.all([sent, window.until("CUSTOM")]);
   await window.control("session", "update", { id, authorizationPreference: "request_approval" });
   user.emit("withdrew");
-  await window.until("TURN_FINALIZED");
-  expect(answers[0]).toContain("needs the user's approval");
+  expect((await window.until("WAITING_REQUESTED")).event).toMatchObject({ cards: [{ kind: "approval" }] });
+  expect(answers).toEqual([]);
 });
 
 test.skipIf(process.platform === "win32")(
@@ -229,8 +229,7 @@ test.runIf(process.platform === "linux")("a stop ends the command and what it st
   const { window } = await signedInAgent({
     model: modelCalling(["exec", { command: `sleep 50 & echo $! > ${pidFile}; wait` }]),
   });
-  const asked = await window.run("go", { authorizationPreference: "auto_execute" });
-  const { sessionId } = await window.send(null, { ...answerFieldsFor(asked), answers: usualAnswersTo(asked) });
+  const { sessionId } = await window.send("go", { authorizationPreference: "auto_execute" });
   const pid = await vi.waitUntil(() => readFileSync(pidFile, "utf8").trim(), 10_000);
   await window.control("session", "stop", { id: sessionId });
   await vi.waitUntil(() => hasEnded(pid), 10_000);

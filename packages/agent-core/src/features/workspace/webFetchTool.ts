@@ -12,7 +12,7 @@ export const webFetchTool = (): Tool =>
   defineTool({
     name: "web_fetch",
     description: `Fetches the text of a web page, with its links: ${LENGTH} characters from the offset on.`,
-    findsAddresses: true,
+    resultOrigin: "found",
     args: openRecord({
       url: nonBlankText.transform(completeAddress).pipe(z.url({ protocol: /^https?$/ })),
       offset: nonNegativeInteger.default(0),

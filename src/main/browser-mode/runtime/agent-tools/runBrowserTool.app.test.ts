@@ -156,6 +156,96 @@ test("a click or a text fails when the page has put something else in the place 
   expect(await evaluate("[...did, tea.value]")).toEqual([""]);
 });
 
+test.each([
+  ["another product", "<b>Phone 6s</b>", "<b>Phone 7s</b>"],
+  ["another time", "09:00", "09:30"],
+  ["another value", `Case <input value="S">`, `Case <input value="M">`],
+  [
+    "another picture",
+    `Case <i style="background: url(red.png)"></i>`,
+    `Case <i style="background: url(blue.png)"></i>`,
+  ],
+  ["another link", `<a href="/1">Case</a>`, `<a href="/2">Case</a>`],
+])("a click follows its row when the page draws its list anew, and never hits %s", async (_what, one, other) => {
+  const { ask, evaluate } = await onForm(`<ul></ul><script>
+    function draw(...rows) {
+      const list = document.querySelector("ul");
+      while (list.children.length < rows.length) {
+        list.insertAdjacentHTML("beforeend", "<li><span></span><button onclick='did.push(this.previousSibling.innerHTML)'>Delete");
+      }
+      rows.forEach((row, place) => (list.children[place].firstChild.innerHTML = row));
+    }
+    did = []; draw(${JSON.stringify(one)}, "Lamp")</script>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  const elementIndex = elements.findIndex(({ name }: { name: string }) => name === "Delete");
+  await evaluate(`draw("Sofa", ${JSON.stringify(one)})`);
+  await ask("browser_click", { elementIndex });
+  await evaluate(`draw(${JSON.stringify(other)}, "Lamp")`);
+  await expect(ask("browser_click", { elementIndex })).rejects.toThrow("stands beside");
+  expect(await evaluate("did")).toEqual([one]);
+});
+
+test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
+  const { ask, evaluate } = await onForm(`<div style="display: flex">
+      <div id="names"><p>6s</p><p>7s</p></div>
+      <div>${["0", "1"].map((place) => `<p><button onclick="did.push(names.children[${place}].textContent)">Delete</button></p>`).join("")}</div>
+    </div>
+    <label><input type="checkbox" id="tick">All</label> <button onclick="did.push('selected')">Delete selected</button>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  await evaluate("void names.append(names.firstChild)");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"6s" is now "7s"');
+  await ask("browser_snapshot");
+  await evaluate("void (tick.checked = true)");
+  await expect(ask("browser_click", { elementIndex: 3 })).rejects.toThrow("checked: true");
+  expect(await evaluate("did")).toEqual(["7s"]);
+});
+
+test("a click into a frame takes no longer than another", async () => {
+  const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script>
+    <iframe srcdoc="<body style='margin: 0'><button onclick='parent.did.push(1)'>Pay" style="border: 0"></iframe>`);
+  await expect.poll(() => evaluate(`frames[0].document.querySelector("button")?.textContent`)).toBe("Pay");
+  await ask("browser_screenshot");
+  const startedAt = performance.now();
+  await ask("browser_click_by_coordinates", { x: 10, y: 10 });
+  expect([await evaluate("did"), performance.now() - startedAt < 3000]).toEqual([[1], true]);
+});
+
+test("a button that is alone on its page isn't pressed for another card, but beside a clock it is", async () => {
+  const { ask, evaluate } = await onForm(`<p id="card">Phone 6s</p><p id="clock"></p>
+    <div><i>In stock</i> <button onclick="did.push(card.textContent)">Delete</button></div>
+    <script>did = []; setInterval(() => (clock.innerHTML = "<b>" + Date.now() + "</b>"), 300)</script>`);
+  await expect.poll(() => evaluate("clock.textContent")).not.toBe("");
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await evaluate(`card.textContent = "Phone 7s"`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Phone 6s" is now "Phone 7s"');
+  expect(await evaluate("did")).toEqual(["Phone 6s"]);
+});
+
+test("a point of a picture is clicked only while the same thing lies there, however large the page is shown", async () => {
+  const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script><div id="ad"></div>
+    ${["Archive", "Delete"].map((it) => `<div onclick="did.push('${it}')" style="height: 40px">${it}</div>`).join("")}`);
+  await ask("browser_screenshot");
+  await ask("browser_click_by_coordinates", { x: 10, y: 60 });
+  await evaluate(`ad.style.height = "40px"`);
+  await expect(ask("browser_click_by_coordinates", { x: 10, y: 60 })).rejects.toThrow("has moved");
+  expect(await evaluate("did")).toEqual(["Delete"]);
+});
+
+test("Enter goes to the field that was filled in, and to nothing else", async () => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script>
+    <input oninput="if (this.value) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>
+    <form onsubmit="did.push(field.value); return false"><input id="field" oninput="this.value = this.value.replace(/%?$/, '%')"></form>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
+  expect(await type(0, "4711")).toMatchObject({ value: "4711", notSubmitted: expect.stringContaining("gone on") });
+  await expect(type(2, "15")).rejects.toThrow('it now holds "15%"');
+  await type(2, "15%");
+  expect(await evaluate("did")).toEqual(["15%"]);
+});
+
 test("the answer to a text is what the field then holds, and what isn't taken as it is fails", async () => {
   const { ask, evaluate } = await onForm(`<form onsubmit="did = 'sent'; return false"><script>did = ""</script>
     <input oninput="this.value = this.value.replace('.', '')"><input maxlength="3"><input type="password"><button hidden></button></form>
@@ -165,7 +255,7 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
   await expect(type(0, "12.50")).rejects.toThrow('it now holds "1250"');
   await expect(type(1, "long")).rejects.toThrow('it now holds "lon"');
-  expect([await evaluate("did"), await type(2, "secret"), await evaluate("did")]).toEqual(["", undefined, "sent"]);
+  expect([await evaluate("did"), await type(2, "secret"), await evaluate("did")]).toEqual(["", {}, "sent"]);
   expect(await type(3, "12.50")).toEqual({ value: "$12.50" });
   for (const [place, digit] of ["4", "0", "7"].entries()) await type(4 + place, digit);
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");

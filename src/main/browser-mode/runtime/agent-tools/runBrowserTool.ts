@@ -5,7 +5,7 @@ import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
-import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenThing } from "../devtools/pages/pageScriptTerms.ts";
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { ToolParams } from "./ToolParams.ts";
@@ -95,6 +95,8 @@ function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork
     await browser.awakePages.wake(pageId);
     if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
+    // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
+    if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
     const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
     const result = await (presses ? browser.keepInPlace(use) : use());
     // The tab may have moved on meanwhile, and then this is the content of the next page.
@@ -123,10 +125,12 @@ const TOOLS: Record<string, ToolWork> = {
     const reached = await unlessDialogOpens(dialogs, () => browser.navigate(pageId, url));
     return reached === "download" ? { isDownload: true } : undefined;
   },
-  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, { browser, manager, target }) => ({
-    ...(await browser.snapshot(pageId)),
-    ...manager.storeNameOf(target),
-  })),
+  // With a target it tells only of that, and the last snapshot stays the one that counts.
+  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope) => {
+    const { browser, manager, target } = scope;
+    const seen = await lookAtTarget(pageId, scope);
+    return seen ?? { ...(await browser.snapshot(pageId)), ...manager.storeNameOf(target) };
+  }),
   [BROWSER_TOOLS.GET_TEXT]: onPage(readText),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
     async (pageId, { browser }) => (await browser.snapshot(pageId)).elements,
@@ -135,15 +139,14 @@ const TOOLS: Record<string, ToolWork> = {
     browser.click(pageId, params.requiredNumber("elementIndex"), params.mouseButton(), params.number("clickCount")),
   ),
   [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking(async (pageId, { browser, params }) => {
-    const [x, y, seenUrl] = [params.requiredNumber("x"), params.requiredNumber("y"), params.string("seenUrl")];
-    if (seenUrl) await browser.requireAddress(pageId, seenUrl);
-    await browser.clickByCoordinates(pageId, x, y);
+    const { x, y, seenUrl } = seenPoint(params);
+    await browser.clickByCoordinates(pageId, x, y, seenUrl);
   }),
-  [BROWSER_TOOLS.TYPE]: onPage(async (pageId, { browser, params }) => {
-    const [elementIndex, text] = [params.requiredNumber("elementIndex"), params.requiredString("text")];
-    const value = await browser.type(pageId, elementIndex, text, params.flag("submit"));
-    return value === undefined ? undefined : { value };
-  }, PRESSES),
+  [BROWSER_TOOLS.TYPE]: onPage(
+    (pageId, { browser, params }) =>
+      browser.type(pageId, params.requiredNumber("elementIndex"), params.requiredString("text"), params.flag("submit")),
+    PRESSES,
+  ),
   [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) => {
     const elementIndex = params.number("elementIndex");
     const direction = params.string("direction");
@@ -182,6 +185,19 @@ const TOOLS: Record<string, ToolWork> = {
     sessionId: launcher.getActiveSessionId(runtimeStoreKey(target)),
   }),
 };
+
+/** Fails when a click or a text would reach something else than the agent has seen. */
+async function lookAtTarget(pageId: string, { browser, tool, params }: ToolScope): Promise<SeenThing | undefined> {
+  if (tool === BROWSER_TOOLS.TYPE) params.requiredString("text");
+  const elementIndex = params.number("elementIndex");
+  const isPress = tool === BROWSER_TOOLS.CLICK || params.flag("submit") || params.flag("isPress");
+  if (elementIndex !== undefined) return browser.describeTarget(pageId, { elementIndex, isPress });
+  return params.number("x") === undefined ? undefined : browser.describeTarget(pageId, seenPoint(params));
+}
+
+function seenPoint(params: ToolParams): SeenPoint {
+  return { x: params.requiredNumber("x"), y: params.requiredNumber("y"), seenUrl: params.string("seenUrl") };
+}
 
 function readText(pageId: string, { browser, params }: ToolScope): Promise<string> {
   return browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH);

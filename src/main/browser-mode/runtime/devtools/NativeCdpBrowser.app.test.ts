@@ -97,6 +97,17 @@ describe("working a page", () => {
     await expect.poll(() => browser.evaluate(pageId, "document.visibilityState")).toBe("visible");
   });
 
+  test("a picture has the page's own pixels on a screen that shows them larger", async () => {
+    const fine = await launchHeadlessBrowser([...sites.flags, "--force-device-scale-factor=1.5"]);
+    onTestFinished(fine.stop);
+    const pageId = await openLoadedPage(fine.browser, sites.serve("https://shop.test/", "<!doctype html>"));
+    const sizeOf = (data: string) =>
+      `fetch("data:image/jpeg;base64,${data}").then((r) => r.blob()).then(createImageBitmap).then(({ height }) => height - innerHeight)`;
+    for (const fullPage of [false, true]) {
+      expect(await fine.browser.evaluate(pageId, sizeOf(await fine.browser.screenshot(pageId, fullPage)))).toBe(0);
+    }
+  });
+
   test("a snapshot names what is on the screen, and never a password", async () => {
     const pageId = await open(`<span id="label"> Labelled </span>
       <a href="#" aria-label="Home">x</a><div role="tab" aria-labelledby="label">x</div>
@@ -116,6 +127,15 @@ describe("working a page", () => {
       ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
       ["button", "n".repeat(120), {}],
     ]);
+  });
+
+  test("a snapshot tells a form's fields, and the one button that Enter would press", async () => {
+    const pageId = await open(`<form><input aria-label="Other"></form><button>Outside</button><form id="search">
+      <input aria-label="Words"><button type="button">Clear</button><input type="submit" value="Find"><button>Delete all</button></form>
+      <button form="search">Far</button>`);
+    const { elements } = await browser.snapshot(pageId);
+    const told = elements.map(({ name, form, submits }) => [name, form, submits].join());
+    expect(told.join(" ")).toBe("Other,0, Outside,, Words,1, Clear,, Find,,1 Delete all,, Far,,");
   });
 
   test("a snapshot marks 300 elements at most and clears the marks of the one before", async () => {

@@ -14,7 +14,7 @@ import { type ObserveExtensionsOptions, observeManagedExtensions } from "./exten
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/AwakePages.ts";
-import { fileNeeded, type MouseButton, sendClick, sendClicksTo, typeInto } from "./pages/inputEvents.ts";
+import { fileNeeded, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
 import {
   installRequestInterceptor,
@@ -22,8 +22,15 @@ import {
   type RequestHandler,
 } from "./pages/interceptors.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
-import { AimAnswer, CLICKABLE_ELEMENTS_SCRIPT, pageActionScript, SeenPageAnswer } from "./pages/pageScripts.ts";
-import type { PageSnapshot, Point, SeenElement, SeenPage } from "./pages/pageScriptTerms.ts";
+import {
+  AimAnswer,
+  CLICKABLE_ELEMENTS_SCRIPT,
+  pageActionScript,
+  SeenThingAnswer,
+  SnapshotAnswer,
+} from "./pages/pageScripts.ts";
+import type { PageActions, PageSnapshot, Point, SeenThing } from "./pages/pageScriptTerms.ts";
+import { pictureClip } from "./pages/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
@@ -55,7 +62,6 @@ const SCREENSHOT_QUALITY = 75;
 const SCREENSHOT_TIMEOUT_MS = 20_000;
 /** After this a picture is asked for once more, in case the browser has lost the first request. */
 const LOST_PICTURE_MS = 4000;
-const MAX_ROW_LENGTH = 120;
 const SIDE_PANEL_MS = 3000;
 const SIZE_PAUSE_MS = 50;
 
@@ -68,8 +74,6 @@ export class NativeCdpBrowser {
   readonly awakePages: AwakePages;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
-  /** By page id, what the last snapshot saw there. */
-  private readonly seenPages = new Map<string, SeenPage>();
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
   private readonly pageOrder = new Set<string>();
@@ -92,10 +96,7 @@ export class NativeCdpBrowser {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
     });
-    connection.onEvent("Target.targetDestroyed", ({ targetId }) => {
-      this.pageOrder.delete(String(targetId));
-      this.seenPages.delete(String(targetId));
-    });
+    connection.onEvent("Target.targetDestroyed", ({ targetId }) => void this.pageOrder.delete(String(targetId)));
   }
 
   isDisconnected(): boolean {
@@ -198,19 +199,12 @@ export class NativeCdpBrowser {
 
   /** Gives the page's visible controls fresh indexes, by which the other operations name them. */
   async snapshot(pageId: string): Promise<PageSnapshot> {
-    const seen = SeenPageAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
-    this.seenPages.set(pageId, seen);
-    const elements = seen.elements.map(({ traits: { rowText }, ...element }) => ({
-      ...element,
-      ...(rowText && { row: rowText.slice(0, MAX_ROW_LENGTH) }),
-    }));
-    return { ...seen, elements };
+    return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */
   async elementPoint(pageId: string, elementIndex: number): Promise<Point> {
-    const script = pageActionScript("elementPoint", this.seenElement(pageId, elementIndex));
-    const aim = readRecord(AimAnswer, await this.evaluate(pageId, script));
+    const aim = readRecord(AimAnswer, await this.evaluate(pageId, pageActionScript("aimAtElement", elementIndex)));
     if (!aim) throw notFound(elementIndex);
     if ("takesFile" in aim) throw fileNeeded(elementIndex);
     return aim;
@@ -218,22 +212,29 @@ export class NativeCdpBrowser {
 
   async click(pageId: string, elementIndex: number, button: MouseButton = "left", clickCount = 1): Promise<void> {
     const point = await this.elementPoint(pageId, elementIndex);
-    const press = { ...point, button, clicks: clickCount };
-    await sendClicksTo(this.connection, pageId, this.seenElement(pageId, elementIndex), press);
+    await sendClicksAtAim(this.connection, pageId, {
+      ...point,
+      aim: `elementIndex ${elementIndex}`,
+      button,
+      clicks: clickCount,
+    });
   }
 
-  /** Fails when the page shows another address than the one at which it was seen. */
-  async requireAddress(pageId: string, seenUrl: string): Promise<void> {
-    await this.evaluate(pageId, pageActionScript("requireAddress", seenUrl));
+  /** Of what a click or a text would reach. Fails when they would, because it is no longer what was seen. */
+  async describeTarget(pageId: string, ...target: Parameters<PageActions["describeTarget"]>): Promise<SeenThing> {
+    return SeenThingAnswer.parse(await this.evaluate(pageId, pageActionScript("describeTarget", ...target)));
   }
 
-  clickByCoordinates(pageId: string, x: number, y: number): Promise<void> {
-    return sendClick(this.connection, pageId, { x, y });
+  /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
+  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string): Promise<void> {
+    await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
+    const aim = `what lay at ${x}, ${y}`;
+    await sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1 });
   }
 
-  /** Replaces what the field holds, and gives what it then holds, unless that is a secret. Fails when it is another text. */
-  async type(pageId: string, elementIndex: number, text: string, submit = false): Promise<string | undefined> {
-    return typeInto(this.connection, pageId, this.seenElement(pageId, elementIndex), { text, submit });
+  /** Replaces what the field holds. Fails when it then holds another text. */
+  type(pageId: string, elementIndex: number, text: string, submit = false): Promise<TypedText> {
+    return typeInto(this.connection, pageId, elementIndex, { text, submit });
   }
 
   /** With an index that element goes to the middle of the view, and the distances don't count. */
@@ -254,14 +255,15 @@ export class NativeCdpBrowser {
     return typeof text === "string" ? text : "";
   }
 
-  /** A JPEG in Base64, without the agent's overlay. */
+  /** A JPEG in Base64, without the agent's overlay. Each of its pixels is one of the page's, however large that is shown. */
   async screenshot(pageId: string, fullPage = false): Promise<string> {
-    const params = { format: "jpeg", quality: SCREENSHOT_QUALITY, captureBeyondViewport: fullPage };
     const { data } = await withPageSession(this.connection, pageId, async (sessionId) => {
       const mark = (isCapturing: boolean) =>
         evaluateInSession(this.connection, sessionId, { expression: pageActionScript("markCapturing", isCapturing) });
-      await mark(true);
+      const pixelRatio = await mark(true);
       const limit = { timeoutMs: SCREENSHOT_TIMEOUT_MS };
+      const clip = await pictureClip(this.connection, sessionId, { pixelRatio, fullPage });
+      const params = { format: "jpeg", quality: SCREENSHOT_QUALITY, captureBeyondViewport: fullPage, clip };
       const capture = () => this.connection.send("Page.captureScreenshot", params, sessionId, limit);
       const first = capture();
       try {
@@ -356,13 +358,6 @@ export class NativeCdpBrowser {
       stopWatchingConnection();
       watch.dispose();
     };
-  }
-
-  private seenElement(pageId: string, elementIndex: number): SeenElement {
-    const seen = this.seenPages.get(pageId);
-    const element = seen?.elements.find(({ index }) => index === elementIndex);
-    if (!seen || !element) throw notFound(elementIndex);
-    return { url: seen.url, index: elementIndex, traits: element.traits };
   }
 
   syncExtensionErrorReportIdentity(update: ErrorReportIdentityUpdate): Promise<void> {

@@ -200,9 +200,12 @@ test("what others put into the message is told apart from what was typed, also a
   act(() => void handle().applyContent(content));
   await type(" And http://localhost:4000");
   expect(payload().handedIn).toEqual([board]);
-  const edited = { ...payload(), contentParts: undefined, text: payload().text.replace("Board", "Bored") };
-  act(() => handle().restorePayload(edited));
-  expect(payload().handedIn).toEqual([board]);
+  const { view } = field().editor;
+  await act(async () => view.dispatch(view.state.tr.insertText("Page", 1, 1 + "Board".length)));
+  const changed = payload();
+  expect(changed.handedIn).toEqual([board.replace("Board", "Page")]);
+  act(() => handle().restorePayload(decodeComposerDraft(ChatComposerDraft.parse(encodeComposerDraft(changed)))));
+  expect(payload()).toEqual(changed);
   act(() => handle().restorePayload({ text: "Only typed", handedIn: [], data: {} }));
   expect(payload().handedIn).toEqual([]);
   act(() => handle().restorePayload({ text: "A suggestion", data: {} }));

@@ -1,16 +1,7 @@
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import type { ScheduleTimelineEntry } from "../model/occurrences.ts";
-
-const STATUS_TEXTS = {
-  planned: "occurrenceStatusPlanned",
-  queued: "executionStatusQueued",
-  running: "occurrenceStatusRunning",
-  done: "occurrenceStatusDone",
-  failed: "occurrenceStatusFailed",
-  skipped: "executionStatusSkipped",
-  cancelled: "executionStatusCancelled",
-} as const;
+import { statusText, timeText } from "./occurrenceTexts.ts";
 
 interface OccurrenceChipProps {
   entry: ScheduleTimelineEntry;
@@ -21,14 +12,14 @@ interface OccurrenceChipProps {
 /** A task's name over its time. What is over is grey. */
 export function OccurrenceChip({ entry, onChoose, className }: OccurrenceChipProps) {
   const { t } = useTranslation("schedule");
-  const { taskId, taskName, timeLabel, status } = entry;
+  const { taskId, taskName, status } = entry;
   const isOver = !["planned", "queued", "running"].includes(status);
   return (
     <button
       type="button"
       data-task={taskId}
       data-status={status}
-      title={`${taskName} · ${t(STATUS_TEXTS[status])}`}
+      title={`${taskName} · ${statusText(entry, t)}`}
       onClick={() => onChoose(entry)}
       className={cn(
         "focus-ring -outline-offset-2! block h-12.5 w-full rounded-md border px-2 text-left text-xs leading-4.5",
@@ -39,7 +30,7 @@ export function OccurrenceChip({ entry, onChoose, className }: OccurrenceChipPro
       )}
     >
       <span className="block truncate font-medium">{taskName}</span>
-      <span className={cn("block truncate", status === "failed" && "text-destructive")}>{timeLabel}</span>
+      <span className={cn("block truncate", status === "failed" && "text-destructive")}>{timeText(entry, t)}</span>
     </button>
   );
 }

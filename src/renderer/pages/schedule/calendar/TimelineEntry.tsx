@@ -3,6 +3,7 @@ import { cn } from "../../../ui-kit/cn.ts";
 import { isSameDay } from "../../../ui-kit/date/calendarDays.ts";
 import { shortDay } from "../model/scheduleDates.ts";
 import type { CalendarViewProps } from "./CalendarViewProps.ts";
+import { timeText } from "./occurrenceTexts.ts";
 import type { TimelineRow } from "./timelineRows.ts";
 
 type TimelineEntryProps = Extract<TimelineRow, { kind: "entry" }> & Pick<CalendarViewProps, "now" | "onChoose">;
@@ -39,7 +40,7 @@ export function TimelineEntry({ entry, isUpcoming, showsDay, now, onChoose }: Ti
         )}
       >
         <span className="min-w-0 flex-1 truncate font-medium">{entry.taskName}</span>
-        <span className={cn("text-xs", entry.status === "failed" && "text-destructive")}>{entry.timeLabel}</span>
+        <span className={cn("text-xs", entry.status === "failed" && "text-destructive")}>{timeText(entry, t)}</span>
       </button>
     </div>
   );

@@ -1,6 +1,7 @@
 import { checked, McpServerSetupToolInput } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../../conversation/tools/addressReach.ts";
-import { changeAfterOutsideText, schemaOf, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
+import { lastingChange } from "../../../conversation/tools/lastingChange.ts";
+import { schemaOf, type Tool, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
 import { explain, explained } from "../McpFailure.ts";
 import type { McpServer } from "../McpServerTable.ts";
@@ -16,7 +17,7 @@ Put secrets only into authentication, never into an address or a command's argum
 
 export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
   name: "mcp_setup",
-  speaksForUs: ({ preflight }) => preflight === undefined,
+  resultOrigin: ({ preflight, error }) => (preflight === undefined && error === undefined ? "ours" : "mixed"),
   description: DESCRIPTION,
   parameters: schemaOf(McpServerSetupToolInput.out),
   isRare: true,
@@ -32,7 +33,7 @@ export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
       const { toApprove = [], carryOut } = setup.plan(input);
       return {
         operation:
-          approvalOf(toApprove, say) ?? approvalAfterOutsideText(input, addresses, scope, setup.find(input.serverId)),
+          approvalOf(toApprove, scope) ?? approvalAfterOutsideText(input, addresses, scope, setup.find(input.serverId)),
         async work() {
           for (const address of addresses) await requireReachableByName(address, scope);
           const { result, problem } = await carryOut(signal).catch((error) => Promise.reject(explained(error, say)));
@@ -63,5 +64,5 @@ function approvalAfterOutsideText(
   if (action === "preflight") return addresses[0] && openingOf(addresses[0], scope);
   const [kind, , place] = server ? placeOf(server.transport, say) : ["url", "", addresses.join(", ")];
   const details = { action, ...(server && { name }), enabled, [kind]: place || undefined };
-  return changeAfterOutsideText(scope, say("mcp.changeServers"), server?.name ?? name ?? "MCP", details);
+  return lastingChange(scope, say("mcp.changeServers"), server?.name ?? name ?? "MCP", details);
 }

@@ -1,6 +1,7 @@
 import type { McpAuthentication, McpSetupTransport } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
-import { type Operation, operationOn } from "../../../conversation/tools/Tool.ts";
+import { toBeAllowed } from "../../../conversation/tools/leave.ts";
+import { type Operation, operationOn, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { Wording } from "../../../ground/model/wording.ts";
 import type { ServerConfiguration } from "../McpServers.ts";
 import type { McpServer } from "../McpServerTable.ts";
@@ -38,13 +39,14 @@ export function reachOfChange(
   return startsAnew || isGivenAnew || !isEqual(transport, server.transport) ? [reach] : [];
 }
 
-export function approvalOf(servers: Reach[], say: Wording): Operation | undefined {
+export function approvalOf(servers: Reach[], scope: ToolScope): Operation | undefined {
   if (servers.length === 0) return undefined;
+  const { say } = scope.run;
   const title = servers.some(({ transport }) => transport.kind === "stdio")
     ? say("mcp.runServerHere")
     : say("mcp.connectToAddress");
   const targets = servers.flatMap((server) => operationOn(title, server.name ?? "MCP", rowsOf(server, say)).targets);
-  return { title, targets };
+  return toBeAllowed("leaveWorkspace", "ours", scope, { title, targets });
 }
 
 function rowsOf({ transport, authentication }: Reach, say: Wording) {

@@ -91,10 +91,10 @@ function requestOf({ parts, metadata, createdAt }: ChatMessage, isRunning: boole
       if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
     }
   }
-  for (const { skillId } of missingSkillsOf({ metadata })) {
-    lines.push(
-      `[The skill ${skillId} can't be read any more. Where it may have set a limit, ask first, or leave it undone.]`,
-    );
+  for (const { skillId, source } of missingSkillsOf({ metadata })) {
+    // A template may name a skill that this computer never had, and that has set no limit.
+    const advice = "can't be read any more. Where it may have set a limit, ask first, or leave it undone";
+    lines.push(`[The skill ${skillId} ${source ? advice : "isn't there"}.]`);
   }
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);

@@ -42,7 +42,11 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     `Answer in ${answerLanguageOf(input)}. ${STYLES[personalization.style]}`,
     section("The user's standing instructions", personalization.instructions),
     section("What you remember of the user", memoryLinesOf(memories, "preference")),
-    canLoadSkills && section("Skills that the tool `skill` loads", catalogLines(input.skillCatalog)),
+    canLoadSkills &&
+      section(
+        "Skills that the tool `skill` loads (without a name, it describes the others)",
+        catalogLines(input.skillCatalog),
+      ),
     section("This session", session.filter(Boolean).join("\n\n")),
     section(mode === "plan" ? "The plan to revise" : "The approved plan, to be carried out as it stands", plan),
     ...skills.map(({ name, text }) =>

@@ -1,13 +1,9 @@
 import { centreOf } from "./centreOf.page.ts";
-import { rowTextOf } from "./elementTraits.page.ts";
 import type { Point } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 
 /** Where in a box to try, as shares of its width and height. */
 const SHARES = [0.5, 0.15, 0.85];
-const PRESS_EVENTS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "auxclick", "contextmenu"];
-/** Below the time after which the main process gives up on a script. */
-const PRESS_PATIENCE_MS = 4000;
 
 /** A point at which a click reaches the element, which is scrolled into view if need be. */
 export function aimAt(element: Element, index: number): Point {
@@ -27,31 +23,6 @@ export function aimAt(element: Element, index: number): Point {
   );
 }
 
-/** The page may move between the aim and the press. A press that lands elsewhere is kept from the page, and told. */
-export function missesNextPress(element: Element, rowHeight: number): Promise<boolean> {
-  const contentOf = () => JSON.stringify([element.textContent, rowTextOf(element, rowHeight)]);
-  const before = contentOf();
-  return new Promise((resolve) => {
-    const guard = new AbortController();
-    let hasMissed = false;
-    const end = () => {
-      guard.abort();
-      resolve(hasMissed);
-    };
-    const judge = (event: Event) => {
-      if (!event.isTrusted) return;
-      if (event.type === "pointerdown") hasMissed = !reaches(event.target, element) || contentOf() !== before;
-      if (!hasMissed) return end();
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      // The click follows in the same task.
-      if (event.type === "pointerup") setTimeout(end);
-    };
-    for (const type of PRESS_EVENTS) addEventListener(type, judge, { capture: true, signal: guard.signal });
-    setTimeout(end, PRESS_PATIENCE_MS);
-  });
-}
-
 /** A wrapped link has a box for each line. */
 function freePointOf(element: Element): Point | undefined {
   const points = [...element.getClientRects()].flatMap(({ left, top, width, height }) =>
@@ -63,6 +34,6 @@ function freePointOf(element: Element): Point | undefined {
 }
 
 /** A styled checkbox lies under its label, which passes the click on. */
-function reaches(hit: EventTarget | null, element: Element): boolean {
+export function reaches(hit: EventTarget | null, element: Element): boolean {
   return hit instanceof Element && (element.contains(hit) || hit.closest("label")?.control === element);
 }

@@ -1,12 +1,14 @@
 import { centreOf } from "./centreOf.page.ts";
+import { controlsOnPage } from "./controlsOnPage.page.ts";
+import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
-import { nameOf, traitsOf } from "./elementTraits.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type SeenPage } from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
+import { Sight } from "./Sight.page.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
-const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox"];
-const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
+const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
+const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
 /** Nobody types into these. */
 const ROLE_BY_TYPE: Record<string, string> = {
@@ -17,19 +19,19 @@ const ROLE_BY_TYPE: Record<string, string> = {
 };
 
 /** Marks what a user could click on the screen now, so that later actions can name it by its index. */
-export default function snapshotClickableElements(): SeenPage {
+export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const visible = [...document.querySelectorAll(INTERACTIVE)].filter(isVisible).slice(0, MAX_ELEMENTS);
-  const traits = traitsOf(visible);
-  const elements = visible.map((element, index) => ({
-    traits: traits[index] ?? { label: "", rowHeight: 0, rowText: "" },
+  const visible = controlsOnPage().filter(isOnScreen).slice(0, MAX_ELEMENTS);
+  const elements = new Sight(visible).elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
     ...stateOf(element, nameOf(element)),
     ...centreOf(element.getBoundingClientRect()),
+    ...(row && { row }),
+    ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
@@ -38,11 +40,20 @@ export default function snapshotClickableElements(): SeenPage {
   return { url: location.href, title: document.title, elements, ...(screensBelow > 0 && { screensBelow }) };
 }
 
-function isVisible(element: Element): boolean {
+function isOnScreen(element: Element): boolean {
   const { width, height, top, right, bottom, left } = element.getBoundingClientRect();
   if (width <= 1 || height <= 1 || bottom <= 0 || right <= 0 || top >= innerHeight || left >= innerWidth) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
+}
+
+function formOf(element: Element): { form?: number; submits?: number } {
+  const isButton = element.matches(BUTTONS);
+  const owner = isButton || element.matches("input, textarea, select") ? (element as HTMLInputElement).form : null;
+  if (!owner) return {};
+  const place = [...document.forms].indexOf(owner);
+  if (!isButton) return { form: place };
+  return element === [...owner.elements].find((it) => it.matches(SUBMITS)) ? { submits: place } : {};
 }
 
 function roleOf(element: Element): string {

@@ -4,7 +4,7 @@ import { readRecord } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
 import { FieldContentAnswer, PreparedFieldAnswer, pageActionScript } from "./pageScripts.ts";
-import type { Point, SeenElement } from "./pageScriptTerms.ts";
+import type { Point } from "./pageScriptTerms.ts";
 
 export type MouseButton = "left" | "middle" | "right";
 
@@ -13,36 +13,39 @@ const MAX_TOLD_LENGTH = 500;
 /** Command on a Mac, Control elsewhere: with it a link opens its new tab behind the one that the person is in. */
 const OPENS_BEHIND = process.platform === "darwin" ? 4 : 2;
 
-export function sendClick(connection: CdpConnection, pageId: string, point: Point) {
-  return withPageSession(connection, pageId, (sessionId) =>
-    pressAndRelease(connection, sessionId, { ...point, button: "left", clickCount: 1 }),
-  );
-}
-
-/** Fails, with nothing clicked, when the element has left the point or changed by the time of the press. */
-export function sendClicksTo(
+/** Fails, with nothing clicked, when what was aimed at has left the point or changed by the time of the press. */
+export function sendClicksAtAim(
   connection: CdpConnection,
   pageId: string,
-  seen: SeenElement,
-  { clicks, ...press }: Point & { button: MouseButton; clicks: number },
+  { aim, clicks, ...press }: Point & { aim: string; button: MouseButton; clicks: number },
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
-    const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression });
-    let refusal: unknown;
-    const missed = evaluate(pageActionScript("missesNextPress", seen)).catch((error) => {
-      refusal = error;
-      return false;
-    });
-    // Scripts run in order, but input may overtake them.
-    await evaluate("0");
-    // From here on a failure only means that the click has taken the page away.
-    if (refusal) throw refusal;
+    const missed = await guard(connection, sessionId, "missesNextPress");
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
       await pressAndRelease(connection, sessionId, { ...press, clickCount });
-      if ((await missed) !== true) continue;
-      throw new CdpError("EVALUATE_FAILED", `elementIndex ${seen.index} moved away, and nothing was clicked`);
+      if (!(await missed())) continue;
+      throw new CdpError("EVALUATE_FAILED", `${aim} moved away, and nothing was clicked`);
     }
+    await noteAnswer(connection, sessionId);
   });
+}
+
+/** It fails when the input has taken the page away. */
+async function noteAnswer(connection: CdpConnection, sessionId: string): Promise<void> {
+  await evaluateInSession(connection, sessionId, { expression: pageActionScript("noteAnswer") }).catch(() => {});
+}
+
+/** From when it resolves, the next input is watched. Tells whether that has missed. */
+async function guard(connection: CdpConnection, sessionId: string, action: "missesNextPress" | "missesNextEnter") {
+  const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression });
+  // It fails when the input has taken the page away.
+  const missed = evaluate(pageActionScript(action)).catch(() => false);
+  // Scripts run in order, but input may overtake them.
+  await evaluate("0");
+  return async () => {
+    await evaluate(pageActionScript("endWatch")).catch(() => {});
+    return (await missed) === true;
+  };
 }
 
 async function pressAndRelease(
@@ -58,21 +61,27 @@ async function pressAndRelease(
   }
 }
 
-/**
- * Replaces what the field holds, and gives what it then holds, unless that is a secret. Fails when it isn't the text,
- * and then presses no Enter.
- */
+export interface TypedText {
+  /** What the field then holds, unless that is a secret. */
+  value?: string;
+  /** Why no Enter was pressed, though it was asked for. */
+  notSubmitted?: string;
+}
+
+/** Replaces what the field holds. Fails when it then isn't the text, and presses no Enter. */
 export function typeInto(
   connection: CdpConnection,
   pageId: string,
-  seen: SeenElement,
+  elementIndex: number,
   { text, submit }: { text: string; submit: boolean },
-): Promise<string | undefined> {
+): Promise<TypedText> {
   return withPageSession(connection, pageId, async (sessionId) => {
     const evaluate = (expression: string) =>
       evaluateInSession(connection, sessionId, { expression, userGesture: true });
-    const field = PreparedFieldAnswer.parse(await evaluate(pageActionScript("prepareField", seen, text)));
-    if ("takesFile" in field) throw fileNeeded(seen.index);
+    const field = PreparedFieldAnswer.parse(
+      await evaluate(pageActionScript("prepareField", elementIndex, text, submit)),
+    );
+    if ("takesFile" in field) throw fileNeeded(elementIndex);
     if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
     const content = readRecord(
       FieldContentAnswer,
@@ -83,11 +92,17 @@ export function typeInto(
         content?.value === undefined ? "something else" : JSON.stringify(content.value.slice(0, MAX_TOLD_LENGTH));
       throw new CdpError(
         "EVALUATE_FAILED",
-        `elementIndex ${seen.index} did not take the text as it is: it now holds ${held}`,
+        `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
-    if (submit) await pressEnter(connection, sessionId);
-    return content.value;
+    const typed = content.value === undefined ? {} : { value: content.value };
+    if (!submit) return typed;
+    // A field for codes may have passed the focus on by itself, to whatever comes next.
+    const missed = await guard(connection, sessionId, "missesNextEnter");
+    await pressEnter(connection, sessionId);
+    if (await missed()) return { ...typed, notSubmitted: "the focus has gone on, so Enter was not pressed" };
+    await noteAnswer(connection, sessionId);
+    return typed;
   });
 }
 

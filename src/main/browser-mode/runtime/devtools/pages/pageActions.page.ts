@@ -1,9 +1,11 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt, missesNextPress } from "./aiming.page.ts";
-import { changeOf } from "./elementTraits.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, pageAddressOf, type SeenElement } from "./pageScriptTerms.ts";
+import { aimAt } from "./aiming.page.ts";
+import { endWatch, missesNext } from "./missesNext.page.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { prepareField, readPreparedField } from "./typing.page.ts";
+import { Sight } from "./Sight.page.ts";
+import { hasFocus, prepareField, readField } from "./typing.page.ts";
+import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 export default {
   setPageIdentity(pageId) {
@@ -18,12 +20,7 @@ export default {
     mark();
   },
 
-  requireAddress,
-
-  holdsTypedText() {
-    const inFrames = [...document.querySelectorAll("iframe")].map((frame) => frame.contentDocument);
-    return [document, ...inFrames].some((page) => page?.queryCommandEnabled("undo"));
-  },
+  holdsTypedText: personHasTyped,
 
   opensTabAt({ x, y }) {
     const link = document.elementFromPoint(x, y)?.closest<HTMLAnchorElement>("a[href]");
@@ -31,22 +28,55 @@ export default {
     return Boolean(link) && target?.toLowerCase() === "_blank" && !link?.relList.contains("opener");
   },
 
-  elementPoint(seen) {
-    const element = requireSeen(seen);
-    return takesFile(element) ? { takesFile: true } : aimAt(element, seen.index);
+  async describeTarget(target) {
+    if ("x" in target) await findAtPoint(target);
+    else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress);
+    return Sight.latest?.describeFound() ?? { name: "", beside: "" };
   },
 
-  missesNextPress: (seen) => missesNextPress(requireSeen(seen), seen.traits.rowHeight),
-
-  prepareField(seen, text) {
-    const element = requireSeen(seen);
-    return takesFile(element) ? { takesFile: true } : prepareField(element, seen.index, text);
+  async aimAtElement(index) {
+    const element = await sightOf(index).find(index, true);
+    return takesFile(element) ? { takesFile: true } : aimAt(element, index);
   },
 
-  readPreparedField,
+  async aimAtPoint(point) {
+    await findAtPoint(point);
+  },
+
+  endWatch,
+
+  missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
+
+  async prepareField(index, text, isPress) {
+    const sight = sightOf(index);
+    const element = await sight.find(index, isPress);
+    if (takesFile(element)) return { takesFile: true };
+    noteAgentTyping(true);
+    try {
+      const { field, ...prepared } = prepareField(element, index, text);
+      sight.filled.push(field);
+      return prepared;
+    } catch (refused) {
+      noteAgentTyping(false);
+      throw refused;
+    }
+  },
+
+  async readPreparedField(expected) {
+    const content = await readField(Sight.latest?.filled.at(-1), expected);
+    noteAgentTyping(false);
+    Sight.latest?.noteAnswer();
+    return content;
+  },
+
+  noteAnswer: () => Sight.latest?.noteAnswer(),
+
+  missesNextEnter: () => missesNext("key", (target) => hasFocus(Sight.latest?.filled.at(-1), target)),
 
   markCapturing(isCapturing) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
+    if (isCapturing) (Sight.latest ?? new Sight([])).takePicture();
+    return devicePixelRatio;
   },
 
   // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
@@ -75,17 +105,13 @@ function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
 }
 
-/** The page may have gone on, or drawn something else into the same element. */
-function requireSeen({ url, index, traits }: SeenElement): Element {
-  const element = findMarked(index);
-  if (!element) throw refusal(`elementIndex ${index} not found`);
-  requireAddress(url);
-  const change = changeOf(element, traits);
-  if (change) throw refusal(`elementIndex ${index} ${change}, and nothing was done; take a new snapshot`);
-  return element;
+/** Without a look at the page there is nothing to compare. */
+async function findAtPoint({ seenUrl, ...point }: SeenPoint): Promise<void> {
+  if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new snapshot`);
+  await Sight.latest?.findAt(point);
 }
 
-function requireAddress(seenUrl: string): void {
-  if (pageAddressOf(location.href) === pageAddressOf(seenUrl)) return;
-  throw refusal("the tab has gone on to another address since it was last looked at; take a new snapshot");
+function sightOf(index: number): Sight {
+  if (!Sight.latest) throw refusal(`elementIndex ${index} not found`);
+  return Sight.latest;
 }

@@ -27,14 +27,10 @@ export interface ClickableElement extends Point, ElementState {
   name: string;
   /** What else stands in its row. Only where other elements have the same name. */
   row?: string;
-}
-
-/** Pages draw their lists anew into the same elements. By these an element is known to be the one that was seen. */
-export interface ElementTraits {
-  label: string;
-  /** How far up the page's tree the row lies that tells it from others of its name; 0 when it has none. */
-  rowHeight: number;
-  rowText: string;
+  /** The place of this field's form among those of the page. */
+  form?: number;
+  /** That of the form which this button submits, as Enter would. */
+  submits?: number;
 }
 
 export interface PageSnapshot {
@@ -45,16 +41,15 @@ export interface PageSnapshot {
   elements: ClickableElement[];
 }
 
-/** A snapshot as it is kept, for comparison with what the page has become. */
-export interface SeenPage extends PageSnapshot {
-  elements: (ClickableElement & { traits: ElementTraits })[];
+/** What a click or a text would reach, as the user is told before allowing it. */
+export interface SeenThing {
+  name: string;
+  beside: string;
 }
 
-/** An element as it was in the snapshot of the page at this address. */
-export interface SeenElement {
-  url: string;
-  index: number;
-  traits: ElementTraits;
+/** Of the last picture. The address is that of the page that was looked at, if it was. */
+export interface SeenPoint extends Point {
+  seenUrl?: string;
 }
 
 /** Only the user can choose a file, and a click opens the system's dialog. */
@@ -76,17 +71,27 @@ export interface FieldContent {
 
 export interface PageActions {
   setPageIdentity(pageId: string): void;
-  requireAddress(seenUrl: string): void;
   holdsTypedText(): boolean;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;
-  /** These three fail when the page or the element is no longer what was seen. */
-  elementPoint(seen: SeenElement): Point | FileField;
-  missesNextPress(seen: SeenElement): Promise<boolean>;
+  /** Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. */
+  describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean }): Promise<SeenThing>;
+  /** A point at which a click reaches it. */
+  aimAtElement(index: number): Promise<Point | FileField>;
+  aimAtPoint(point: SeenPoint): Promise<void>;
+  /** Of the next two, which last until the input has come. */
+  endWatch(): void;
+  /** Of what was aimed at last. */
+  missesNextPress(): Promise<boolean>;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
-  prepareField(seen: SeenElement, text: string): PreparedField | FileField;
+  prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
   readPreparedField(expected: string): Promise<FieldContent>;
-  markCapturing(isCapturing: boolean): void;
+  /** What the page does at once after a click is no news to the agent. */
+  noteAnswer(): void;
+  /** Of the field that was filled last. */
+  missesNextEnter(): Promise<boolean>;
+  /** Gives how many pixels of the screen one of the page's takes. */
+  markCapturing(isCapturing: boolean): number;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
   scrollByScreen(direction: 1 | -1): void;

@@ -20,8 +20,9 @@ export const PreparedFieldAnswer = z.union([
 ]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
-const ElementTraitsAnswer = openRecord({ label: z.string(), rowHeight: z.int(), rowText: z.string() });
-const SeenElementAnswer = openRecord({
+export const SeenThingAnswer = openRecord({ name: z.string(), beside: z.string() });
+
+const ClickableElementAnswer = openRecord({
   index: z.int(),
   role: z.string(),
   name: z.string(),
@@ -29,11 +30,13 @@ const SeenElementAnswer = openRecord({
   state: z.string().optional(),
   value: z.string().optional(),
   ...PointAnswer.shape,
-  traits: ElementTraitsAnswer,
+  row: z.string().optional(),
+  form: z.int().optional(),
+  submits: z.int().optional(),
 });
-export const SeenPageAnswer = openRecord({
+export const SnapshotAnswer = openRecord({
   url: z.string().catch(""),
   title: z.string().catch(""),
   screensBelow: z.number().optional(),
-  elements: z.array(SeenElementAnswer).catch([]),
+  elements: z.array(ClickableElementAnswer).catch([]),
 });

@@ -4,39 +4,40 @@ import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 
 const INPUTS_WITHOUT_TEXT = ["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"];
-const PREPARED_ATTRIBUTE = "data-bm-typing";
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
 
-export function prepareField(element: Element, index: number, text: string): PreparedField {
+/** Gives also the field that got the focus. */
+export function prepareField(element: Element, index: number, text: string): PreparedField & { field: Element } {
   const field = takesText(element) && takeFocus(element);
   if (!field) throw refusal(`elementIndex ${index} is not editable`);
   // Asked after the focus, which is when some login forms unlock their fields.
   if (element.matches(":disabled, input[readonly], textarea[readonly]"))
     throw refusal(`elementIndex ${index} is not editable`);
-  takePreparedField();
-  field.setAttribute(PREPARED_ATTRIBUTE, "");
-  if (takesWholeValue(field)) return { expected: setWholeValue(field, text, index), isFilled: true };
+  if (takesWholeValue(field)) return { field, expected: setWholeValue(field, text, index), isFilled: true };
+  // Some write a text in their own way, and would do so again with what they have made of it.
+  if (shownTextOf(field) === text) return { field, expected: text, isFilled: true };
   const focused = document.activeElement;
   empty(field);
   field.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: "" }));
   // A row of boxes for a code goes on to the next one at every change.
   if (focused instanceof HTMLElement && document.activeElement !== focused) focused.focus();
-  return { expected: text, isFilled: false };
+  // The page may have written something at once, such as a unit.
+  if (field instanceof HTMLInputElement) field.select();
+  return { field, expected: text, isFilled: false };
 }
 
-export async function readPreparedField(expected: string): Promise<FieldContent> {
+export async function readField(field: Element | undefined, expected: string): Promise<FieldContent> {
   await delay(SECOND_THOUGHTS_MS);
-  const field = takePreparedField();
-  const value = field ? shownTextOf(field) : "";
+  const value = field?.isConnected ? shownTextOf(field) : "";
   if (field instanceof HTMLInputElement && field.type === "password") return { isExpected: value === expected };
   return { isExpected: isSameText(value, expected), value };
 }
 
-function takePreparedField(): Element | null {
-  const field = document.querySelector(`[${PREPARED_ATTRIBUTE}]`);
-  field?.removeAttribute(PREPARED_ATTRIBUTE);
-  return field;
+/** A part of an editor leaves the focus with the editor. */
+export function hasFocus(field: Element | undefined, focused: EventTarget | null): boolean {
+  if (!field || !(focused instanceof Element)) return false;
+  return focused === field || (field instanceof HTMLElement && field.isContentEditable && focused.contains(field));
 }
 
 /** A price field may add its currency, and group the digits. */
@@ -65,8 +66,7 @@ function takeFocus(element: HTMLElement): HTMLElement | undefined {
   const before = document.activeElement;
   element.focus();
   const focused = document.activeElement;
-  // A part of an editor leaves the focus with the editor.
-  if (focused === element || (element.isContentEditable && focused?.contains(element))) return element;
+  if (hasFocus(element, focused)) return element;
   if (focused === before) return undefined;
   return takesText(focused) ? focused : element;
 }

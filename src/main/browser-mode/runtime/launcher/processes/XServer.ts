@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { readFile } from "node:fs/promises";
 import { createConnection, type Socket } from "node:net";
+import { hostname } from "node:os";
 import { join } from "node:path";
 
 /** What the protocol knows without having been asked. */
@@ -134,15 +135,19 @@ async function readWelcome(socket: Socket): Promise<Buffer> {
 /** What lets the user's programs in. Without one the server goes by the user's name. */
 async function readCookie({ XAUTHORITY, HOME = "" }: NodeJS.ProcessEnv, display: string): Promise<Buffer | undefined> {
   const file = await readFile(XAUTHORITY || join(HOME, ".Xauthority")).catch(() => Buffer.alloc(0));
+  let other: Buffer | undefined;
   for (let place = 0; place + 2 < file.length; ) {
     place += 2;
-    const [, number, name, cookie] = Array.from({ length: 4 }, () => {
+    const [address, number, name, cookie] = Array.from({ length: 4 }, () => {
       const end = place + 2 + file.readUInt16BE(place);
       const field = file.subarray(place + 2, end);
       place = end;
       return field;
     });
-    if (String(name) === COOKIE && ["", display].includes(String(number))) return cookie;
+    if (String(name) !== COOKIE || !["", display].includes(String(number))) continue;
+    // A computer that was renamed has an old one, too.
+    if (String(address) === hostname()) return cookie;
+    other ??= cookie;
   }
-  return undefined;
+  return other;
 }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { WM_HINTS, XServer } from "./XServer.ts";
 
 const [FOCUS_IN, FOCUS_OUT, CLIENT_MESSAGE] = [9, 10, 33];
@@ -6,6 +7,8 @@ const TO_WINDOW_MANAGER = 0x180000;
 const [ASKED_BY_PERSON, BELOW] = [2, 1];
 const HAS_INPUT_HINT = 1;
 const HINTS = 9;
+const MOST_LOOKS = 10;
+const LOOK_PAUSE_MS = 20;
 
 export interface KeptBrowser {
   pid: number;
@@ -43,7 +46,7 @@ export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () 
       for (const [place, window] of windows.entries()) {
         await desktop.takeKeys(window, true);
         // The person has pressed something there meanwhile, and would have been given the keyboard.
-        if ((await desktop.usedAt(window)) !== usedAt[place]) desktop.activate(window);
+        if ((await desktop.usedAt(window)) !== usedAt[place]) await desktop.activate(window);
         else if (window !== (await desktop.active())) {
           if (isElsewhere) desktop.tellFocus(window, FOCUS_OUT);
           desktop.lower(window, stacking[stacking.indexOf(window) + 1]);
@@ -51,7 +54,7 @@ export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () 
       }
       // One that the page has opened for itself gets the keyboard from the window manager.
       const opened = (await desktop.windowsOf(browser.pid)).filter((window) => !stacking.includes(window));
-      if (inFront && opened.includes((await desktop.active()) ?? 0)) desktop.activate(inFront);
+      if (inFront && opened.includes((await desktop.active()) ?? 0)) await desktop.activate(inFront);
       // What was only sent has arrived when a question is answered.
       await desktop.active();
     }
@@ -113,8 +116,10 @@ class Desktop {
     this.server.setProperty(window, WM_HINTS, WM_HINTS, hints);
   }
 
-  activate(window: number): void {
+  /** The agent's next click would otherwise still find the window before it in front, and take this one's keys away. */
+  async activate(window: number): Promise<void> {
     this.ask(window, this.atoms._NET_ACTIVE_WINDOW, [ASKED_BY_PERSON]);
+    for (let look = 0; look < MOST_LOOKS && (await this.active()) !== window; look++) await pause(LOOK_PAUSE_MS);
   }
 
   /** Below the other. */

@@ -14,7 +14,7 @@ import { SkillChoice, type SkillSource } from "../pickers/SkillChoice.ts";
 import type { ComposerSkill } from "../pickers/skillSources.ts";
 import { createChipPlaces } from "./ChipViews.tsx";
 import { boardChip, type Chip, chipNodes, chipOf, skillChip } from "./chips.ts";
-import { HandedInTexts } from "./HandedInTexts.ts";
+import { HandedIn } from "./HandedIn.ts";
 import { fileHandlers, parsePastedText } from "./pasteAndDrop.ts";
 import { handleLinkClick, PastedLink } from "./pastedLinks.ts";
 import { plainParagraphs } from "./plainParagraphs.ts";
@@ -62,7 +62,6 @@ export class ChatEditor {
   readonly attachments: AttachmentList;
   readonly skills: SkillChoice;
   readonly files: FileChoice;
-  readonly #handedIn = new HandedInTexts();
   readonly #editor: Editor;
 
   constructor(
@@ -75,7 +74,7 @@ export class ChatEditor {
     this.files = new FileChoice((query) => options().onSearchProjectFiles?.(query));
     this.#editor = new Editor({
       element: null,
-      extensions: [plainParagraphs(), PastedLink, ...chipNodes(this.chips.drawChip)],
+      extensions: [plainParagraphs(), PastedLink, HandedIn, ...chipNodes(this.chips.drawChip)],
       coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
       editorProps: {
         attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId, "data-message-field": "" },
@@ -130,10 +129,8 @@ export class ChatEditor {
   readonly getPayload = (): ChatSendPayload => {
     const { data, ...envelope } = this.options().getEnvelope();
     const files = this.attachments.all;
-    const message = readMessage(this.#editor.state.doc);
     return {
-      ...message,
-      handedIn: this.#handedIn.leftIn(message.text),
+      ...readMessage(this.#editor.state.doc),
       data: files.length > 0 ? { ...data, context: { files } } : data,
       ...envelope,
     };
@@ -173,7 +170,6 @@ export class ChatEditor {
 
   /** Shows a stored draft. That is no edit: it isn't reported, and Undo doesn't take it back. */
   restorePayload(payload: ChatSendPayload): void {
-    this.#handedIn.add(payload.handedIn ?? [payload.text]);
     this.#replaceContent(
       sentenceOfPayload(payload, (id) => this.skills.find(id)),
       { canUndo: false },
@@ -187,7 +183,6 @@ export class ChatEditor {
     { biDashboard, files, keepsText, leavesFocus }: HandedInContent = {},
   ): boolean {
     if (this.#editor.isDestroyed) return false;
-    this.#handedIn.add(items.flatMap((item) => (item.type === "text" && !item.isOurs ? item.value : [])));
     const sentence = [...(biDashboard ? [boardChip(biDashboard), " "] : []), ...sentenceOfItems(items)];
     if (!keepsText || this.isBlank.getState()) this.#replaceContent(sentence);
     else if (items.length > 0) this.#putInFront(sentence);

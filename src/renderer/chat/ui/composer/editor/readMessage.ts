@@ -3,10 +3,11 @@ import type { Node } from "@tiptap/pm/model";
 import type { ChatSendPayload, ComposerContentPart } from "../../../runtime/requests/ChatSendPayload.ts";
 import type { FileReferenceItem } from "../pickers/fileReferences.ts";
 import { boardOf, type Chip, chipOf } from "./chips.ts";
+import { HandedIn } from "./HandedIn.ts";
 
 export type WrittenMessage = Pick<
   ChatSendPayload,
-  "text" | "contentParts" | "references" | "requestedSkills" | "biDashboard"
+  "text" | "handedIn" | "contentParts" | "references" | "requestedSkills" | "biDashboard"
 >;
 
 /** What the editor's document says, as the agent will read it and as its parts. */
@@ -14,6 +15,7 @@ export function readMessage(document: Node): WrittenMessage {
   const contentParts: ComposerContentPart[] = [];
   const references: ChatReference[] = [];
   const requestedSkills: RequestedSkill[] = [];
+  const handedIn: string[] = [];
   let biDashboard: BiDashboardReference | undefined;
   let text = "";
   let run = "";
@@ -52,12 +54,15 @@ export function readMessage(document: Node): WrittenMessage {
       const chip = node.isText ? undefined : chipOf(node);
       if (chip) addChip(chip);
       else run += node.text ?? "\n";
+      if (node.text?.trim() && node.marks.some(({ type }) => type.name === HandedIn.name))
+        handedIn.push(node.text.trim());
     });
   });
   closeRun();
 
   return {
     text: text.trim(),
+    handedIn,
     contentParts,
     ...(references.length > 0 && { references }),
     ...(requestedSkills.length > 0 && { requestedSkills }),

@@ -1,0 +1,52 @@
+import type { Origin } from "./SessionSources.ts";
+import type { Operation, ShownOperation, ToolScope } from "./Tool.ts";
+
+const DO = "do";
+const ASK = "ask";
+/** In a session that executes automatically it is done. */
+const MAY = "ask unless automatic";
+
+/** What the agent does at once, and what the person has to allow. Nothing else decides that. */
+// biome-ignore format: a table
+const LEAVE = {
+  //                                                                typed  ours  found  mixed
+  /** At a well-known engine: no stranger reads what is looked for. */
+  searchTheWeb:                                                    [DO,    DO,   DO,    DO],
+  openAddress:                                                     [DO,    DO,   DO,    ASK],
+  /** Many links of a site, or places of a page: the choice could tell them something. */
+  chooseOften:                                                     [DO,    DO,   ASK,   ASK],
+  /** Without sending it. */
+  fillInField:                                                     [DO,    DO,   ASK,   ASK],
+  /** By its own button, or by Enter. */
+  sendForm:                                                        [MAY,   MAY,  ASK,   ASK],
+  pressAnything:                                                   [ASK,   DO,   ASK,   ASK],
+  runScriptInPage:                                                 [DO,    DO,   ASK,   ASK],
+  runCommand:                                                      [MAY,   MAY,  ASK,   ASK],
+  /** Of an MCP server or the data service. An address among what it is given counts like one that is opened. */
+  useRemoteTool:                                                   [MAY,   MAY,  MAY,   MAY],
+  /** A memory, skill, board, alert, task or MCP server. */
+  keepForLater:                                                    [DO,    DO,   ASK,   ASK],
+  /** Nobody watches a task's own run, which could make one more each time. */
+  changeTasksInTask:                                               [MAY,   MAY,  ASK,   ASK],
+  /** Files elsewhere, what Git runs by itself, a new MCP server. */
+  leaveWorkspace:                                                  [ASK,   ASK,  ASK,   ASK],
+} satisfies Record<string, [typed: Leave, ours: Leave, found: Leave, mixed: Leave]>;
+
+type Leave = typeof DO | typeof ASK | typeof MAY;
+export type Act = keyof typeof LEAVE;
+
+const COLUMNS: Origin[] = ["typed", "ours", "found", "mixed"];
+
+/** What the user has to be shown of an act, if anything. */
+export function toBeAllowed(
+  act: Act,
+  origin: Origin,
+  { run }: ToolScope,
+  operation: ShownOperation,
+): Operation | undefined {
+  const leave = LEAVE[act][COLUMNS.indexOf(origin)];
+  if (leave === DO) return undefined;
+  // A child session goes by its parent's setting, the only one that the user can change.
+  const deciding = run.session.parent ? run.store.sessions.require(run.session.parent.sessionId) : run.session;
+  return { ...operation, isAllowed: leave === MAY && deciding.authorizationPreference === "auto_execute" };
+}

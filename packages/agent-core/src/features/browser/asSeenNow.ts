@@ -1,0 +1,30 @@
+import { BROWSER_TOOLS, checked, openRecord, z } from "@korvane/protocol";
+import type { Operation, ToolScope } from "../../conversation/tools/Tool.ts";
+import type { Browsers } from "./Browsers.ts";
+import { TOUCHING_TOOLS, touchOn } from "./browserApprovals.ts";
+import { browserOf, lastSnapshot } from "./lastSnapshot.ts";
+
+const SeenThing = openRecord({ name: z.string(), beside: z.string() });
+
+/** The user is asked about what a click or a text would reach by then, in the words that stand there. */
+export function asSeenNow(
+  operation: Operation | undefined,
+  name: string,
+  args: Record<string, unknown>,
+  { run }: ToolScope,
+  browsers: Browsers,
+): Operation | undefined {
+  const browser = browserOf(args, run);
+  const page = lastSnapshot(browser, run);
+  if (!operation || !page || !TOUCHING_TOOLS.includes(name)) return operation;
+  return {
+    ...operation,
+    async asOfNow() {
+      const { storeId, submit, ...target } = args;
+      const look = { ...target, seenUrl: page.url, isPress: name !== "bm_type" || submit === true };
+      const place = { storeId: typeof storeId === "string" ? storeId : undefined, needsSeenTab: true };
+      const answer = await browsers.use(run, place, (ask) => ask(BROWSER_TOOLS.SNAPSHOT, look));
+      return { ...operation, ...touchOn(browser, page, args, run, checked(SeenThing, answer)) };
+    },
+  };
+}

@@ -1,0 +1,29 @@
+const BUTTON_TYPES = ["submit", "button", "reset"];
+
+export function nameOf(element: Element): string {
+  // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
+  const text = (element instanceof HTMLElement ? element.innerText : element.textContent)?.trim();
+  return givenNameOf(element) || text || hintOf(element) || shownValueOf(element);
+}
+
+/** Its name, apart from what is typed or chosen in it. */
+export function labelOf(element: Element): string {
+  const isButton = element instanceof HTMLInputElement && BUTTON_TYPES.includes(element.type);
+  const isField =
+    element.matches("input, textarea, select") || (element instanceof HTMLElement && element.isContentEditable);
+  const text = isField ? "" : element.textContent?.replace(/\s+/g, " ").trim();
+  return givenNameOf(element) || text || hintOf(element) || (isButton ? element.value : "");
+}
+
+function givenNameOf(element: Element): string {
+  const labelledBy = document.getElementById(element.getAttribute("aria-labelledby") ?? "");
+  return element.getAttribute("aria-label") || labelledBy?.textContent?.trim() || "";
+}
+
+const hintOf = (element: Element) => element.getAttribute("placeholder") || element.getAttribute("alt") || "";
+
+/** The snapshot goes to the agent's model, which must never see a filled-in password. */
+function shownValueOf(element: Element): string {
+  if (element instanceof HTMLInputElement && element.type === "password") return "";
+  return "value" in element && typeof element.value === "string" ? element.value : "";
+}

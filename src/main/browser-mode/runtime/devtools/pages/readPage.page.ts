@@ -1,0 +1,87 @@
+import { shownTextOf } from "./fieldValues.page.ts";
+
+/** All by which a reader tells things apart: words, what fields hold, pictures, and where links lead. */
+export interface PageReading {
+  /** In the order of reading, each with its place in the page's tree. */
+  texts: [place: string, text: string][];
+  /** Of each element on show: its place, and which of the texts are in it. */
+  spans: Map<Element, { place: string; from: number; to: number }>;
+}
+
+/** Ends the place of what isn't read but belongs to a thing, such as a picture, or that it isn't chosen. */
+const UNSPOKEN = "@unspoken";
+const CHOICES = ["checked", "current", "pressed", "selected"];
+
+export function readPage(): PageReading {
+  const reading: PageReading = { texts: [], spans: new Map() };
+  if (document.body) readInto(reading, document.body, "", true);
+  return reading;
+}
+
+export const isWithin = (place: string, outer: string) =>
+  place.startsWith(outer) && /^([/@]|$)/.test(place.slice(outer.length));
+
+/** By their place in the element. */
+export function textsIn(element: Element, { texts, spans }: PageReading): Map<string, string> {
+  const { place, from, to } = spans.get(element) ?? { place: "", from: 0, to: 0 };
+  return new Map(texts.slice(from, to).map(([where, text]) => [where.slice(place.length), text]));
+}
+
+/** What a reader sees in the outer element, apart from the inner one. */
+export function wordsBeside(
+  inner: Element,
+  outer: Element,
+  { texts, spans }: PageReading,
+  mark = (_place: string, text: string) => text,
+): string {
+  const [own, all] = [spans.get(inner), spans.get(outer)];
+  if (!own || !all) return "";
+  return [...texts.slice(all.from, own.from), ...texts.slice(own.to, all.to)]
+    .flatMap(([place, text]) => (place.endsWith(UNSPOKEN) ? [] : mark(place, text)))
+    .join(" ");
+}
+
+function readInto(reading: PageReading, element: Element, place: string, isParentShown: boolean): void {
+  const hasBox = element.checkVisibility();
+  // An element without a box of its own shows its content as its parent does.
+  if (!hasBox && getComputedStyle(element).display !== "contents") return;
+  const isShown = hasBox ? element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) : isParentShown;
+  const add = (where: string, text: string | null | undefined) => {
+    const words = text?.replace(/\s+/g, " ").trim();
+    if (words && isShown) reading.texts.push([place + where, words]);
+  };
+  const span = { place, from: reading.texts.length, to: 0 };
+  reading.spans.set(element, span);
+  for (const name of ["aria-label", "title", "alt", "placeholder"]) add(`@${name}`, element.getAttribute(name));
+  add("@value", contentOf(element));
+  add(UNSPOKEN, [addressOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
+  for (const [index, node] of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes].entries()) {
+    if (node instanceof Element) readInto(reading, node, `${place}/${index}`, isShown);
+    else if (node instanceof Text) add(`/${index}`, node.data);
+  }
+  span.to = reading.texts.length;
+}
+
+function contentOf(field: Element): string | undefined {
+  const isTicked = field instanceof HTMLInputElement && field.matches("[type=checkbox], [type=radio]") && field.checked;
+  if (isTicked || field.getAttribute("aria-checked") === "true") return "✓";
+  return field.matches("select, textarea, input:not([type=checkbox], [type=radio], [type=password])")
+    ? shownTextOf(field)
+    : undefined;
+}
+
+function choicesOf(element: Element): string[] {
+  const isTickable = element instanceof HTMLInputElement && element.matches("[type=checkbox], [type=radio]");
+  const chosen = CHOICES.filter((name) => element.hasAttribute(`aria-${name}`));
+  const said = chosen.map((name) => `${name}: ${element.getAttribute(`aria-${name}`)}`);
+  return isTickable ? [`checked: ${element.checked}`, ...said] : said;
+}
+
+function addressOf(element: Element): string | undefined {
+  if (element instanceof HTMLAnchorElement) return element.href;
+  // One that hasn't come yet is a blank point.
+  if (element instanceof HTMLImageElement) return element.naturalWidth > 1 ? element.currentSrc : undefined;
+  if (element.childNodes.length > 0) return undefined;
+  const { backgroundImage } = getComputedStyle(element);
+  return backgroundImage === "none" ? undefined : backgroundImage;
+}

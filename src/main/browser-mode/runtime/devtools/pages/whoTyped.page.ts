@@ -1,0 +1,29 @@
+const KEY = Symbol.for("korvane.typing");
+
+interface Typing {
+  isAgents: boolean;
+  /** All that the browser could take back in this document. */
+  isAllAgents: boolean;
+}
+
+const canUndo = (page: Document | null) => page?.queryCommandEnabled("undo") ?? false;
+
+/** To be called before the agent types something in this page, and after. */
+export function noteAgentTyping(isAgents: boolean): void {
+  const known: Typing | undefined = Reflect.get(document, KEY);
+  const typing = known ?? { isAgents, isAllAgents: !canUndo(document) };
+  typing.isAgents = isAgents;
+  if (known) return;
+  Reflect.set(document, KEY, typing);
+  const noteOthers = ({ isTrusted }: Event) => {
+    if (isTrusted && !typing.isAgents) typing.isAllAgents = false;
+  };
+  addEventListener("input", noteOthers, { capture: true });
+}
+
+/** Whether the person has typed something here that the browser could still take back. */
+export function personHasTyped(): boolean {
+  const typing: Typing | undefined = Reflect.get(document, KEY);
+  const frames = [...document.querySelectorAll("iframe")].map((frame) => frame.contentDocument);
+  return (canUndo(document) && !typing?.isAllAgents) || frames.some(canUndo);
+}

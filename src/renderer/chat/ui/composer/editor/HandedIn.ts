@@ -1,0 +1,12 @@
+import { Mark } from "@tiptap/core";
+
+/**
+ * On the letters that another page, or the agent, has put into a composer. Nobody typed them, so the agent may not take them
+ * for the user's word. What is typed beside them doesn't get the mark.
+ */
+export const HandedIn = Mark.create({
+  name: "handedIn",
+  inclusive: false,
+  parseHTML: () => [{ tag: "span[data-handed-in]" }],
+  renderHTML: () => ["span", { "data-handed-in": "" }, 0],
+});
