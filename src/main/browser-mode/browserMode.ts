@@ -111,7 +111,7 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
         trafficRoutingService,
         trafficLog,
         secureStorage: shell.secureStorage,
-        askForNewestSignIn: (storeName) => askForNewestSignIn(shell.dialogs, parts.getLanguage(), storeName),
+        askForNewestSignIn: (...signIn) => askForNewestSignIn(shell.dialogs, parts.getLanguage(), ...signIn),
         userDataPath: shell.app.path("userData"),
         pluginWorkerPath: parts.pluginWorkerPath,
         extraCaPath: settings.extraCaPath,

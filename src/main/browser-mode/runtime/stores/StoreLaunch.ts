@@ -10,6 +10,7 @@ import { LaunchGivenUpError } from "../launcher/LaunchGivenUpError.ts";
 import type { NativeCloseCause } from "../launcher/NativeRuntime.ts";
 import { ensureKernel, failAs } from "../lifecycle/launchSteps.ts";
 import type { CookieDecisions } from "./cookies/CookieDecisions.ts";
+import { noticeSignIns } from "./cookies/noticeSignIns.ts";
 import type { StoreCookies } from "./cookies/StoreCookies.ts";
 import type { OpenStore } from "./OpenStore.ts";
 import { PluginGrant } from "./PluginGrant.ts";
@@ -68,7 +69,10 @@ export class StoreLaunch {
       chooseCookies: (own) => context.cookies.choose(store, own),
     });
     this.check();
-    await launcher.registerNativePageObserver(store.lifecycle.target, parts.signIn.observePages(store));
+    const observers = [parts.signIn.observePages(store), noticeSignIns(store)];
+    await launcher.registerNativePageObserver(store.lifecycle.target, async (page) => {
+      await Promise.all(observers.map((observe) => observe(page)));
+    });
     this.check();
     grant?.supplyWorker(launcher);
     const loadedIds = await this.findLoaded(

@@ -35,7 +35,7 @@ export interface StoreServices {
   signIn: StoreSignIn;
   unsentCookies: UnsentCookieStore;
   /** Asks the person, where both this computer and another one may have signed the store in anew. */
-  askForNewestSignIn(storeName: string): Promise<"here" | "service">;
+  askForNewestSignIn(storeName: string, signedInAt: number): Promise<"here" | "service">;
   userDataPath: string;
   /** From the end of one round to the start of the next; 30 s when left out. */
   heartbeatIntervalMs?: number;

@@ -1,4 +1,4 @@
-import type { AppContext } from "@korvane/protocol";
+import type { AppContext, AutofillRulePack } from "@korvane/protocol";
 import { type Mock, onTestFinished, vi } from "vitest";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { RuntimeBindingSnapshot } from "../../network/management/assignedStores.ts";
@@ -180,11 +180,13 @@ function playServices(book: Book) {
         renewInstance: () => (registration && book.open.has("grant") ? grant(registration) : null),
         revokeInstance: () => book.giveBack("grant"),
       },
-      loadRulePack: vi.fn(async () => null),
+      loadRulePack: vi.fn(async (): Promise<AutofillRulePack | null> => null),
       observePages: () => () => {},
     },
     unsentCookies: playUnsentCookies(),
-    askForNewestSignIn: vi.fn(async (_storeName: string): Promise<"here" | "service"> => "service"),
+    askForNewestSignIn: vi.fn(
+      async (_storeName: string, _signedInAt: number): Promise<"here" | "service"> => "service",
+    ),
     userDataPath: "/data",
   };
 }

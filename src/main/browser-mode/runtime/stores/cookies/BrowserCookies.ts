@@ -18,16 +18,16 @@ export class BrowserCookies {
   private continued: UnsentCookies | undefined;
   private taken: Cookie[] | undefined;
   private before: Pick<UnsentCookies, "was" | "refused"> | undefined;
-  private mayHaveSignedIn: boolean;
+  private signedInAt: number | undefined;
 
   constructor(private readonly parts: BrowserCookiesParts) {
     // Without the saved cookies, it's up to the person to sign in.
-    this.mayHaveSignedIn = parts.stored === undefined;
+    if (parts.stored === undefined) this.noteSignIn();
   }
 
   /** Somebody types a password there, or uses a passkey. */
   noteSignIn(): void {
-    this.mayHaveSignedIn = true;
+    this.signedInAt = this.parts.now();
   }
 
   /** What this browser's changes take the place of. What can't be read yet stays beside them, until it can. */
@@ -41,6 +41,7 @@ export class BrowserCookies {
     const { stored, unsent } = this.parts;
     const left = unsent && (unsent.cookies ?? (this.isInProfile(unsent, own) ? own : undefined));
     this.continued = left && unsent;
+    this.signedInAt = this.continued?.signedInAt ?? this.signedInAt;
     return left ?? stored ?? undefined;
   }
 
@@ -56,8 +57,8 @@ export class BrowserCookies {
     const { was, refused } = this.before;
     const is = marksOf(cookies);
     const hasChanged = !areSame(is, marksOf(this.taken), now());
-    const isNewSignIn = continued?.isNewSignIn || (this.mayHaveSignedIn && hasChanged);
-    return { ...owner, id: continued?.id ?? owner.id, was, is, isNewSignIn, refused, cookies };
+    const signedInAt = hasChanged ? this.signedInAt : continued?.signedInAt;
+    return { ...owner, id: continued?.id ?? owner.id, was, is, signedInAt, refused, cookies };
   }
 
   /**

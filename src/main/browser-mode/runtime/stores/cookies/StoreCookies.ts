@@ -142,7 +142,7 @@ export class StoreCookies {
     // What the browser never had isn't its to take away, unless somebody has changed it since.
     const theirs = marksMissingIn(unsent.refused, marksOf(stored), now());
     if (answer.stored && !areSame(theirs, unsent.was, now()) && !areSame(theirs, unsent.is, now())) {
-      const newest = unsent.isNewSignIn ? await this.ask(unsent) : "service";
+      const newest = unsent.signedInAt ? await this.ask(unsent, unsent.signedInAt) : "service";
       // A launch that didn't wait for the answer goes on from there.
       if (!(await unsentCookies.list()).includes(unsent)) return;
       if (newest === "service") return unsentCookies.remove(unsent);
@@ -164,16 +164,17 @@ export class StoreCookies {
     if ((await unsentCookies.list()).includes(unsent)) await unsentCookies.remove(unsent);
   }
 
-  /** One question for each store. A quit would close its box, which mustn't count as an answer. */
-  private async ask({ storeId, storeName }: UnsentCookies): Promise<"here" | "service"> {
+  /** One question for each sign-in. A quit would close its box, which mustn't count as an answer. */
+  private async ask({ id, storeName }: UnsentCookies, signedInAt: number): Promise<"here" | "service"> {
     const { askForNewestSignIn, states } = this.parts;
     const refuseWhileLeaving = () => {
       if (states.areLaunchesBlocked()) throw new Error("Nobody can be asked while the browsers are being closed");
     };
     refuseWhileLeaving();
-    const question = this.questions.get(storeId) ?? askForNewestSignIn(storeName);
-    this.questions.set(storeId, question);
-    const answer = await question.finally(() => this.questions.delete(storeId));
+    const signIn = `${id} ${signedInAt}`;
+    const question = this.questions.get(signIn) ?? askForNewestSignIn(storeName, signedInAt);
+    this.questions.set(signIn, question);
+    const answer = await question.finally(() => this.questions.delete(signIn));
     refuseWhileLeaving();
     return answer;
   }

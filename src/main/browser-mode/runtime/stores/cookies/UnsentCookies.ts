@@ -1,4 +1,4 @@
-import { strictRecord, z } from "@korvane/protocol";
+import { openRecord, strictRecord, z } from "@korvane/protocol";
 import type { Cookie } from "../../launcher/cookies/cookieDomain.ts";
 
 /** Names a cookie and its value, neither of which can be read from it. */
@@ -10,8 +10,8 @@ const CookieMark = strictRecord({
 });
 export type CookieMark = z.infer<typeof CookieMark>;
 
-/** What a store's browser has changed, as long as the service doesn't know of it. */
-export const UnsentChanges = strictRecord({
+/** What a store's browser has changed, as long as the service doesn't know of it. Another version may write more into it. */
+export const UnsentChanges = openRecord({
   /** Of the browser, or of the one whose changes it went on with. */
   id: z.string(),
   /** Higher than that of any browser whose changes were waiting when this one began. */
@@ -24,8 +24,8 @@ export const UnsentChanges = strictRecord({
   was: z.array(CookieMark),
   /** The browser's latest cookies. */
   is: z.array(CookieMark),
-  /** Whether the person may have signed in there. Otherwise the site has renewed what was there, as it does all day. */
-  isNewSignIn: z.boolean(),
+  /** When the person may have signed in there. Without it the site has renewed what was there, as it does all day. */
+  signedInAt: z.number().optional(),
   /** The service's cookies that the browser never had, and so can't have taken away. */
   refused: z.array(CookieMark),
 });

@@ -11,12 +11,14 @@ export async function askForNewestSignIn(
   dialogs: Dialogs,
   language: UiLanguage,
   storeName: string,
+  signedInAt: number,
 ): Promise<"here" | "service"> {
   const t = textLookup({ en, "zh-CN": zhCN }, language);
+  const time = new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" }).format(signedInAt);
   const { button } = await dialogs.message({
     type: "info",
     title: t("title", { storeName }),
-    message: t("message", { storeName }),
+    message: t("message", { storeName, time }),
     detail: t("detail"),
     buttons: [t("keepTheirs"), t("keepOurs")],
     defaultId: 0,

@@ -4,7 +4,7 @@ import { createTestShell } from "@korvane/shell/testing";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../app/temporaryFolder.fixture.ts";
 import { BrowserManagementError } from "../../../network/management/managementErrors.ts";
-import { idle, playStores, REFUSED_COOKIE, S1 } from "../playedStores.fixture.ts";
+import { holdAnswer, idle, playStores, REFUSED_COOKIE, S1 } from "../playedStores.fixture.ts";
 import { marksOf } from "./cookieMarks.ts";
 import { createCookieFolder } from "./createCookieFolder.ts";
 
@@ -120,8 +120,44 @@ test.each<[string, Cookies, Cookies]>([
     });
     await vi.advanceTimersByTimeAsync(10_000);
     const kept = newest === "here" ? ours : theirs;
-    expect([service.stored, askForNewestSignIn.mock.calls, unsettled()]).toEqual([kept, [["Acme US"]], []]);
+    expect([service.stored, askForNewestSignIn.mock.calls, unsettled()]).toEqual([
+      kept,
+      [["Acme US", expect.any(Number)]],
+      [],
+    ]);
   }
+});
+
+test.each([
+  ["login", 0],
+  ["orders", 1],
+])("who was at the login page and ends at /%s is asked %i times, though no password was typed", async (end, times) => {
+  const { service, use, signIn, launcher, askForNewestSignIn } = playService();
+  const loginPage = { urlPatterns: ["https://shop.test/login"], steps: [] };
+  const rulePack = { version: "1", updatedAt: "", platforms: [{ platformKey: "shop", loginPage }] };
+  signIn.loadRulePack.mockResolvedValue(rulePack);
+  await use(LATER, async () => {
+    const [, observe] = launcher.registerNativePageObserver.mock.lastCall ?? [];
+    for (const path of ["login", end]) await observe?.({ pageId: "1", url: `https://shop.test/${path}` });
+    service.stored = THEIRS;
+  });
+  expect(askForNewestSignIn).toHaveBeenCalledTimes(times);
+});
+
+test("an answer that comes late counts for the sign-in that was asked about, not for the next one in that store", async () => {
+  const { service, use, manager, management, askForNewestSignIn } = playService();
+  const signIn = () => manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
+  management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
+  await use(LATER, signIn);
+  service.stored = THEIRS;
+  const answerService = holdAnswer(askForNewestSignIn);
+  askForNewestSignIn.mockResolvedValueOnce("here");
+  const next = use(RENEWED, signIn);
+  await vi.advanceTimersByTimeAsync(30_000);
+  await next;
+  answerService();
+  await idle();
+  expect(service.stored).toEqual(RENEWED);
 });
 
 test("a look without the saved cookies replaces nobody's sign-in unasked", async () => {
@@ -130,7 +166,7 @@ test("a look without the saved cookies replaces nobody's sign-in unasked", async
   await use([cookie("session-id", "visitor")]);
   service.isDown = false;
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([service.stored, askForNewestSignIn.mock.calls]).toEqual([SIGNED_IN, [["Acme US"]]]);
+  expect([service.stored, askForNewestSignIn.mock.calls]).toEqual([SIGNED_IN, [["Acme US", expect.any(Number)]]]);
 });
 
 /** As after a start at which the keyring stays closed. */
@@ -182,17 +218,23 @@ test.each([
 ])("a sign-in that waited for the keyring is asked about, %s", async (_what, later, isRefused, expected) => {
   const played = playService();
   const { service, use, kernel, manager, management, askForNewestSignIn, unsettled } = played;
-  const signIn = () => manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
+  const times: number[] = [];
+  const signIn = () => {
+    times.push(Date.now());
+    manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
+  };
   management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
   await use(LATER, signIn);
   const openKeyring = await closeKeyring(played, true);
   kernel.profile = SIGNED_IN;
+  await vi.advanceTimersByTimeAsync(3_600_000);
   if (isRefused) management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
   await use(later, signIn);
   askForNewestSignIn.mockResolvedValueOnce("here");
   openKeyring();
   await vi.advanceTimersByTimeAsync(600_000);
-  expect([service.stored, askForNewestSignIn.mock.calls, unsettled()]).toEqual([expected, [["Acme US"]], []]);
+  const asked = [["Acme US", times[isRefused ? 1 : 0]]];
+  expect([service.stored, askForNewestSignIn.mock.calls, unsettled()]).toEqual([expected, asked, []]);
 });
 
 test("on a computer whose clock is two hours fast, a browser keeps what expires in one, and sends it as it was", async () => {
@@ -256,7 +298,7 @@ test("what is kept outlives the process, unreadable to others, and a closed keyr
   const folder = join(temporaryFolder(), "cookies");
   const { secureStorage, test: shell } = createTestShell();
   const open = () => createCookieFolder(folder, { secureStorage, logBrowserMode: vi.fn() });
-  const changes = { number: 1, was: [], is: marksOf(SIGNED_IN), isNewSignIn: true, refused: [] };
+  const changes = { number: 1, was: [], is: marksOf(SIGNED_IN), signedInAt: 1, refused: [] };
   const unsent = { id: "../1", companyId: "c1", storeId: "s1", envId: "e1", storeName: "Acme", ...changes };
   await open().keep({ ...unsent, cookies: SIGNED_IN });
   const [name = ""] = readdirSync(folder);
