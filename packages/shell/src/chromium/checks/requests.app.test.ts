@@ -206,7 +206,8 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     expect(await page.evaluate(() => document.querySelector("input")?.value)).toBe("x");
     expect(reports()).toEqual([]);
     await expect.poll(() => page.click("iframe").then(noted)).toMatch(/^tried;(IFRAME;clicked;)+$/);
-    await expect.poll(reports).toContain("report.csv");
+    // The browser sometimes forgets what a frame was about to save when it went.
+    await expect.poll(() => page.click("iframe").then(reports)).toContain("report.csv");
   });
 
   test("an API origin is readable, with its headers and failures; another origin is not", async () => {

@@ -1,20 +1,7 @@
 import type { DevToolsSession } from "../devtools/DevToolsPipe.ts";
 
-const BINDING = "shellPressed";
-
-/** Once for each document. `document.open()` takes away all listeners. */
-const TELL_OF_PRESS = `if (window !== top) {
-  let hasTold = false;
-  const tell = ({ isTrusted }) => {
-    if (isTrusted && !hasTold) ${BINDING}("");
-    hasTold ||= isTrusted;
-  };
-  const listen = () => {
-    for (const type of ["pointerdown", "keydown"]) addEventListener(type, tell, true);
-  };
-  listen();
-  new MutationObserver(listen).observe(document, { childList: true });
-}`;
+/** Is called in a frame when somebody has pressed something there: once for each document is enough. */
+export const PRESS = "shellPress";
 
 /** Knows in which embedded pages somebody has pressed anything. */
 export class FramePresses {
@@ -22,7 +9,7 @@ export class FramePresses {
   readonly #parents = new Map<string, string>();
   readonly #pressed = new Set<string>();
 
-  /** `world` is one that every document of the host has. */
+  /** `world` is the one in which each document of the host has the binding. */
   watch(host: DevToolsSession, world: string): void {
     const frameOf = new Map<number, string>();
     host.on("Page.frameAttached", ({ frameId, parentFrameId }) => this.#parents.set(frameId, parentFrameId));
@@ -30,11 +17,9 @@ export class FramePresses {
       if (name === world && auxData?.frameId) frameOf.set(id, auxData.frameId);
     });
     host.on("Runtime.bindingCalled", ({ name, executionContextId }) => {
-      const pressed = name === BINDING && frameOf.get(executionContextId);
+      const pressed = name === PRESS && frameOf.get(executionContextId);
       if (pressed) for (const frameId of this.#withParents(pressed)) this.#pressed.add(frameId);
     });
-    host.post("Runtime.addBinding", { name: BINDING, executionContextName: world });
-    host.post("Page.addScriptToEvaluateOnNewDocument", { source: TELL_OF_PRESS, worldName: world });
   }
 
   /** Our own page, which lies in no other, counts as pressed. */

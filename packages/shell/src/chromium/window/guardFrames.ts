@@ -3,7 +3,7 @@ import type { CloseKey } from "../bridge/bridgeWorldTerms.ts";
 import type { DevToolsPipe, DevToolsSession } from "../devtools/DevToolsPipe.ts";
 import type { PreviewWish } from "../previewWish.ts";
 import catchWindowKeys from "./catchWindowKeys.page.ts?script";
-import type { FramePresses } from "./FramePresses.ts";
+import { type FramePresses, PRESS } from "./FramePresses.ts";
 import watchPreview from "./watchPreview.page.ts?script";
 
 const WORLD = "frame guard";
@@ -26,16 +26,22 @@ export interface FrameOwner {
  */
 export function guardFrames(pipe: DevToolsPipe, host: DevToolsSession, owner: FrameOwner): void {
   const previews = `${owner.previewOrigin}/`;
-  const tellOfPress = `() => top.postMessage("${owner.pressMark}", "${PAGE_ORIGIN}")`;
   owner.presses.watch(host, WORLD);
   host.on("Runtime.bindingCalled", ({ name, payload }) => {
     if (name === CLOSE_KEY) owner.onCloseKey({ ctrlKey: payload === "ctrl", metaKey: payload === "meta" });
     if (name === REFUSAL) owner.onPreviewWish({ type: "content" });
   });
-  for (const name of [CLOSE_KEY, REFUSAL]) host.post("Runtime.addBinding", { name, executionContextName: WORLD });
+  for (const name of [CLOSE_KEY, REFUSAL, PRESS])
+    host.post("Runtime.addBinding", { name, executionContextName: WORLD });
   host.post("Page.addScriptToEvaluateOnNewDocument", {
     source: `if (window !== top) {
-      ${catchWindowKeys}((modifier) => ${CLOSE_KEY}(modifier), ${tellOfPress});
+      let isPressed = false;
+      const tellOfPress = () => {
+        top.postMessage("${owner.pressMark}", "${PAGE_ORIGIN}");
+        if (!isPressed) ${PRESS}("");
+        isPressed = true;
+      };
+      ${catchWindowKeys}((modifier) => ${CLOSE_KEY}(modifier), tellOfPress);
       const previews = ${JSON.stringify(previews)};
       // Of all that a window embeds, only previews are sandboxed. What lies in one may have any address.
       if ([origin, ...location.ancestorOrigins].at(-2) === "null") ${watchPreview}(previews, () => ${REFUSAL}(""));
