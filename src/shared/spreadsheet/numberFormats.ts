@@ -60,17 +60,24 @@ export function formatNumber(format: Format, code: string, value: number): strin
     else sections.at(-1)?.push(token);
   }
   const ofNumbers = sections.filter((section) => !section.includes("@"));
-  const names = ofNumbers.map((section, index) => `${section.find((it) => /^\[[<=>]/.test(it)) ?? ""}"${index}"`);
-  const section = ofNumbers[Number(format(names.join(";"), value))] ?? ["General"];
+  const limits = ofNumbers.map((section) => section.find((it) => /^\[[<=>]/.test(it)));
+  const names = limits.map((limit = "", index) => `${limit}"${index}"`);
+  const chosen = Number(format(names.join(";"), value));
+  const section = ofNumbers[chosen] ?? ["General"];
 
-  let shown = ofNumbers.length > 1 ? Math.abs(value) : value;
+  // The second section is for negative numbers, and has signs of its own. Beside a limit such as 10,000 it is for the rest.
+  const isForNegatives = limits.some(Boolean)
+    ? section.some((token) => /^(?:\\?-|\[<=?0\])$/.test(token))
+    : chosen === 1;
+  let shown = isForNegatives ? Math.abs(value) : value;
   const lastDigit = section.findLastIndex((token) => DIGIT.test(token));
   const isPart = lastDigit < 0 ? PART_OF_DATE : PART_OF_NUMBER;
   const usable = section.map((token, index) => {
     if (/^G(?:eneral|\/)/i.test(token)) return Number.isSafeInteger(value) ? "0" : '""General';
     if (/^(?:\*.|\[\$-)/.test(token)) return "";
     if (/^(?:["\\_].|\[.)/.test(token)) return token;
-    if (token === "%") shown *= 100;
+    // Without the trace that a computer's fractions leave: 0.285 would else be 28 %.
+    if (token === "%") shown = Number((shown * 100).toPrecision(15));
     if (token === "," && lastDigit >= 0 && index > lastDigit) {
       shown /= 1000;
       return "";

@@ -4,6 +4,7 @@ import type { TurnModel } from "../ground/model/TurnModel.ts";
 import { AgentLog } from "../ground/surroundings/AgentLog.ts";
 import { type AgentSettings, readAgentSettings } from "../ground/surroundings/agentSettings.ts";
 import { keepEarlyMessages } from "../ground/surroundings/keepEarlyMessages.ts";
+import type { ReadWorkbook } from "../ground/surroundings/Surroundings.ts";
 import { AgentProcess } from "../process/AgentProcess.ts";
 import { createSurroundings } from "../process/createSurroundings.ts";
 import { createStandIns } from "../scripted/createStandIns.ts";
@@ -11,6 +12,7 @@ import { createStandIns } from "../scripted/createStandIns.ts";
 export interface TestAgentOptions extends Partial<AgentSettings> {
   home: string;
   model?: TurnModel;
+  readWorkbook?: ReadWorkbook;
   clock?: () => number;
   newId?: () => string;
   /** The agent has ended itself. With the in-memory shell: `(code) => shell.test.exitHelper("korvane-agent", code)`. */
@@ -26,7 +28,7 @@ export interface AgentInThisProcess {
 
 /** The gateway's own code without a process around it. Pauses take no time unless `speed` says so. */
 export function agentInThisProcess(options: TestAgentOptions): AgentInThisProcess {
-  const { clock: now = Date.now, newId = randomUUID, model, onExit, ...given } = options;
+  const { clock: now = Date.now, newId = randomUUID, model, readWorkbook, onExit, ...given } = options;
   const settings = { ...readAgentSettings({ KORVANE_HOME: given.home }), speed: 0, isScripted: true, ...given };
   const defects: unknown[] = [];
   let agent: AgentProcess | undefined;
@@ -42,6 +44,7 @@ export function agentInThisProcess(options: TestAgentOptions): AgentInThisProces
         settings,
         log,
         model,
+        readWorkbook,
         now,
         newId,
         exit,

@@ -98,9 +98,10 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
   const file = await open(path);
   try {
     const bytes = await bytesAt(file, offset, most + 1);
-    // A mark of the encoding stands only at the beginning.
-    const encoding = encodingOf(offset > 0 ? Buffer.concat([await bytesAt(file, 0, 2), bytes]) : bytes);
-    const kind = kindOf(path, bytes, encoding);
+    // What it is shows at the beginning: a mark of the encoding, or a workbook, whose text is longer than the file.
+    const start = offset > 0 ? await bytesAt(file, 0, USUAL_BYTES) : Buffer.alloc(0);
+    const encoding = encodingOf(Buffer.concat([start.subarray(0, 2), bytes]));
+    const kind = kindOf(path, Buffer.concat([start, bytes]), encoding);
     if (kind === "binary" && readWorkbook && /\.(xls[xmb]?|ods)$/i.test(path)) {
       const { isWhole, ...cells } = await readWorkbook(path, piece, run.signal);
       const rest = isWhole ? { truncated: false } : { truncated: true, nextOffset: offset + cells.content.length };

@@ -164,6 +164,27 @@ test("a shop's table is read in the encoding in which its program wrote it, also
   expect(wide.map(({ content }) => content).join("") === `\uFEFF${text}`).toBe(true);
 });
 
+test("a workbook's cells are read on where the packed file is long over", async () => {
+  const project = freshHome();
+  writeFileSync(join(project, "stock.xlsx"), "PK\x03\x04\0");
+  const cells = "A-1,12\n".repeat(100);
+  const model = modelCalling(
+    ["read", { path: "stock.xlsx", length: 400 }],
+    ["read", { path: "stock.xlsx", offset: 400, length: 400 }],
+  );
+  const { window } = await signedInAgent({
+    model,
+    async readWorkbook(_path, { offset, length }) {
+      const end = offset + length;
+      return { sheets: [], content: cells.slice(offset, end), isWhole: end >= cells.length };
+    },
+  });
+  await window.run("go", inProject(project));
+  const pieces = outputsIn(window).map(({ data }) => data);
+  expect(pieces.map(({ content }) => content).join("")).toBe(cells);
+  expect(pieces.map(({ truncated }) => truncated)).toEqual([true, false]);
+});
+
 test("what isn't text is read as its kind, and a failure's text is in its output", async () => {
   const project = freshHome();
   const names = ["a.PNG", "b.pdf", "c.dat"];
