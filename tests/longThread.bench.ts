@@ -99,6 +99,7 @@ async function figuresIn(page: TestPage) {
       value: allDrawn,
       unit: "ms",
       yardstick: inNewSession,
+      goal: 1.5,
     },
   ];
 }

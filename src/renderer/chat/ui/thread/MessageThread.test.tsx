@@ -322,3 +322,21 @@ test("a long session is drawn from its end", () => {
   });
   expect(shownText()).toMatch(/^Wish t30.*Answer t39\.$/);
 });
+
+test("what has been read far above is left out again when a new run begins", () => {
+  const scrollUp: (() => void)[] = [];
+  class Observer extends ResizeObserver {
+    constructor(tell: (entries: { isIntersecting: boolean }[]) => void) {
+      super(() => {});
+      scrollUp.push(() => tell([{ isIntersecting: true }]));
+    }
+  }
+  vi.stubGlobal("IntersectionObserver", Observer);
+  const turnIds = Array.from({ length: 100 }, (_, index) => `t${index}`);
+  const messages = turnIds.flatMap((id) => [asked(id), said(`${id}:final`, text(`Answer ${id}.`))]);
+  const finalizationsByTurnId = finalized(...turnIds);
+  const change = showThread({ messages, finalizationsByTurnId });
+  while (!shownText()?.startsWith("Wish t0")) act(() => scrollUp.at(-1)?.());
+  change({ ...running, activeTurnId: "t100", finalizationsByTurnId, messages: [...messages, asked("t100")] });
+  expect(shownText()).toMatch(/^Wish t61/);
+});

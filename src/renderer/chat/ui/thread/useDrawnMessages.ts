@@ -4,14 +4,20 @@ import type { UiMessage } from "../../runtime/messages/UiMessage.ts";
 
 const TURNS_AT_FIRST = 10;
 const TURNS_A_STEP = 4;
+/** Each costs a little at every piece of an answer. */
+const TURNS_IN_A_RUN = 40;
 /** How far above the view the thread is drawn, so that scrolling doesn't meet its top. */
 const DRAWN_AHEAD_PX = 1500;
 
 /**
  * Drawing an answer takes some milliseconds, and a session may have hundreds. So the thread begins at its end, and
- * older turns go in above as the reader comes near them. `rowsRef` belongs on the element that holds the rows.
+ * older turns go in above as the reader comes near them. With a new run the view goes to the end again, and those far
+ * above it are left out. `rowsRef` belongs on the element that holds the rows.
  */
-export function useDrawnMessages(messages: readonly UiMessage[]): {
+export function useDrawnMessages(
+  messages: readonly UiMessage[],
+  isStreaming: boolean,
+): {
   start: number;
   rowsRef: RefObject<HTMLDivElement | null>;
 } {
@@ -21,6 +27,12 @@ export function useDrawnMessages(messages: readonly UiMessage[]): {
   if (start < 0) {
     start = turnsBack(messages, messages.length, TURNS_AT_FIRST);
     if (messages[start]?.id !== firstId) setFirstId(messages[start]?.id);
+  }
+  const [wasStreaming, setWasStreaming] = useState(isStreaming);
+  if (isStreaming !== wasStreaming) {
+    setWasStreaming(isStreaming);
+    const kept = turnsBack(messages, messages.length, TURNS_IN_A_RUN);
+    if (isStreaming && start < kept) setFirstId(messages[kept]?.id);
   }
   const nextFirstId = start > 0 ? messages[turnsBack(messages, start, TURNS_A_STEP)]?.id : undefined;
 

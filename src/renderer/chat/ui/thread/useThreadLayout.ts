@@ -14,7 +14,7 @@ export interface ThreadContent extends ThreadState, LocalKnowledge {
 /** The rows of that part of the conversation which is drawn. */
 export function useThreadLayout(content: ThreadContent) {
   const { messages, isSubAgentSession } = content;
-  const { start, rowsRef } = useDrawnMessages(messages);
+  const { start, rowsRef } = useDrawnMessages(messages, content.isStreaming);
   const planSourceIds = usePlanSourceIds(content.planReview?.sourceMessageId);
 
   const drawn = messages.slice(start);
