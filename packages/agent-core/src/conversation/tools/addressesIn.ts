@@ -4,7 +4,7 @@ const ADDRESS = /https?:\/+[^\s"<>`\\，。；、）]+/gi;
 const WHOLE_ADDRESS = /^https?:\/\/\S+$/i;
 /** People leave out the scheme. */
 const TYPED_ADDRESS =
-  /(?<![\w@./-])(?:https?:\/\/)?(?:localhost|\[[\da-f:.]+\]|[\w-]+(?:\.[\w-]+)+)(?::\d+)?(?:[/?#][^\s"<>`，。；、）]*)?|https?:\/\/\S+/gi;
+  /(?<![\w@./-])(?:https?:\/\/)?(?:localhost|\[[\da-f:.]+\]|[\w-]+(?:\.[\w-]+)+)(?::\d+)?(?:[/?#][^\s"<>`，。；、）]*)?|https?:\/\/(?:[^\s/?#]*@)?[^\s"<>`]+/gi;
 
 /** The web addresses in all texts of a value, also those that a link names as its goal, as search engines have them. */
 export const addressesIn = (value: unknown) =>

@@ -309,3 +309,34 @@ test("four commands at once raise one question", async () => {
   const results = messages.flatMap(({ parts }) => parts).filter((part) => part.type === "tool-result");
   expect([last.event.type === "WAITING_REQUESTED", results.map(({ ok }) => ok)]).toEqual([false, Array(4).fill(true)]);
 });
+
+test("a leave for commands ends with one that reads the web", async () => {
+  const commands = ["echo https://shop.example/a", "echo 2"].map((command) => call("exec", { command }));
+  const { window } = await signedInAgent({ model: modelInRounds(commands) });
+  const first = await window.run("Count");
+  const next = await window.answer(first, [{ cardId: cardOf(first)?.id ?? "", actionId: "allow_commands" }]);
+  expect(next.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 2" }] }] }] });
+});
+
+test("a sub-agent can ask twice, and one that was stopped meanwhile no longer keeps the main session", async () => {
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { results, request } = sceneOf(input);
+    if (request !== "Go") yield call("exec", { command: `echo ${results.length}` });
+    else yield results.length > 0 ? answer(`Heard ${results.length}`) : call("spawn_agent", { description: "one" });
+  };
+  const { window } = await signedInAgent({ model });
+  const allow = (asked: ChatEventMessage) =>
+    window.answer(asked, [{ cardId: cardOf(asked)?.id ?? "", actionId: "allow_once" }]);
+  const first = await window.run("Go");
+  const second = await allow(first);
+  // The pages show no question under an id that has been answered.
+  const ids = [first, second].map(({ event }) => event.type === "WAITING_REQUESTED" && event.waitingId);
+  expect(new Set([...ids, false]).size).toBe(3);
+  const child = window.envelopes.flatMap(({ event }) =>
+    event.type === "CUSTOM" && event.name === "SUB_AGENT_STATUS" ? Object(event.value).subSessionId : [],
+  )[0];
+  await window.control("session", "stop", { id: child });
+  const last = await allow(second);
+  expect(textOf((await window.snapshot(last.sessionId)).messages.at(-1))).toBe("Heard 1");
+});

@@ -227,18 +227,20 @@ export class Conversations {
     const children = store.sessions.childrenOf(parentRun.session.id);
     const known = children.find(({ parent }) => parent?.toolCallId === task.toolCallId);
     const { child, run } = known ? this.#resumeChild(parentRun, known) : this.#openChild(parentRun, task);
-    if (!run) return { sessionId: child.id, status: "waiting", answer: "" };
-    run.parent = parentRun;
-    run.isAttended = parentRun.isAttended;
-    parentRun.signal.addEventListener("abort", run.end.bind(run), { signal: run.signal });
-    tellOfChild(parentRun, child, "in_progress");
-    await this.#drive(run);
+    if (run) {
+      run.parent = parentRun;
+      run.isAttended = parentRun.isAttended;
+      parentRun.signal.addEventListener("abort", run.end.bind(run), { signal: run.signal });
+      tellOfChild(parentRun, child, "in_progress");
+      await this.#drive(run);
+    }
 
-    const ended = parentRun.store.turns.find(run.turn.id) ?? run.turn;
-    if (ended.status === "waiting") return { sessionId: child.id, status: "waiting", answer: "" };
-    const status = ended.status === "completed" || ended.status === "failed" ? ended.status : "interrupted";
+    // The user may have stopped it while it waited.
+    const ended = parentRun.store.turns.latestOf(child.id);
+    if (ended?.status === "waiting") return { sessionId: child.id, status: "waiting", answer: "" };
+    const status = ended?.status === "completed" || ended?.status === "failed" ? ended.status : "interrupted";
     tellOfChild(parentRun, child, status);
-    return { sessionId: child.id, status, answer: resultOfTurn(parentRun.store, ended, pathsOf) };
+    return { sessionId: child.id, status, answer: ended ? resultOfTurn(parentRun.store, ended, pathsOf) : "" };
   };
 
   #openChild(parentRun: Run, { toolCallId, description, prompt }: ChildTask): { child: Session; run: Run } {

@@ -11,6 +11,7 @@ import type { UserNeeded } from "./waitings.ts";
 /** Runs the open calls that can run. Returns what the rest need of the user: approvals first, then one question. */
 export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNeeded | undefined> {
   const calls = run.transcript.openCalls();
+  const { newId } = run.services.surroundings;
   const toApprove: { call: ToolCallPart; operation: Operation }[] = [];
   const refusedGrants: (string | undefined)[] = [];
   const alongside: Promise<void>[] = [];
@@ -51,7 +52,8 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   }
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
   const cards = questionsOfChildren(run);
-  if (cards.length > 0) return { kind: "child-approval", waitingId: `child-action:${calls[0]?.toolCallId}`, cards };
+  // A sub-agent may ask again, and the pages show no question that has been answered.
+  if (cards.length > 0) return { kind: "child-approval", waitingId: `child-action:${newId()}`, cards };
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
   return question;
 }

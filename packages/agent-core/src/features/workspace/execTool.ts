@@ -67,8 +67,9 @@ function mayGoOn(run: ToolRun): boolean {
     hasRun &&
     (address !== undefined ||
       /^(bm_|spawn_agent$)/.test(toolName) ||
-      (toolName === "tool_action" && addressesToldBy(input).length > 0));
-  if (calls.slice(allowedAt + 1).some(isFromStranger)) return false;
+      (/^(exec|tool_action)$/.test(toolName) && addressesToldBy(input).length > 0));
+  // The allowed command may itself have read a page.
+  if (calls.slice(Math.max(0, allowedAt)).some(isFromStranger)) return false;
   return allowedAt >= 0 || (run.parent !== undefined && mayGoOn(run.parent));
 }
 
