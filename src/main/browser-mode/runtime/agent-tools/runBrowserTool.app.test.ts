@@ -234,6 +234,33 @@ test("a point of a picture is clicked only while the same thing lies there, howe
   expect(await evaluate("did")).toEqual(["Delete"]);
 });
 
+test("a point of a whole page's picture is clicked where it lies, however far the page is scrolled", async () => {
+  const names = Array.from({ length: 60 }, (_, place) => `Order ${place}`);
+  const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script>
+    ${names.map((it) => `<div onclick="did.push('${it}')" style="height: 40px">${it}</div>`).join("")}`);
+  await ask("browser_scroll", { deltaY: 600 });
+  await ask("browser_screenshot", { fullPage: true });
+  for (const place of [3, 50, 20]) await ask("browser_click_by_coordinates", { x: 10, y: place * 40 + 20 });
+  expect(await evaluate("did")).toEqual(["Order 3", "Order 50", "Order 20"]);
+});
+
+test("a second press isn't for what has come into the place of the first", async () => {
+  const { ask, evaluate } = await onForm(`<ul>${["Phone", "Lamp", "Sofa"]
+    .map((it) => `<li>${it} <button onclick="did.push('${it}'); this.parentElement.remove()">Delete</button></li>`)
+    .join(
+      "",
+    )}</ul><p id="card">Tea</p><button onclick="did.push(card.textContent); card.textContent = 'Rice'">Archive</button>
+    <label><input type="checkbox"> Paid</label><button onclick="did.push('sent')">Send</button><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 4 });
+  await ask("browser_click", { elementIndex: 5 });
+  await ask("browser_click", { elementIndex: 3 });
+  await expect(ask("browser_click", { elementIndex: 3 })).rejects.toThrow('"Tea" is now "Rice"');
+  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("take a new snapshot");
+  expect(await evaluate("did")).toEqual(["sent", "Tea", "Phone"]);
+});
+
 test("Enter goes to the field that was filled in, and to nothing else", async () => {
   const { ask, evaluate } = await onForm(`<script>did = []</script>
     <input oninput="if (this.value) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>

@@ -25,6 +25,7 @@ import { PageDialogs } from "./pages/PageDialogs.ts";
 import {
   AimAnswer,
   CLICKABLE_ELEMENTS_SCRIPT,
+  PointAnswer,
   pageActionScript,
   SeenThingAnswer,
   SnapshotAnswer,
@@ -227,9 +228,9 @@ export class NativeCdpBrowser {
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
   async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string): Promise<void> {
-    await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
+    const point = PointAnswer.parse(await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl })));
     const aim = `what lay at ${x}, ${y}`;
-    await sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1 });
+    await sendClicksAtAim(this.connection, pageId, { ...point, aim, button: "left", clicks: 1 });
   }
 
   /** Replaces what the field holds. Fails when it then holds another text. */
@@ -259,7 +260,9 @@ export class NativeCdpBrowser {
   async screenshot(pageId: string, fullPage = false): Promise<string> {
     const { data } = await withPageSession(this.connection, pageId, async (sessionId) => {
       const mark = (isCapturing: boolean) =>
-        evaluateInSession(this.connection, sessionId, { expression: pageActionScript("markCapturing", isCapturing) });
+        evaluateInSession(this.connection, sessionId, {
+          expression: pageActionScript("markCapturing", isCapturing, fullPage),
+        });
       const pixelRatio = await mark(true);
       const limit = { timeoutMs: SCREENSHOT_TIMEOUT_MS };
       const clip = await pictureClip(this.connection, sessionId, { pixelRatio, fullPage });

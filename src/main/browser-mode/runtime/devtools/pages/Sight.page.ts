@@ -3,7 +3,7 @@ import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
-import { isWithin, type PageReading, readPage, textsIn, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isWithin, type PageReading, readPage, textsIn, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 
 /** Longer than the second in which a clock goes on. */
@@ -52,7 +52,7 @@ export class Sight {
   /** What stands around elements that are alone of their name. */
   private readonly page: Texts;
   /** The same for points of the last picture, or of this snapshot when there is none. With where each thing lay. */
-  private picture: { page: Texts; spots: Set<string>; isTaken: boolean };
+  private picture: { page: Texts; spots: Set<string>; isTaken: boolean; isOfWholePage: boolean };
   /** By place, what was last found there instead of what had been seen, and how often that was something new. */
   private readonly restless: Map<string, { text?: string; times: number }>;
   private last: Found | undefined;
@@ -65,7 +65,7 @@ export class Sight {
     const previous = Sight.latest?.isOfThisPage ? Sight.latest : undefined;
     this.restless = previous?.restless ?? new Map();
     const reading = readPage();
-    this.picture = previous?.picture.isTaken ? previous.picture : pictureOf(reading, false);
+    this.picture = previous?.picture.isTaken ? previous.picture : pictureOf(reading);
     this.page = new Map(reading.texts);
     this.rows = new Map(reading.texts);
     const rows = rowsOf(controlsOnPage(), reading);
@@ -83,8 +83,16 @@ export class Sight {
     Reflect.set(document, KEY, this);
   }
 
-  takePicture(): void {
-    this.picture = pictureOf(readPage(), true);
+  takePicture(isOfWholePage: boolean): void {
+    this.picture = { ...pictureOf(readPage(), isOfWholePage), isTaken: true };
+  }
+
+  /** Where a point of the last picture lies on screen. One of the whole page may have to be scrolled to. */
+  onScreen({ x, y }: Point): Point {
+    if (!this.picture.isOfWholePage) return { x, y };
+    const isInView = x >= scrollX && y >= scrollY && x < scrollX + innerWidth && y < scrollY + innerHeight;
+    if (!isInView) scrollTo({ left: x - innerWidth / 2, top: y - innerHeight / 2, behavior: "instant" });
+    return { x: x - scrollX, y: y - scrollY };
   }
 
   /** The element that was seen under this index. Fails when there is none by now. */
@@ -101,10 +109,11 @@ export class Sight {
   /** What lay there in the last picture. Fails when it is something else by now. */
   async findAt({ x, y }: Point): Promise<Element> {
     this.requireThisPage();
-    const element = document.elementFromPoint(x, y);
+    const point = this.onScreen({ x, y });
+    const element = document.elementFromPoint(point.x, point.y);
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
     const reading = readPage();
-    if (!this.picture.spots.has(spotOf(element, reading))) {
+    if (!this.picture.spots.has(spotOf(element, reading, this.picture.isOfWholePage))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const seen = { element, label: "", place: placeOf(element, reading), part: { place: WHOLE_PAGE, height: 0 } };
@@ -132,15 +141,21 @@ export class Sight {
     );
   }
 
-  /** What the page does at once when the agent uses what it found is no news, but for other rows than that one's. */
-  noteAnswer(): void {
+  /**
+   * What the page does at once when the agent uses what it found is no news, but for other rows than that one's. After a
+   * press only choices are none, and what the control itself says: with other words around it, it may be the next thing's.
+   */
+  noteAnswer(isPress: boolean): void {
     if (!this.last) return;
     const { part, reading } = this.last;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
     const row = placeOf(part, reading);
+    const own = placeOf(this.last.element, reading);
+    const isNews = (place: string) =>
+      isPress && !isWithin(place, own) && ![before.get(place), after.get(place)].every(isChoice);
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
-      if (before.get(place) === text) continue;
+      if (before.get(place) === text || isNews(place)) continue;
       const isInRow = row !== WHOLE_PAGE && isWithin(place, row);
       for (const seen of [this.page, this.picture.page, isInRow && this.rows]) {
         if (seen && text === undefined) seen.delete(place);
@@ -215,7 +230,9 @@ export class Sight {
       // A row with more in it is another one. A page only gets more to read.
       const changes = [...new Set([...before.keys(), ...(isWholePage ? [] : now.keys())])]
         .filter((it) => before.get(it) !== now.get(it) && !filled.some((field) => isWithin(root + it, field)))
-        .map((it) => ({ place: part.place + it, before: before.get(it), now: now.get(it) }));
+        .map((it): Change => ({ place: part.place + it, before: before.get(it), now: now.get(it) }));
+      // "Delete" may by now mean "Yes, delete".
+      if (label && labelOf(candidate) !== label) changes.push({ place, before: label, now: labelOf(candidate) });
       return { element: candidate, part: around, reading, changes };
     });
   }
@@ -247,15 +264,16 @@ export class Sight {
 
 const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE;
 
-function pictureOf(reading: PageReading, isTaken: boolean) {
-  const spots = [...reading.spans.keys()].map((element) => spotOf(element, reading));
-  return { page: new Map(reading.texts), spots: new Set(spots), isTaken };
+function pictureOf(reading: PageReading, isOfWholePage = false) {
+  const spots = [...reading.spans.keys()].map((element) => spotOf(element, reading, isOfWholePage));
+  return { page: new Map(reading.texts), spots: new Set(spots), isTaken: false, isOfWholePage };
 }
 
 /** With its place in the page's tree: things of one size may have changed places. */
-function spotOf(element: Element, reading: PageReading): string {
+function spotOf(element: Element, reading: PageReading, isOfWholePage: boolean): string {
   const { left, top, width, height } = element.getBoundingClientRect();
-  return JSON.stringify([placeOf(element, reading), ...[left, top, width, height].map(Math.round)]);
+  const [right, down] = isOfWholePage ? [scrollX, scrollY] : [0, 0];
+  return JSON.stringify([placeOf(element, reading), ...[left + right, top + down, width, height].map(Math.round)]);
 }
 
 function tellChange({ place, row }: SeenElement, { element, part, reading, changes }: Found): string {

@@ -24,7 +24,10 @@ export function sendClicksAtAim(
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
       await pressAndRelease(connection, sessionId, { ...press, clickCount });
       if (!(await missed())) continue;
-      throw new CdpError("EVALUATE_FAILED", `${aim} moved away, and nothing was clicked`);
+      throw new CdpError(
+        "EVALUATE_FAILED",
+        `${aim} moved away or changed under the pointer, and nothing was clicked; take a new snapshot`,
+      );
     }
     await noteAnswer(connection, sessionId);
   });

@@ -41,6 +41,7 @@ export default {
 
   async aimAtPoint(point) {
     await findAtPoint(point);
+    return Sight.latest?.onScreen(point) ?? point;
   },
 
   endWatch,
@@ -65,17 +66,18 @@ export default {
   async readPreparedField(expected) {
     const content = await readField(Sight.latest?.filled.at(-1), expected);
     noteAgentTyping(false);
-    Sight.latest?.noteAnswer();
+    Sight.latest?.noteAnswer(false);
     return content;
   },
 
-  noteAnswer: () => Sight.latest?.noteAnswer(),
+  noteAnswer: () => Sight.latest?.noteAnswer(true),
 
   missesNextEnter: () => missesNext("key", (target) => hasFocus(Sight.latest?.filled.at(-1), target)),
 
-  markCapturing(isCapturing) {
+  markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
-    if (isCapturing) (Sight.latest ?? new Sight([])).takePicture();
+    // On a picture of the whole page there are no scroll bars, nor after it.
+    if (isCapturing !== isWholePage) (Sight.latest ?? new Sight([])).takePicture(isWholePage);
     return devicePixelRatio;
   },
 

@@ -78,7 +78,8 @@ export interface PageActions {
   describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean }): Promise<SeenThing>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
-  aimAtPoint(point: SeenPoint): Promise<void>;
+  /** Gives where it lies on screen. */
+  aimAtPoint(point: SeenPoint): Promise<Point>;
   /** Of the next two, which last until the input has come. */
   endWatch(): void;
   /** Of what was aimed at last. */
@@ -86,12 +87,12 @@ export interface PageActions {
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
   readPreparedField(expected: string): Promise<FieldContent>;
-  /** What the page does at once after a click is no news to the agent. */
+  /** What the page chooses at once after a press is no news to the agent. */
   noteAnswer(): void;
   /** Of the field that was filled last. */
   missesNextEnter(): Promise<boolean>;
   /** Gives how many pixels of the screen one of the page's takes. */
-  markCapturing(isCapturing: boolean): number;
+  markCapturing(isCapturing: boolean, isWholePage: boolean): number;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
   scrollByScreen(direction: 1 | -1): void;

@@ -12,6 +12,8 @@ export interface PageReading {
 const UNSPOKEN = "@unspoken";
 const CHOICES = ["checked", "current", "pressed", "selected"];
 
+const TICK = "✓";
+
 export function readPage(): PageReading {
   const reading: PageReading = { texts: [], spans: new Map() };
   if (document.body) readInto(reading, document.body, "", true);
@@ -20,6 +22,9 @@ export function readPage(): PageReading {
 
 export const isWithin = (place: string, outer: string) =>
   place.startsWith(outer) && /^([/@]|$)/.test(place.slice(outer.length));
+
+/** Whether the text only says what is ticked or chosen. */
+export const isChoice = (text = TICK) => text === TICK || CHOICES.some((name) => text.startsWith(`${name}: `));
 
 /** By their place in the element. */
 export function textsIn(element: Element, { texts, spans }: PageReading): Map<string, string> {
@@ -64,7 +69,7 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
 
 function contentOf(field: Element): string | undefined {
   const isTicked = field instanceof HTMLInputElement && field.matches("[type=checkbox], [type=radio]") && field.checked;
-  if (isTicked || field.getAttribute("aria-checked") === "true") return "✓";
+  if (isTicked || field.getAttribute("aria-checked") === "true") return TICK;
   return field.matches("select, textarea, input:not([type=checkbox], [type=radio], [type=password])")
     ? shownTextOf(field)
     : undefined;
