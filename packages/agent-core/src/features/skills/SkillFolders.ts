@@ -8,6 +8,8 @@ import { isFolderId } from "../../ground/store/CompanyFolder.ts";
 /** A folder's files by their paths inside it. */
 export type SkillFiles = Record<string, string | Buffer>;
 
+const TRASH = ".trash-";
+
 /** Where a company's skills lie, and how a folder of them is replaced as a whole. */
 export class SkillFolders {
   readonly root: string;
@@ -78,11 +80,10 @@ export class SkillFolders {
   /** All of it or nothing: half a folder would be no skill, and still keep its name taken. */
   remove(folder: string): void {
     if (!existsSync(folder)) return;
-    const trash = join(this.root, ".trash");
-    mkdirSync(trash, { recursive: true });
-    renameSync(folder, join(trash, randomUUID()));
+    renameSync(folder, join(this.root, TRASH + randomUUID()));
     // It may hold thousands of files. One that is held open goes with the next removal.
-    for (const name of readdirSync(trash)) rm(join(trash, name), { recursive: true, force: true }).catch(() => {});
+    const removed = namesIn(this.root).filter((name) => name.startsWith(TRASH));
+    for (const name of removed) rm(join(this.root, name), { recursive: true, force: true }).catch(() => {});
   }
 }
 
