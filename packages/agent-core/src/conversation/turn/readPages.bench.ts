@@ -11,8 +11,7 @@ import { createTestAgent } from "../../testing/index.ts";
 const PAGE_COUNT = 100;
 const PAGES_A_TURN = 10;
 const LINKS_ON_PAGE = 200;
-/** Before it follows more of them on one site, the agent asks. */
-const LINKS_FOLLOWED = 4;
+const LINKS_FOLLOWED = 12;
 
 export default async function measure() {
   const home = mkdtempSync(join(tmpdir(), "korvane-pages-"));
@@ -40,7 +39,9 @@ export default async function measure() {
       }
       line.toOpen = Array.from({ length: LINKS_FOLLOWED }, (_, item) => [`${pages.at(-1)}/${item}`]);
       line.steps = [];
-      await window.run("Compare the first items", { sessionId });
+      let end = await window.run("Compare the first items", { sessionId });
+      // It asks before it follows many on one site.
+      while (end.event.type === "WAITING_REQUESTED") end = await window.answer(end);
       if (line.steps.length !== LINKS_FOLLOWED) throw new Error("The agent has not followed the links");
       return Math.min(...line.steps);
     };
@@ -67,7 +68,7 @@ class PlayedLine extends GatewayLine {
   }
 
   override async *read(path: string, body: object = {}): AsyncIterable<string> {
-    if (path === "/models") return yield JSON.stringify({ data: [{ id: "small", context_length: 200_000 }] });
+    if (path === "/models") return yield JSON.stringify({ data: [{ id: "small", context_length: 400_000 }] });
     const isAside = !("tools" in body);
     // As the real one does to send it.
     JSON.stringify(body);
