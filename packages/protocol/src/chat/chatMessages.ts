@@ -51,9 +51,11 @@ export const ChatMessage = withRules(
 );
 export type ChatMessage = z.infer<typeof ChatMessage>;
 
+const MissingSkills = z.array(PickedSkill).default([]);
+
 /** `metadata.missing_skills`: of those that held, the ones that can't be followed from this message on. */
 export function missingSkillsOf({ metadata }: Pick<ChatMessage, "metadata">): PickedSkill[] {
-  const missing = check(z.array(PickedSkill), metadata?.missing_skills);
+  const missing = check(MissingSkills, metadata?.missing_skills);
   return missing.ok ? missing.value : [];
 }
 

@@ -112,24 +112,23 @@ export class SessionSources {
   /** An address that the model has put together could carry anything that it has read. */
   originOfAddress(address: URL): Origin {
     const { calls } = this.#read();
-    if (isAmong(this.#typedAddresses(), address)) return "typed";
+    if (this.#hasTypedAddress(address)) return "typed";
     if (!this.holdsOutsideText) return "ours";
     let isOwnIdea = false;
     for (const call of calls) {
-      if (call.ok && call.address && isAmong([call.address], address)) return "found";
+      if (call.ok && call.address && withoutScheme(call.address) === withoutScheme(address)) return "found";
       // Reading back what it has written tells the model nothing but its own words.
       isOwnIdea ||= hasWritten(call, address);
-      if (!isOwnIdea && this.#findsAddresses(call) && isAmong(addressesIn(call.data), address)) return "found";
+      if (!isOwnIdea && this.#findsAddresses(call) && linksIn(call).has(withoutScheme(address))) return "found";
     }
     return "mixed";
   }
 
   /** Since the user last allowed one, on the address's site. */
   hasFollowedManyLinks(address: URL): boolean {
-    const typed = this.#typedAddresses();
     const onSite = this.#read().calls.filter((call) => call.address && isOnSameSite(call.address, address));
     const since = onSite.slice(onSite.findLastIndex(({ isAllowed }) => isAllowed) + 1);
-    const followed = since.filter((call) => call.hasRun && call.address && !isAmong(typed, call.address));
+    const followed = since.filter((call) => call.hasRun && call.address && !this.#hasTypedAddress(call.address));
     return followed.length >= MOST_LINKS_FOLLOWED;
   }
 
@@ -200,6 +199,11 @@ export class SessionSources {
   ]);
 
   readonly #typedAddresses = once((): URL[] => typedAddressesIn(this.#typedTexts()));
+  readonly #typedPlaces = once(() => new Set(this.#typedAddresses().map(withoutScheme)));
+
+  #hasTypedAddress(address: URL): boolean {
+    return this.#typedPlaces().has(withoutScheme(address));
+  }
 }
 
 /** Undefined where nobody has typed anything, as in the approval of a plan. */
@@ -221,17 +225,48 @@ const plainSentence = (text: string) =>
     .toLowerCase();
 
 /** In whole or in part, or with something added, as a page of results may show it. */
-function hasWritten({ input, address: opened }: PastCall, address: URL): boolean {
-  // What is opened may well link to what lies below it. Only what is told to it counts.
-  const written = opened ? { ...Object(input), url: opened.pathname + opened.search + opened.hash } : input;
-  const keyOf = ({ host, pathname, search, hash }: URL) => host + pathname.replace(/\/$/, "") + search + hash;
-  const wanted = keyOf(address);
-  return addressesHiddenIn(written).some((own) => {
-    const key = keyOf(own);
-    return key === wanted || key.startsWith(wanted) || (key !== own.host && wanted.startsWith(key));
-  });
+function hasWritten(call: PastCall, address: URL): boolean {
+  const wanted = placeOf(address);
+  return writtenIn(call).some(
+    ({ place, host }) => place === wanted || place.startsWith(wanted) || (place !== host && wanted.startsWith(place)),
+  );
 }
 
-function isAmong(addresses: URL[], { href, protocol }: URL): boolean {
-  return addresses.some((it) => it.href.slice(it.protocol.length) === href.slice(protocol.length));
+/**
+ * Works something out once for each object, none of which changes. Each address is looked for in all that was read and
+ * written before it, and a page has hundreds.
+ */
+function onceFor<Found>(
+  heldIn: (call: PastCall) => object,
+  find: (call: PastCall) => Found,
+): (call: PastCall) => Found {
+  const known = new WeakMap<object, Found>();
+  return (call) => {
+    const held = heldIn(call);
+    const found = known.get(held) ?? find(call);
+    known.set(held, found);
+    return found;
+  };
+}
+
+const linksIn = onceFor(
+  ({ data }) => data,
+  ({ data }) => new Set(addressesIn(data).map(withoutScheme)),
+);
+
+const writtenIn = onceFor(
+  ({ input }) => Object(input),
+  ({ input, address: opened }) => {
+    // What is opened may well link to what lies below it. Only what is told to it counts.
+    const written = opened ? { ...Object(input), url: opened.pathname + opened.search + opened.hash } : input;
+    return addressesHiddenIn(written).map((address) => ({ place: placeOf(address), host: address.host }));
+  },
+);
+
+function placeOf({ host, pathname, search, hash }: URL): string {
+  return host + pathname.replace(/\/$/, "") + search + hash;
+}
+
+function withoutScheme({ href, protocol }: URL): string {
+  return href.slice(protocol.length);
 }

@@ -8,7 +8,10 @@ const TYPED_ADDRESS =
 
 /** The web addresses in all texts of a value, also those that a link names as its goal, as search engines have them. */
 export const addressesIn = (value: unknown) =>
-  urlsIn(value, ADDRESS).flatMap((address) => [address, ...urlsIn([...address.searchParams.values()], WHOLE_ADDRESS)]);
+  urlsIn(value, ADDRESS).flatMap((address) => [
+    address,
+    ...(address.search ? urlsIn([...address.searchParams.values()], WHOLE_ADDRESS) : []),
+  ]);
 export const typedAddressesIn = (value: unknown) => urlsIn(value, TYPED_ADDRESS);
 
 /** A page decodes what it is given once, and perhaps a second page once more. */
@@ -47,7 +50,7 @@ function urlsIn(value: unknown, pattern: RegExp): URL[] {
   const found = textsIn(value)
     .flatMap((text) => text.match(pattern) ?? [])
     .flatMap((it) => [it, it.replace(/[.,;:!?')\]]{1,4}$/, "")]);
-  return found.flatMap((address) => {
+  return uniq(found).flatMap((address) => {
     if (/^https?:/i.test(address)) return URL.parse(address) ?? [];
     const url = URL.parse(`http://${address}`);
     // "127.1 percent" is no address, though a browser would open 127.0.0.1.

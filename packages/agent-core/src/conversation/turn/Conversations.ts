@@ -229,6 +229,7 @@ export class Conversations {
     const { child, run } = known ? this.#resumeChild(parentRun, known) : this.#openChild(parentRun, task);
     if (run) {
       run.parent = parentRun;
+      parentRun.children.push(run);
       run.isAttended = parentRun.isAttended;
       parentRun.signal.addEventListener("abort", run.end.bind(run), { signal: run.signal });
       tellOfChild(parentRun, child, "in_progress");

@@ -6,7 +6,7 @@ import type {
   KnownCustomEvent,
   WaitingRequest,
 } from "@korvane/protocol";
-import { groupBy } from "es-toolkit";
+import { groupBy, once } from "es-toolkit";
 import type { ModelInput, ModelSkills } from "../../ground/model/TurnModel.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import type { Compaction, CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -29,6 +29,8 @@ export class Run implements ToolRun {
   readonly say: Wording;
   roundsDone = 0;
   parent: Run | undefined;
+  /** Of its sub-agents. */
+  readonly children: Run[] = [];
   /** What this run was begun to answer. */
   answered: { waiting: WaitingRequest; request: ChatRequestMessage } | undefined;
   /** A window has asked for it, so somebody waits for what comes. */
@@ -41,6 +43,11 @@ export class Run implements ToolRun {
   memories: ModelInput["memories"] | undefined;
   /** Set by a played fault. */
   afterText: (() => void) | undefined;
+  /** By the session's calls. Only this run adds to them. */
+  readonly echoes = once((): ModelInput["echoes"] => {
+    const known = this.services.store.callEchoes.ofSession(this.turn.sessionId);
+    return Object.fromEntries(known.map(({ toolCallId, echo }) => [toolCallId, echo]));
+  });
   readonly #life = new AbortController();
   readonly signal = this.#life.signal;
   readonly #ownTurnIds: Set<string>;
@@ -50,7 +57,7 @@ export class Run implements ToolRun {
   constructor(
     readonly services: TurnServices,
     readonly turn: Turn,
-    /** Those of the session's earlier turns that have been read. They don't change any more. */
+    /** Those of earlier turns that have been read, also of sub-agents. They don't change any more. */
     private readonly earlier = new Map<string, ChatMessage[]>(),
   ) {
     const { store, streams, surroundings } = services;
@@ -91,6 +98,15 @@ export class Run implements ToolRun {
       parts: message.parts.map((part) => ({ ...part })),
     }));
     return known.flatMap(({ id }) => this.earlier.get(id) ?? own.filter(({ turnId }) => turnId === id));
+  }
+
+  /** Of sub-agents. What one has ended doesn't change any more. */
+  messagesOfOthers(turns: Turn[]): ChatMessage[] {
+    return turns.flatMap((turn) => {
+      const messages = this.earlier.get(turn.id) ?? this.services.store.messages.ofTurns([turn]);
+      if (turn.status !== "running" && turn.status !== "waiting") this.earlier.set(turn.id, messages);
+      return messages;
+    });
   }
 
   get ids() {

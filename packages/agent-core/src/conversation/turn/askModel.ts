@@ -117,7 +117,10 @@ function write(run: Run, chunk: ModelChunk): void {
     const { name, args: given } = calledTool(chunk, tools);
     const toolCallId = `call_${surroundings.newId()}`;
     const args = given && (tools.find((tool) => tool.name === name)?.sealSecrets?.(given) ?? given);
-    if (chunk.echo) run.store.callEchoes.save(run.turn, toolCallId, { toolCallId, echo: chunk.echo });
+    if (chunk.echo) {
+      run.store.callEchoes.save(run.turn, toolCallId, { toolCallId, echo: chunk.echo });
+      run.echoes()[toolCallId] = chunk.echo;
+    }
     run.transcript.beginCall(toolCallId, name, args);
   }
 }

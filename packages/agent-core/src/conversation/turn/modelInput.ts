@@ -34,9 +34,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     outputFolder: store.folder.ofSession(session.id),
     locale: uiLocale,
     personalization: { instructions, language, style },
-    echoes: Object.fromEntries(
-      store.callEchoes.ofSession(session.id).map(({ toolCallId, echo }) => [toolCallId, echo]),
-    ),
+    echoes: run.echoes(),
     memories: run.memories,
   };
 }

@@ -92,9 +92,10 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
       workspace: session.projectPath ?? outputFolder,
       sources: new SessionSources(store, session, {
         messagesOf(turns, id) {
-          // Those two keep what they have read: a session may be long, and each call asks.
-          const reader = [run, run.parent].find((it) => it?.turn.sessionId === id);
-          return reader?.messagesOf(turns) ?? store.messages.ofTurns(turns);
+          // A run keeps what it has read: a session may be long, and each call asks.
+          const main = run.parent ?? run;
+          const reader = [main, ...main.children].findLast((it) => it.turn.sessionId === id);
+          return reader?.messagesOf(turns) ?? main.messagesOfOthers(turns);
         },
         toolNamed: (name) => services.tools.find((it) => it.name === name),
         areOwnSkills: (picked) => services.skills.areOwn(picked),

@@ -18,9 +18,13 @@ const WRITTEN_LENGTH = 400;
 
 /** `pictures` are paths: they are read only for a model that takes them. */
 export type HistoryMessage =
-  | { role: "user"; content: string; pictures: string[]; isScreenshot?: boolean }
-  | AssistantMessage
-  | { role: "tool"; tool_call_id: string; content: string };
+  { role: "user"; content: string; pictures: string[]; isScreenshot?: boolean } | AssistantMessage | ToolMessage;
+
+interface ToolMessage {
+  role: "tool";
+  tool_call_id: string;
+  content: string;
+}
 
 export interface AssistantMessage {
   role: "assistant";
@@ -150,11 +154,7 @@ function workOf(
           extras: echoOf(call.toolCallId)?.extras,
         })),
       },
-      ...named.map(({ id, call, result }) => ({
-        role: "tool" as const,
-        tool_call_id: id,
-        content: resultText(result, call.input, limit),
-      })),
+      ...named.map(({ id, call, result }) => toolMessage(id, result, call.input, limit)),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
         ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures, isScreenshot: true }]
@@ -181,14 +181,18 @@ function roundsOf(parts: ChatMessagePart[]): Round[] {
   return rounds;
 }
 
-function resultText(result: ToolResultPart | undefined, input: unknown, limit: number): string {
-  if (!result) return "The call was cut off and has no result.";
+/** The same object for the same message, so that it is measured only once. */
+function toolMessage(id: string, result: ToolResultPart | undefined, input: unknown, limit: number): ToolMessage {
+  const messageWith = (content: string) => ({ role: "tool", tool_call_id: id, content }) as const;
+  if (!result) return messageWith("The call was cut off and has no result.");
   const { output } = result;
-  if (output === undefined) return startWithNote(result.displayContent ?? "", limit);
-  const known: object = Object(output);
-  const text = resultTexts.get(known) ?? JSON.stringify(newsIn(output, input));
-  resultTexts.set(known, text);
-  return startWithNote(text, limit);
+  if (output === undefined) return messageWith(startWithNote(result.displayContent ?? "", limit));
+  const before = knownResults.get(Object(output));
+  if (before?.limit === limit && before.message.tool_call_id === id) return before.message;
+  const text = before?.text ?? JSON.stringify(newsIn(output, input));
+  const message = messageWith(startWithNote(text, limit));
+  knownResults.set(Object(output), { text, limit, message });
+  return message;
 }
 
 /** The pages need the whole output. The model has just written a part of it, and needs each failure once. */
@@ -225,7 +229,7 @@ function repeats(value: unknown, written: unknown): boolean {
 }
 
 /** Each question repeats the results of all before it, and web pages are long. */
-const resultTexts = new WeakMap<object, string>();
+const knownResults = new WeakMap<object, { text: string; limit: number; message: ToolMessage }>();
 
 function shortened(value: unknown): unknown {
   if (typeof value === "string") return startWithNote(value, WRITTEN_LENGTH);

@@ -28,10 +28,17 @@ export function wireMessagesOf(history: HistoryMessage[], habits: ModelHabits) {
 
 type WireMessage = ReturnType<typeof wireMessagesOf>["messages"][number];
 
+/** Each question repeats the results of all before it. */
+const knownSizes = new WeakMap<object, number>();
+
 /** Without pictures, which are still paths here. */
 export function sizeOf(messages: WireMessage[], ...others: unknown[]): RequestSize {
   const bytesOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value));
-  const sizes = messages.map((message) => bytesOf(omit(message as Record<string, unknown>, THOUGHT_FIELDS)));
+  const sizes = messages.map((message) => {
+    const bytes = knownSizes.get(message) ?? bytesOf(omit(message as Record<string, unknown>, THOUGHT_FIELDS));
+    knownSizes.set(message, bytes);
+    return bytes;
+  });
   const asked = messages.findLastIndex(({ role }) => role === "user");
   const hasThoughts = messages.slice(asked).some((message) => THOUGHT_FIELDS.some((name) => name in message));
   return { messages: sizes, bytes: sum(sizes) + bytesOf(others), hasThoughts };
