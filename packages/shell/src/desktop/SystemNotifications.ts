@@ -18,6 +18,9 @@ const SIGNAL = /\.(NotificationClosed|ActionInvoked) \(uint32 (\d+)/;
 const POPUP_SECONDS = 12;
 /** In the upper right corner, below the headers: at the lower edge people write and answer. */
 const POPUP = { width: 360, height: 110, fromEdge: 16, fromTop: 96 };
+/** What fits into its width. With so many lines it grows to at most this height. */
+const POPUP_TEXT = { columns: 36, mostLines: 3 };
+const POPUP_MOST_HEIGHT = 200;
 
 /** Notifications under the application's own name and icon. Those of Chromium would name the address of our pages. */
 export class SystemNotifications implements Notifications {
@@ -103,10 +106,10 @@ export class SystemNotifications implements Notifications {
     const { width, height, fromEdge, fromTop } = POPUP;
     let place = 0;
     while (this.#popups.has(place)) place++;
-    const text = yadText(fitToBox(`${this.appName} · ${oneLine(title)}\n${body}`));
+    const text = yadText(fitToBox(`${this.appName} · ${oneLine(title)}\n${body}`, POPUP_TEXT));
     const looks = [
       `--title=${this.appName}`,
-      `--geometry=${width}x${height}-${fromEdge}+${fromTop + place * (height + fromEdge)}`,
+      `--geometry=${width}x${height}-${fromEdge}+${fromTop + place * (POPUP_MOST_HEIGHT + fromEdge)}`,
       ...["--undecorated", "--on-top", "--sticky", "--skip-taskbar", "--no-focus", "--no-markup", "--borders=12"],
       ...(this.icon ? [`--image=${this.icon}`, `--window-icon=${this.icon}`] : []),
       `--timeout=${POPUP_SECONDS}`,

@@ -10,13 +10,14 @@ import { makeRuntimeFolder } from "../app/systemPaths.ts";
 import { Emitter } from "../Emitter.ts";
 import { ShellUnavailableError } from "../ShellUnavailableError.ts";
 import type { Programs } from "./Programs.ts";
-import { FIELD_SEPARATOR, ITEM_SEPARATOR, oneLine, yadLabel, yadText } from "./yadText.ts";
+import { FIELD_SEPARATOR, fitToBox, ITEM_SEPARATOR, oneLine, yadLabel, yadText } from "./yadText.ts";
 
 const START_TIMEOUT_MS = 5_000;
 const DOCKING_TIMEOUT_MS = 1_000;
 const POLL_MS = 50;
 const QUERY_TIMEOUT_MS = 2_000;
-const LONGEST_LABEL = 72;
+/** A menu is as wide as its longest label, even beyond the screen. */
+const LABEL = { columns: 72, mostLines: 1 };
 
 export function yadTrays(programs: Programs, log: (message: string) => void): Trays {
   return {
@@ -142,12 +143,6 @@ class YadTray extends Emitter<TrayEvents> implements Tray {
 /** yad draws an empty entry as a line. It can't grey an item out, so a disabled one just has no command. */
 function menuEntry(id: string, item: MenuItem): string {
   if (item === "separator") return "";
-  const label = yadLabel(shortened(item.label)) || " ";
+  const label = yadLabel(fitToBox(oneLine(item.label), LABEL)) || " ";
   return item.enabled === false ? label : `${label}${FIELD_SEPARATOR}echo ${id}`;
-}
-
-/** A menu is as wide as its longest label, even beyond the screen. */
-function shortened(label: string): string {
-  const characters = [...label];
-  return characters.length > LONGEST_LABEL ? `${characters.slice(0, LONGEST_LABEL - 1).join("")}…` : label;
 }

@@ -1,9 +1,8 @@
 export const ITEM_SEPARATOR = "\x1e";
 export const FIELD_SEPARATOR = "\x1f";
 
-const COLUMNS = 72;
 /** More lines, such as those of a stack, would push the buttons off the screen. */
-const MOST_LINES = 24;
+const DIALOG = { columns: 72, mostLines: 24 };
 /** A word of at most a line's length or one wide character, with the punctuation and spaces behind it. */
 const UNBREAKABLE = /(?:[!-\u2e7f]{1,72}|.)[，。、；：！？）”]? */gu;
 
@@ -23,19 +22,19 @@ export function yadLabel(label: string): string {
 }
 
 /** Breaks a text into lines, since yad lets a box grow as wide as the screen, and cuts what would be too tall. */
-export function fitToBox(text: string): string {
+export function fitToBox(text: string, { columns, mostLines } = DIALOG): string {
   const lines = text
-    .slice(0, COLUMNS * MOST_LINES * 2)
+    .slice(0, columns * mostLines * 2)
     .split("\n")
-    .flatMap(wrap);
-  return lines.length > MOST_LINES ? `${lines.slice(0, MOST_LINES).join("\n")}…` : lines.join("\n");
+    .flatMap((paragraph) => wrap(paragraph, columns));
+  return lines.length > mostLines ? `${lines.slice(0, mostLines).join("\n")}…` : lines.join("\n");
 }
 
-function wrap(paragraph: string): string[] {
+function wrap(paragraph: string, columns: number): string[] {
   const lines: string[] = [];
   let line = "";
   for (const piece of paragraph.match(UNBREAKABLE) ?? []) {
-    if (line && columnsOf(line + piece.trimEnd()) > COLUMNS) {
+    if (line && columnsOf(line + piece.trimEnd()) > columns) {
       lines.push(line.trimEnd());
       line = "";
     }
