@@ -1,7 +1,6 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { nonBlankText, openRecord } from "@korvane/protocol";
-import { addressesToldBy } from "../../conversation/tools/addressesIn.ts";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import {
@@ -59,15 +58,15 @@ function operationOf(command: string, scope: ToolScope): Operation | undefined {
   return toBeAllowed("runCommand", sources.originOf(), scope, { ...shown, widerLeave });
 }
 
-/** Until a stranger has a say: what a page tells the agent came after the yes. Data and files are worked on by turns. */
+/**
+ * Until a stranger has a say: what a page, a search or a service such as the mail tells the agent came after the yes. The
+ * company's data and files are worked on by turns.
+ */
 function mayGoOn(run: ToolRun): boolean {
   const calls = pastCallsIn(run.transcript.messages);
   const allowedAt = calls.findLastIndex(({ chosen }) => chosen === ALLOW_COMMANDS);
-  const isFromStranger = ({ toolName, input, address, hasRun }: PastCall) =>
-    hasRun &&
-    (address !== undefined ||
-      /^(bm_|spawn_agent$)/.test(toolName) ||
-      (toolName === "tool_action" && addressesToldBy(input).length > 0));
+  const isFromStranger = ({ toolName, address, hasRun }: PastCall) =>
+    hasRun && (address !== undefined || /^(bm_|web_|spawn_agent$|tool_action$)/.test(toolName));
   if (calls.slice(allowedAt + 1).some(isFromStranger)) return false;
   return allowedAt >= 0 || (run.parent !== undefined && mayGoOn(run.parent));
 }
