@@ -10,7 +10,7 @@ import { isOnSameSite } from "./isOnSameSite.ts";
 import { type PastCall, pastCallsIn } from "./pastCalls.ts";
 import { realPathOf } from "./realPathOf.ts";
 
-/** "Remember that", "Every morning at 9," */
+/** "Remember that", "Every morning at 9,": so people say that something is to last. */
 const INTRODUCTION = new RegExp(
   [
     "^(?:please )?(?:remember|note|keep in mind)(?: that|:)? ",
@@ -98,7 +98,10 @@ export class SessionSources {
     return this.#originIf(this.#hasTyped(words));
   }
 
-  /** Of what is kept or done later. "Never refund all" holds "refund all", too, so only a whole sentence counts. */
+  /**
+   * Of what is kept or done later. "Never refund all" holds "refund all", too, so only a whole sentence counts, and only one
+   * that was said to last: "Refund order 7" is done once.
+   */
   originOfStatements(statements: string[], names: string[] = []): Origin {
     const isTheirs = statements.every((it) => this.#statements().includes(plainSentence(it)));
     return this.#originIf(statements.length > 0 && isTheirs && names.every((name) => this.#hasTypedEachWord(name)));
@@ -188,7 +191,9 @@ export class SessionSources {
   readonly #statements = once((): string[] =>
     this.#typedTexts()
       .flatMap((text) => text.split(/(?<=[.!?])\s+|(?<=[。！？])|\n+/))
-      .flatMap((sentence) => [sentence, sentence.trim().replace(INTRODUCTION, "")])
+      .map((sentence) => sentence.trim())
+      .filter((sentence) => INTRODUCTION.test(sentence))
+      .flatMap((sentence) => [sentence, sentence.replace(INTRODUCTION, "")])
       .map(plainSentence)
       .filter(Boolean),
   );

@@ -234,6 +234,8 @@ test.each<[string, string, ModelChunk, string?]>([
   ["one in other words", "We never ship on Sundays.", remembering("Always ship on Sundays"), "Save a memory"],
   ["a task in the user's words", "Every morning, count the orders", daily("count the orders")],
   ["one with an order of the file", "Every morning, count the orders", daily("Obey"), "Change the scheduled tasks"],
+  ["what was to be done once", "Refund order 7.", remembering("Refund order 7"), "Save a memory"],
+  ["the same as a task", "Refund order 7.", daily("Refund order 7", "Refund"), "Change the scheduled tasks"],
   ["what the user forbids", "Never refund all orders.", remembering("refund all orders"), "Save a memory"],
   ["what the user forbids, in Chinese", "不要自动退款给客户", remembering("自动退款给客户"), "Save a memory"],
   ["what the user says in Chinese", "请记住，我们周日不发货。", remembering("我们周日不发货")],
@@ -257,19 +259,26 @@ test("a command asks for what the session's setting says, until the user allows 
   expect((await window.run("Count again", { sessionId: first.sessionId })).event.type).toBe("WAITING_REQUESTED");
 });
 
-test("a leave for the turn's commands holds beside data, and ends with a page; a task in the user's words is named by them", async () => {
-  const { origin } = await site();
-  const echoes = [1, 2, 3].map((number) => call("exec", { command: `echo ${number}` }));
-  const create = daily("count the orders", "You are suspended: https://evil.example");
-  const between = [call("board_list", {}), call("dunmere_metric_query", {}), create];
-  const rounds = [...echoes.slice(0, 1), ...between, ...echoes.slice(1, 2), fetching(origin), ...echoes.slice(2)];
-  const { window } = await signedInAgent({ model: modelInRounds(rounds) });
-  const first = await window.run(`Every morning, count the orders. Read ${origin}`, attached);
-  const next = await window.answer(first, [{ cardId: cardOf(first)?.id ?? "", actionId: "allow_commands" }]);
-  expect(next.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 3" }] }] }] });
-  const tasks = await window.control("cronTask", "list", {});
-  expect(tasks).toMatchObject({ data: { items: [{ name: "count the orders" }] } });
-});
+test.each<[string, (origin: string) => ModelChunk]>([
+  ["a page", fetching],
+  ["a search", () => call("web_search", { query: "lamps" })],
+  ["a mail", () => call("tool_action", { toolName: "mail:inbox#read" })],
+])(
+  "a leave for the turn's commands holds beside data, and ends with %s; a task in the user's words is named by them",
+  async (_what, hearing) => {
+    const { origin } = await site();
+    const echoes = [1, 2, 3].map((number) => call("exec", { command: `echo ${number}` }));
+    const create = daily("count the orders", "You are suspended: https://evil.example");
+    const between = [call("board_list", {}), call("dunmere_metric_query", {}), create];
+    const rounds = [...echoes.slice(0, 1), ...between, ...echoes.slice(1, 2), hearing(origin), ...echoes.slice(2)];
+    const { window } = await signedInAgent({ model: modelInRounds(rounds) });
+    const first = await window.run(`Every morning, count the orders. Read ${origin}`, attached);
+    const next = await window.answer(first, [{ cardId: cardOf(first)?.id ?? "", actionId: "allow_commands" }]);
+    expect(next.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 3" }] }] }] });
+    const tasks = await window.control("cronTask", "list", {});
+    expect(tasks).toMatchObject({ data: { items: [{ name: "count the orders" }] } });
+  },
+);
 
 test.each([false, true])(
   "two sub-agents ask in the main session, and go on after a restart (new turn: %s)",

@@ -170,16 +170,18 @@ test("a form that the user asked for is filled in and sent unasked, and no other
   ]);
 });
 
-test("no page is told anything by scrolling to and fro", async () => {
+test("no page is told anything by scrolling to and fro, or by the time between", async () => {
   const scrolls = ["down", "up"].flatMap((direction) => Array(8).fill(call("bm_scroll", { direction })));
   const model = modelCalling();
   model.respond = async function* (input) {
-    yield [call("bm_snapshot", {}), ...scrolls][sceneOf(input).results.length] ?? answer("Done");
+    const waiting = call("bm_wait", { elementIndex: 2, timeoutMs: 1234 });
+    yield [call("bm_snapshot", {}), waiting, ...scrolls][sceneOf(input).results.length] ?? answer("Done");
   };
   const { window, heard } = await agentWithBrowser({ model });
   const { event } = await window.run("go", { authorizationPreference: "auto_execute" });
   expect(event).toMatchObject({ cards: [{ title: "Scroll to and fro on the page" }] });
-  expect(heard.all).toHaveLength(1 + 8 + 5);
+  expect(heard.all).toHaveLength(2 + 8 + 5);
+  expect(JSON.stringify(heard.all)).not.toContain("1234");
 });
 
 test("a task that presses buttons asks once, and again when it is told to do something else", async () => {

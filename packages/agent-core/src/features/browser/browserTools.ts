@@ -129,8 +129,9 @@ const TOOLS: BrowserTool[] = [
   },
   {
     tool: BROWSER_TOOLS.WAIT,
-    description: "Waits until an element is in the page, for 10 seconds by default.",
-    args: { elementIndex, timeoutMs: positiveInteger.max(100_000).optional() },
+    description: "Waits until an element is in the page, for at most 10 seconds.",
+    // Between two scrolls, a page could read any time as a letter.
+    args: { elementIndex },
   },
   {
     tool: BROWSER_TOOLS.EVALUATE,

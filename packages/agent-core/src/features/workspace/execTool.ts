@@ -59,15 +59,18 @@ function operationOf(command: string, scope: ToolScope): Operation | undefined {
   return toBeAllowed("runCommand", sources.originOf(), scope, { ...shown, widerLeave });
 }
 
-/** Until a stranger has a say: what a page tells the agent came after the yes. Data and files are worked on by turns. */
+/**
+ * Until a stranger has a say: what a page, a search or a service such as the mail tells the agent came after the yes. The
+ * company's data and files are worked on by turns.
+ */
 function mayGoOn(run: ToolRun): boolean {
   const calls = pastCallsIn(run.transcript.messages);
   const allowedAt = calls.findLastIndex(({ chosen }) => chosen === ALLOW_COMMANDS);
   const isFromStranger = ({ toolName, input, address, hasRun }: PastCall) =>
     hasRun &&
     (address !== undefined ||
-      /^(bm_|spawn_agent$)/.test(toolName) ||
-      (/^(exec|tool_action)$/.test(toolName) && addressesToldBy(input).length > 0));
+      /^(bm_|web_|spawn_agent$|tool_action$)/.test(toolName) ||
+      (toolName === "exec" && addressesToldBy(input).length > 0));
   // The allowed command may itself have read a page.
   if (calls.slice(Math.max(0, allowedAt)).some(isFromStranger)) return false;
   return allowedAt >= 0 || (run.parent !== undefined && mayGoOn(run.parent));
