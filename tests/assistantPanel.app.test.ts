@@ -164,6 +164,9 @@ test("a child session opens over its parent, and a visit is left alone by what a
   await page.movePointer(THREAD);
   await page.releasePointer();
   await page.waitFor(`${sessionRow("slow")}[aria-current]`);
+  // Its row would move to the top when it ends, under somebody's click.
+  await page.click(`${ASSISTANT} button[aria-label="Stop"]`);
+  await page.waitFor(`${ASSISTANT} button[aria-label="Send"]`);
   await holdDown("agents");
   await page.releasePointer();
   await page.waitFor(`${sessionRow("slow")}:not([aria-current])`);
