@@ -174,14 +174,14 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
   });
 
   test("an embedded page takes no keys and saves no file before somebody presses in it, which its frame then tells", async () => {
-    const foreign = await serve(({ url }, response) => {
+    const foreign = await serve((_request, response) => {
       // As pages do it: in a frame that has gone by the time that anybody asks.
-      const save = `const link = { href: URL.createObjectURL(new Blob(["1"])), download: document.title };
+      const save = `const link = { href: URL.createObjectURL(new Blob(["1"])), download: "report.csv" };
         const frame = document.body.appendChild(document.createElement("iframe"));
         Object.assign(frame.contentDocument.createElement("a"), link).click();
         frame.remove();`;
       response.setHeader("content-type", "text/html");
-      response.end(`<title>${url === "/" ? "report" : "next"}.csv</title><body><input autofocus><script>
+      response.end(`<body><input autofocus><script>
         const save = () => { ${save} };
         save();
         setInterval(() => document.querySelector("input").focus(), 20);
@@ -208,10 +208,6 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     await expect.poll(() => page.click("iframe").then(noted)).toMatch(/^tried;(IFRAME;clicked;)+$/);
     // The browser sometimes forgets what a frame was about to save when it went.
     await expect.poll(() => page.click("iframe").then(reports)).toContain("report.csv");
-
-    const loadNext = (src: string) =>
-      page.evaluate((it: string) => document.querySelector("iframe")?.setAttribute("src", it), src);
-    await expect.poll(() => loadNext(`${foreign}/next`).then(app.output)).toContain("Dropped next.csv");
   });
 
   test("an API origin is readable, with its headers and failures; another origin is not", async () => {

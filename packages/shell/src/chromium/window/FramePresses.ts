@@ -3,7 +3,7 @@ import type { DevToolsSession } from "../devtools/DevToolsPipe.ts";
 /** Is called in a frame when somebody has pressed something there: once for each document is enough. */
 export const PRESS = "shellPress";
 
-/** Knows in which embedded pages somebody has pressed anything since they were loaded. */
+/** Knows in which embedded pages somebody has pressed anything. */
 export class FramePresses {
   /** Also of frames that have gone: for a download, pages make a new one and take it away at once. */
   readonly #parents = new Map<string, string>();
@@ -14,9 +14,7 @@ export class FramePresses {
     const frameOf = new Map<number, string>();
     host.on("Page.frameAttached", ({ frameId, parentFrameId }) => this.#parents.set(frameId, parentFrameId));
     host.on("Runtime.executionContextCreated", ({ context: { id, name, auxData } }) => {
-      if (name !== world || !auxData?.frameId) return;
-      frameOf.set(id, auxData.frameId);
-      this.#pressed.delete(auxData.frameId);
+      if (name === world && auxData?.frameId) frameOf.set(id, auxData.frameId);
     });
     host.on("Runtime.bindingCalled", ({ name, executionContextId }) => {
       const pressed = name === PRESS && frameOf.get(executionContextId);
