@@ -152,7 +152,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
     { workspace_root: " ", workspace_scope: "session", effective_project_id: null },
   ]);
   // A server that somebody else has changed doesn't count as set up here.
-  expect(rowsOf(store, "SELECT fingerprint FROM mcp_operation")).toEqual([{ fingerprint: "" }]);
+  expect(rowsOf(store, "SELECT * FROM mcp_operation")).toEqual([]);
   expect(rowsOf(store, "SELECT workspace FROM agent")).toEqual([{ workspace: join(home, "workspace") }]);
   expect(rowsOf(join(incomingDir, "korvane.db"), "SELECT value FROM desktop_preference")).toEqual([{ value: "tray" }]);
   const read = (path: string) => readFileSync(join(incomingDir, path), "utf8");

@@ -26,7 +26,7 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
       dropTriggers(store);
       rewriteWorkspaces(store, dirname(finalPath));
       // They prove which MCP servers were set up on this computer, whose commands may start. These came from outside.
-      if (columnsOf(store, "mcp_operation").length > 0) store.exec("UPDATE mcp_operation SET fingerprint = ''");
+      if (columnsOf(store, "mcp_operation").length > 0) store.exec("DELETE FROM mcp_operation");
     })();
   } finally {
     closeDatabase(store);
