@@ -48,7 +48,15 @@ function columnsOf(text: string): number {
   return text.replace(/[\u2e80-\u{10ffff}]/gu, "..").length;
 }
 
-/** yad refuses arguments that its locale can't spell, so it is told their encoding. Its tray icon needs X11. */
-export function yadEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  return { ...env, CHARSET: "UTF-8", ...(env.DISPLAY && { GDK_BACKEND: "x11" }) };
+/**
+ * yad refuses arguments that its locale can't spell, so it is told their encoding. Its tray icon needs X11. On buttons for
+ * which the desktop's theme has no icon it shows its own, a green flask, unless `dataDir` has an empty one.
+ */
+export function yadEnvironment(env: NodeJS.ProcessEnv, dataDir?: string): NodeJS.ProcessEnv {
+  return {
+    ...env,
+    CHARSET: "UTF-8",
+    ...(env.DISPLAY && { GDK_BACKEND: "x11" }),
+    ...(dataDir && { XDG_DATA_DIRS: `${env.XDG_DATA_DIRS || "/usr/local/share:/usr/share"}:${dataDir}` }),
+  };
 }
