@@ -1,5 +1,6 @@
 import { range } from "es-toolkit";
-import { DAY_MS, type TimeZone } from "./TimeZone.ts";
+import type { Plan } from "./TaskTable.ts";
+import { DAY_MS, TimeZone } from "./TimeZone.ts";
 
 export class CronSyntaxError extends Error {}
 
@@ -33,6 +34,8 @@ export class CronSchedule {
   /** In milliseconds since midnight, ascending. */
   readonly #timesOfDay: number[];
   readonly #runsEveryHour: boolean;
+  /** Its hours are like "*" or "9-17", which stands for more of them than it names. */
+  readonly #recurs: boolean;
   readonly #days: number[];
   readonly #months: number[];
   readonly #weekdays: number[];
@@ -46,6 +49,7 @@ export class CronSchedule {
     const [minutes, hours] = [valuesOf(minute, MINUTE), valuesOf(hour, HOUR)];
     this.#timesOfDay = hours.flatMap((each) => minutes.map((past) => (each * 60 + past) * 60_000));
     this.#runsEveryHour = hours.length === 24;
+    this.#recurs = hours.length > hour.split(",").length;
     this.#days = valuesOf(day, DAY);
     this.#months = valuesOf(month, MONTH);
     this.#weekdays = valuesOf(weekday, WEEKDAY).map((each) => each % 7);
@@ -71,12 +75,12 @@ export class CronSchedule {
   }
 
   /**
-   * What the clocks jump over on a journey is then in the past. What they show once more on the way west has been done: a
-   * schedule of once a day goes by the date, and only one of several times a day by the hours that have gone.
+   * The time to come, after a journey: in the past, if the clocks have jumped over it. What they show once more on the way
+   * west has been done, but a schedule that recurs goes on by the hours here.
    */
-  nextElsewhere(moment: number, before: TimeZone, here: TimeZone): number | null {
-    const [shownHere = moment] = here.momentsOf(before.wallTimeAt(moment));
-    return this.nextAfter(this.#timesOfDay.length === 1 ? Math.max(moment, shownHere) : moment, here);
+  nextElsewhere({ at, plannedAt, timeZone }: Plan, here: TimeZone): number {
+    const [shownHere = at] = here.momentsOf(new TimeZone(timeZone).wallTimeAt(at));
+    return (this.#recurs && this.nextAfter(plannedAt, here)) || shownHere;
   }
 
   *#wallTimesFrom(start: number): Generator<number> {

@@ -2,7 +2,7 @@ import type { CronTriggerSource } from "@korvane/protocol";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { CronSchedule } from "./CronSchedule.ts";
 import type { TaskRunner } from "./TaskRunner.ts";
-import type { Plan, Task, TaskTable } from "./TaskTable.ts";
+import type { Task, TaskTable } from "./TaskTable.ts";
 import { TimeZone } from "./TimeZone.ts";
 
 /** A timer stands still while the computer sleeps and knows nothing of the clock being set, so none is longer. */
@@ -39,18 +39,13 @@ export class Scheduler {
     this.lookSoon();
   }
 
-  /** The task with its next time, counted from now or, after a journey, from when and where it was planned. */
-  planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned, before?: Plan): Planned & Pick<Task, "next"> {
+  /** The task with its next time from now on. */
+  planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned): Planned & Pick<Task, "next"> {
     if (task.cron === null || task.status === "disabled") return { ...task, next: null };
     const { zone } = this;
-    const schedule = new CronSchedule(task.cron);
-    const plannedAt = before?.plannedAt ?? this.services.surroundings.now();
-    const plannedIn = before?.plannedIn ?? before?.timeZone;
-    const at = plannedIn
-      ? schedule.nextElsewhere(plannedAt, new TimeZone(plannedIn), zone)
-      : schedule.nextAfter(plannedAt, zone);
-    const next = at === null ? null : { at, plannedAt, timeZone: zone.name, ...(plannedIn && { plannedIn }) };
-    return { ...task, next };
+    const plannedAt = this.services.surroundings.now();
+    const at = new CronSchedule(task.cron).nextAfter(plannedAt, zone);
+    return { ...task, next: at === null ? null : { at, plannedAt, timeZone: zone.name } };
   }
 
   /** A task's time has changed. */
@@ -71,9 +66,13 @@ export class Scheduler {
 
   #lookAtAll(): void {
     const { store, surroundings } = this.services;
+    // Node.js keeps the zone of its start, also on a journey. Whenever this variable is let go, it asks the system again,
+    // which the dates that the model hears need, too.
+    if (process.env.TZ === undefined) delete process.env.TZ;
     const now = surroundings.now();
     let soonest = Number.POSITIVE_INFINITY;
-    for (let task of this.tasks.newestFirst().reverse()) {
+    for (const each of this.tasks.newestFirst().reverse()) {
+      let task = this.#broughtHere(each);
       if (!task.next) continue;
       if (this.#isFromWrongClock(task, now)) {
         task = this.tasks.save(this.planned(task));
@@ -85,13 +84,20 @@ export class Scheduler {
           this.runner.enqueue(task, source);
           return this.tasks.save(this.planned(task));
         });
-      } else if (task.next.timeZone !== this.zone.name) {
-        task = this.tasks.save(this.planned(task, task.next));
       }
       soonest = Math.min(soonest, task.next?.at ?? soonest);
     }
     this.runner.startQueued();
-    if (Number.isFinite(soonest)) this.#lookIn(Math.min(soonest - surroundings.now(), LONGEST_WAIT_MS));
+    this.#lookIn(Math.min(soonest - surroundings.now(), LONGEST_WAIT_MS));
+  }
+
+  /** Comes before the question of what is due: at eight in Berlin it isn't eight in New York. */
+  #broughtHere(task: Task): Task {
+    const { cron, next } = task;
+    const { zone } = this;
+    if (!cron || !next || next.timeZone === zone.name) return task;
+    const at = new CronSchedule(cron).nextElsewhere(next, zone);
+    return this.tasks.save({ ...task, next: { ...next, at, timeZone: zone.name } });
   }
 
   /** A plan from the future, or one that is older than the task or than its latest planned run, after which it was made. */

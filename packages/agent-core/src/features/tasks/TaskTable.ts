@@ -24,11 +24,9 @@ export interface Task {
 
 export interface Plan {
   at: number;
-  /** When the one before was due, or the task changed. A journey only plans anew from there. */
+  /** When the one before was due, or the task changed. */
   plannedAt: number;
   timeZone: string;
-  /** Where that was, after a journey. */
-  plannedIn?: string;
 }
 
 export class TaskTable {

@@ -157,7 +157,8 @@ test("the next time follows the time zone, the schedule, the switch and a correc
   // Further off than one timer can reach.
   await window.control("cronTask", "update", { id, cron: "0 8 1 2 *" });
   vi.advanceTimersByTime(DAY);
-  await expectRuns(id);
+  // Of the first day, whose eight o'clock the clocks jumped over.
+  await expectRuns(id, { status: "success" });
   expect(await next()).toBe("2027-02-01T00:00");
 });
 
@@ -190,6 +191,31 @@ test("a time that a journey east jumps over is made up, and one west doesn't bri
   }
   await expectRuns(id, { status: "success" }, { status: "success" });
   expect(await get(id)).toMatchObject({ nextExecutionTime: "2027-01-06T13:00:00.000Z" });
+});
+
+test("what the clocks show once more on a journey west, also asleep, has been done, but what recurs goes on", async () => {
+  const { window, create, get, runsOf } = await agentWithTasks();
+  const crons = ["0 8 * * *", "0 9,18 * * *", "0 9-19 * * *"];
+  const ids = await Promise.all(crons.map(async (cron) => (await create("hello", { cron })).id));
+  vi.advanceTimersByTime(12 * HOUR);
+  const runsAndNextIn = async (timezone: string) => {
+    await window.control("preference", "update", { uiLocale: "en", timezone });
+    return Promise.all(
+      ids.map(async (id) => `${(await runsOf(id)).length}, ${(await get(id)).nextExecutionTime?.slice(0, 16)}`),
+    );
+  };
+  // Half past two in the afternoon, and half past six in the morning.
+  expect(await runsAndNextIn("America/New_York")).toEqual([
+    "1, 2027-01-05T13:00",
+    "2, 2027-01-05T14:00",
+    "11, 2027-01-04T20:00",
+  ]);
+  vi.setSystemTime("2027-01-05T14:30Z");
+  expect(await runsAndNextIn("America/Los_Angeles")).toEqual([
+    "1, 2027-01-05T16:00",
+    "2, 2027-01-05T17:00",
+    "12, 2027-01-05T17:00",
+  ]);
 });
 
 test("a task that was paused during a run stays off when quitting has cut that off", async () => {
