@@ -1,6 +1,5 @@
 import { range } from "es-toolkit";
-import type { Plan } from "./TaskTable.ts";
-import { DAY_MS, TimeZone } from "./TimeZone.ts";
+import { DAY_MS, type TimeZone } from "./TimeZone.ts";
 
 export class CronSyntaxError extends Error {}
 
@@ -75,12 +74,12 @@ export class CronSchedule {
   }
 
   /**
-   * The time to come, after a journey: in the past, if the clocks have jumped over it. What they show once more on the way
-   * west has been done, but a schedule that recurs goes on by the hours here.
+   * After a journey the next time is when the clocks show it here: in the past, if they have jumped over it. What they show
+   * once more on the way west has been done. Only a schedule that recurs goes on from now, unless its time has passed.
    */
-  nextElsewhere({ at, plannedAt, timeZone }: Plan, here: TimeZone): number {
-    const [shownHere = at] = here.momentsOf(new TimeZone(timeZone).wallTimeAt(at));
-    return (this.#recurs && this.nextAfter(plannedAt, here)) || shownHere;
+  nextElsewhere(next: number, before: TimeZone, here: TimeZone, now: number): number {
+    if (this.#recurs) return next > now ? (this.nextAfter(now, here) ?? next) : next;
+    return here.momentsOf(before.wallTimeAt(next))[0] ?? next;
   }
 
   *#wallTimesFrom(start: number): Generator<number> {

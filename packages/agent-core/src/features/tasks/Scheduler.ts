@@ -72,7 +72,7 @@ export class Scheduler {
     const now = surroundings.now();
     let soonest = Number.POSITIVE_INFINITY;
     for (const each of this.tasks.newestFirst().reverse()) {
-      let task = this.#broughtHere(each);
+      let task = this.#broughtHere(each, now);
       if (!task.next) continue;
       if (this.#isFromWrongClock(task, now)) {
         task = this.tasks.save(this.planned(task));
@@ -92,11 +92,11 @@ export class Scheduler {
   }
 
   /** Comes before the question of what is due: at eight in Berlin it isn't eight in New York. */
-  #broughtHere(task: Task): Task {
+  #broughtHere(task: Task, now: number): Task {
     const { cron, next } = task;
     const { zone } = this;
     if (!cron || !next || next.timeZone === zone.name) return task;
-    const at = new CronSchedule(cron).nextElsewhere(next, zone);
+    const at = new CronSchedule(cron).nextElsewhere(next.at, new TimeZone(next.timeZone), zone, now);
     return this.tasks.save({ ...task, next: { ...next, at, timeZone: zone.name } });
   }
 

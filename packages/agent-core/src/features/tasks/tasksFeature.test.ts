@@ -204,11 +204,12 @@ test("what the clocks show once more on a journey west, also asleep, has been do
       ids.map(async (id) => `${(await runsOf(id)).length}, ${(await get(id)).nextExecutionTime?.slice(0, 16)}`),
     );
   };
-  // Half past two in the afternoon, and half past six in the morning.
+  // Half past six in the evening, and half past six in the morning.
+  vi.setSystemTime("2027-01-04T23:30Z");
   expect(await runsAndNextIn("America/New_York")).toEqual([
     "1, 2027-01-05T13:00",
     "2, 2027-01-05T14:00",
-    "11, 2027-01-04T20:00",
+    "11, 2027-01-05T00:00",
   ]);
   vi.setSystemTime("2027-01-05T14:30Z");
   expect(await runsAndNextIn("America/Los_Angeles")).toEqual([
