@@ -40,11 +40,12 @@ export class CronSchedule {
   readonly #weekdays: number[];
   readonly #takesEitherDay: boolean;
 
-  /** Throws a `CronSyntaxError`. */
-  constructor(text: string) {
+  /** Throws a `CronSyntaxError`. Earlier versions took steps that a new schedule may not have. */
+  constructor(text: string, { isNew = false } = {}) {
     const fields = text.trim().toLowerCase().split(/\s+/);
     if (fields.length !== 5) throw new CronSyntaxError("it needs five fields: minute, hour, day, month and weekday");
     const [minute = "", hour = "", day = "", month = "", weekday = ""] = fields;
+    const valuesOf = (field: string, of: Field) => valuesIn(field, of, isNew);
     const [minutes, hours] = [valuesOf(minute, MINUTE), valuesOf(hour, HOUR)];
     this.#timesOfDay = hours.flatMap((each) => minutes.map((past) => (each * 60 + past) * 60_000));
     this.#runsEveryHour = hours.length === 24;
@@ -99,7 +100,7 @@ export class CronSchedule {
 }
 
 /** A field is a list of "*", "5" or "1-5", each perhaps with a step like "/2". */
-function valuesOf(text: string, field: Field): number[] {
+function valuesIn(text: string, field: Field, isNew: boolean): number[] {
   const values = text.split(",").flatMap((item) => {
     const [match, first, last, step] = /^(?:\*|(\w+)(?:-(\w+))?)(?:\/(\d+))?$/.exec(item) ?? [];
     const from = first ? numberOf(first, field, field.lowest) : field.lowest;
@@ -108,7 +109,7 @@ function valuesOf(text: string, field: Field): number[] {
     const fits = match && field.lowest <= from && from <= to && to <= field.highest && stride >= 1;
     if (!fits) throw new CronSyntaxError(`"${item}" is no ${field.name} (${field.lowest}-${field.highest})`);
     // "*/90" would run each hour, since every field begins anew.
-    if (stride > field.highest - field.lowest + 1) {
+    if (isNew && stride > field.highest - field.lowest + 1) {
       throw new CronSyntaxError(`"${item}" is a longer step than its field, the ${field.name}, has values`);
     }
     return range(from, to + 1).filter((value) => (value - from) % stride === 0);

@@ -213,7 +213,7 @@ export class ScheduledTasks {
 
   requireSchedule(cron: string): void {
     try {
-      const next = new CronSchedule(cron).nextAfter(this.services.surroundings.now(), this.zone);
+      const next = new CronSchedule(cron, { isNew: true }).nextAfter(this.services.surroundings.now(), this.zone);
       if (next === null) throw new CronSyntaxError("that day never comes");
     } catch (error) {
       if (!(error instanceof CronSyntaxError)) throw error;

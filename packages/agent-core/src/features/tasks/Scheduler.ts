@@ -56,39 +56,46 @@ export class Scheduler {
   /** Sets off what is due and starts what is queued. What can't be stored, as on a full disk, stays due. */
   look(): void {
     if (this.services.life.aborted) return;
+    this.#lookIn(LONGEST_WAIT_MS);
+    this.#attempt(() => {
+      // Node.js keeps the zone of its start, also on a journey. Whenever this variable is let go, it asks the system again,
+      // which the dates that the model hears need, too.
+      if (process.env.TZ === undefined) delete process.env.TZ;
+      const { surroundings } = this.services;
+      const now = surroundings.now();
+      let soonest = now + LONGEST_WAIT_MS;
+      for (const task of this.tasks.newestFirst().reverse()) {
+        // By itself, so that a faulty one holds up no other.
+        this.#attempt(() => {
+          soonest = Math.min(soonest, this.#lookAt(task, now) ?? soonest);
+        });
+      }
+      this.runner.startQueued();
+      this.#lookIn(soonest - surroundings.now());
+    });
+  }
+
+  #attempt(work: () => void): void {
     try {
-      this.#lookAtAll();
+      work();
     } catch (error) {
       this.services.log.failure("scheduled tasks have to wait", error);
-      this.#lookIn(LONGEST_WAIT_MS);
     }
   }
 
-  #lookAtAll(): void {
-    const { store, surroundings } = this.services;
-    // Node.js keeps the zone of its start, also on a journey. Whenever this variable is let go, it asks the system again,
-    // which the dates that the model hears need, too.
-    if (process.env.TZ === undefined) delete process.env.TZ;
-    const now = surroundings.now();
-    let soonest = Number.POSITIVE_INFINITY;
-    for (const each of this.tasks.newestFirst().reverse()) {
-      let task = this.#broughtHere(each, now);
-      if (!task.next) continue;
-      if (this.#isFromWrongClock(task, now)) {
-        task = this.tasks.save(this.planned(task));
-      } else if (task.next.at <= now) {
-        const source = this.#sourceOf(task.next.at, now);
-        this.runner.dropUnanswerable(task.id);
-        // Together, so that a crash neither loses this time nor runs it twice.
-        task = store.atomically(() => {
-          this.runner.enqueue(task, source);
-          return this.tasks.save(this.planned(task));
-        });
-      }
-      soonest = Math.min(soonest, task.next?.at ?? soonest);
-    }
-    this.runner.startQueued();
-    this.#lookIn(Math.min(soonest - surroundings.now(), LONGEST_WAIT_MS));
+  /** Gives the task's next time. */
+  #lookAt(stored: Task, now: number): number | undefined {
+    const task = this.#broughtHere(stored, now);
+    if (!task.next) return undefined;
+    if (this.#isFromWrongClock(task, now)) return this.tasks.save(this.planned(task)).next?.at;
+    if (task.next.at > now) return task.next.at;
+    const source = this.#sourceOf(task.next.at, now);
+    this.runner.dropUnanswerable(task.id);
+    // Together, so that a crash neither loses this time nor runs it twice.
+    return this.services.store.atomically(() => {
+      this.runner.enqueue(task, source);
+      return this.tasks.save(this.planned(task)).next?.at;
+    });
   }
 
   /** Comes before the question of what is due: at eight in Berlin it isn't eight in New York. */

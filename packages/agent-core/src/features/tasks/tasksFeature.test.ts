@@ -451,6 +451,21 @@ test("a time that comes while the disk is full is made up, and takes nothing dow
   await expectRuns(id, { status: "success" });
 });
 
+test("a schedule that only earlier versions took goes on, and one that nobody understands holds up no other task", async () => {
+  const first = await agentWithTasks();
+  const ids = [(await first.create("hello")).id, (await first.create("hello")).id, (await first.create("hello")).id];
+  first.agent.kill();
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  const change = store.prepare("UPDATE cron_task SET state = json_set(state, '$.cron', ?) WHERE id = ?");
+  for (const [index, cron] of ["every day", "*/90 * * * *"].entries()) change.run(cron, ids[index]);
+  closeDatabase(store);
+
+  const { expectRuns, get } = await agentWithTasks({ home: first.home });
+  vi.advanceTimersByTime(HOUR);
+  for (const id of ids.slice(1)) await expectRuns(id, { status: "success" });
+  expect(await get(ids[1] ?? "")).toMatchObject({ nextExecutionTime: "2027-01-04T09:00:00.000Z" });
+});
+
 test("runs share the bound session, queue behind the user's own turn, and leave one that is archived or deleted", async () => {
   const { window, create, runNow, get, expectRuns } = await agentWithTasks();
   const { id } = await create("ask", { cron: null, sessionPolicy: "reuse_bound_session" });
@@ -577,6 +592,7 @@ test("a model that is gone fails the start, tells the inbox once and leaves no s
 test.each([
   [{ cron: "every day" }, "INVALID_PARAMS"],
   [{ cron: "0 8 30 2 *" }, "INVALID_PARAMS"],
+  [{ cron: "*/90 * * * *" }, "INVALID_PARAMS"],
   [{ modelRef: "korvane-retired" }, "INVALID_STATE"],
   [{ agentId: "gone" }, "NOT_FOUND"],
   [{ sessionPolicy: "reuse_bound_session", boundSessionId: "gone" }, "NOT_FOUND"],
