@@ -62,14 +62,18 @@ export function formatNumber(format: Format, code: string, value: number): strin
   const ofNumbers = sections.filter((section) => !section.includes("@"));
   const limits = ofNumbers.map((section) => section.find((it) => /^\[[<=>]/.test(it)));
   const names = limits.map((limit = "", index) => `${limit}"${index}"`);
-  const chosen = Number(format(names.join(";"), value));
+  const sectionOf = (number: number) => Number(format(names.join(";"), number));
+  const chosen = sectionOf(value);
   const section = ofNumbers[chosen] ?? ["General"];
 
-  // The second section is for negative numbers, and has signs of its own. Beside a limit such as 10,000 it is for the rest.
-  const isForNegatives = limits.some(Boolean)
-    ? section.some((token) => /^(?:\\?-|\[<=?0\])$/.test(token))
-    : chosen === 1;
-  let shown = isForNegatives ? Math.abs(value) : value;
+  // The section that begins below zero has signs of its own. One that begins at -1,000 has them if it writes them.
+  const { MIN_VALUE } = Number;
+  const lacksSign =
+    value < 0 &&
+    (chosen === sectionOf(MIN_VALUE) ||
+      (chosen !== sectionOf(-MIN_VALUE) && !section.some((token) => /^["\\]?[-(]/.test(token))));
+  // The library rounds halves upwards, also below zero.
+  let shown = Math.abs(value);
   const lastDigit = section.findLastIndex((token) => DIGIT.test(token));
   const isPart = lastDigit < 0 ? PART_OF_DATE : PART_OF_NUMBER;
   const usable = section.map((token, index) => {
@@ -85,5 +89,23 @@ export function formatNumber(format: Format, code: string, value: number): strin
     if (isPart.test(token)) return token.replace(/^a{3,}$/i, (weekday) => "d".repeat(weekday.length));
     return `"${token.replace(/^!/, "")}"`;
   });
-  return format(usable.join(""), shown);
+  const text = format(usable.join(""), shown);
+  return lacksSign && /[1-9]/.test(text) ? `-${text}` : text;
+}
+
+/** For whoever calculates with it: nothing is rounded or given in thousands, and a date has its year. */
+export function exactNumber(format: Format, code: string, value: number): string {
+  const tokens: string[] = code.match(TOKENS) ?? [];
+  const isDuration = tokens.some((it) => /^\[[hms]+\]$/i.test(it));
+  if (isDuration || (!tokens.some((it) => DIGIT.test(it)) && tokens.some((it) => PART_OF_DATE.test(it)))) {
+    const day = value % 1 ? `${SHORT_DATE} hh:mm:ss` : SHORT_DATE;
+    return formatNumber(format, isDuration || value < 1 ? "[h]:mm:ss" : day, value) || String(value);
+  }
+  const [scaled, unit] = tokens.includes("%") ? [value * 100, "%"] : [value, ""];
+  // Without the trace that a computer's fractions leave, as above.
+  const exact = Number.isInteger(scaled) ? scaled : Number(scaled.toPrecision(15));
+  // A currency, and the zeros of "00123", stay where the text has all of the number: its digits and its sign.
+  const shown = formatNumber(format, code, value).trim();
+  const digits = Number.parseFloat(shown.replace(/[^\d.]/g, ""));
+  return digits === Math.abs(exact) && (value >= 0 || shown.includes("-")) ? shown : `${exact}${unit}`;
 }
