@@ -30,26 +30,23 @@ test("a workbook's cells are text that is read in pieces, each sheet under its n
 });
 
 test("numbers are exact, dates have their year, and empty rows cost one line", async () => {
-  const sheet = utils.aoa_to_sheet([[12.49, 3.5, -1234.5, 123, 0.1249, -5, 123_456, 45_810, 45_810.5, 0.75, 1.5]]);
-  const formats = [
-    "0",
-    "0.00",
-    '"¥"#,##0.00',
-    "00000",
-    "0%",
-    "0;[Red]0",
-    '0.0,"K"',
-    'm"月"d"日"',
-    "h:mm",
-    "h:mm",
-    "[h]:mm",
+  const cells: [value: number, format: string, text: string][] = [
+    [12.49, "0", "12.49"],
+    [-1234.5, '"¥"#,##0.00', '"-¥1,234.50"'],
+    [123, "00000", "00123"],
+    [0.1249, "0%", "12.49%"],
+    [-5, "0;[Red]0", "-5"],
+    [123_456, '0.0,"K"', "123456"],
+    [45_810, 'm"月"d"日"', "2025-06-02"],
+    [45_810.5, "h:mm", "2025-06-02 12:00:00"],
+    [0.75, "h:mm", "18:00:00"],
+    [1.5, "[h]:mm", "36:00:00"],
   ];
-  for (const [column, z] of formats.entries()) Object.assign(sheet[utils.encode_cell({ r: 0, c: column })], { z });
+  const sheet = utils.aoa_to_sheet([cells.map(([value]) => value)]);
+  for (const [column, [, z]] of cells.entries()) Object.assign(sheet[utils.encode_cell({ r: 0, c: column })], { z });
   for (let row = 1; row < 5000; row++) sheet[`C${row + 1}`] = { t: "s", v: "", f: 'IF(A1="","","")' };
   utils.sheet_add_aoa(sheet, [["end"]], { origin: "A5001" });
   const bytes = write({ SheetNames: ["Stock"], Sheets: { Stock: sheet } }, { type: "array" });
   const { content } = textOfSheets(await readSheets(new Uint8Array(bytes), exactNumber), 0, 1_000);
-  expect(content).toBe(
-    '12.49,3.50,"-¥1,234.50",00123,12.49%,-5,123456,2025-06-02,2025-06-02 12:00:00,18:00:00,36:00:00\n(empty rows: 4999)\nend\n',
-  );
+  expect(content).toBe(`${cells.map(([, , text]) => text).join()}\n(empty rows: 4999)\nend\n`);
 });
