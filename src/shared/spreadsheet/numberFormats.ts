@@ -93,7 +93,7 @@ export function formatNumber(format: Format, code: string, value: number): strin
   return lacksSign && /[1-9]/.test(text) ? `-${text}` : text;
 }
 
-/** For whoever calculates with it: nothing is rounded or given in thousands, and a date has its year. */
+/** For whoever calculates with it: a date has its year, and a number that is shown rounded or in thousands stands whole. */
 export function exactNumber(format: Format, code: string, value: number): string {
   const tokens: string[] = code.match(TOKENS) ?? [];
   const isDuration = tokens.some((it) => /^\[[hms]+\]$/i.test(it));
@@ -101,11 +101,10 @@ export function exactNumber(format: Format, code: string, value: number): string
     const day = value % 1 ? `${SHORT_DATE} hh:mm:ss` : SHORT_DATE;
     return formatNumber(format, isDuration || value < 1 ? "[h]:mm:ss" : day, value) || String(value);
   }
-  const [scaled, unit] = tokens.includes("%") ? [value * 100, "%"] : [value, ""];
-  // Without the trace that a computer's fractions leave, as above.
-  const exact = Number.isInteger(scaled) ? scaled : Number(scaled.toPrecision(15));
-  // A currency, and the zeros of "00123", stay where the text has all of the number: its digits and its sign.
+  // "00123" and "$9.50" stay. Where digits or the sign are missing, the number takes the text's place, or stands beside a unit.
   const shown = formatNumber(format, code, value).trim();
+  const exact = Number.isInteger(value) ? value : Number(value.toPrecision(15));
   const digits = Number.parseFloat(shown.replace(/[^\d.]/g, ""));
-  return digits === Math.abs(exact) && (value >= 0 || shown.includes("-")) ? shown : `${exact}${unit}`;
+  if (digits === Math.abs(exact) && (value >= 0 || /[-(]/.test(shown))) return shown;
+  return /[^-\d.,\s]/.test(shown) ? `${shown} (${exact})` : String(exact);
 }

@@ -74,7 +74,9 @@ const MARKUP_SIGNS: Record<string, string> = { "<": "&lt;", ">": "&gt;", "&": "&
 /** The library deletes the white space beside any tag, also between two words. So only a table's own tags stay. */
 const OTHER_TAGS = /<!--.*?(?:-->|$)|<(?!\/?(?:table|t[rdh]|br)\b)[^<>]*>/gis;
 
-/** Of a web page from its first row on, or of a whole workbook that is written as XML: its rows have another name. */
+const BLOCK = /^<\/?(?:p|div|li|d[dt]|h[1-6])\b/i;
+
+/** Of a web page from its first table on, or of a whole workbook that is written as XML: its rows have another name. */
 async function plainMarkup(text: string): Promise<string> {
   const { parseFragment } = await import("parse5");
   const signOf = memoize((name: string) => {
@@ -84,8 +86,9 @@ async function plainMarkup(text: string): Promise<string> {
     return MARKUP_SIGNS[sign] ?? (sign === "\n" ? name : sign);
   });
   const markup = text.replace(/&#?\w+;/g, signOf).trimStart();
-  const start = markup.search(/<tr\b/i);
-  return start < 0 ? markup : `<table>${markup.slice(start).replace(OTHER_TAGS, "")}`;
+  if (!/<tr\b/i.test(markup)) return markup;
+  const tables = markup.slice(markup.search(/<table\b/i));
+  return tables.replace(OTHER_TAGS, (tag) => (BLOCK.test(tag) ? " " : ""));
 }
 
 /** By how the file begins: as a zip archive, or as one of the older kinds. */
