@@ -72,7 +72,7 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = fo
 const MARKUP_SIGNS: Record<string, string> = { "<": "&lt;", ">": "&gt;", "&": "&amp;", '"': "&quot;" };
 
 /** The library deletes the white space beside any tag, also between two words. So only a table's own tags stay. */
-const OTHER_TAGS = /<!--.*?(?:-->|$)|<(?!\/?(?:table|t[rdh]|br)\b)[^<>]*>/gis;
+const OTHER_TAGS = /<!--.*?-->|<(?!\/?(?:table|t[rdh]|br)\b)[^<>]*>/gis;
 
 const BLOCK = /^<\/?(?:p|div|li|d[dt]|h[1-6])\b/i;
 
