@@ -4,10 +4,10 @@ import { memoize, range } from "es-toolkit";
 const MARK = "\uFEFF";
 
 /**
- * As the text that it replaces was written, with its byte-order mark. A character that is missing there makes it UTF-8 with
- * a mark, by which spreadsheet programs know that.
+ * As the text that it replaces was written, with its byte-order mark. A character that is missing there makes it UTF-8: in
+ * a table with a mark, by which spreadsheet programs know that.
  */
-export function encodeLike(before: Uint8Array, text: string): Uint8Array {
+export function encodeLike(before: Uint8Array, text: string, path: string): Uint8Array {
   const encoding = encodingOf(before);
   const isMarked = new TextDecoder(encoding, { ignoreBOM: true }).decode(before.subarray(0, 3)).startsWith(MARK);
   const marked = text.startsWith(MARK) ? text : MARK + text;
@@ -16,7 +16,9 @@ export function encodeLike(before: Uint8Array, text: string): Uint8Array {
   if (encoding === "utf-16be") return Buffer.from(marked, "utf16le").swap16();
   const codes = codesOf(encoding);
   const bytes = Array.from(text, (character) => codes.get(character) ?? []);
-  return bytes.every(({ length }) => length > 0) ? Uint8Array.from(bytes.flat()) : Buffer.from(marked);
+  return bytes.every(({ length }) => length > 0)
+    ? Uint8Array.from(bytes.flat())
+    : Buffer.from(/\.(?:csv|tsv|txt)$/i.test(path) ? marked : text);
 }
 
 /** By their characters. Node.js reads these encodings, but doesn't write them. */

@@ -53,7 +53,14 @@ export const fileTools = (): Tool[] => [
     resultOrigin: "ours",
     description: "Writes a file, replacing one of that name, which you must have read.",
     writes: true,
-    args: openRecord({ path: nonEmptyText, content: z.string(), encoding: z.enum(["utf8", "base64"]).default("utf8") }),
+    args: openRecord({
+      path: nonEmptyText,
+      content: z.string(),
+      encoding: z
+        .enum(["utf8", "base64"])
+        .optional()
+        .describe("Bytes come as base64. A text keeps the encoding of the file that it replaces, unless you say utf8."),
+    }),
     prepare({ path: given, content, encoding }, scope) {
       const path = pathOf(scope, given);
       const operation = outsideWrite(scope, path, [["content", scope.run.say("labels.content"), content]]);
@@ -61,7 +68,7 @@ export const fileTools = (): Tool[] => [
       return {
         // What can't be done needn't be asked about.
         operation: operation && { ...operation, asOfNow: () => bytesNow().then(() => operation) },
-        work: async () => write(path, await bytesNow()),
+        work: async () => write(path, await bytesNow(), encoding !== "base64"),
       };
     },
   }),
@@ -119,7 +126,7 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
     if (kind !== "text") return { ok: true, data: { ...known, kind }, shownAs: "key-value" };
     const truncated = bytes.length > most;
     const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);
-    const data = { ...known, kind, ...(encoding !== "utf-8" && { encoding }), content, truncated };
+    const data = { ...known, kind, ...encodingTold(encoding), content, truncated };
     return { ok: true, data: truncated ? { ...data, nextOffset: offset + length } : data, shownAs: "key-value" };
   } finally {
     await file.close();
@@ -155,13 +162,14 @@ async function edit(path: string, oldText: string, newText: string, scope: ToolS
   const text = new TextDecoder(encodingOf(before), { fatal: true, ignoreBOM: true }).decode(before);
   const pieces = text.split(oldText);
   if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
-  const { data, ...written } = await write(path, encodeLike(before, pieces.join(newText)));
+  const { data, ...written } = await write(path, encodeLike(before, pieces.join(newText), path));
   // What others have changed elsewhere in the file stays unseen.
-  return { ...written, data: { path, replacements: 1, ...(isSeen && { modifiedAt: data.modifiedAt }) } };
+  const { created, bytesWritten, modifiedAt, ...told } = data;
+  return { ...written, data: { ...told, replacements: 1, ...(isSeen && { modifiedAt }) } };
 }
 
 /** The user or a program may have changed the file since the session saw it, and a write replaces all of it. */
-async function replacementFor(path: string, content: string, encoding: BufferEncoding, scope: ToolScope) {
+async function replacementFor(path: string, content: string, encoding: BufferEncoding | undefined, scope: ToolScope) {
   const { run, sources } = scope;
   const modifiedAt = await timeOf(path).catch((error) => {
     if (!isMissingFileError(error)) throw error;
@@ -170,20 +178,23 @@ async function replacementFor(path: string, content: string, encoding: BufferEnc
   if (!modifiedAt || encoding === "base64") return Buffer.from(content, encoding);
   const before = await readFile(path);
   requireText(path, before, scope);
-  return encodeLike(before, content);
+  return encoding ? Buffer.from(content) : encodeLike(before, content, path);
 }
 
 function requireText(path: string, bytes: Buffer, { run }: ToolScope): void {
   if (kindOf(path, bytes, encodingOf(bytes)) !== "text") throw new Error(run.say("workspace.noText", { path }));
 }
 
-async function write(path: string, bytes: Uint8Array) {
+async function write(path: string, bytes: Uint8Array, isText = true) {
   const target = realPathOf(path);
   const before = await stat(target).catch(() => undefined);
   await replaceFile(target, bytes, { mode: before?.mode });
-  const data = { path, created: !before, bytesWritten: bytes.length, modifiedAt: await timeOf(target) };
+  const known = { path, ...(isText && encodingTold(encodingOf(bytes))) };
+  const data = { ...known, created: !before, bytesWritten: bytes.length, modifiedAt: await timeOf(target) };
   return { ok: true, data, files: [path], shownAs: "key-value" } satisfies WorkResult;
 }
+
+const encodingTold = (encoding: TextEncoding) => encoding !== "utf-8" && { encoding };
 
 const timeOf = async (path: string) => (await stat(path)).mtime.toISOString();
 
