@@ -1,25 +1,31 @@
+import { readFile } from "node:fs/promises";
 import type { Socket } from "node:net";
 import { once } from "es-toolkit/function";
 
-const LOOPBACK = "127.0.0.1";
+const LOOPBACK = [127, 0, 0, 1];
 
-/**
- * Whether this user's program is at the other end. Anybody on the computer can reach a port of ours. The system finds
- * one connection at once, while its table of all takes milliseconds to read.
- */
+/** Who holds a connection's other end. Without a file the program has let go of it, and the user reads as root. */
+interface Holder {
+  user: number;
+  file: number;
+}
+
+/** Whether this user's program is at the other end. Anybody on the computer can reach a port of ours. */
 export async function isOwnConnection({ localPort = 0, remoteAddress, remotePort = 0 }: Socket): Promise<boolean> {
-  // Other systems can't be asked.
+  // Other systems have no such question, nor such a table.
   if (process.platform !== "linux") return true;
-  if (remoteAddress !== LOOPBACK) return false;
-  const ends = Buffer.alloc(36);
-  ends.writeUInt16BE(remotePort, 0);
-  ends.writeUInt16BE(localPort, 2);
-  for (const offset of [4, 20]) ends.set(LOOPBACK.split(".").map(Number), offset);
-  const found = (await loadSocketQuestions())(ends);
-  // When the connection is gone, the system may name a listener at its port instead.
-  if (!found?.ends.equals(ends)) return false;
-  // Without a file the program has let go of it, and the user reads as root.
-  return found.file !== 0 && found.user === process.getuid?.();
+  if (remoteAddress !== LOOPBACK.join(".")) return false;
+  const askKernel = await loadQuestion().catch(() => undefined);
+  // Not every kernel answers. Reading all connections takes milliseconds, and many times that on a busy machine.
+  const { user, file } = askKernel?.(remotePort, localPort) ?? (await findInTable(remotePort, localPort));
+  return file !== 0 && user === process.getuid?.();
+}
+
+async function findInTable(...ports: [number, number]): Promise<Holder> {
+  const ends = ports.map((port) => `0100007F:${port.toString(16).toUpperCase().padStart(4, "0")}`);
+  const [, found = ""] = (await readFile("/proc/net/tcp", "latin1")).split(`: ${ends.join(" ")} `, 2);
+  const [, , , , user, , file] = found.split(/\s+/, 7);
+  return { user: Number(user), file: Number(file) };
 }
 
 const NETLINK = 16;
@@ -28,7 +34,7 @@ const SOCKET_QUESTIONS = 4;
 const AT_ONCE = 0x40;
 
 /** `struct inet_diag_req_v2` and `struct inet_diag_msg` of linux/inet_diag.h, each behind its `struct nlmsghdr`. */
-const loadSocketQuestions = once(async () => {
+const loadQuestion = once(async () => {
   const { default: koffi } = await import("koffi");
   const system = koffi.load(null);
   const open = system.func("int socket(int, int, int)");
@@ -42,17 +48,19 @@ const loadSocketQuestions = once(async () => {
   question.set([20, 0, 1, 0], 4);
   question.set([2, 6], 16);
   question.fill(0xff, 20, 24).fill(0xff, 64);
+  question.set(LOOPBACK, 28);
+  question.set(LOOPBACK, 44);
 
-  return (ends: Buffer) => {
+  return (remotePort: number, localPort: number): Holder | undefined => {
+    question.writeUInt16BE(remotePort, 24);
+    question.writeUInt16BE(localPort, 26);
     const answer = Buffer.alloc(1024);
-    question.set(ends, 24);
     const socket = open(NETLINK, RAW_UNTIL_EXEC, SOCKET_QUESTIONS);
-    try {
-      send(socket, question, question.length, 0);
-      if (receive(socket, answer, answer.length, AT_ONCE) < 88) return;
-    } finally {
-      close(socket);
-    }
-    return { ends: answer.subarray(20, 56), user: answer.readUInt32LE(80), file: answer.readUInt32LE(84) };
+    send(socket, question, question.length, 0);
+    receive(socket, answer, answer.length, AT_ONCE);
+    close(socket);
+    // A refusal names no ends. For a connection that has gone, the kernel may name a listener at its port.
+    if (!answer.subarray(20, 56).equals(question.subarray(24, 60))) return;
+    return { user: answer.readUInt32LE(80), file: answer.readUInt32LE(84) };
   };
 });
