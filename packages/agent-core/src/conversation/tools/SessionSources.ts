@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
 import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
@@ -80,9 +81,10 @@ export class SessionSources {
     );
   }
 
-  /** The files that this session's browser calls have downloaded. */
-  get downloadedPaths(): string[] {
-    return this.#read().calls.flatMap(({ toolName, ok, data }) => {
+  /** The files that this session's browser calls have downloaded, and those that the user has let it read. */
+  get obtainedPaths(): string[] {
+    return this.#read().calls.flatMap(({ toolName, ok, data, isAllowed }) => {
+      if (ok && toolName === "read" && isAllowed && typeof data.path === "string") return data.path;
       if (!ok || toolName !== "bm_get_downloads" || !Array.isArray(data.downloads)) return [];
       return data.downloads.map(({ savePath }) => savePath).filter((path) => typeof path === "string");
     });
@@ -105,6 +107,13 @@ export class SessionSources {
   originOfStatements(statements: string[], names: string[] = []): Origin {
     const isTheirs = statements.every((it) => this.#statements().includes(plainSentence(it)));
     return this.#originIf(statements.length > 0 && isTheirs && names.every((name) => this.#hasTypedEachWord(name)));
+  }
+
+  /** Of which file is read, by its real path: its name alone could be that of another, and a link leads anywhere. */
+  originOfPath(path: string): Origin {
+    const spellings = [path, path.replace(homedir(), "~")].map(escapeRegExp).join("|");
+    const pattern = new RegExp(`(?<![\\w~./\\\\-])(?:${spellings})(?![\\w/\\\\-]|\\.\\w)`);
+    return this.#originIf(this.#typedTexts().some((text) => pattern.test(text)));
   }
 
   #originIf(isTyped: boolean): Origin {

@@ -166,10 +166,12 @@ function needsApproval(reach: FileReach, { run: { say } }: ToolScope, path: stri
 
 function outsideRead(scope: ToolScope, path: string): Operation | undefined {
   if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
-  const { say } = scope.run;
+  const { run, sources } = scope;
+  const { say } = run;
   const target = realPathOf(path);
   const shown = operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
-  return toBeAllowed("leaveWorkspace", "ours", scope, shown);
+  // One answer settles all pieces that the model asks for at once.
+  return toBeAllowed("readElsewhere", sources.originOfPath(target), scope, { ...shown, grant: `read ${target}` });
 }
 
 function outsideWrite(
