@@ -12,7 +12,7 @@ import {
   userMessageIdOf,
   z,
 } from "@korvane/protocol";
-import { escapeRegExp, isEqual, pick, uniqWith } from "es-toolkit";
+import { isEqual, pick, uniqWith } from "es-toolkit";
 
 /** `metadata.skill_sources`: where each picked skill is from, by the id of its part, which has no field for that. */
 const SkillSources = z.record(z.string(), z.string());
@@ -35,7 +35,7 @@ export function userMessageOf(request: ChatRequestMessage): UserMessage {
     .toSorted((a, b) => a.order - b.order)
     .map((skill) => ({ ...skill, partId: `${messageId}:skill:${skill.order}` }));
   const parts: ChatMessagePart[] = [
-    ...(input ? plainUserMessage(messageId, withSkillsApart(input, skills)).parts : []),
+    ...(input ? plainUserMessage(messageId, input).parts : []),
     ...attached.map((reference, index) => referencePartOf(reference, `${messageId}:reference:${index + 1}`)),
     ...skills.map(({ partId, skillId }) => ({ type: "skill-ref" as const, partId, skillId })),
     ...(biDashboard ? [{ type: "bi-dashboard-ref" as const, partId: `${messageId}:board`, ...biDashboard }] : []),
@@ -48,12 +48,6 @@ export function userMessageOf(request: ChatRequestMessage): UserMessage {
     ...(sources.length > 0 && { skill_sources: Object.fromEntries(sources) }),
   };
   return { messageId, parts, ...(Object.keys(metadata).length > 0 && { metadata }) };
-}
-
-/** People type on right behind a picked skill. Their window shows where its name ends, and the text has to say it. */
-function withSkillsApart(text: string, skills: PickedSkill[]): string {
-  const names = skills.map(({ skillId }) => escapeRegExp(`/${skillId}`));
-  return names.reduce((it, name) => it.replace(new RegExp(`${name}(?=[\\p{L}\\p{N}])`, "u"), "$& "), text);
 }
 
 /** The skills that hold after these messages of a session, as far as they are there. */

@@ -1,4 +1,3 @@
-import { homedir } from "node:os";
 import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
 import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
@@ -107,13 +106,6 @@ export class SessionSources {
   originOfStatements(statements: string[], names: string[] = []): Origin {
     const isTheirs = statements.every((it) => this.#statements().includes(plainSentence(it)));
     return this.#originIf(statements.length > 0 && isTheirs && names.every((name) => this.#hasTypedEachWord(name)));
-  }
-
-  /** Of which file is read, by its real path: its name alone could be that of another, and a link leads anywhere. */
-  originOfPath(path: string): Origin {
-    const spellings = [path, path.replace(homedir(), "~")].map(escapeRegExp).join("|");
-    const pattern = new RegExp(`(?<![\\w~./\\\\-])(?:${spellings})(?![\\w/\\\\-]|\\.\\w)`);
-    return this.#originIf(this.#typedTexts().some((text) => pattern.test(text)));
   }
 
   #originIf(isTyped: boolean): Origin {

@@ -30,8 +30,6 @@ const LEAVE = {
   changeTasksInTask:                                               [MAY,   MAY,  ASK,   ASK],
   /** Files elsewhere, what Git runs by itself, a new MCP server. */
   leaveWorkspace:                                                  [ASK,   ASK,  ASK,   ASK],
-  /** From then on, the file is one that the user has given. */
-  readElsewhere:                                                   [DO,    ASK,  ASK,   ASK],
 } satisfies Record<string, [typed: Leave, ours: Leave, found: Leave, mixed: Leave]>;
 
 type Leave = typeof DO | typeof ASK | typeof MAY;

@@ -57,12 +57,6 @@ test("a skill holds through twenty messages, their summary, a plan, a sub-agent,
   expect(asked.filter((text) => !text.includes(RULE))).toEqual([]);
 });
 
-test("words that are typed right behind a picked skill stay apart from its name", async () => {
-  const { window } = await signedInAgent({ home: homeWithRule() });
-  const { sessionId } = await window.run("/refundsorder 7", picking);
-  expect(await window.control("session", "get", { id: sessionId })).toMatchObject({ data: { name: "Order 7" } });
-});
-
 test("no description fills the model's window, or writes a section of its own into its instructions", async () => {
   const asked: string[] = [];
   const server = await startModelServer((request, reply) => {

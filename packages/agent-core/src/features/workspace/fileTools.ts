@@ -166,12 +166,12 @@ function needsApproval(reach: FileReach, { run: { say } }: ToolScope, path: stri
 
 function outsideRead(scope: ToolScope, path: string): Operation | undefined {
   if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
-  const { run, sources } = scope;
-  const { say } = run;
+  const { say } = scope.run;
   const target = realPathOf(path);
   const shown = operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
-  // One answer settles all pieces that the model asks for at once.
-  return toBeAllowed("readElsewhere", sources.originOfPath(target), scope, { ...shown, grant: `read ${target}` });
+  // From then on the file is one that the user has given, so that its other pieces raise no question.
+  const leave = { allowLabel: say("workspace.allowFile"), grant: `read ${target}` };
+  return toBeAllowed("leaveWorkspace", "ours", scope, { ...shown, ...leave });
 }
 
 function outsideWrite(
