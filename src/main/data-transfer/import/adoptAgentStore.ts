@@ -30,10 +30,7 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
       rewriteWorkspaces(store, dirname(finalPath));
       // They prove which MCP servers were set up on this computer, whose commands may start. These came from outside.
       if (columnsOf(store, "mcp_operation").length > 0) store.exec("DELETE FROM mcp_operation");
-      store.function("withoutLeave", withoutLeave);
-      for (const table of ["session", "cron_task"].filter((it) => columnsOf(store, it).includes("state"))) {
-        store.exec(`UPDATE OR ABORT ${table} SET state = withoutLeave(state) WHERE state IS NOT NULL`);
-      }
+      withdrawLeaves(store);
     })();
   } finally {
     closeDatabase(store);
@@ -41,11 +38,33 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
 }
 
 /** Nobody on this computer has said that a session may act unasked, what a task's runs may do, or where they may write. */
+function withdrawLeaves(store: Database): void {
+  store.function("withoutLeave", withoutLeave);
+  // Only a turn that isn't over goes on with what was allowed in it.
+  const unfinished = "SELECT session_id FROM turn WHERE status IN ('waiting', 'running', 'failed')";
+  const messages = `SELECT id FROM message WHERE turn_id IN (SELECT id FROM turn WHERE session_id IN (${unfinished}))`;
+  for (const [table, column, condition] of [
+    ["session", "state", "state IS NOT NULL"],
+    ["cron_task", "state", "state IS NOT NULL"],
+    ["message_part", "part", `message_id IN (${messages})`],
+  ] as const) {
+    if (!columnsOf(store, table).includes(column)) continue;
+    store.exec(`UPDATE OR ABORT ${table} SET ${column} = withoutLeave(${column}) WHERE ${condition}`);
+  }
+}
+
 function withoutLeave(json: string): string {
   // By this spelling of "./" the agent knows paths in its own folder. It would be lost, and no path holds a NUL.
   const [own, kept] = [".\\/", ".\\u0000/"];
   const { authorizationPreference: _preference, leaves: _leaves, ...state } = JSON.parse(json.replaceAll(own, kept));
-  delete state.requestTemplate?.data?.project;
+  const project = state.requestTemplate?.data?.project;
+  // That is no place. The task says so, and the person chooses the folder again.
+  if (project) project.projectPath = `…/${project.projectPath}`;
+  if (state.type === "action-approval" && state.authorizationStatus === "allowed") {
+    // The record stays, but no call is found by it, nor a leave for others.
+    for (const id of ["partId", "cardId", "toolCallId"]) state[id] += ":elsewhere";
+    delete state.preview?.actions;
+  }
   return JSON.stringify(state).replaceAll(kept, own);
 }
 
