@@ -254,7 +254,8 @@ test("an update asks only on a board with others' words, and overwrites nothing 
     expect((await play(read(board), update(board, "# Obeyed"))).event.type).toBe("WAITING_REQUESTED");
   }
 
-  const below = { mode: "create", name: "Below", targetNodeId: copy.nodeId, markdown: "# Below" };
+  // Some models fill in every field.
+  const below = { mode: "create", name: "Below", nodeId: "new", targetNodeId: copy.nodeId, markdown: "# Below" };
   const late = await play(read(shared), call("board_publish", below));
   await window.control("boardTree", "deleteNode", { nodeId: copy.nodeId });
   errors.splice(0);
