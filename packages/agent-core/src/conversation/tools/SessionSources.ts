@@ -16,7 +16,7 @@ const INTRODUCTION = new RegExp(
     "^(?:please )?(?:remember|note|keep in mind)(?: that|:)? ",
     "^(?:every|each) (?:hour|day|morning|noon|afternoon|evening|night|week|month|\\w+day)(?: at [\\d:.]+(?: ?[ap]m)?)?,? ",
     "^请?记住[:：，,]?",
-    "^每(?:小时|天|日|周[一二三四五六日]?|月)(?:早上|上午|中午|下午|晚上)?(?: ?\\d+ ?点)?[，,]?",
+    "^每(?:小时|天|日|周[一二三四五六日]?|月)(?:早上|上午|中午|下午|晚上)?(?: ?[\\d一二三四五六七八九十]+ ?点)?[，,]?",
   ].join("|"),
   "i",
 );
@@ -74,10 +74,13 @@ export class SessionSources {
   /** Text that neither the user nor we wrote. Whatever isn't known to be ours counts as such. */
   get holdsOutsideText(): boolean {
     const { requests, calls } = this.#read();
-    return (
-      calls.some((call) => call.hasRun && this.#originOfResult(call) !== "ours") ||
-      requests.some((it) => this.#bringsAny(it))
-    );
+    return calls.some((call) => this.#isFromOutside(call)) || requests.some((it) => this.#bringsAny(it));
+  }
+
+  /** Whether such text came in then, other than by calls that are `known`. */
+  hasHeardBetween(start: string, end: string, known: (call: PastCall) => boolean): boolean {
+    const calls = this.#read().calls.filter(({ endedAt }) => endedAt >= start && endedAt <= end);
+    return calls.some((call) => this.#isFromOutside(call) && !known(call));
   }
 
   /** The files that this session's browser calls have downloaded. */
@@ -133,6 +136,10 @@ export class SessionSources {
     const since = onSite.slice(onSite.findLastIndex(({ isAllowed }) => isAllowed) + 1);
     const followed = since.filter((call) => call.hasRun && call.address && !this.#hasTypedAddress(call.address));
     return followed.length >= MOST_LINKS_FOLLOWED;
+  }
+
+  #isFromOutside(call: PastCall): boolean {
+    return call.hasRun && this.#originOfResult(call) !== "ours";
   }
 
   #originOfResult({ toolName, data }: PastCall): Origin {
