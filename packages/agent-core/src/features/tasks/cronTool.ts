@@ -94,8 +94,12 @@ function operationOf(
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const shown = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
   if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);
+  // "Every morning" names no hour, but says that it is once.
+  const isAtMostDaily = !task.cron || /^\d+ \d+ /.test(task.cron);
   const [words, names] =
-    action === "create" ? [task.input ?? [], [task.name ?? "", ...(task.requestedSkills ?? [])]] : [[]];
+    action === "create" && isAtMostDaily
+      ? [task.input ?? [], [task.name ?? "", ...(task.requestedSkills ?? [])]]
+      : [[]];
   return toBeAllowed("keepForLater", sources.originOfStatements([words].flat(), names), scope, shown);
 }
 
