@@ -135,9 +135,9 @@ export class ScheduledTasks {
 
   /** For whoever names them from memory. */
   requireSkills(names: string[]): void {
-    const { missing } = this.services.skills.forModel(names.map((skillId) => ({ skillId })));
-    if (missing.length === 0) return;
-    throw new ControlRefusal("NOT_FOUND", `Unknown skills: ${missing.map(({ skillId }) => skillId).join(", ")}`);
+    const { missingSkills } = this.services.skills.forModel(names.map((skillId) => ({ skillId })));
+    if (missingSkills.length === 0) return;
+    throw new ControlRefusal("NOT_FOUND", `Unknown skills: ${missingSkills.map(({ skillId }) => skillId).join(", ")}`);
   }
 
   templateFrom(sessionId: string): StoredCronTaskRequestTemplate {

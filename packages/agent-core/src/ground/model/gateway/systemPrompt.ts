@@ -77,8 +77,21 @@ function catalogLines(skills: ModelInput["skillCatalog"]): string {
     .join("\n");
 }
 
+/** What the model is told beside the request that is being answered, and only there. */
+export function requestNotesOf({ missingSkills, memories }: ModelInput): string[] {
+  const facts = memoryLinesOf(memories, "fact");
+  return [
+    ...missingSkills.map(({ skillId, source }) => {
+      // A template may name a skill that this computer never had, and that has set no limit.
+      const advice = "can't be read any more. Where it may have set a limit, ask first, or leave it undone";
+      return `[The skill ${skillId} ${source ? advice : "isn't there"}.]`;
+    }),
+    ...(facts ? [`[What you remember that may matter here:\n${facts}]`] : []),
+  ];
+}
+
 /** Of two facts that contradict each other, the newer one counts. */
-export function memoryLinesOf(memories: MemoryItem[], wanted: MemoryItem["type"]): string {
+function memoryLinesOf(memories: MemoryItem[], wanted: MemoryItem["type"]): string {
   return memories
     .filter(({ type }) => type === wanted)
     .map(
