@@ -176,12 +176,14 @@ export class SessionSources {
     );
   }
 
-  /** What the user has answered to questions. */
+  /** What the user has answered to questions, in their own words. */
   readonly #typedAnswers = once((): string[] =>
     this.#read()
       .calls.filter(({ toolName }) => toolName === "request_user_waiting")
       .flatMap(({ data }) => data.answers)
-      .flatMap((answer) => (isPlainObject(answer) && typeof answer.freeText === "string" ? answer.freeText : [])),
+      .flatMap((answer) =>
+        isPlainObject(answer) && typeof answer.freeText === "string" && !answer.isPasted ? answer.freeText : [],
+      ),
   );
 
   /** As whole words, where the language parts them. */

@@ -21,7 +21,8 @@ const Todo = openRecord({ ...TodoItem.shape, id, description: TodoItem.shape.des
 export const conversationTools = (inbox: Inbox): Tool[] => [
   defineTool({
     name: "request_user_waiting",
-    resultOrigin: "ours",
+    resultOrigin: ({ answers }) =>
+      Array.isArray(answers) && answers.some(({ isPasted }) => isPasted) ? "mixed" : "ours",
     description: "Asks the user one or more questions, and waits for the answers.",
     needsMainSession: true,
     args: openRecord({ cards: z.array(QuestionCard).min(1) }),
