@@ -147,8 +147,11 @@ export class SessionSources {
     return call.hasRun && this.#originOfResult(call) !== "ours";
   }
 
-  #originOfResult({ toolName, data }: PastCall): Origin {
-    const { resultOrigin = "mixed" } = this.known.toolNamed(toolName) ?? {};
+  #originOfResult({ toolName, ok, data }: PastCall): Origin {
+    const tool = this.known.toolNamed(toolName);
+    // That there is no such tool, we say ourselves.
+    if (!tool && !ok) return "ours";
+    const { resultOrigin = "mixed" } = tool ?? {};
     return typeof resultOrigin === "function" ? resultOrigin(data) : resultOrigin;
   }
 

@@ -1,6 +1,6 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { nonBlankText, openRecord, z } from "@korvane/protocol";
+import { nonBlankText, openRecord, type ToolCallPart, z } from "@korvane/protocol";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { PastCall } from "../../conversation/tools/pastCalls.ts";
 import {
@@ -17,6 +17,8 @@ import { closedOff } from "./closedOff.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 
 const ALLOW_COMMANDS = "allow_commands";
+/** Before its output, which may only say that there is no such library or server. */
+const RAN_OFFLINE = "It could connect to nothing. If it has to, call it with `connects`.";
 
 interface Args {
   command: string;
@@ -34,7 +36,10 @@ export const execTool = (): Tool =>
       connects: z
         .boolean()
         .default(false)
-        .describe("For one that needs the internet, another program such as Docker, or sudo. All others run offline."),
+        .describe(
+          "For one that needs the internet, a server, also on this computer or its own, another program such as Docker, " +
+            "or sudo. All others run offline.",
+        ),
     }),
     prepare(args, scope) {
       const operation = operationOf(args, scope);
@@ -61,7 +66,7 @@ async function carryOut({ command, connects }: Args, scope: ToolScope): Promise<
   ];
   return {
     ok,
-    data: { command, ...outcome, isOffline: starter.length > 0 },
+    data: { ...(starter.length > 0 && { offline: RAN_OFFLINE }), command, ...outcome },
     files,
     ...(!ok && { errorText: failureOf(outcome) }),
     ...(notes.length > 0 && { note: notes.join(" ") }),
@@ -73,30 +78,31 @@ function operationOf({ command, connects }: Args, scope: ToolScope): Operation |
   const { say } = run;
   const title = say(connects ? "workspace.runOnline" : "workspace.runCommand");
   const shown = operationOn(title, workspace, [["command", say("labels.command"), command]]);
-  const widerLeave = { actionId: ALLOW_COMMANDS, label: say("workspace.allowCommands") };
+  const label = say(connects ? "workspace.allowOnlineAndNext" : "workspace.allowCommands");
   return toBeAllowed("runCommand", sources.originOf(), scope, {
     ...shown,
-    ...(!connects && closedOff() && { widerLeave }),
+    ...(closedOff() && { widerLeave: { actionId: ALLOW_COMMANDS, label } }),
   });
 }
 
 /** The user has allowed this turn's further ones, and what the model has read since then is only what such ones show. */
 function mayGoOn({ run, sources, toolCallId }: ToolScope): boolean {
-  const since = allowedSince(run);
-  return since !== undefined && !sources.hasHeardBetween(since, writtenAt(run, toolCallId), isLocalWork);
+  const allowed = callThatAllowed(run);
+  const call = run.transcript.partsOf("tool-call").find((it) => it.toolCallId === toolCallId);
+  if (!allowed?.startedAt || !call?.startedAt) return false;
+  const isKnown = (past: PastCall) => past.toolCallId === allowed.toolCallId || isLocalWork(past);
+  return !sources.hasHeardBetween(allowed.startedAt, call.startedAt, isKnown);
 }
 
-/** When the model wrote the command with which the user allowed further ones. */
-function allowedSince(run: ToolRun): string | undefined {
-  const approval = run.transcript
+/** The command with which the user allowed further ones. What ran beside it, the model hadn't read as it wrote that. */
+function callThatAllowed({ transcript, parent }: ToolRun): ToolCallPart | undefined {
+  const approval = transcript
     .partsOf("action-approval")
     // A decided one keeps only the action that was chosen.
     .findLast((it) => it.authorizationStatus === "allowed" && it.preview.actions?.[0]?.actionId === ALLOW_COMMANDS);
-  return approval ? writtenAt(run, approval.toolCallId) : run.parent && allowedSince(run.parent);
+  if (!approval) return parent && callThatAllowed(parent);
+  return transcript.partsOf("tool-call").find(({ toolCallId }) => toolCallId === approval.toolCallId);
 }
-
-const writtenAt = ({ transcript }: ToolRun, toolCallId: string) =>
-  transcript.partsOf("tool-call").find((call) => call.toolCallId === toolCallId)?.startedAt ?? "";
 
 const isLocalWork = ({ toolName, input }: PastCall) =>
   toolName === "read" || (toolName === "exec" && !Object(input).connects);
