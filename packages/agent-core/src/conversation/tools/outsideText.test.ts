@@ -330,24 +330,20 @@ test("four commands at once raise one question", async () => {
   expect([last.event.type === "WAITING_REQUESTED", results.map(({ ok }) => ok)]).toEqual([false, Array(4).fill(true)]);
 });
 
-test.each([
-  ["allow_once", true],
-  ["allow_commands", false],
-])(
-  "a command reaches nothing, and one that has to is asked about. After %s so is the next: %s",
-  async (action, asks) => {
-    const { origin, visits } = await site();
-    const command = `"${process.execPath}" -e 'fetch("${origin}")'`;
-    const rounds = [{ command: "echo 1" }, { command }, { command, connects: true }, { command: "echo 2" }];
-    const { window } = await signedInAgent({ model: modelInRounds(rounds.map((args) => call("exec", args))) });
-    const answered = (asked: ChatEventMessage, actionId: string) =>
-      window.answer(asked, [{ cardId: cardOf(asked)?.id ?? "", actionId }]);
-    const next = await answered(await window.run("Count"), "allow_commands");
-    expect([visits, cardOf(next)?.title]).toEqual([[], "Run a command that can go online"]);
-    const last = await answered(next, action);
-    expect([visits, last.event.type === "WAITING_REQUESTED"]).toEqual([["/"], asks]);
-  },
-);
+test("a command reaches nothing, and one that has to says so, is decided by itself and ends a leave for further ones", async () => {
+  const { origin, visits } = await site();
+  const command = `"${process.execPath}" -e 'fetch("${origin}")'`;
+  const rounds = [{ command: "echo 1" }, { command }, { command, connects: true }, { command: "echo 2" }];
+  const { window } = await signedInAgent({ model: modelInRounds(rounds.map((args) => call("exec", args))) });
+  const answered = (asked: ChatEventMessage, actionId: string) =>
+    window.answer(asked, [{ cardId: cardOf(asked)?.id ?? "", actionId }]);
+  const next = await answered(await window.run("Count"), "allow_commands");
+  const { title, actions } = cardOf(next) ?? {};
+  expect([visits, title, actions?.length]).toEqual([[], "Run a command that can go online", 2]);
+  const last = await answered(next, "allow_once");
+  expect(visits).toEqual(["/"]);
+  expect(last.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 2" }] }] }] });
+});
 
 test("a leave for commands ends with a page that was read beside the first", async () => {
   const { origin } = await site();

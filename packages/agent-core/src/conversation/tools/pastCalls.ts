@@ -2,7 +2,6 @@ import { type ChatMessage, isPlainObject } from "@korvane/protocol";
 import { completeAddress } from "./completeAddress.ts";
 
 export interface PastCall {
-  toolCallId: string;
   toolName: string;
   startedAt: string;
   endedAt: string;
@@ -33,7 +32,6 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
     const url = isPlainObject(input) && typeof input.url === "string" ? URL.parse(completeAddress(input.url)) : null;
     return [
       {
-        toolCallId,
         toolName,
         startedAt,
         endedAt,

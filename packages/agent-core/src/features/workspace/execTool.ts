@@ -1,6 +1,6 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { nonBlankText, openRecord, type ToolCallPart, z } from "@korvane/protocol";
+import { nonBlankText, openRecord, z } from "@korvane/protocol";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { PastCall } from "../../conversation/tools/pastCalls.ts";
 import {
@@ -38,7 +38,7 @@ export const execTool = (): Tool =>
         .default(false)
         .describe(
           "For one that needs the internet, a server, also on this computer or its own, another program such as Docker, " +
-            "or sudo. All others run offline.",
+            "or sudo. All others can't connect to anything.",
         ),
     }),
     prepare(args, scope) {
@@ -78,31 +78,33 @@ function operationOf({ command, connects }: Args, scope: ToolScope): Operation |
   const { say } = run;
   const title = say(connects ? "workspace.runOnline" : "workspace.runCommand");
   const shown = operationOn(title, workspace, [["command", say("labels.command"), command]]);
-  const label = say(connects ? "workspace.allowOnlineAndNext" : "workspace.allowCommands");
+  const widerLeave = { actionId: ALLOW_COMMANDS, label: say("workspace.allowCommands") };
   return toBeAllowed("runCommand", sources.originOf(), scope, {
     ...shown,
-    ...(closedOff() && { widerLeave: { actionId: ALLOW_COMMANDS, label } }),
+    ...(!connects && closedOff() && { widerLeave }),
   });
 }
 
 /** The user has allowed this turn's further ones, and what the model has read since then is only what such ones show. */
 function mayGoOn({ run, sources, toolCallId }: ToolScope): boolean {
-  const allowed = callThatAllowed(run);
-  const call = run.transcript.partsOf("tool-call").find((it) => it.toolCallId === toolCallId);
-  if (!allowed?.startedAt || !call?.startedAt) return false;
-  const isKnown = (past: PastCall) => past.toolCallId === allowed.toolCallId || isLocalWork(past);
-  return !sources.hasHeardBetween(allowed.startedAt, call.startedAt, isKnown);
+  const since = allowedSince(run);
+  return since !== undefined && !sources.hasHeardBetween(since, writtenAt(run, toolCallId), isLocalWork);
 }
 
-/** The command with which the user allowed further ones. What ran beside it, the model hadn't read as it wrote that. */
-function callThatAllowed({ transcript, parent }: ToolRun): ToolCallPart | undefined {
-  const approval = transcript
+/**
+ * When the model wrote the command with which the user allowed further ones. What ran beside it, the model hadn't read by
+ * then.
+ */
+function allowedSince(run: ToolRun): string | undefined {
+  const approval = run.transcript
     .partsOf("action-approval")
     // A decided one keeps only the action that was chosen.
     .findLast((it) => it.authorizationStatus === "allowed" && it.preview.actions?.[0]?.actionId === ALLOW_COMMANDS);
-  if (!approval) return parent && callThatAllowed(parent);
-  return transcript.partsOf("tool-call").find(({ toolCallId }) => toolCallId === approval.toolCallId);
+  return approval ? writtenAt(run, approval.toolCallId) : run.parent && allowedSince(run.parent);
 }
+
+const writtenAt = ({ transcript }: ToolRun, toolCallId: string) =>
+  transcript.partsOf("tool-call").find((call) => call.toolCallId === toolCallId)?.startedAt ?? "";
 
 const isLocalWork = ({ toolName, input }: PastCall) =>
   toolName === "read" || (toolName === "exec" && !Object(input).connects);
