@@ -368,17 +368,21 @@ test("a refusal and a port that dies each fail one call, and the next connects a
   expect(ports).toHaveLength(2);
 });
 
-test("a browser that was closed while the agent worked there isn't opened again at once", async () => {
+test("a browser that was closed while the agent worked there isn't opened again before the model has heard it", async () => {
   const close = { type: "event", name: "runtime-closed", data: { target: { kind: "direct" } } };
   const ending = failure("CDP_UNAVAILABLE");
-  const model = modelCalling(["bm_get_text", {}], ["bm_snapshot", {}], ["bm_snapshot", {}]);
+  const model = modelCalling();
+  const answers = [["bm_get_text", "bm_snapshot", "bm_snapshot"], ["bm_snapshot"]];
+  model.respond = async function* () {
+    yield* answers.shift()?.map((name) => call(name, {})) ?? [answer("Done")];
+  };
   const { window, heard, ports, request, outputs } = await agentWithBrowser({ model }, [{ ok: true }, ending]);
   const end = window.run("go");
   await request(1);
   ports[0]?.postMessage(close);
   await end;
   const told = { ok: false, data: { error: expect.stringContaining("was closed in the meantime") } };
-  expect(outputs()).toMatchObject([{ ok: true }, told, { ok: true }]);
+  expect(outputs()).toMatchObject([{ ok: true }, told, told, { ok: true }]);
   expect(heard.all).toHaveLength(3);
 });
 
