@@ -3,7 +3,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { chunk } from "es-toolkit";
 import { expect, test, vi } from "vitest";
 import { patiently } from "./chatInWindow.ts";
-import { ASSISTANT, clearComposer, composerContent, sendFromComposer } from "./composerInWindow.ts";
+import { ASSISTANT, clearComposer, composerContent, focusComposer, sendFromComposer } from "./composerInWindow.ts";
 import { screenText, untilShown } from "./onScreen.ts";
 import { THREAD } from "./panelInWindow.ts";
 import { reportedCodes } from "./processWatching.ts";
@@ -109,8 +109,20 @@ test("Retry and Stop work from either window, and a killed agent leaves the text
   await clearComposer(first);
   await reloadAndOpen(first);
   for (const page of [first, second]) await expectDays(page, beforeReload + 6);
-  await pressControl(first, "Stop", ASSISTANT);
-  await second.waitFor(`${ASSISTANT} button[aria-label="Send"]`);
+  await focusComposer(first);
+  await first.type("Delete the");
+  // However slow this machine is, the second click of the pair comes in time.
+  await first.evaluate(() => {
+    const prolong = () => document.documentElement.style.setProperty("--animate-settle", "settle 1000s");
+    addEventListener("click", prolong, { capture: true, once: true });
+  });
+  await first.click(`${ASSISTANT} button[aria-label="Stop"]`);
+  for (const page of [first, second]) await page.waitFor(`${ASSISTANT} button[aria-label="Send"]`);
+  await first.pressPointer();
+  await first.releasePointer();
+  await first.evaluate(() => void document.documentElement.style.removeProperty("--animate-settle"));
+  expect((await composerContent(first)).text).toBe("Delete the");
+  await clearComposer(first);
   expect(await expectSameThread(first, second)).toEqual([
     expect.stringMatching(/^Fail/),
     expect.stringContaining("This time it worked."),
