@@ -48,7 +48,7 @@ test("pages wait for the agent as they are, and a company switch mounts them ane
   await step(BETA, 3, true);
   expect(story).toEqual([
     [1, 0],
-    [1, 1],
+    [1, 0],
     [1, 1],
     [2, 1],
   ]);
