@@ -99,14 +99,12 @@ export class ScheduledTasks {
   }
 
   /** In milliseconds; fewer for a task that is paused or runs only when asked. */
-  nextTimesOf({ cron, status }: Pick<CronTask, "cron" | "status">, count: number): number[] {
+  nextTimesOf({ cron, nextExecutionTime }: CronTask, count: number): number[] {
     const times: number[] = [];
-    if (cron === null || status === "disabled") return times;
-    const schedule = new CronSchedule(cron);
-    let next = schedule.nextAfter(this.services.surroundings.now(), this.zone);
-    while (next !== null && times.length < count) {
+    let next = nextExecutionTime && Date.parse(nextExecutionTime);
+    while (cron && next && times.length < count) {
       times.push(next);
-      next = schedule.nextAfter(next, this.zone);
+      next = new CronSchedule(cron).nextAfter(next, this.zone);
     }
     return times;
   }
@@ -215,7 +213,7 @@ export class ScheduledTasks {
 
   requireSchedule(cron: string): void {
     try {
-      const next = new CronSchedule(cron).nextAfter(this.services.surroundings.now(), this.zone);
+      const next = new CronSchedule(cron, { isNew: true }).nextAfter(this.services.surroundings.now(), this.zone);
       if (next === null) throw new CronSyntaxError("that day never comes");
     } catch (error) {
       if (!(error instanceof CronSyntaxError)) throw error;
