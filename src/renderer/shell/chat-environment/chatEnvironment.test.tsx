@@ -53,6 +53,10 @@ test("pages wait for the agent as they are, and a company switch mounts them ane
     [2, 1],
   ]);
   expect(queryClient.getQueryData(["chat", "sessions"])).toBeUndefined();
+
+  // Whoever signs in next sees none of them, even before the agent has followed.
+  act(() => beSignedIn(ACME));
+  expect(resetForNewContext).toHaveBeenCalledTimes(2);
 });
 
 test("a chat that was opened before the agent was there is reset and mounted anew", async () => {
