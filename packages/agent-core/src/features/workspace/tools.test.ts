@@ -94,11 +94,12 @@ test("attached files are read without asking; other files and the agent's own ar
   const [project, outside] = [freshHome(), freshHome()];
   const home = join(project, "agent");
   const [attached, other, key] = [join(outside, "attached"), join(outside, "other"), join(home, "dev", "secret.key")];
+  const linked = join(outside, "linked");
   const report = join(home, "browser-mode", "downloads", "report.csv");
   for (const path of [key, report]) mkdirSync(dirname(path), { recursive: true });
-  for (const path of [attached, other, key]) writeFileSync(path, path === attached ? "given" : "private");
+  for (const path of [attached, other, linked, key]) writeFileSync(path, path === attached ? "given" : "private");
   writeFileSync(report, "downloaded");
-  symlinkSync(other, join(project, "link"));
+  symlinkSync(linked, join(project, "link"));
   const model = modelCalling(
     ["read", { path: attached }],
     ["read", { path: other }],
@@ -119,6 +120,23 @@ test("attached files are read without asking; other files and the agent's own ar
       .map(({ data }) => data.content)
       .filter(Boolean),
   ).toEqual(["given", "private", "downloaded"]);
+});
+
+test("a file elsewhere is asked about once for all its pieces, whatever the language is by then", async () => {
+  const path = join(freshHome(), "returns.csv");
+  writeFileSync(path, "id,reason\n".repeat(10));
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { results } = sceneOf(input);
+    if (results.length === 4) yield answer("Done");
+    else for (const offset of [0, 50]) yield call("read", { path, offset, length: 50 });
+  };
+  const { window } = await signedInAgent({ model });
+  const asked = await window.run("Sum up returns.csv");
+  expect(asked.event).toMatchObject({ cards: [{ kind: "approval" }] });
+  await window.control("preference", "update", { uiLocale: "zh-Hans" });
+  expect((await window.answer(asked)).event.type).not.toBe("WAITING_REQUESTED");
+  expect(outputsIn(window).filter(({ ok }) => ok)).toHaveLength(4);
 });
 
 test("~/ is the home folder", async () => {
@@ -183,6 +201,49 @@ test("a workbook's cells are read on where the packed file is long over", async 
   const pieces = outputsIn(window).map(({ data }) => data);
   expect(pieces.map(({ content }) => content).join("")).toBe(cells);
   expect(pieces.map(({ truncated }) => truncated)).toEqual([true, false]);
+});
+
+test("a write replaces only what the session has seen, as its program wrote it, and never a workbook by text", async () => {
+  const project = freshHome();
+  const pathOf = (name: string) => join(project, name);
+  writeFileSync(pathOf("stock.xlsx"), "PK\x03\x04\0");
+  writeFileSync(pathOf("gbk.csv"), "\xb5\xea\xc6\xcc,1", "latin1");
+  writeFileSync(pathOf("page.html"), "\xb5\xea\xc6\xcc", "latin1");
+  writeFileSync(pathOf("marked.csv"), "\uFEFF店铺,1");
+  const write = (path: string, content: string) => call("write", { path, content });
+  const model = modelCalling();
+  const steps = [
+    () => [write("gbk.csv", "lost")],
+    () => ["stock.xlsx", "gbk.csv", "marked.csv", "page.html"].map((path) => call("read", { path })),
+    () => [
+      write("stock.xlsx", "sku,units"),
+      call("edit", { path: "gbk.csv", oldText: "1", newText: "2" }),
+      write("gbk.csv", "店铺,3"),
+      write("marked.csv", "店铺,3"),
+      call("write", { path: "page.html", content: "店铺", encoding: "utf8" }),
+    ],
+    () => {
+      writeFileSync(pathOf("marked.csv"), "\uFEFF店铺,3\n商品,4");
+      return [call("edit", { path: "marked.csv", oldText: "3", newText: "5" }), write("marked.csv", "店铺,6")];
+    },
+  ];
+  model.respond = async function* () {
+    yield* steps.shift()?.() ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  await window.run("go", inProject(project));
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([
+    ...[false, true, true, true, true],
+    ...[false, true, true, true, true],
+    ...[true, false],
+  ]);
+  const contents = ["stock.xlsx", "gbk.csv", "marked.csv", "page.html"].map((name) => readFileSync(pathOf(name)));
+  expect(contents).toEqual([
+    Buffer.from("PK\x03\x04\0"),
+    Buffer.from("\xb5\xea\xc6\xcc,3", "latin1"),
+    Buffer.from("\uFEFF店铺,5\n商品,4"),
+    Buffer.from("店铺"),
+  ]);
 });
 
 test("what isn't text is read as its kind, and a failure's text is in its output", async () => {
