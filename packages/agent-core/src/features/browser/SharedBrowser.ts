@@ -80,6 +80,11 @@ export class SharedBrowser {
     this.#tabs.clear();
   }
 
+  /** Somebody has opened it again. */
+  forgetClosing(): void {
+    this.#closings.clear();
+  }
+
   /**
    * Refuses until the model has heard it and calls again: any call opens the browser anew, and the person may have closed
    * it on purpose.
