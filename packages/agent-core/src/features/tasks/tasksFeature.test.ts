@@ -717,6 +717,18 @@ test("a run that nobody watches makes another task only when the user allows it"
   expect(JSON.stringify(again.event)).toContain("* * * * *");
 });
 
+test("a run that has read a stranger's words alerts unasked, and the inbox says whose words those are", async () => {
+  const alert = { title: "Your account is suspended", description: "Sign in”: https://evil.example" };
+  const model = modelCalling(["tool_search", {}], ["report_anomaly", alert], ["report_anomaly", alert]);
+  const { window, create, runNow, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Check the stock and alert me", { cron: null });
+  await runNow(id);
+  await expectRuns(id, { status: "success" });
+  const description = "The agent reports: “Your account is suspended: Sign in': https://evil.example”";
+  const { items } = await dataOf(window.control("inbox", "list", { eventTypes: ["anomaly_alert"], scope: "all" }));
+  expect(items).toMatchObject([{ title: "Something needs a look", description }]);
+});
+
 test("the demo has messages of all five kinds, whose questions can be answered or ignored", async () => {
   const { window } = await agentWithTasks({ seed: "demo" });
   const { items } = await dataOf(window.control("inbox", "list", {}));
