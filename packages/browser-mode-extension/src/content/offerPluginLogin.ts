@@ -1,4 +1,9 @@
-import type { PluginAutofillFillIntent, PluginAutofillResult, PluginAutofillSummaryResult } from "@korvane/protocol";
+import type {
+  PageUse,
+  PluginAutofillFillIntent,
+  PluginAutofillResult,
+  PluginAutofillSummaryResult,
+} from "@korvane/protocol";
 import { chrome } from "../chrome.ts";
 import { element } from "../element.ts";
 import { type ExtensionMessage, type LoginForm, type ProofPair, sendMessage } from "../messages.ts";
@@ -10,15 +15,18 @@ const TEXTS = navigator.language.startsWith("zh")
 const BUTTON_STYLE =
   "all:initial;padding:6px 12px;border-radius:6px;outline:1px solid #fff;background:#171b18;color:#fff;font:13px system-ui;cursor:pointer";
 
+/** By then, a login page has sent on whoever is signed in. Nobody signs in as fast with a phone. */
+const STAY_MS = 3000;
+
 let proof: ProofPair | null = null;
 let offer: HTMLElement | undefined;
 
-/** What of both has been told of this document: that something was typed there, and that a password was. */
-const told = new Set<boolean>();
+/** What was told last. Many sites go on to another address without loading anew. */
+let told = "";
 
 /**
  * Runs in every frame. Puts a button under a plugin's login field; the application does the filling. It also learns that
- * somebody types here, but never what.
+ * somebody uses this page, but never for what.
  */
 export default function offerPluginLogin(): void {
   Object.assign(globalThis, { __korvanePluginAutofillDocumentProof__: () => proof });
@@ -31,15 +39,31 @@ export default function offerPluginLogin(): void {
   // A document holds one proof, so its requests must not overlap.
   document.addEventListener("focusin", oneAtATime(offerForFocusedField));
   document.addEventListener("focusout", () => offer?.remove());
-  document.addEventListener("input", tellOfTyping, { capture: true });
+  for (const act of ["click", "input"]) document.addEventListener(act, tellOfAct, { capture: true });
+  if (window !== top) return;
+  tellOfArrival();
+  navigation.addEventListener("currententrychange", tellOfArrival);
 }
 
-async function tellOfTyping(event: Event): Promise<void> {
+function tellOfAct(event: Event): void {
   const [field] = event.composedPath();
-  const isPassword = field instanceof HTMLInputElement && field.type === "password";
-  if (told.has(isPassword)) return;
-  told.add(isPassword);
-  if ((await sendMessage({ type: "typed", isPassword })) !== true) told.delete(isPassword);
+  const isPassword = event.type === "input" && field instanceof HTMLInputElement && field.type === "password";
+  // A page that clicks by itself is merely on its way. A password may be filled in for somebody who goes no further.
+  if (event.isTrusted) void tellOfUse(isPassword ? "password" : "use");
+  else if (isPassword) void tellOfUse("use");
+}
+
+function tellOfArrival(): void {
+  const { href } = location;
+  void tellOfUse("arrival");
+  setTimeout(() => location.href === href && tellOfUse("use"), STAY_MS);
+}
+
+async function tellOfUse(use: PageUse): Promise<void> {
+  const news = `${use} ${location.href}`;
+  if (told === news) return;
+  told = news;
+  if ((await sendMessage({ type: "page-used", use })) !== true) told = "";
 }
 
 async function offerForFocusedField(): Promise<void> {

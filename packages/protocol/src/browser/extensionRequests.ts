@@ -113,8 +113,11 @@ export const TranslationReport = keepingRecord({
 });
 export type TranslationReport = z.infer<typeof TranslationReport>;
 
-/** Somebody has typed into a page for the first time, or a password for the first time. */
-export const TypingReport = openRecord({ storeId: nonEmptyText, isPassword: z.boolean(), url: z.string() });
-export type TypingReport = z.infer<typeof TypingReport>;
+/** Whether a page was merely opened, or somebody has clicked, typed or stayed there, or typed a password. */
+const PageUse = z.enum(["arrival", "use", "password"]);
+export type PageUse = z.infer<typeof PageUse>;
+
+export const PageUseReport = openRecord({ storeId: nonEmptyText, use: PageUse, url: z.string() });
+export type PageUseReport = z.infer<typeof PageUseReport>;
 
 export const ChannelConsoleReport = openRecord({ storeId: nonEmptyText, url: nonEmptyText });

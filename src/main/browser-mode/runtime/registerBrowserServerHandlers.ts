@@ -1,7 +1,9 @@
 import { isLoginPage, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import { parseUrl } from "#shared/parseUrl.ts";
 import type { BrowserServer } from "../network/server/BrowserServer.ts";
 import type { BrowserModeManager } from "./BrowserModeManager.ts";
 import type { ManagedPasskeys } from "./sign-in/passkeys/ManagedPasskeys.ts";
+import type { OpenStore } from "./stores/OpenStore.ts";
 
 /** Answers the extension's side panel and its passkey requests, and takes its reports. */
 export function registerBrowserServerHandlers(
@@ -37,10 +39,10 @@ export function registerBrowserServerHandlers(
     tabsShared: (report) => usage.forwardTabsShared(report),
     askKorvaneSubmitted: (report) => usage.forwardAskKorvaneSubmitted(report),
     translationStarted: (report) => usage.forwardTranslationStarted(report),
-    typed({ storeId, isPassword, url }) {
-      const rulePack = manager.stores.loaded?.get(storeId)?.rulePack;
-      // With a code, nobody types a password. To get to a login page isn't enough: it sends on whoever is signed in.
-      if (isPassword || (rulePack && isLoginPage(url, rulePack))) noteSignIn(storeId);
+    pageUsed({ storeId, use, url }) {
+      const store = manager.stores.loaded?.get(storeId);
+      if (use === "password") noteSignIn(storeId);
+      else if (store) store.cookies?.notePage({ isLogin: isLoginPageOf(store, url), isUsed: use === "use" });
     },
     channelConsoleEntered: (storeId, url) => usage.reportChannelConsoleEnteredIfMatched(storeId, url),
   });
@@ -48,4 +50,11 @@ export function registerBrowserServerHandlers(
     // A store takes its own state back, also when its launch fails.
     if (target.kind === "direct") server.clearState(runtimeStoreKey(target));
   });
+}
+
+/** Most marketplaces have no rules, but each store has the address at which it is opened. */
+function isLoginPageOf({ rulePack, info }: OpenStore, url: string): boolean {
+  if (rulePack) return Boolean(isLoginPage(url, rulePack));
+  const [withoutQuery] = url.split("?");
+  return parseUrl(info.loginUrl ?? "")?.href.split("?")[0] === withoutQuery;
 }

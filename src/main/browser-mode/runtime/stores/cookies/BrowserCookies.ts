@@ -19,6 +19,8 @@ export class BrowserCookies {
   private taken: Cookie[] | undefined;
   private before: Pick<UnsentCookies, "was" | "refused"> | undefined;
   private signedInAt: number | undefined;
+  /** Somebody has used a login page, and no other since. */
+  private isAtLogin = false;
 
   constructor(private readonly parts: BrowserCookiesParts) {
     // Without the saved cookies, it's up to the person to sign in.
@@ -28,6 +30,12 @@ export class BrowserCookies {
   /** Somebody types a password there, or uses a passkey. */
   noteSignIn(): void {
     this.signedInAt = this.parts.now();
+  }
+
+  /** Who gets on from a login page has signed in there, by whatever means, unless it has sent them on by itself. */
+  notePage({ isLogin, isUsed }: { isLogin: boolean; isUsed: boolean }): void {
+    if (this.isAtLogin && !isLogin) this.noteSignIn();
+    this.isAtLogin = isLogin && (isUsed || this.isAtLogin);
   }
 
   /** What this browser's changes take the place of. What can't be read yet stays beside them, until it can. */

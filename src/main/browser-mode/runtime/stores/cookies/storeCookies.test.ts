@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { PageUse } from "@korvane/protocol";
 import { createTestShell } from "@korvane/shell/testing";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../app/temporaryFolder.fixture.ts";
@@ -130,19 +131,24 @@ test.each<[string, Cookies, Cookies]>([
   }
 });
 
-test.each([
-  ["login", 1],
-  ["orders", 0],
-])("who types no password, but something else at /%s, is asked %i times", async (page, times) => {
+test.each<[string, string[], number, { hasRules: boolean }?]>([
+  ["signs in without a password", ["arrival login", "use login", "arrival orders"], 1],
+  ["is sent on from the login page", ["arrival login", "arrival orders", "use orders"], 0],
+  ["doesn't get beyond the login page", ["arrival login", "use login"], 0],
+  ["signs in where no rules tell the login page", ["use ?next=orders", "arrival orders"], 1, { hasRules: false }],
+])("who %s (%j) is asked %i times", async (_what, uses, times, { hasRules } = { hasRules: true }) => {
   const { service, use, signIn, manager, askForNewestSignIn } = playService();
   const handlers: Partial<BrowserServerHandlers> = {};
   const server = { register: (added: typeof handlers) => Object.assign(handlers, added) } as never;
   registerBrowserServerHandlers(server, manager, {} as never);
   const loginPage = { urlPatterns: ["https://shop.test/login"], steps: [] };
   const rulePack = { version: "1", updatedAt: "", platforms: [{ platformKey: "shop", loginPage }] };
-  signIn.loadRulePack.mockResolvedValue(rulePack);
+  if (hasRules) signIn.loadRulePack.mockResolvedValue(rulePack);
   await use(LATER, async () => {
-    handlers.typed?.({ storeId: "s1", isPassword: false, url: `https://shop.test/${page}` });
+    for (const each of uses) {
+      const [kind, path] = each.split(" ");
+      handlers.pageUsed?.({ storeId: "s1", use: kind as PageUse, url: `https://shop.test/${path}` });
+    }
     service.stored = THEIRS;
   });
   expect(askForNewestSignIn).toHaveBeenCalledTimes(times);
