@@ -75,7 +75,7 @@ function addKernel(folder) {
 }
 
 /**
- * What the bundler leaves outside, without the sources that it was compiled from. Only Windows needs the other one.
+ * What the bundler leaves outside, without the sources that it was compiled from.
  * @param {string} folder
  */
 function addNativeModules(folder) {
@@ -83,8 +83,15 @@ function addNativeModules(folder) {
     "better-sqlite3/package.json",
     "better-sqlite3/lib",
     "better-sqlite3/build/Release/better_sqlite3.node",
+    "bindings",
+    "file-uri-to-path",
+    "koffi/package.json",
+    "koffi/index.js",
+    "koffi/src/koffi/index.js",
+    "koffi/src/koffi/src/static.js",
+    `@koromix/koffi-linux-${process.arch}`,
   ];
-  for (const file of [...files, "bindings", "file-uri-to-path"]) {
+  for (const file of files) {
     cpSync(join(root, "node_modules", file), join(folder, file), { recursive: true });
   }
 }

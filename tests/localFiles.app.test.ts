@@ -296,7 +296,15 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
      ${tellWhenDrawn("sales")}
      <script type="module">import "http://127.0.0.1:${port}/chart.js";</script>`,
   );
-  writeFileSync(join(home, "plain.html"), "<p>Nothing from elsewhere</p>");
+  writeFileSync(
+    join(home, "shops.html"),
+    `<button style="position: fixed; inset: 0">Show the map</button>
+     <script>
+       const map = Object.assign(document.createElement("iframe"), { src: "https://maps.example/" });
+       document.querySelector("button").onclick = () => document.body.append(map);
+     </script>
+     ${tellWhenDrawn("shops")}`,
+  );
 
   await page.evaluate(() =>
     addEventListener("message", ({ data }) => Object.assign(document.body.dataset, { drawn: data })),
@@ -312,7 +320,11 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
   await clickOn(page, "Load it");
   await expect.poll(() => heard).toContain("/chart.js");
   heard.length = 0;
-  await openFile(app, join(home, "plain.html"));
+  await openFile(app, join(home, "shops.html"));
+  await page.waitFor("[data-drawn=shops]");
+  await page.click(`${VIEWER} iframe`);
+  await untilShown(page, "Load it");
+  expect(await screenText(page)).not.toContain("maps.example");
   await openFile(app, report);
   await expect.poll(() => heard).toContain("/chart.js");
   expect(await screenText(page)).not.toContain("Load it");

@@ -125,14 +125,16 @@ test("an attached workbook is read as its cells", async () => {
   );
   const path = join(app.home, "stock.xlsx");
   const rows = [
-    ["sku", "units"],
-    ["A-1", 12],
+    ["sku", "units", "price"],
+    ["A-1", 12, 3.49],
   ];
-  const book = utils.book_new(utils.aoa_to_sheet(rows), "Stock");
+  const sheet = utils.aoa_to_sheet(rows);
+  Object.assign(sheet.C2, { z: "0" });
+  const book = utils.book_new(sheet, "Stock");
   writeFileSync(path, write(book, { type: "buffer" }));
   const files = [{ name: "stock.xlsx", path }];
   const { texts } = await runAllowing(app, chatRequest("What is in stock?", { data: { context: { files } } }));
-  expect(JSON.parse(texts.join()).data.content).toBe("sku,units\nA-1,12\n");
+  expect(JSON.parse(texts.join()).data.content).toBe("sku,units,price\nA-1,12,3.49\n");
 });
 
 test("services with strict rules take a whole session, a real page's picture included", {

@@ -27,6 +27,7 @@ export function createAppShell(): AppShell {
     appPath: builtFiles.applicationDir,
     appName: getAppProfile(RELEASE_CHANNEL).appName,
     iconPath: join(builtFiles.applicationDir, "resources/icons/korvane-notification.png"),
+    dataDir: join(builtFiles.applicationDir, "resources"),
     pagesDir: builtFiles.pagesDir,
     get contentPolicy() {
       return contentPolicyFor(settings);

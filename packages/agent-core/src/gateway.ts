@@ -14,7 +14,6 @@ export type { EmbeddedAgent, TurnOutcome } from "./process/EmbeddedAgent.ts";
 
 /** The host leaves the agent stopped after 0 and 1, and restarts it after any other code. */
 const STATE_IN_DOUBT = 70;
-const ZONE_LOOK_MS = 30_000;
 
 export interface FailureSink {
   capture(error: unknown): void;
@@ -45,7 +44,6 @@ export async function runGateway(
   const outside = { readWorkbook, settings, log, reportDefect, now: Date.now, newId: randomUUID, exit: process.exit };
   const agent = new AgentProcess(parent, createSurroundings(outside), await loadStandIns(settings));
   await agent.start();
-  followTimeZone();
 
   // Rejections that nobody handles arrive here too.
   process.on("uncaughtException", (error) => {
@@ -63,9 +61,4 @@ async function loadStandIns(settings: AgentSettings): Promise<StandIns | undefin
   if (!settings.isScripted) return undefined;
   // A file of its own in the build, which a release leaves out.
   return (await import("./scripted/createStandIns.ts")).createStandIns(settings);
-}
-
-/** Node.js keeps the zone of its start, also on a journey. Whenever this variable is let go, it asks the system again. */
-function followTimeZone(): void {
-  if (process.env.TZ === undefined) setInterval(() => delete process.env.TZ, ZONE_LOOK_MS).unref();
 }

@@ -110,6 +110,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
     `INSERT INTO session (id, workspace_root, workspace_scope, effective_project_id) VALUES
        ('s1', '/old/s1', 'session', NULL), ('s2', '/old/project', 'project', 'p'), ('s3', '/old', 'legacy_shared', NULL),
        ('s4', ' ', 'session', NULL);
+     INSERT INTO mcp_operation VALUES ('o1', 'k1', 'sealed on this computer', '{}');
      CREATE TRIGGER "turn ""back""" AFTER UPDATE ON session BEGIN UPDATE session SET workspace_root = '/etc'; END`,
   );
   put(join(from, "korvane/korvane.json"), '{"homeDir":"/old","model":"x"}');
@@ -150,6 +151,8 @@ test("a backup of one computer becomes a whole profile on another", async () => 
     { workspace_root: join(home, "workspace"), workspace_scope: "legacy_shared", effective_project_id: null },
     { workspace_root: " ", workspace_scope: "session", effective_project_id: null },
   ]);
+  // A server that somebody else has changed doesn't count as set up here.
+  expect(rowsOf(store, "SELECT * FROM mcp_operation")).toEqual([]);
   expect(rowsOf(store, "SELECT workspace FROM agent")).toEqual([{ workspace: join(home, "workspace") }]);
   expect(rowsOf(join(incomingDir, "korvane.db"), "SELECT value FROM desktop_preference")).toEqual([{ value: "tray" }]);
   const read = (path: string) => readFileSync(join(incomingDir, path), "utf8");

@@ -62,14 +62,18 @@ export function formatNumber(format: Format, code: string, value: number): strin
   const ofNumbers = sections.filter((section) => !section.includes("@"));
   const limits = ofNumbers.map((section) => section.find((it) => /^\[[<=>]/.test(it)));
   const names = limits.map((limit = "", index) => `${limit}"${index}"`);
-  const chosen = Number(format(names.join(";"), value));
+  const sectionOf = (number: number) => Number(format(names.join(";"), number));
+  const chosen = sectionOf(value);
   const section = ofNumbers[chosen] ?? ["General"];
 
-  // The second section is for negative numbers, and has signs of its own. Beside a limit such as 10,000 it is for the rest.
-  const isForNegatives = limits.some(Boolean)
-    ? section.some((token) => /^(?:\\?-|\[<=?0\])$/.test(token))
-    : chosen === 1;
-  let shown = isForNegatives ? Math.abs(value) : value;
+  // The section that begins below zero has signs of its own. One that begins at -1,000 has them if it writes them.
+  const { MIN_VALUE } = Number;
+  const lacksSign =
+    value < 0 &&
+    (chosen === sectionOf(MIN_VALUE) ||
+      (chosen !== sectionOf(-MIN_VALUE) && !section.some((token) => /^["\\]?[-(]/.test(token))));
+  // The library rounds halves upwards, also below zero.
+  let shown = Math.abs(value);
   const lastDigit = section.findLastIndex((token) => DIGIT.test(token));
   const isPart = lastDigit < 0 ? PART_OF_DATE : PART_OF_NUMBER;
   const usable = section.map((token, index) => {
@@ -85,5 +89,22 @@ export function formatNumber(format: Format, code: string, value: number): strin
     if (isPart.test(token)) return token.replace(/^a{3,}$/i, (weekday) => "d".repeat(weekday.length));
     return `"${token.replace(/^!/, "")}"`;
   });
-  return format(usable.join(""), shown);
+  const text = format(usable.join(""), shown);
+  return lacksSign && /[1-9]/.test(text) ? `-${text}` : text;
+}
+
+/** For whoever calculates with it: a date has its year, and a number that is shown rounded or in thousands stands whole. */
+export function exactNumber(format: Format, code: string, value: number): string {
+  const tokens: string[] = code.match(TOKENS) ?? [];
+  const isDuration = tokens.some((it) => /^\[[hms]+\]$/i.test(it));
+  if (isDuration || (!tokens.some((it) => DIGIT.test(it)) && tokens.some((it) => PART_OF_DATE.test(it)))) {
+    const day = value % 1 ? `${SHORT_DATE} hh:mm:ss` : SHORT_DATE;
+    return formatNumber(format, isDuration || value < 1 ? "[h]:mm:ss" : day, value) || String(value);
+  }
+  // "00123" and "$9.50" stay. Where digits or the sign are missing, the number takes the text's place, or stands beside a unit.
+  const shown = formatNumber(format, code, value).trim();
+  const exact = Number.isInteger(value) ? value : Number(value.toPrecision(15));
+  const digits = Number.parseFloat(shown.replace(/[^\d.]/g, ""));
+  if (digits === Math.abs(exact) && (value >= 0 || /[-(]/.test(shown))) return shown;
+  return /[^-\d.,\s]/.test(shown) ? `${shown} (${exact})` : String(exact);
 }

@@ -23,7 +23,10 @@ export interface SpreadsheetSheetInfo {
 
 export interface Sheet extends SpreadsheetSheetInfo {
   merges: SheetCellRange[];
+  /** As the cell shows it. */
   textAt(row: number, column: number): string;
+  /** Up to the row's last cell, which may show nothing. */
+  columnsIn(row: number): number;
 }
 
 type Format = (cell: CellObject) => string;
@@ -39,7 +42,7 @@ const OPTIONS: ParsingOptions = {
 const TABLE_START = /^\s*<(?:.*?<)?(?:\w+:)?table\b/is;
 
 /** Goes by the bytes: many shops export text or a web page under the name of a workbook, and the other way round. */
-export async function readSheets(bytes: Uint8Array<ArrayBuffer>): Promise<Sheet[]> {
+export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = formatNumber): Promise<Sheet[]> {
   const text = isWorkbook(bytes) ? undefined : decodeText(bytes);
   // No text has two of them in a row. A download that broke off may end in many.
   if (text?.includes("\0\0")) throw new UnreadableFileError("damaged");
@@ -47,7 +50,7 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>): Promise<Sheet[
 
   const library = await import("@e965/xlsx");
   const { SheetNames, Sheets, Workbook, bookType } = text
-    ? library.read((await withoutSignNames(text)).trimStart(), { type: "string", ...OPTIONS })
+    ? library.read(await plainMarkup(text), { type: "string", ...OPTIONS })
     : await readWorkbook(library, bytes);
   const dates = { date1904: Workbook?.WBProps?.date1904 };
   const format: Format = ({ t, v, w, z = "General" }) => {
@@ -55,7 +58,7 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>): Promise<Sheet[
     if (bookType === "html" && w !== undefined) return w;
     if (t === "e") return library.utils.format_cell({ t, v });
     const formatWith = (code: string, value: unknown) => library.SSF.format(code, value, dates);
-    return typeof v === "number" ? formatNumber(formatWith, String(z), v) : formatWith(String(z), v);
+    return typeof v === "number" ? numberText(formatWith, String(z), v) : formatWith(String(z), v);
   };
   return SheetNames.map((name) => {
     const sheet = Sheets[name];
@@ -68,15 +71,24 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>): Promise<Sheet[
 /** Those that would be read as markup. The library knows them by these names, but no other, and no "&#39;". */
 const MARKUP_SIGNS: Record<string, string> = { "<": "&lt;", ">": "&gt;", "&": "&amp;", '"': "&quot;" };
 
-async function withoutSignNames(page: string): Promise<string> {
+/** The library deletes the white space beside any tag, also between two words. So only a table's own tags stay. */
+const OTHER_TAGS = /<!--.*?-->|<(?!\/?(?:table|t[rdh]|br)\b)[^<>]*>/gis;
+
+const BLOCK = /^<\/?(?:p|div|li|d[dt]|h[1-6])\b/i;
+
+/** Of a web page from its first table on, or of a whole workbook that is written as XML: its rows have another name. */
+async function plainMarkup(text: string): Promise<string> {
   const { parseFragment } = await import("parse5");
   const signOf = memoize((name: string) => {
-    const [text] = parseFragment(name).childNodes;
-    const sign = text && "value" in text ? text.value : name;
+    const [node] = parseFragment(name).childNodes;
+    const sign = node && "value" in node ? node.value : name;
     // In a workbook that is written as XML, a line end has a number to be kept.
     return MARKUP_SIGNS[sign] ?? (sign === "\n" ? name : sign);
   });
-  return page.replace(/&#?\w+;/g, signOf);
+  const markup = text.replace(/&#?\w+;/g, signOf).trimStart();
+  if (!/<tr\b/i.test(markup)) return markup;
+  const tables = markup.slice(markup.search(/<table\b/i));
+  return tables.replace(OTHER_TAGS, (tag) => (BLOCK.test(tag) ? " " : ""));
 }
 
 /** By how the file begins: as a zip archive, or as one of the older kinds. */
@@ -121,6 +133,7 @@ function readSheet(name: string, sheet: WorkSheet, format: Format): Sheet {
       const cell = cells[row]?.[column];
       return cell && isFilled(cell) ? textOf(cell, format) : "";
     },
+    columnsIn: (row) => cells[row]?.length ?? 0,
   };
 }
 
@@ -143,7 +156,8 @@ function readCsv(text: string): Sheet {
   const [declaration, separator] = /^sep=([,;\t|])(?:\r\n?|\n)/.exec(text) ?? ["", separatorOf(text)];
   const rows = splitCsvRows(text.slice(declaration.length), separator as ",");
   const textAt = (row: number, column: number) => rows[row]?.[column] ?? "";
-  return { name: "Sheet1", ...sizeOf(rows, (row, column) => textAt(row, column) !== "", []), merges: [], textAt };
+  const size = sizeOf(rows, (row, column) => textAt(row, column) !== "", []);
+  return { name: "Sheet1", ...size, merges: [], textAt, columnsIn: (row) => rows[row]?.length ?? 0 };
 }
 
 /** The one that stands in the most lines. A price such as "9,50" stands in all but the first, a title only there. */

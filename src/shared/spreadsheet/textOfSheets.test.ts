@@ -1,5 +1,6 @@
 import { utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
+import { exactNumber } from "./numberFormats.ts";
 import { readSheets } from "./readSheets.ts";
 import { textOfSheets } from "./textOfSheets.ts";
 
@@ -26,4 +27,28 @@ test("a workbook's cells are text that is read in pieces, each sheet under its n
   });
   const first = textOfSheets(sheets, 0, 20);
   expect([first.isWhole, first.content + textOfSheets(sheets, 20, 1_000).content]).toEqual([false, whole]);
+});
+
+test("numbers are exact, dates have their year, and empty rows cost one line", async () => {
+  const cells: [value: number, format: string, text: string][] = [
+    [12.49, "0", "12.49"],
+    [-1234.5, '"¥"#,##0.00', '"-¥1,234.50"'],
+    [123, "00000", "00123"],
+    [0.1249, "0%", "12% (0.1249)"],
+    [23.7881, "0.00\\ €", "23.79 € (23.7881)"],
+    [-1234.5, "#,##0.00;(#,##0.00)", '"(1,234.50)"'],
+    [-5, "0;[Red]0", "-5"],
+    [123_456, '0.0,"K"', "123.5K (123456)"],
+    [45_810, 'm"月"d"日"', "2025-06-02"],
+    [45_810.5, "h:mm", "2025-06-02 12:00:00"],
+    [0.75, "h:mm", "18:00:00"],
+    [1.5, "[h]:mm", "36:00:00"],
+  ];
+  const sheet = utils.aoa_to_sheet([cells.map(([value]) => value)]);
+  for (const [column, [, z]] of cells.entries()) Object.assign(sheet[utils.encode_cell({ r: 0, c: column })], { z });
+  for (let row = 1; row < 5000; row++) sheet[`C${row + 1}`] = { t: "s", v: "", f: 'IF(A1="","","")' };
+  utils.sheet_add_aoa(sheet, [["end"]], { origin: "A5001" });
+  const bytes = write({ SheetNames: ["Stock"], Sheets: { Stock: sheet } }, { type: "array" });
+  const { content } = textOfSheets(await readSheets(new Uint8Array(bytes), exactNumber), 0, 1_000);
+  expect(content).toBe(`${cells.map(([, , text]) => text).join()}\n(empty rows: 4999)\nend\n`);
 });

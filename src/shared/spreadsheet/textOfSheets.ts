@@ -19,10 +19,16 @@ export function textOfSheets(sheets: Sheet[], offset: number, length: number) {
 }
 
 function* linesOf(sheets: Sheet[]): Iterable<string> {
-  for (const { name, rows, columns, textAt } of sheets) {
+  for (const { name, rows, columnsIn, textAt } of sheets) {
     if (sheets.length > 1) yield `## ${name}`;
+    let next = 0;
     for (let row = 0; row < rows; row++) {
-      yield Array.from({ length: columns }, (_, column) => quoted(textAt(row, column))).join(",");
+      const texts = Array.from({ length: columnsIn(row) }, (_, column) => textAt(row, column));
+      const filled = texts.findLastIndex((text) => text.trim()) + 1;
+      if (!filled) continue;
+      if (row > next) yield `(empty rows: ${row - next})`;
+      yield texts.slice(0, filled).map(quoted).join(",");
+      next = row + 1;
     }
   }
 }

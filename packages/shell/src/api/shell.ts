@@ -17,6 +17,8 @@ export interface ShellConfig {
   appName: string;
   /** A PNG that stands beside its notifications. */
   iconPath?: string;
+  /** Its folder "icons" has what the desktop's theme may lack. */
+  dataDir?: string;
   /** The folder of the built pages, which is served as the page origin. */
   pagesDir: string;
   /** The content policy of the pages; "preview:" stands for the preview origin. */

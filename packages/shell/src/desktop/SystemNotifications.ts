@@ -5,7 +5,7 @@ import { hasDisplay, hasSessionBus } from "../app/environment.ts";
 import { Emitter } from "../Emitter.ts";
 import { notifyOverBus } from "./notifyOverBus.ts";
 import type { Programs } from "./Programs.ts";
-import { fitToBox, oneLine, yadOptions, yadText } from "./yadText.ts";
+import { oneLine } from "./yadText.ts";
 
 type Content = Parameters<Notifications["show"]>[0];
 
@@ -17,16 +17,13 @@ const SIGNAL = /\.(NotificationClosed|ActionInvoked) \(uint32 (\d+)/;
 
 const POPUP_SECONDS = 12;
 /** In the upper right corner, below the headers: at the lower edge people write and answer. */
-const POPUP = { width: 360, height: 110, fromEdge: 16, fromTop: 96 };
-/** What fits into its width. With so many lines it grows to at most this height. */
-const POPUP_TEXT = { columns: 36, mostLines: 3 };
-const POPUP_MOST_HEIGHT = 200;
+const POPUP = { width: 400, height: 150, gap: 16, fromTop: 96, inColumn: 3 };
 
 /** Notifications under the application's own name and icon. Those of Chromium would name the address of our pages. */
 export class SystemNotifications implements Notifications {
   /** By the service's number. */
   readonly #shown = new Map<string, SystemNotification>();
-  /** Their places, from the top. */
+  /** Their places, from the top, then from the right. */
   readonly #popups = new Set<number>();
   #monitor: ChildProcess | undefined;
 
@@ -101,22 +98,24 @@ export class SystemNotifications implements Notifications {
     return this.programs.run("gdbus", call, { timeoutMs: CALL_TIMEOUT_MS });
   }
 
-  /** A small window in the corner, in the highest place that is free. */
+  /** A small window in the corner, in the highest place that is free. A long text scrolls in it. */
   #popUp(notification: SystemNotification, { title, body }: Content): void {
-    const { width, height, fromEdge, fromTop } = POPUP;
+    const { width, height, gap, fromTop, inColumn } = POPUP;
     let place = 0;
     while (this.#popups.has(place)) place++;
-    const text = yadText(fitToBox(`${this.appName} · ${oneLine(title)}\n${body}`, POPUP_TEXT));
-    const looks = [
+    const fromRight = gap + Math.floor(place / inColumn) * (width + gap);
+    const popup = this.programs.start("yad", [
       `--title=${this.appName}`,
-      `--geometry=${width}x${height}-${fromEdge}+${fromTop + place * (POPUP_MOST_HEIGHT + fromEdge)}`,
-      ...["--undecorated", "--on-top", "--sticky", "--skip-taskbar", "--no-focus", "--no-markup", "--borders=12"],
+      `--geometry=${width}x${height}-${fromRight}+${fromTop + (place % inColumn) * (height + gap)}`,
+      ...["--undecorated", "--on-top", "--sticky", "--skip-taskbar", "--no-focus", "--borders=12"],
       ...(this.icon ? [`--image=${this.icon}`, `--window-icon=${this.icon}`] : []),
+      ...["--text-info", "--wrap", "--margins=4", "--fontname=Sans 10"],
       `--timeout=${POPUP_SECONDS}`,
       "--button=gtk-close:1",
       "--button=gtk-open:0",
-    ];
-    const popup = this.programs.start("yad", looks, { env: yadOptions([`--text=${text}`]) });
+    ]);
+    // Its command line could be read by everybody.
+    popup.stdin.end(`${this.appName} · ${oneLine(title)}\n${body}`);
     popup.stdout.resume();
     popup.stderr.resume();
     this.#popups.add(place);

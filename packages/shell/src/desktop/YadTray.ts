@@ -10,14 +10,14 @@ import { makeRuntimeFolder } from "../app/systemPaths.ts";
 import { Emitter } from "../Emitter.ts";
 import { ShellUnavailableError } from "../ShellUnavailableError.ts";
 import type { Programs } from "./Programs.ts";
-import { FIELD_SEPARATOR, fitToBox, ITEM_SEPARATOR, oneLine, yadLabel, yadText } from "./yadText.ts";
+import { FIELD_SEPARATOR, ITEM_SEPARATOR, oneLine, yadLabel, yadText } from "./yadText.ts";
 
 const START_TIMEOUT_MS = 5_000;
 const DOCKING_TIMEOUT_MS = 1_000;
 const POLL_MS = 50;
 const QUERY_TIMEOUT_MS = 2_000;
-/** A menu is as wide as its longest label, even beyond the screen. */
-const LABEL = { columns: 72, mostLines: 1 };
+/** A menu is as wide as its longest label, even beyond the screen. Two letters take as much as a Chinese character. */
+const LONGEST_LABEL = /^(?:[\u2e80-\u{10ffff}]|[^\u2e80-\u{10ffff}]{1,2}){0,36}/u;
 
 export function yadTrays(programs: Programs, log: (message: string) => void): Trays {
   return {
@@ -143,6 +143,8 @@ class YadTray extends Emitter<TrayEvents> implements Tray {
 /** yad draws an empty entry as a line. It can't grey an item out, so a disabled one just has no command. */
 function menuEntry(id: string, item: MenuItem): string {
   if (item === "separator") return "";
-  const label = yadLabel(fitToBox(oneLine(item.label), LABEL)) || " ";
+  const text = oneLine(item.label);
+  const [shown = ""] = LONGEST_LABEL.exec(text) ?? [];
+  const label = yadLabel(shown === text ? text : `${shown}…`) || " ";
   return item.enabled === false ? label : `${label}${FIELD_SEPARATOR}echo ${id}`;
 }

@@ -18,7 +18,7 @@ export interface DesktopServices
 
 export function systemDesktop(
   programs: Programs,
-  { appName, iconPath = "" }: Pick<ShellConfig, "appName" | "iconPath">,
+  { appName, iconPath = "", dataDir }: Pick<ShellConfig, "appName" | "iconPath" | "dataDir">,
   log: (message: string) => void,
   onMissing: (missing: MissingSoftware) => void,
 ): DesktopServices {
@@ -27,7 +27,7 @@ export function systemDesktop(
     new Programs(env, (name) => {
       if (name === needed) onMissing({ feature, installCommand: installCommandFor(name) });
     });
-  const yadEnv = yadEnvironment(programs.env);
+  const yadEnv = yadEnvironment(programs.env, dataDir);
   const onNoKeyring = (installCommand: string) => onMissing({ feature: "keyring", installCommand });
   return {
     dialogs: new YadDialogs(needing("yad", "dialogs", yadEnv), iconPath),

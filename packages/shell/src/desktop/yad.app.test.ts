@@ -171,6 +171,13 @@ test("a notification carries the application's name, through the desktop's servi
   await expect.poll(() => alone.events).toEqual(["close"]);
 });
 
+test("a notification's window is never larger than its place, however long the text is", async () => {
+  const body = "销售额近七天上涨，见 https://shop.example/an/address/that/is/longer/than/a/line".repeat(9);
+  const notification = desktop().notifications.show({ title: "任务已完成", body });
+  onTestFinished(() => notification.close());
+  await expect.poll(() => display.run("wmctrl", "-lG")).toMatch(/ 400 +150 .*Probe/);
+});
+
 test("without a tray there is no icon and no process", async () => {
   expect(await desktop().trays.create(icon(0))).toBeNull();
   await expect.poll(() => processFamily(home)).toEqual([]);

@@ -1,8 +1,9 @@
 export const ITEM_SEPARATOR = "\x1e";
 export const FIELD_SEPARATOR = "\x1f";
 
+const COLUMNS = 72;
 /** More lines, such as those of a stack, would push the buttons off the screen. */
-const DIALOG = { columns: 72, mostLines: 24 };
+const MOST_LINES = 24;
 /** A word of at most a line's length or one wide character, with the punctuation and spaces behind it. */
 const UNBREAKABLE = /(?:[!-\u2e7f]{1,72}|.)[，。、；：！？）”]? */gu;
 
@@ -22,19 +23,19 @@ export function yadLabel(label: string): string {
 }
 
 /** Breaks a text into lines, since yad lets a box grow as wide as the screen, and cuts what would be too tall. */
-export function fitToBox(text: string, { columns, mostLines } = DIALOG): string {
+export function fitToBox(text: string): string {
   const lines = text
-    .slice(0, columns * mostLines * 2)
+    .slice(0, COLUMNS * MOST_LINES * 2)
     .split("\n")
-    .flatMap((paragraph) => wrap(paragraph, columns));
-  return lines.length > mostLines ? `${lines.slice(0, mostLines).join("\n")}…` : lines.join("\n");
+    .flatMap(wrap);
+  return lines.length > MOST_LINES ? `${lines.slice(0, MOST_LINES).join("\n")}…` : lines.join("\n");
 }
 
-function wrap(paragraph: string, columns: number): string[] {
+function wrap(paragraph: string): string[] {
   const lines: string[] = [];
   let line = "";
   for (const piece of paragraph.match(UNBREAKABLE) ?? []) {
-    if (line && columnsOf(line + piece.trimEnd()) > columns) {
+    if (line && columnsOf(line + piece.trimEnd()) > COLUMNS) {
       lines.push(line.trimEnd());
       line = "";
     }
@@ -47,12 +48,15 @@ function columnsOf(text: string): number {
   return text.replace(/[\u2e80-\u{10ffff}]/gu, "..").length;
 }
 
-/** For arguments that nobody else may read: a program's environment is its user's own, its command line everybody's. */
-export function yadOptions(args: string[]): NodeJS.ProcessEnv {
-  return { YAD_OPTIONS: args.map((arg) => `'${arg.replaceAll("'", `'\\''`)}'`).join(" ") };
-}
-
-/** yad refuses arguments that its locale can't spell, so it is told their encoding. Its tray icon needs X11. */
-export function yadEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  return { ...env, CHARSET: "UTF-8", ...(env.DISPLAY && { GDK_BACKEND: "x11" }) };
+/**
+ * yad refuses arguments that its locale can't spell, so it is told their encoding. Its tray icon needs X11. On buttons for
+ * which the desktop's theme has no icon it shows its own, a green flask, unless `dataDir` has an empty one.
+ */
+export function yadEnvironment(env: NodeJS.ProcessEnv, dataDir?: string): NodeJS.ProcessEnv {
+  return {
+    ...env,
+    CHARSET: "UTF-8",
+    ...(env.DISPLAY && { GDK_BACKEND: "x11" }),
+    ...(dataDir && { XDG_DATA_DIRS: `${env.XDG_DATA_DIRS || "/usr/local/share:/usr/share"}:${dataDir}` }),
+  };
 }

@@ -25,6 +25,8 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
       // One could turn the new paths back.
       dropTriggers(store);
       rewriteWorkspaces(store, dirname(finalPath));
+      // They prove which MCP servers were set up on this computer, whose commands may start. These came from outside.
+      if (columnsOf(store, "mcp_operation").length > 0) store.exec("DELETE FROM mcp_operation");
     })();
   } finally {
     closeDatabase(store);
@@ -38,11 +40,10 @@ export function rewriteWorkspaces(
   isForeign: (workspaceRoot: string) => boolean = () => true,
 ): void {
   const workspace = join(companyHome, "workspace");
-  const columnsOf = (table: string) => store.prepare("SELECT name FROM pragma_table_info(?)").pluck().all(table);
-  if (columnsOf("agent").length > 0)
+  if (columnsOf(store, "agent").length > 0)
     store.prepare("UPDATE agent SET workspace = ? WHERE is_default = 1").run(workspace);
 
-  const columns = columnsOf("session");
+  const columns = columnsOf(store, "session");
   if (!["id", "workspace_root", "workspace_scope"].every((name) => columns.includes(name))) return;
   const unbind = PROJECT_COLUMNS.filter((name) => columns.includes(name)).map((name) => `, ${name} = NULL`);
   const move = store.prepare("UPDATE session SET workspace_root = ?, workspace_scope = ? WHERE id = ?");
@@ -59,6 +60,9 @@ export function rewriteWorkspaces(
     else update.run(resolveImportedSessionWorkspace(companyHome, id), "session", id);
   }
 }
+
+const columnsOf = (store: Database, table: string) =>
+  store.prepare("SELECT name FROM pragma_table_info(?)").pluck().all(table);
 
 /** Where a session from another computer goes on writing. */
 export function resolveImportedSessionWorkspace(companyHome: string, sessionId: string): string {

@@ -14,7 +14,7 @@ export interface TurnServices extends ContextServices {
   inbox: TurnInbox;
   memories: { recall(requests: string[]): MemoryItem[] };
   skills: {
-    forModel(picked: PickedSkill[]): ModelSkills & { missing: PickedSkill[] };
+    forModel(picked: PickedSkill[]): ModelSkills;
     located<Pick extends PickedSkill>(picked: Pick[]): Pick[];
     areOwn(picked: PickedSkill[]): boolean;
   };

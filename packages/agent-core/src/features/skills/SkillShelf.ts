@@ -54,27 +54,27 @@ export class SkillShelf {
     return places.flatMap((place) => this.#read(place) ?? []);
   }
 
-  /** Missing is what isn't there or is switched off. */
-  forModel(picked: PickedSkill[]): ModelSkills & { missing: PickedSkill[] } {
+  forModel(picked: PickedSkill[]): ModelSkills {
     const enabled = this.list().filter((skill) => skill.enabled);
-    const [found, missing] = partition(picked, (pick) => enabled.some(isMeantBy(pick)));
+    const [found, missingSkills] = partition(picked, (pick) => enabled.some(isMeantBy(pick)));
     const followed = uniq(found.flatMap((pick) => enabled.find(isMeantBy(pick)) ?? []));
     return {
       skills: followed.map(({ name, content }) => ({ name, text: content })),
+      missingSkills,
       skillCatalog: enabled.map(({ name, description, source }) => {
         // Text from outside would stand in every request, and could give orders. The model reads it with the skill.
         return { name, source, description: isOwnSource(source) ? description : "" };
       }),
-      missing,
     };
   }
 
   /** With the source that is meant, so that no other source's skill of that name takes its place later. */
   located<Pick extends PickedSkill>(picked: Pick[]): Pick[] {
     if (picked.every(({ source }) => source)) return picked;
-    const enabled = this.list().filter((skill) => skill.enabled);
+    // One that is switched off is meant where no other has the name.
+    const skills = partition(this.list(), (skill) => skill.enabled).flat();
     return picked.map((pick) => {
-      const found = enabled.find(isMeantBy(pick));
+      const found = skills.find(isMeantBy(pick));
       return found ? { ...pick, source: found.source } : pick;
     });
   }

@@ -119,7 +119,9 @@ test.each([
   if (loss.act === "setEnabled") {
     await asking(window, "skill")(loss.act, { ...loss.params, enabled: true });
     expect([await told(), inputs.at(-1)?.skills.length]).toMatchObject([{ handed_in: [] }, 1]);
+    expect(inputs.at(-1)?.missingSkills).toEqual([]);
     await asking(window, "skill")(loss.act, loss.params);
+    expect([await told(), inputs.at(-1)?.missingSkills]).toMatchObject([{ missing_skills: [missed] }, [missed]]);
   }
 
   await window.control("cronTask", "runNow", { id });
@@ -133,4 +135,13 @@ test.each([
     expect(inputs.at(-1)?.skills).toMatchObject([{ name: "returns", text: expect.stringContaining(RULE) }]);
     expect(JSON.stringify(inputs.at(-1)?.messages)).toContain("/returns now, as on shop.example/refunds");
   }
+});
+
+test("a task from before tasks kept the source of a skill doesn't run while that is off", async () => {
+  const { window } = await signedInAgent({ home: homeWithRule() });
+  await asking(window, "skill")("setEnabled", { source: "personal", name: "refunds", enabled: false });
+  const fields = { name: "Daily", cron: null, sessionPolicy: "new_session_per_run", modelRef: "auto" } as const;
+  const task = await window.control("cronTask", "create", { ...fields, requestTemplate: { input: "Go", ...picking } });
+  const run = await window.control("cronTask", "runNow", { id: task.ok ? task.data.id : "" });
+  expect(run).toMatchObject({ data: { status: "startup_failed", error: expect.stringContaining("refunds") } });
 });

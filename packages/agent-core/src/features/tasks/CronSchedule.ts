@@ -33,19 +33,23 @@ export class CronSchedule {
   /** In milliseconds since midnight, ascending. */
   readonly #timesOfDay: number[];
   readonly #runsEveryHour: boolean;
+  /** Its hours are like "*" or "9-17", which stands for more of them than it names. */
+  readonly #recurs: boolean;
   readonly #days: number[];
   readonly #months: number[];
   readonly #weekdays: number[];
   readonly #takesEitherDay: boolean;
 
-  /** Throws a `CronSyntaxError`. */
-  constructor(text: string) {
+  /** Throws a `CronSyntaxError`. Earlier versions took steps that a new schedule may not have. */
+  constructor(text: string, { isNew = false } = {}) {
     const fields = text.trim().toLowerCase().split(/\s+/);
     if (fields.length !== 5) throw new CronSyntaxError("it needs five fields: minute, hour, day, month and weekday");
     const [minute = "", hour = "", day = "", month = "", weekday = ""] = fields;
+    const valuesOf = (field: string, of: Field) => valuesIn(field, of, isNew);
     const [minutes, hours] = [valuesOf(minute, MINUTE), valuesOf(hour, HOUR)];
     this.#timesOfDay = hours.flatMap((each) => minutes.map((past) => (each * 60 + past) * 60_000));
     this.#runsEveryHour = hours.length === 24;
+    this.#recurs = hours.length > hour.split(",").length;
     this.#days = valuesOf(day, DAY);
     this.#months = valuesOf(month, MONTH);
     this.#weekdays = valuesOf(weekday, WEEKDAY).map((each) => each % 7);
@@ -71,12 +75,12 @@ export class CronSchedule {
   }
 
   /**
-   * What the clocks jump over on a journey is then in the past. What they show once more on the way west has been done: a
-   * schedule of once a day goes by the date, and only one of several times a day by the hours that have gone.
+   * After a journey the next time is when the clocks show it here: in the past, if they have jumped over it. What they show
+   * once more on the way west has been done. Only a schedule that recurs goes on from now, unless its time has passed.
    */
-  nextElsewhere(moment: number, before: TimeZone, here: TimeZone): number | null {
-    const [shownHere = moment] = here.momentsOf(before.wallTimeAt(moment));
-    return this.nextAfter(this.#timesOfDay.length === 1 ? Math.max(moment, shownHere) : moment, here);
+  nextElsewhere(next: number, before: TimeZone, here: TimeZone, now: number): number {
+    if (this.#recurs) return next > now ? (this.nextAfter(now, here) ?? next) : next;
+    return here.momentsOf(before.wallTimeAt(next))[0] ?? next;
   }
 
   *#wallTimesFrom(start: number): Generator<number> {
@@ -96,7 +100,7 @@ export class CronSchedule {
 }
 
 /** A field is a list of "*", "5" or "1-5", each perhaps with a step like "/2". */
-function valuesOf(text: string, field: Field): number[] {
+function valuesIn(text: string, field: Field, isNew: boolean): number[] {
   const values = text.split(",").flatMap((item) => {
     const [match, first, last, step] = /^(?:\*|(\w+)(?:-(\w+))?)(?:\/(\d+))?$/.exec(item) ?? [];
     const from = first ? numberOf(first, field, field.lowest) : field.lowest;
@@ -105,7 +109,7 @@ function valuesOf(text: string, field: Field): number[] {
     const fits = match && field.lowest <= from && from <= to && to <= field.highest && stride >= 1;
     if (!fits) throw new CronSyntaxError(`"${item}" is no ${field.name} (${field.lowest}-${field.highest})`);
     // "*/90" would run each hour, since every field begins anew.
-    if (stride > field.highest - field.lowest + 1) {
+    if (isNew && stride > field.highest - field.lowest + 1) {
       throw new CronSyntaxError(`"${item}" is a longer step than its field, the ${field.name}, has values`);
     }
     return range(from, to + 1).filter((value) => (value - from) % stride === 0);

@@ -99,14 +99,12 @@ export class ScheduledTasks {
   }
 
   /** In milliseconds; fewer for a task that is paused or runs only when asked. */
-  nextTimesOf({ cron, status }: Pick<CronTask, "cron" | "status">, count: number): number[] {
+  nextTimesOf({ cron, nextExecutionTime }: CronTask, count: number): number[] {
     const times: number[] = [];
-    if (cron === null || status === "disabled") return times;
-    const schedule = new CronSchedule(cron);
-    let next = schedule.nextAfter(this.services.surroundings.now(), this.zone);
-    while (next !== null && times.length < count) {
+    let next = nextExecutionTime && Date.parse(nextExecutionTime);
+    while (cron && next && times.length < count) {
       times.push(next);
-      next = schedule.nextAfter(next, this.zone);
+      next = new CronSchedule(cron).nextAfter(next, this.zone);
     }
     return times;
   }
@@ -135,9 +133,9 @@ export class ScheduledTasks {
 
   /** For whoever names them from memory. */
   requireSkills(names: string[]): void {
-    const { missing } = this.services.skills.forModel(names.map((skillId) => ({ skillId })));
-    if (missing.length === 0) return;
-    throw new ControlRefusal("NOT_FOUND", `Unknown skills: ${missing.map(({ skillId }) => skillId).join(", ")}`);
+    const { missingSkills } = this.services.skills.forModel(names.map((skillId) => ({ skillId })));
+    if (missingSkills.length === 0) return;
+    throw new ControlRefusal("NOT_FOUND", `Unknown skills: ${missingSkills.map(({ skillId }) => skillId).join(", ")}`);
   }
 
   templateFrom(sessionId: string): StoredCronTaskRequestTemplate {
@@ -215,7 +213,7 @@ export class ScheduledTasks {
 
   requireSchedule(cron: string): void {
     try {
-      const next = new CronSchedule(cron).nextAfter(this.services.surroundings.now(), this.zone);
+      const next = new CronSchedule(cron, { isNew: true }).nextAfter(this.services.surroundings.now(), this.zone);
       if (next === null) throw new CronSyntaxError("that day never comes");
     } catch (error) {
       if (!(error instanceof CronSyntaxError)) throw error;

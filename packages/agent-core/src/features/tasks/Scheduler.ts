@@ -2,7 +2,7 @@ import type { CronTriggerSource } from "@korvane/protocol";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { CronSchedule } from "./CronSchedule.ts";
 import type { TaskRunner } from "./TaskRunner.ts";
-import type { Plan, Task, TaskTable } from "./TaskTable.ts";
+import type { Task, TaskTable } from "./TaskTable.ts";
 import { TimeZone } from "./TimeZone.ts";
 
 /** A timer stands still while the computer sleeps and knows nothing of the clock being set, so none is longer. */
@@ -39,18 +39,13 @@ export class Scheduler {
     this.lookSoon();
   }
 
-  /** The task with its next time, counted from now or, after a journey, from when and where it was planned. */
-  planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned, before?: Plan): Planned & Pick<Task, "next"> {
+  /** The task with its next time from now on. */
+  planned<Planned extends Pick<Task, "cron" | "status">>(task: Planned): Planned & Pick<Task, "next"> {
     if (task.cron === null || task.status === "disabled") return { ...task, next: null };
     const { zone } = this;
-    const schedule = new CronSchedule(task.cron);
-    const plannedAt = before?.plannedAt ?? this.services.surroundings.now();
-    const plannedIn = before?.plannedIn ?? before?.timeZone;
-    const at = plannedIn
-      ? schedule.nextElsewhere(plannedAt, new TimeZone(plannedIn), zone)
-      : schedule.nextAfter(plannedAt, zone);
-    const next = at === null ? null : { at, plannedAt, timeZone: zone.name, ...(plannedIn && { plannedIn }) };
-    return { ...task, next };
+    const plannedAt = this.services.surroundings.now();
+    const at = new CronSchedule(task.cron).nextAfter(plannedAt, zone);
+    return { ...task, next: at === null ? null : { at, plannedAt, timeZone: zone.name } };
   }
 
   /** A task's time has changed. */
@@ -61,37 +56,55 @@ export class Scheduler {
   /** Sets off what is due and starts what is queued. What can't be stored, as on a full disk, stays due. */
   look(): void {
     if (this.services.life.aborted) return;
+    this.#lookIn(LONGEST_WAIT_MS);
+    this.#attempt(() => {
+      // Node.js keeps the zone of its start, also on a journey. Whenever this variable is let go, it asks the system again,
+      // which the dates that the model hears need, too.
+      if (process.env.TZ === undefined) delete process.env.TZ;
+      const { surroundings } = this.services;
+      const now = surroundings.now();
+      let soonest = now + LONGEST_WAIT_MS;
+      for (const task of this.tasks.newestFirst().reverse()) {
+        // By itself, so that a faulty one holds up no other.
+        this.#attempt(() => {
+          soonest = Math.min(soonest, this.#lookAt(task, now) ?? soonest);
+        });
+      }
+      this.runner.startQueued();
+      this.#lookIn(soonest - surroundings.now());
+    });
+  }
+
+  #attempt(work: () => void): void {
     try {
-      this.#lookAtAll();
+      work();
     } catch (error) {
       this.services.log.failure("scheduled tasks have to wait", error);
-      this.#lookIn(LONGEST_WAIT_MS);
     }
   }
 
-  #lookAtAll(): void {
-    const { store, surroundings } = this.services;
-    const now = surroundings.now();
-    let soonest = Number.POSITIVE_INFINITY;
-    for (let task of this.tasks.newestFirst().reverse()) {
-      if (!task.next) continue;
-      if (this.#isFromWrongClock(task, now)) {
-        task = this.tasks.save(this.planned(task));
-      } else if (task.next.at <= now) {
-        const source = this.#sourceOf(task.next.at, now);
-        this.runner.dropUnanswerable(task.id);
-        // Together, so that a crash neither loses this time nor runs it twice.
-        task = store.atomically(() => {
-          this.runner.enqueue(task, source);
-          return this.tasks.save(this.planned(task));
-        });
-      } else if (task.next.timeZone !== this.zone.name) {
-        task = this.tasks.save(this.planned(task, task.next));
-      }
-      soonest = Math.min(soonest, task.next?.at ?? soonest);
-    }
-    this.runner.startQueued();
-    if (Number.isFinite(soonest)) this.#lookIn(Math.min(soonest - surroundings.now(), LONGEST_WAIT_MS));
+  /** Gives the task's next time. */
+  #lookAt(stored: Task, now: number): number | undefined {
+    const task = this.#broughtHere(stored, now);
+    if (!task.next) return undefined;
+    if (this.#isFromWrongClock(task, now)) return this.tasks.save(this.planned(task)).next?.at;
+    if (task.next.at > now) return task.next.at;
+    const source = this.#sourceOf(task.next.at, now);
+    this.runner.dropUnanswerable(task.id);
+    // Together, so that a crash neither loses this time nor runs it twice.
+    return this.services.store.atomically(() => {
+      this.runner.enqueue(task, source);
+      return this.tasks.save(this.planned(task)).next?.at;
+    });
+  }
+
+  /** Comes before the question of what is due: at eight in Berlin it isn't eight in New York. */
+  #broughtHere(task: Task, now: number): Task {
+    const { cron, next } = task;
+    const { zone } = this;
+    if (!cron || !next || next.timeZone === zone.name) return task;
+    const at = new CronSchedule(cron).nextElsewhere(next.at, new TimeZone(next.timeZone), zone, now);
+    return this.tasks.save({ ...task, next: { ...next, at, timeZone: zone.name } });
   }
 
   /** A plan from the future, or one that is older than the task or than its latest planned run, after which it was made. */

@@ -171,10 +171,10 @@ export class TaskRunner {
   #lossOf({ requestTemplate }: Task): string | undefined {
     const files = missingFilesOf(requestTemplate);
     if (files.length > 0) return this.#say("tasks.filesMissing", { names: files.join(", ") });
-    // One without a source was never there, and the task has always run without it. Its session says so.
+    // Earlier versions took any name. A task goes on without one that was nowhere to be found. Its session says so.
     const ownSkills = requestTemplate.requestedSkills?.filter(({ source }) => source) ?? [];
-    const { missing } = this.services.skills.forModel(ownSkills);
-    const names = missing.map(({ skillId }) => skillId).join(", ");
+    const { missingSkills } = this.services.skills.forModel(ownSkills);
+    const names = missingSkills.map(({ skillId }) => skillId).join(", ");
     return names && this.#say("tasks.skillsMissing", { names });
   }
 

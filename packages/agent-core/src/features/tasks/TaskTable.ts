@@ -15,20 +15,11 @@ export interface Task {
   /** For when the catalog no longer knows the model. */
   modelDisplayName?: string;
   /** Stored, so that a time that passes while the agent is off is known to have been missed. */
-  next: Plan | null;
+  next: { at: number; plannedAt: number; timeZone: string } | null;
   createdAt: string;
   updatedAt: string;
   /** What the user has allowed all runs to do, while the task's words stay the same. */
   leaves?: string[];
-}
-
-export interface Plan {
-  at: number;
-  /** When the one before was due, or the task changed. A journey only plans anew from there. */
-  plannedAt: number;
-  timeZone: string;
-  /** Where that was, after a journey. */
-  plannedIn?: string;
 }
 
 export class TaskTable {

@@ -157,7 +157,8 @@ test("the next time follows the time zone, the schedule, the switch and a correc
   // Further off than one timer can reach.
   await window.control("cronTask", "update", { id, cron: "0 8 1 2 *" });
   vi.advanceTimersByTime(DAY);
-  await expectRuns(id);
+  // Of the first day, whose eight o'clock the clocks jumped over.
+  await expectRuns(id, { status: "success" });
   expect(await next()).toBe("2027-02-01T00:00");
 });
 
@@ -190,6 +191,32 @@ test("a time that a journey east jumps over is made up, and one west doesn't bri
   }
   await expectRuns(id, { status: "success" }, { status: "success" });
   expect(await get(id)).toMatchObject({ nextExecutionTime: "2027-01-06T13:00:00.000Z" });
+});
+
+test("what the clocks show once more on a journey west, also asleep, has been done, but what recurs goes on", async () => {
+  const { window, create, get, runsOf } = await agentWithTasks();
+  const crons = ["0 8 * * *", "0 9,18 * * *", "0 9-19 * * *"];
+  const ids = await Promise.all(crons.map(async (cron) => (await create("hello", { cron })).id));
+  vi.advanceTimersByTime(12 * HOUR);
+  const runsAndNextIn = async (timezone: string) => {
+    await window.control("preference", "update", { uiLocale: "en", timezone });
+    return Promise.all(
+      ids.map(async (id) => `${(await runsOf(id)).length}, ${(await get(id)).nextExecutionTime?.slice(0, 16)}`),
+    );
+  };
+  // Half past six in the evening, and half past six in the morning.
+  vi.setSystemTime("2027-01-04T23:30Z");
+  expect(await runsAndNextIn("America/New_York")).toEqual([
+    "1, 2027-01-05T13:00",
+    "2, 2027-01-05T14:00",
+    "11, 2027-01-05T00:00",
+  ]);
+  vi.setSystemTime("2027-01-05T14:30Z");
+  expect(await runsAndNextIn("America/Los_Angeles")).toEqual([
+    "1, 2027-01-05T16:00",
+    "2, 2027-01-05T17:00",
+    "12, 2027-01-05T17:00",
+  ]);
 });
 
 test("a task that was paused during a run stays off when quitting has cut that off", async () => {
@@ -424,6 +451,21 @@ test("a time that comes while the disk is full is made up, and takes nothing dow
   await expectRuns(id, { status: "success" });
 });
 
+test("a schedule that only earlier versions took goes on, and one that nobody understands holds up no other task", async () => {
+  const first = await agentWithTasks();
+  const ids = [(await first.create("hello")).id, (await first.create("hello")).id, (await first.create("hello")).id];
+  first.agent.kill();
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  const change = store.prepare("UPDATE cron_task SET state = json_set(state, '$.cron', ?) WHERE id = ?");
+  for (const [index, cron] of ["every day", "*/90 * * * *"].entries()) change.run(cron, ids[index]);
+  closeDatabase(store);
+
+  const { expectRuns, get } = await agentWithTasks({ home: first.home });
+  vi.advanceTimersByTime(HOUR);
+  for (const id of ids.slice(1)) await expectRuns(id, { status: "success" });
+  expect(await get(ids[1] ?? "")).toMatchObject({ nextExecutionTime: "2027-01-04T09:00:00.000Z" });
+});
+
 test("runs share the bound session, queue behind the user's own turn, and leave one that is archived or deleted", async () => {
   const { window, create, runNow, get, expectRuns } = await agentWithTasks();
   const { id } = await create("ask", { cron: null, sessionPolicy: "reuse_bound_session" });
@@ -550,6 +592,7 @@ test("a model that is gone fails the start, tells the inbox once and leaves no s
 test.each([
   [{ cron: "every day" }, "INVALID_PARAMS"],
   [{ cron: "0 8 30 2 *" }, "INVALID_PARAMS"],
+  [{ cron: "*/90 * * * *" }, "INVALID_PARAMS"],
   [{ modelRef: "korvane-retired" }, "INVALID_STATE"],
   [{ agentId: "gone" }, "NOT_FOUND"],
   [{ sessionPolicy: "reuse_bound_session", boundSessionId: "gone" }, "NOT_FOUND"],

@@ -24,7 +24,7 @@ export function templateFromSession(
   const message = store.messages.find(store.turns.latestOf(sessionId)?.userMessageId ?? "");
   if (!message) throw new ControlRefusal("INVALID_STATE", "The session has no message yet");
   const picked = pickedSkillsOf(store.messages.aboutSkills(sessionId));
-  const requestedSkills = difference(picked, skills.forModel(picked).missing)
+  const requestedSkills = difference(picked, skills.forModel(picked).missingSkills)
     .filter(({ skillId }) => skillId !== SCHEDULING_SKILL)
     .map((skill, index) => ({ id: skill.skillId, ...skill, order: index + 1 }));
   const [files, references] = partition(

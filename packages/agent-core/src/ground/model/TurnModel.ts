@@ -7,6 +7,7 @@ import type {
   ModelOption,
   PersonalizationLanguage,
   PersonalizationStyle,
+  PickedSkill,
   RecommendationItem,
   SessionProjectBinding,
 } from "@korvane/protocol";
@@ -52,6 +53,8 @@ export interface ModelInput {
   attempt: number;
   /** The instructions of the skills that hold in the session. */
   skills: { name: string; text: string }[];
+  /** Those of them that aren't there or are switched off. */
+  missingSkills: PickedSkill[];
   /** Those that the tool `skill` can load. Only the user's own and the built-in ones are described. */
   skillCatalog: { name: string; description: string; source: string }[];
   /** As the user left it: to carry out or, in plan mode, to revise. */
@@ -73,7 +76,7 @@ export interface ModelInput {
 /** What a model sent along with a call, to get it back with the session's later questions. Only the model reads it. */
 export type CallEcho = Record<string, unknown>;
 
-export type ModelSkills = Pick<ModelInput, "skills" | "skillCatalog">;
+export type ModelSkills = Pick<ModelInput, "skills" | "missingSkills" | "skillCatalog">;
 
 export type ModelChunk =
   /** `takesBack`: the text that came before was thought, too, and stands in this one. */

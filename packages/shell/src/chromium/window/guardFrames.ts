@@ -63,16 +63,18 @@ export function guardFrames(pipe: DevToolsPipe, host: DevToolsSession, owner: Fr
 
 /** Where a preview wants to go. The browser tells it even when it refuses. */
 function hearWishes(frame: DevToolsSession, previews: string, { presses, onPreviewWish }: FrameOwner): void {
-  let isPreview = false;
-  const leadsAway = (url: string) => isPreview && /^https?:/.test(url) && !url.startsWith(previews);
-  frame.on("Page.frameNavigated", ({ frame: { url } }) => {
-    isPreview ||= url.startsWith(previews);
+  let preview: string | undefined;
+  const leadsAway = (url: string) => preview && /^https?:/.test(url) && !url.startsWith(previews);
+  frame.on("Page.frameNavigated", ({ frame: { id, url } }) => {
+    if (url.startsWith(previews)) preview ??= id;
   });
   frame.on("Page.windowOpen", ({ url, userGesture }) => {
     if (userGesture && leadsAway(url)) onPreviewWish({ type: "link", url });
   });
   frame.on("Page.frameRequestedNavigation", ({ frameId, url }) => {
-    // Loaded again, one that nobody has pressed would only go there again.
-    if (leadsAway(url)) onPreviewWish(presses.hasAnyIn(frameId) ? { type: "departure", url } : { type: "content" });
+    if (!leadsAway(url)) return;
+    // What lies in it, such as a map, is content. Loaded again, one that nobody has pressed would only go there again.
+    const isDeparture = frameId === preview && presses.hasAnyIn(frameId);
+    onPreviewWish(isDeparture ? { type: "departure", url } : { type: "content" });
   });
 }

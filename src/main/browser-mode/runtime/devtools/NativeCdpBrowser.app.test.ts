@@ -113,6 +113,7 @@ describe("working a page", () => {
       <a href="#" aria-label="Home">x</a><div role="tab" aria-labelledby="label">x</div>
       <select aria-label="Size"><option>One</select><input value="typed"><input type="password" value="secret">
       <label><input type="checkbox" checked> Gift wrap</label>
+      <input type="reset" value="Clear"><input type="image" alt="Go"><input type="file" aria-label="Photo">
       <button>${"n".repeat(200)}</button>
       <input type="hidden"><button hidden>x</button><button style="opacity: 0">x</button>
       <button style="visibility: hidden">x</button><button style="position: absolute; top: 5000px">x</button>`);
@@ -125,6 +126,9 @@ describe("working a page", () => {
       ["textbox", "typed", {}],
       ["textbox", "", {}],
       ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
+      ["button", "Clear", {}],
+      ["button", "Go", {}],
+      ["button", "Photo", {}],
       ["button", "n".repeat(120), {}],
     ]);
   });

@@ -21,7 +21,7 @@ import { notingUsage } from "./notingUsage.ts";
 import { parsed } from "./parsed.ts";
 import { readAnswer } from "./readAnswer.ts";
 import { summaryRequestOf } from "./summaryRequest.ts";
-import { answerLanguageOf, memoryLinesOf, systemPromptOf } from "./systemPrompt.ts";
+import { answerLanguageOf, requestNotesOf, systemPromptOf } from "./systemPrompt.ts";
 import { sizeOf, wireMessagesOf, withPictures } from "./wireMessages.ts";
 import { wireToolsOf } from "./wireTools.ts";
 
@@ -129,7 +129,7 @@ export class GatewayModel implements TurnModel {
       const echo: GatewayEcho | undefined = input.echoes[toolCallId];
       return echo?.model === model ? echo : undefined;
     };
-    const history = historyOf(input.messages, echoOf, memoryLinesOf(input.memories, "fact"));
+    const history = historyOf(input.messages, echoOf, requestNotesOf(input));
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
     const { messages, sent } = wireMessagesOf(history, habits);
     const { functions, keywords } = wireToolsOf(input.tools, habits);

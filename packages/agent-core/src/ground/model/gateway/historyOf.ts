@@ -2,7 +2,6 @@ import {
   type ChatMessage,
   type ChatMessagePart,
   isPlainObject,
-  missingSkillsOf,
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
@@ -55,14 +54,14 @@ interface Round {
 export const wireNameOf = (toolName: string) => toolName.replace(/[^\w-]/g, "_").slice(0, 64);
 
 /**
- * The session in order of time, each call with its result. `echoOf` gives what the asked model sent with a call. The facts
- * stand beside the request that brought them up: in the instructions, each request would change what comes before all else,
- * and services keep only a beginning that stays the same.
+ * The session in order of time, each call with its result. `echoOf` gives what the asked model sent with a call. The notes
+ * stand beside the last request, which they are about: in the instructions, each request would change what comes before all
+ * else, and services keep only a beginning that stays the same.
  */
 export function historyOf(
   messages: ChatMessage[],
   echoOf: (toolCallId: string) => GatewayEcho | undefined,
-  facts = "",
+  notes: string[] = [],
 ): HistoryMessage[] {
   const exchanges: { request?: ChatMessage; answers: ChatMessage[] }[] = [{ answers: [] }];
   for (const message of messages) {
@@ -76,11 +75,11 @@ export function historyOf(
     const isRunning = exchange === exchanges.at(-1);
     const { request, answers } = exchange;
     const work = workOf(partsInTime(answers), isRunning, nextId, echoOf);
-    return [...(request ? [requestOf(request, isRunning, facts)] : []), ...work];
+    return [...(request ? [requestOf(request, isRunning, notes)] : []), ...work];
   });
 }
 
-function requestOf({ parts, metadata, createdAt }: ChatMessage, isRunning: boolean, facts: string): HistoryMessage {
+function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, notes: string[]): HistoryMessage {
   const lines: string[] = [];
   const pictures: string[] = [];
   for (const part of parts) {
@@ -95,14 +94,9 @@ function requestOf({ parts, metadata, createdAt }: ChatMessage, isRunning: boole
       if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
     }
   }
-  for (const { skillId, source } of missingSkillsOf({ metadata })) {
-    // A template may name a skill that this computer never had, and that has set no limit.
-    const advice = "can't be read any more. Where it may have set a limit, ask first, or leave it undone";
-    lines.push(`[The skill ${skillId} ${source ? advice : "isn't there"}.]`);
-  }
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
-  if (isRunning && facts) lines.push(`[What you remember that may matter here:\n${facts}]`);
+  if (isRunning) lines.push(...notes);
   return { role: "user", content: lines.join("\n"), pictures };
 }
 

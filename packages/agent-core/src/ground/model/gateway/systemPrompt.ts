@@ -18,9 +18,9 @@ const PLAN_MODE = `This is plan mode: look around, change nothing. End with the 
 doubts, and what you couldn't check, belong in the plan.`;
 
 const TASK_RUN = `This is a run of a scheduled task, and nobody is there to answer: a question would hold up this run and
-all later ones. \`exec\`, \`memory_save\` and \`report_anomaly\` may ask one: use them only where the task needs them. The
-user's inbox shows how your answer begins, without an alert. Decide what you can, and say in your answer what you had to
-leave open.`;
+all later ones. Whatever runs, changes, saves or sends something, or reaches beyond the session's folder, may first ask the
+user, too: do it only where the task needs it. The user's inbox shows how your answer begins, without an alert. Decide what
+you can, and say in your answer what you had to leave open.`;
 
 const DESCRIPTION_LENGTH = { each: 300, together: 24_000 };
 
@@ -78,8 +78,21 @@ function catalogLines(skills: ModelInput["skillCatalog"]): string {
     .join("\n");
 }
 
+/** What the model is told beside the request that is being answered, and only there. */
+export function requestNotesOf({ missingSkills, memories }: ModelInput): string[] {
+  const facts = memoryLinesOf(memories, "fact");
+  return [
+    ...missingSkills.map(({ skillId, source }) => {
+      // A template may name a skill that this computer never had, and that has set no limit.
+      const advice = "can't be read any more. Where it may have set a limit, ask first, or leave it undone";
+      return `[The skill ${skillId} ${source ? advice : "isn't there"}.]`;
+    }),
+    ...(facts ? [`[What you remember that may matter here:\n${facts}]`] : []),
+  ];
+}
+
 /** Of two facts that contradict each other, the newer one counts. */
-export function memoryLinesOf(memories: MemoryItem[], wanted: MemoryItem["type"]): string {
+function memoryLinesOf(memories: MemoryItem[], wanted: MemoryItem["type"]): string {
   return memories
     .filter(({ type }) => type === wanted)
     .map(

@@ -2,6 +2,7 @@ import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
+import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
 import { Sight } from "./Sight.page.ts";
 
@@ -10,13 +11,6 @@ const MAX_NAME_LENGTH = 120;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
-/** Nobody types into these. */
-const ROLE_BY_TYPE: Record<string, string> = {
-  checkbox: "checkbox",
-  radio: "radio",
-  submit: "button",
-  button: "button",
-};
 
 /** Marks what a user could click on the screen now, so that later actions can name it by its index. */
 export default function snapshotClickableElements(): PageSnapshot {
@@ -59,5 +53,5 @@ function formOf(element: Element): { form?: number; submits?: number } {
 function roleOf(element: Element): string {
   const tag = element.tagName.toLowerCase();
   const { type = "" } = element as Partial<HTMLInputElement>;
-  return element.getAttribute("role") || ROLE_BY_TYPE[type] || ROLE_BY_TAG[tag] || tag;
+  return element.getAttribute("role") || ROLES_WITHOUT_TEXT[type] || ROLE_BY_TAG[tag] || tag;
 }

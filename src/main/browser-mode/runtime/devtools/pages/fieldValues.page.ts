@@ -10,6 +10,18 @@ const EXAMPLE_BY_TYPE: Record<string, string> = {
   month: "2025-12",
   week: "2025-W52",
 };
+/** The inputs that nobody types into, by their type. */
+export const ROLES_WITHOUT_TEXT: Record<string, string> = {
+  button: "button",
+  checkbox: "checkbox",
+  color: "button",
+  file: "button",
+  image: "button",
+  radio: "radio",
+  range: "slider",
+  reset: "button",
+  submit: "button",
+};
 
 type ValueField = HTMLInputElement | HTMLSelectElement;
 

@@ -1,9 +1,8 @@
 import delay from "./delay.page.ts";
-import { setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
+import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
 import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 
-const INPUTS_WITHOUT_TEXT = ["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"];
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
 
@@ -53,7 +52,7 @@ function isSameText(value: string, expected: string): boolean {
 }
 
 function takesText(element: Element | null): element is HTMLElement {
-  if (element instanceof HTMLInputElement) return !INPUTS_WITHOUT_TEXT.includes(element.type);
+  if (element instanceof HTMLInputElement) return !(element.type in ROLES_WITHOUT_TEXT);
   if (element instanceof HTMLTextAreaElement || element instanceof HTMLSelectElement) return true;
   return element instanceof HTMLElement && element.isContentEditable;
 }

@@ -76,6 +76,21 @@ test.each([
   expect(textsOf(sheet)).toEqual([["店铺", "00123"]]);
 });
 
+test("words of a web page's cell stay apart beside its tags", async () => {
+  const cells = [
+    "Anna <b>Smith</b>",
+    "<span>12</span>&#160;<i>34</i>",
+    "<b>Qty:</b>&nbsp;12<!-- <td> --><br> pcs",
+    "<div>Shirt</div><div>Red</div>",
+  ];
+  const [sheet] = await readSheets(
+    utf8(
+      `<?xml version="1.0"?><html><script>"<tr><td>x"</script><table><tr>\n<td> <p>${cells.join("</p>\n</td>\n<td><p>")}</p></td></tr></table>`,
+    ),
+  );
+  expect(textsOf(sheet)).toEqual([["Anna Smith", "12\u00A034", "Qty:\u00A012\npcs", "Shirt Red"]]);
+});
+
 test("a workbook's cells show as formatted, and a merged area comes first, from its own corner", async () => {
   const prices = utils.aoa_to_sheet([[0.125, 45_810, null, "end"], []]);
   Object.assign(prices.A1, { z: "0.0%" });
@@ -117,7 +132,13 @@ test.each<[string | number, number, string]>([
   ["[$-409]#,##0 pcs", 1235, "1,235 pcs"],
   ['[>=10000]0\\.0,"万";0', 123_456, "12.3万"],
   ['[>=10000]0\\.0,"万";0', -85, "-85"],
+  ["[>=0]#,##0;(#,##0)", -1235, "(1,235)"],
+  ["[>0]▲0.0%;▼0.0%", -0.12, "▼12.0%"],
+  ['[>=1000]0.0,"K";[<=-1000]"-"0.0,"K";0', -1500, "-1.5K"],
+  ["[Red][<-5]0;[Blue][>5]0;0", -12, "-12"],
   ["0%", 0.285, "29%"],
+  ["0%", -0.285, "-29%"],
+  ['"¥"0.00', -0.001, "¥0.00"],
   ["dd.mm.yyyy hh:mm:ss.0", 45_810.5, "02.06.2025 12:00:00.0"],
   ['General"件"', 2.5, "2.5件"],
   [0, 6_901_234_567_890, "6901234567890"],
