@@ -1,4 +1,4 @@
-import type { PageUse, PluginAutofillField, PluginAutofillFillIntent, StoreAgentUiState } from "@korvane/protocol";
+import type { PluginAutofillField, PluginAutofillFillIntent, StoreAgentUiState } from "@korvane/protocol";
 import { chrome } from "./chrome.ts";
 import type { PasskeyStep } from "./passkeySteps.ts";
 
@@ -22,7 +22,7 @@ export type ExtensionMessage =
   | { type: "overlay"; label: string | null }
   | { type: "ask-login-forms" }
   | { type: "plugin-login"; operation: "summary" | "fill"; intent: PluginAutofillFillIntent }
-  | { type: "page-used"; use: PageUse }
+  | { type: "page-used"; isPassword: boolean }
   | { type: "hold-proof"; proof: ProofPair }
   | { type: "passkey-step"; step: PasskeyStep }
   | { type: "tabs-reported" };

@@ -1,9 +1,4 @@
-import type {
-  PageUse,
-  PluginAutofillFillIntent,
-  PluginAutofillResult,
-  PluginAutofillSummaryResult,
-} from "@korvane/protocol";
+import type { PluginAutofillFillIntent, PluginAutofillResult, PluginAutofillSummaryResult } from "@korvane/protocol";
 import { chrome } from "../chrome.ts";
 import { element } from "../element.ts";
 import { type ExtensionMessage, type LoginForm, type ProofPair, sendMessage } from "../messages.ts";
@@ -21,8 +16,9 @@ const STAY_MS = 3000;
 let proof: ProofPair | null = null;
 let offer: HTMLElement | undefined;
 
-/** What was told last. Many sites go on to another address without loading anew. */
+/** What was told last, and where a stay counts from. Many sites go on to another address without loading anew. */
 let told = "";
+let address = "";
 
 /**
  * Runs in every frame. Puts a button under a plugin's login field; the application does the filling. It also learns that
@@ -39,31 +35,32 @@ export default function offerPluginLogin(): void {
   // A document holds one proof, so its requests must not overlap.
   document.addEventListener("focusin", oneAtATime(offerForFocusedField));
   document.addEventListener("focusout", () => offer?.remove());
-  for (const act of ["click", "input"]) document.addEventListener(act, tellOfAct, { capture: true });
+  // The agent may sign in with a script, whose clicks don't count. The form that it sends does.
+  for (const act of ["click", "input", "submit"]) document.addEventListener(act, tellOfAct, { capture: true });
   if (window !== top) return;
-  tellOfArrival();
-  navigation.addEventListener("currententrychange", tellOfArrival);
+  waitForStay();
+  navigation.addEventListener("currententrychange", waitForStay);
 }
 
 function tellOfAct(event: Event): void {
   const [field] = event.composedPath();
   const isPassword = event.type === "input" && field instanceof HTMLInputElement && field.type === "password";
-  // A page that clicks by itself is merely on its way. A password may be filled in for somebody who goes no further.
-  if (event.isTrusted) void tellOfUse(isPassword ? "password" : "use");
-  else if (isPassword) void tellOfUse("use");
+  // A page clicks by itself on its way, and a password is filled in also for somebody who is merely sent on.
+  if (event.isTrusted) void tellOfUse(isPassword);
 }
 
-function tellOfArrival(): void {
+function waitForStay(): void {
   const { href } = location;
-  void tellOfUse("arrival");
-  setTimeout(() => location.href === href && tellOfUse("use"), STAY_MS);
+  if (address === href) return;
+  address = href;
+  setTimeout(() => location.href === href && tellOfUse(false), STAY_MS);
 }
 
-async function tellOfUse(use: PageUse): Promise<void> {
-  const news = `${use} ${location.href}`;
-  if (told === news) return;
-  told = news;
-  if ((await sendMessage({ type: "page-used", use })) !== true) told = "";
+async function tellOfUse(isPassword: boolean): Promise<void> {
+  const use = `${isPassword} ${location.href}`;
+  if (told === use) return;
+  told = use;
+  if ((await sendMessage({ type: "page-used", isPassword })) !== true) told = "";
 }
 
 async function offerForFocusedField(): Promise<void> {

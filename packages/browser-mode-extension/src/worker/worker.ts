@@ -71,7 +71,7 @@ async function answerMessage(message: ExtensionMessage, sender: MessageSender): 
     case "plugin-login":
       return askPluginLogin(message.operation, message.intent, sender);
     case "page-used":
-      await tellServer("/page-used", { use: message.use, url: tab.url ?? "" });
+      await tellServer("/page-used", { isPassword: message.isPassword, tabId: tab.id, url: tab.url ?? "" });
       return true;
     case "ask-language":
       // A marketplace is to see the store's language only.

@@ -113,11 +113,13 @@ export const TranslationReport = keepingRecord({
 });
 export type TranslationReport = z.infer<typeof TranslationReport>;
 
-/** Whether a page was merely opened, or somebody has clicked, typed or stayed there, or typed a password. */
-const PageUse = z.enum(["arrival", "use", "password"]);
-export type PageUse = z.infer<typeof PageUse>;
-
-export const PageUseReport = openRecord({ storeId: nonEmptyText, use: PageUse, url: z.string() });
+/** Somebody has clicked, typed or stayed in a page, or typed a password there. */
+export const PageUseReport = openRecord({
+  storeId: nonEmptyText,
+  isPassword: z.boolean(),
+  tabId: z.int(),
+  url: z.string(),
+});
 export type PageUseReport = z.infer<typeof PageUseReport>;
 
 export const ChannelConsoleReport = openRecord({ storeId: nonEmptyText, url: nonEmptyText });

@@ -24,6 +24,10 @@ export function registerBrowserServerHandlers(
     },
     nativeTabsSnapshot(snapshot) {
       pages.setNativeTabsSnapshot(snapshot);
+      const store = manager.stores.loaded?.get(snapshot.storeId);
+      for (const { tabId, url } of snapshot.tabs) {
+        if (store && !isLoginPageOf(store, url)) store.cookies?.noteOtherPage(tabId);
+      }
       const pageId = snapshot.tabs.find(({ active }) => active)?.pageId;
       if (pageId) void passkeys.authenticators.ensure({ storeId: snapshot.storeId, pageId });
     },
@@ -39,10 +43,10 @@ export function registerBrowserServerHandlers(
     tabsShared: (report) => usage.forwardTabsShared(report),
     askKorvaneSubmitted: (report) => usage.forwardAskKorvaneSubmitted(report),
     translationStarted: (report) => usage.forwardTranslationStarted(report),
-    pageUsed({ storeId, use, url }) {
+    pageUsed({ storeId, isPassword, tabId, url }) {
       const store = manager.stores.loaded?.get(storeId);
-      if (use === "password") noteSignIn(storeId);
-      else if (store) store.cookies?.notePage({ isLogin: isLoginPageOf(store, url), isUsed: use === "use" });
+      if (isPassword) noteSignIn(storeId);
+      else if (store && isLoginPageOf(store, url)) store.cookies?.noteUseOfLogin(tabId);
     },
     channelConsoleEntered: (storeId, url) => usage.reportChannelConsoleEnteredIfMatched(storeId, url),
   });

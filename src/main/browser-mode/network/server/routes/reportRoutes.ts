@@ -77,7 +77,7 @@ export function reportRoutes({ logBrowserMode }: BrowserServerParts, { handlers 
       return OK;
     }),
     pageUsed: post(async (request) => {
-      const report = await request.readRecord(PageUseReport, "storeId, use, and url required");
+      const report = await request.readRecord(PageUseReport, "storeId, isPassword, tabId, and url required");
       handlers.pageUsed?.(report);
       return OK;
     }),

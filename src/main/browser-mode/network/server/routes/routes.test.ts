@@ -190,7 +190,7 @@ test("each report and passkey request reaches its handler, and none with a wrong
     refused(400, "invalid Passkey debug log payload"),
     refused(400, "storeId and downloadsApiAvailable required"),
     DONE,
-    refused(400, "storeId, use, and url required"),
+    refused(400, "storeId, isPassword, tabId, and url required"),
     DONE,
   ]);
   await expect.poll(() => logged("close handler failed")).toHaveLength(1);

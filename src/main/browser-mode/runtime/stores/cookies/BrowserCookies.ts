@@ -19,8 +19,8 @@ export class BrowserCookies {
   private taken: Cookie[] | undefined;
   private before: Pick<UnsentCookies, "was" | "refused"> | undefined;
   private signedInAt: number | undefined;
-  /** Somebody has used a login page, and no other since. */
-  private isAtLogin = false;
+  /** Those that show a login page, and somebody has used it. */
+  private readonly tabsAtLogin = new Set<number>();
 
   constructor(private readonly parts: BrowserCookiesParts) {
     // Without the saved cookies, it's up to the person to sign in.
@@ -32,10 +32,13 @@ export class BrowserCookies {
     this.signedInAt = this.parts.now();
   }
 
-  /** Who gets on from a login page has signed in there, by whatever means, unless it has sent them on by itself. */
-  notePage({ isLogin, isUsed }: { isLogin: boolean; isUsed: boolean }): void {
-    if (this.isAtLogin && !isLogin) this.noteSignIn();
-    this.isAtLogin = isLogin && (isUsed || this.isAtLogin);
+  noteUseOfLogin(tabId: number): void {
+    this.tabsAtLogin.add(tabId);
+  }
+
+  /** Who gets on from a login page has signed in there, by whatever means. */
+  noteOtherPage(tabId: number): void {
+    if (this.tabsAtLogin.delete(tabId)) this.noteSignIn();
   }
 
   /** What this browser's changes take the place of. What can't be read yet stays beside them, until it can. */

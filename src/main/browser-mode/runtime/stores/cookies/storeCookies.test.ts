@@ -1,6 +1,5 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { PageUse } from "@korvane/protocol";
 import { createTestShell } from "@korvane/shell/testing";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../app/temporaryFolder.fixture.ts";
@@ -131,12 +130,13 @@ test.each<[string, Cookies, Cookies]>([
   }
 });
 
+/** What the tabs 1 and 2 show, and in which page somebody clicks, types or stays. */
 test.each<[string, string[], number, { hasRules: boolean }?]>([
-  ["signs in without a password", ["arrival login", "use login", "arrival orders"], 1],
-  ["is sent on from the login page", ["arrival login", "arrival orders", "use orders"], 0],
-  ["doesn't get beyond the login page", ["arrival login", "use login"], 0],
-  ["signs in where no rules tell the login page", ["use ?next=orders", "arrival orders"], 1, { hasRules: false }],
-])("who %s (%j) is asked %i times", async (_what, uses, times, { hasRules } = { hasRules: true }) => {
+  ["signs in without a password", ["1 shows login", "1 uses login", "1 shows orders"], 1],
+  ["is sent on from the login page", ["1 shows login", "1 shows orders", "1 uses orders"], 0],
+  ["doesn't get beyond the login page", ["1 uses login", "2 shows orders", "2 uses orders"], 0],
+  ["signs in where no rules tell the login page", ["1 uses ?to=orders", "1 shows orders"], 1, { hasRules: false }],
+])("who %s (%j) is asked %i times", async (_what, steps, times, { hasRules } = { hasRules: true }) => {
   const { service, use, signIn, manager, askForNewestSignIn } = playService();
   const handlers: Partial<BrowserServerHandlers> = {};
   const server = { register: (added: typeof handlers) => Object.assign(handlers, added) } as never;
@@ -145,9 +145,12 @@ test.each<[string, string[], number, { hasRules: boolean }?]>([
   const rulePack = { version: "1", updatedAt: "", platforms: [{ platformKey: "shop", loginPage }] };
   if (hasRules) signIn.loadRulePack.mockResolvedValue(rulePack);
   await use(LATER, async () => {
-    for (const each of uses) {
-      const [kind, path] = each.split(" ");
-      handlers.pageUsed?.({ storeId: "s1", use: kind as PageUse, url: `https://shop.test/${path}` });
+    for (const step of steps) {
+      const [tab, kind, path] = step.split(" ");
+      const page = { tabId: Number(tab), url: `https://shop.test/${path}` };
+      const shown = { ...page, index: 0, title: "", favicon: null, active: false, pageId: "1" };
+      if (kind === "shows") handlers.nativeTabsSnapshot?.({ storeId: "s1", tabs: [shown] });
+      else handlers.pageUsed?.({ storeId: "s1", isPassword: false, ...page });
     }
     service.stored = THEIRS;
   });
