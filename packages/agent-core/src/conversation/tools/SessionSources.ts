@@ -88,6 +88,11 @@ export class SessionSources {
     });
   }
 
+  /** As it stands now: read or written here since it was last changed. */
+  hasSeenFile(path: string, modifiedAt: string): boolean {
+    return this.#read().calls.some(({ data }) => data.path === path && data.modifiedAt === modifiedAt);
+  }
+
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */
   hasUserTypedHost({ host }: URL): boolean {
     return this.#typedAddresses().some((typed) => typed.host === host);

@@ -22,6 +22,7 @@ import {
   type ToolScope,
   type WorkResult,
 } from "../../conversation/tools/Tool.ts";
+import { encodeLike } from "./encodeLike.ts";
 import { type FileReach, isGitsOwn, reachForReading, reachForWriting } from "./fileReach.ts";
 
 /** What is read goes along with every further question of the turn. */
@@ -50,14 +51,24 @@ export const fileTools = (): Tool[] => [
   defineTool({
     name: "write",
     resultOrigin: "ours",
-    description: "Writes a file, replacing one of that name.",
+    description: "Writes a file, replacing one of that name, which you must have read.",
     writes: true,
-    args: openRecord({ path: nonEmptyText, content: z.string(), encoding: z.enum(["utf8", "base64"]).default("utf8") }),
+    args: openRecord({
+      path: nonEmptyText,
+      content: z.string(),
+      encoding: z
+        .enum(["utf8", "base64"])
+        .optional()
+        .describe("Bytes come as base64. A text keeps the encoding of the file that it replaces, unless you say utf8."),
+    }),
     prepare({ path: given, content, encoding }, scope) {
       const path = pathOf(scope, given);
+      const operation = outsideWrite(scope, path, [["content", scope.run.say("labels.content"), content]]);
+      const bytesNow = () => replacementFor(path, content, encoding, scope);
       return {
-        operation: outsideWrite(scope, path, [["content", scope.run.say("labels.content"), content]]),
-        work: () => write(path, Buffer.from(content, encoding)),
+        // What can't be done needn't be asked about.
+        operation: operation && { ...operation, asOfNow: () => bytesNow().then(() => operation) },
+        work: async () => write(path, await bytesNow(), encoding !== "base64"),
       };
     },
   }),
@@ -74,7 +85,7 @@ export const fileTools = (): Tool[] => [
           ["oldValue", scope.run.say("labels.oldValue"), oldText],
           ["newValue", scope.run.say("labels.newValue"), newText],
         ]),
-        work: () => edit(path, oldText, newText).catch(sayIfMissing(scope, path)),
+        work: () => edit(path, oldText, newText, scope).catch(sayIfMissing(scope, path)),
       };
     },
   }),
@@ -95,6 +106,7 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
   const { readWorkbook } = run.services.surroundings;
   const stats = await stat(path);
   if (!stats.isFile()) throw new Error(`${path} is not a file.`);
+  const known = { path, sizeBytes: stats.size, modifiedAt: stats.mtime.toISOString() };
   const file = await open(path);
   try {
     const bytes = await bytesAt(file, offset, most + 1);
@@ -107,14 +119,14 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
       const rest = isWhole ? { truncated: false } : { truncated: true, nextOffset: offset + cells.content.length };
       return {
         ok: true,
-        data: { path, kind: "workbook", sizeBytes: stats.size, ...cells, ...rest },
+        data: { ...known, kind: "workbook", ...cells, ...rest },
         shownAs: "key-value",
       };
     }
-    if (kind !== "text") return { ok: true, data: { path, kind, sizeBytes: stats.size }, shownAs: "key-value" };
+    if (kind !== "text") return { ok: true, data: { ...known, kind }, shownAs: "key-value" };
     const truncated = bytes.length > most;
     const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);
-    const data = { path, kind, ...(encoding !== "utf-8" && { encoding }), sizeBytes: stats.size, content, truncated };
+    const data = { ...known, kind, ...encodingTold(encoding), content, truncated };
     return { ok: true, data: truncated ? { ...data, nextOffset: offset + length } : data, shownAs: "key-value" };
   } finally {
     await file.close();
@@ -142,21 +154,49 @@ function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: st
   return { content: new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes), length: bytes.length };
 }
 
-async function edit(path: string, oldText: string, newText: string): Promise<WorkResult> {
-  // Fails on another encoding, which writing back would garble.
-  const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(await readFile(path));
+async function edit(path: string, oldText: string, newText: string, scope: ToolScope): Promise<WorkResult> {
+  const isSeen = scope.sources.hasSeenFile(path, await timeOf(path));
+  const before = await readFile(path);
+  requireText(path, before, scope);
+  // Fails on damaged text, which writing back would garble further.
+  const text = new TextDecoder(encodingOf(before), { fatal: true, ignoreBOM: true }).decode(before);
   const pieces = text.split(oldText);
   if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
-  return { ...(await write(path, Buffer.from(pieces.join(newText)))), data: { path, replacements: 1 } };
+  const { data, ...written } = await write(path, encodeLike(before, pieces.join(newText), path));
+  // What others have changed elsewhere in the file stays unseen.
+  const { created, bytesWritten, modifiedAt, ...told } = data;
+  return { ...written, data: { ...told, replacements: 1, ...(isSeen && { modifiedAt }) } };
 }
 
-async function write(path: string, bytes: Buffer): Promise<WorkResult> {
+/** The user or a program may have changed the file since the session saw it, and a write replaces all of it. */
+async function replacementFor(path: string, content: string, encoding: BufferEncoding | undefined, scope: ToolScope) {
+  const { run, sources } = scope;
+  const modifiedAt = await timeOf(path).catch((error) => {
+    if (!isMissingFileError(error)) throw error;
+  });
+  if (modifiedAt && !sources.hasSeenFile(path, modifiedAt)) throw new Error(run.say("workspace.unseenFile", { path }));
+  if (!modifiedAt || encoding === "base64") return Buffer.from(content, encoding);
+  const before = await readFile(path);
+  requireText(path, before, scope);
+  return encoding ? Buffer.from(content) : encodeLike(before, content, path);
+}
+
+function requireText(path: string, bytes: Buffer, { run }: ToolScope): void {
+  if (kindOf(path, bytes, encodingOf(bytes)) !== "text") throw new Error(run.say("workspace.noText", { path }));
+}
+
+async function write(path: string, bytes: Uint8Array, isText = true) {
   const target = realPathOf(path);
   const before = await stat(target).catch(() => undefined);
   await replaceFile(target, bytes, { mode: before?.mode });
-  const data = { path, created: !before, bytesWritten: bytes.length };
-  return { ok: true, data, files: [path], shownAs: "key-value" };
+  const known = { path, ...(isText && encodingTold(encodingOf(bytes))) };
+  const data = { ...known, created: !before, bytesWritten: bytes.length, modifiedAt: await timeOf(target) };
+  return { ok: true, data, files: [path], shownAs: "key-value" } satisfies WorkResult;
 }
+
+const encodingTold = (encoding: TextEncoding) => encoding !== "utf-8" && { encoding };
+
+const timeOf = async (path: string) => (await stat(path)).mtime.toISOString();
 
 /** Throws for a file that is out of reach. */
 function needsApproval(reach: FileReach, { run: { say } }: ToolScope, path: string): boolean {

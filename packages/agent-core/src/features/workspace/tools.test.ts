@@ -185,6 +185,49 @@ test("a workbook's cells are read on where the packed file is long over", async 
   expect(pieces.map(({ truncated }) => truncated)).toEqual([true, false]);
 });
 
+test("a write replaces only what the session has seen, as its program wrote it, and never a workbook by text", async () => {
+  const project = freshHome();
+  const pathOf = (name: string) => join(project, name);
+  writeFileSync(pathOf("stock.xlsx"), "PK\x03\x04\0");
+  writeFileSync(pathOf("gbk.csv"), "\xb5\xea\xc6\xcc,1", "latin1");
+  writeFileSync(pathOf("page.html"), "\xb5\xea\xc6\xcc", "latin1");
+  writeFileSync(pathOf("marked.csv"), "\uFEFF店铺,1");
+  const write = (path: string, content: string) => call("write", { path, content });
+  const model = modelCalling();
+  const steps = [
+    () => [write("gbk.csv", "lost")],
+    () => ["stock.xlsx", "gbk.csv", "marked.csv", "page.html"].map((path) => call("read", { path })),
+    () => [
+      write("stock.xlsx", "sku,units"),
+      call("edit", { path: "gbk.csv", oldText: "1", newText: "2" }),
+      write("gbk.csv", "店铺,3"),
+      write("marked.csv", "店铺,3"),
+      call("write", { path: "page.html", content: "店铺", encoding: "utf8" }),
+    ],
+    () => {
+      writeFileSync(pathOf("marked.csv"), "\uFEFF店铺,3\n商品,4");
+      return [call("edit", { path: "marked.csv", oldText: "3", newText: "5" }), write("marked.csv", "店铺,6")];
+    },
+  ];
+  model.respond = async function* () {
+    yield* steps.shift()?.() ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  await window.run("go", inProject(project));
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([
+    ...[false, true, true, true, true],
+    ...[false, true, true, true, true],
+    ...[true, false],
+  ]);
+  const contents = ["stock.xlsx", "gbk.csv", "marked.csv", "page.html"].map((name) => readFileSync(pathOf(name)));
+  expect(contents).toEqual([
+    Buffer.from("PK\x03\x04\0"),
+    Buffer.from("\xb5\xea\xc6\xcc,3", "latin1"),
+    Buffer.from("\uFEFF店铺,5\n商品,4"),
+    Buffer.from("店铺"),
+  ]);
+});
+
 test("what isn't text is read as its kind, and a failure's text is in its output", async () => {
   const project = freshHome();
   const names = ["a.PNG", "b.pdf", "c.dat"];
