@@ -160,6 +160,7 @@ export function createMainCore(parts: MainCoreParts) {
       shell,
       profile: parts.profile,
       getMainDatabase,
+      getLanguage: language.selectShellLanguage,
       userDataDir,
       args,
       agentRef,

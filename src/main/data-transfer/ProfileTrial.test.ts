@@ -39,6 +39,7 @@ async function running(phase?: DataTransferPhase, { verifyRestoredData = false, 
     browserMode: { blockLaunches: () => () => {}, closeAllBrowserRuntimes: closing("browsers") },
     writeGate: new WriteGate(),
     getMainDatabase: () => database,
+    getLanguage: () => "zh-CN",
     log,
   });
   return {
@@ -93,5 +94,5 @@ test("where the old profile of somebody who was signed in is set aside, and wher
   mkdirSync(join(String(journal?.rollbackDir), "korvane/accounts"), { recursive: true });
   await app.trial.onAgentContextReady();
   await expect.poll(async () => JSON.stringify(await app.recorded())).toContain(`${journal?.rollbackDir}\\n`);
-  expect(JSON.stringify(await app.recorded())).toContain(`rename ${app.userDataDir}, `);
+  expect(JSON.stringify(await app.recorded())).toContain(`将 ${app.userDataDir} 改名`);
 });

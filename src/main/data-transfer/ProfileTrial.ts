@@ -3,6 +3,7 @@ import type { Shell } from "@korvane/shell";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
+import type { UiLanguage } from "#shared/uiLanguage.ts";
 import type { AgentRef } from "../agent-host/AgentRef.ts";
 import { logFailureOf } from "../agent-host/logFailureOf.ts";
 import {
@@ -27,6 +28,7 @@ export interface ProfileTrialParts {
   browserMode: Pick<BrowserMode, "blockLaunches" | "closeAllBrowserRuntimes">;
   writeGate: Pick<WriteGate, "enter">;
   getMainDatabase(): Database | undefined;
+  getLanguage(): UiLanguage;
   log: Logger;
 }
 

@@ -5,7 +5,7 @@ import { errorMessage } from "#shared/errorMessage.ts";
 import { errorName } from "#shared/errorName.ts";
 import { mainCommonTexts } from "#shared/i18n/mainTexts.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
-import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
+import { normalizeUiLanguage, type UiLanguage } from "#shared/uiLanguage.ts";
 import type { ChosenProfile } from "../app/bootstrap/recoveryProfile.ts";
 import { cancelStagedImport } from "./replaceProfile.ts";
 
@@ -70,8 +70,12 @@ export async function showRecoveryProfileNotice(
 }
 
 /** The new profile is in use, but it may come from the wrong file: says where the old one is, and how it comes back. */
-export async function showSetAsideNotice(folder: string, parts: NoticeParts, userDataDir: string): Promise<void> {
-  await showNotice(parts.shell, {
+export async function showSetAsideNotice(
+  folder: string,
+  parts: NoticeParts & { getLanguage(): UiLanguage },
+  userDataDir: string,
+): Promise<void> {
+  const notice: Notice = {
     topic: "setAside",
     answers: [
       { text: "setAsideContinue", choose: goOn },
@@ -79,15 +83,19 @@ export async function showSetAsideNotice(folder: string, parts: NoticeParts, use
     ],
     harmlessAnswer: 0,
     places: { folder, dataFolder: userDataDir },
-  }).catch((error) =>
+  };
+  await showNotice(parts.shell, notice, parts.getLanguage()).catch((error) =>
     parts.log.warn("[data-transfer] failed to show set-aside notice", { errorType: errorName(error) }),
   );
 }
 
-async function showNotice({ app, dialogs }: NoticeParts["shell"], notice: Notice): Promise<void> {
-  const { topic, answers, harmlessAnswer, places = {} } = notice;
-  // No page has told its language yet.
-  const texts = TEXTS[normalizeUiLanguage(app.locale())];
+/** Mostly before any page has told its language. */
+async function showNotice(
+  { app, dialogs }: NoticeParts["shell"],
+  { topic, answers, harmlessAnswer, places = {} }: Notice,
+  language = normalizeUiLanguage(app.locale()),
+): Promise<void> {
+  const texts = TEXTS[language];
   const { button } = await dialogs.message({
     type: "warning",
     title: texts[`${topic}Title`],

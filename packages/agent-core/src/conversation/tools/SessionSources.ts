@@ -80,9 +80,10 @@ export class SessionSources {
     );
   }
 
-  /** The files that this session's browser calls have downloaded. */
-  get downloadedPaths(): string[] {
-    return this.#read().calls.flatMap(({ toolName, ok, data }) => {
+  /** The files that this session's browser calls have downloaded, and those that the user has let it read. */
+  get obtainedPaths(): string[] {
+    return this.#read().calls.flatMap(({ toolName, ok, data, isAllowed }) => {
+      if (ok && toolName === "read" && isAllowed && typeof data.path === "string") return data.path;
       if (!ok || toolName !== "bm_get_downloads" || !Array.isArray(data.downloads)) return [];
       return data.downloads.map(({ savePath }) => savePath).filter((path) => typeof path === "string");
     });

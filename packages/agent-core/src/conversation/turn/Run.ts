@@ -26,7 +26,7 @@ export type RunChild = (parent: Run, task: ChildTask) => Promise<ChildOutcome>;
 export class Run implements ToolRun {
   readonly transcript: Transcript;
   readonly stream: SessionStream;
-  readonly say: Wording;
+  say: Wording;
   roundsDone = 0;
   parent: Run | undefined;
   /** Of its sub-agents. */

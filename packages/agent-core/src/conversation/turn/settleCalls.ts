@@ -1,5 +1,6 @@
-import type { ActionApprovalPart, ToolCallPart, WaitingCard } from "@korvane/protocol";
+import { type ActionApprovalPart, AgentUiLocale, type ToolCallPart, type WaitingCard } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
+import { wordingFor } from "../../ground/model/wording.ts";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
@@ -19,7 +20,11 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   for (const call of calls) {
     const prepared = prepareCall(run, call, runChild);
     const asked = run.transcript.partsOf("action-approval").filter(({ toolCallId }) => toolCallId === call.toolCallId);
-    const approval = asked.findLast((it) => isStillMeant(it, prepared));
+    const approval = asked.findLast(
+      (it) =>
+        isStillMeant(it, prepared) ||
+        AgentUiLocale.options.some((locale) => isStillMeant(it, prepareIn(locale, run, call, runChild))),
+    );
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
     else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
       const { operation } = prepared;
@@ -75,6 +80,17 @@ function questionsOfChildren({ store, session, transcript }: Run): WaitingCard[]
 function isStillMeant({ authorizationStatus, preview }: ActionApprovalPart, prepared: PreparedCall): boolean {
   const { operation } = "cards" in prepared ? {} : prepared;
   return authorizationStatus !== "allowed" || !operation || isEqual(operation.targets, preview.content);
+}
+
+/** As it would be shown in that language. The user may have changed it since they were asked. */
+function prepareIn(locale: AgentUiLocale, run: Run, call: ToolCallPart, runChild: RunChild): PreparedCall {
+  const { say } = run;
+  run.say = wordingFor(locale);
+  try {
+    return prepareCall(run, call, runChild);
+  } finally {
+    run.say = say;
+  }
 }
 
 /** A call that can't be made fails like any other, so that the model hears of it. */

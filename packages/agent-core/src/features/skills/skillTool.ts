@@ -45,9 +45,12 @@ export function skillTool(skills: SkillShelf): Tool {
       const args = { name, ...given };
       // The tool as a whole stays in plan mode, where a skill's instructions are as useful as anywhere.
       if (args.action !== "use" && scope.run.turn.mode === "plan") throw new Error("Plan mode changes no skill");
-      const title = scope.run.say("skills.change");
+      const { say } = scope.run;
       return {
-        operation: args.action === "use" ? undefined : lastingChange(scope, title, args.name, args),
+        operation:
+          args.action === "use"
+            ? undefined
+            : lastingChange(scope, say("skills.change"), name, { ...args, action: say(`actions.${args.action}`) }),
         work: async () => ({ ok: true, data: actions[args.action](args, { ...scope, skills }) }),
       };
     },

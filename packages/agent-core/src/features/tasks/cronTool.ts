@@ -92,7 +92,8 @@ function operationOf(
   if (action === "list" || action === "get") return undefined;
   const { run, sources } = scope;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
-  const shown = operationOn(run.say("tasks.change"), name || action, namedArguments(run, { action, ...task }));
+  const doing = run.say(`actions.${action}`);
+  const shown = operationOn(run.say("tasks.change"), name || doing, namedArguments(run, { action: doing, ...task }));
   if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);
   const [words, names] =
     action === "create" ? [task.input ?? [], [task.name ?? "", ...(task.requestedSkills ?? [])]] : [[]];

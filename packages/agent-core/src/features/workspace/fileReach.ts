@@ -36,7 +36,7 @@ export function reachForReading(scope: ToolScope, path: string): FileReach {
   const given = [
     ...readableFolders(scope),
     ...attached.map(({ filePath }) => filePath),
-    ...scope.sources.downloadedPaths,
+    ...scope.sources.obtainedPaths,
     services.surroundings.settings.runtimeRoot,
   ];
   return given.some((place) => place && leadsInto(place, path)) ? "free" : reachAtWork(scope, path);

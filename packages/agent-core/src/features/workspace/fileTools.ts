@@ -209,7 +209,9 @@ function outsideRead(scope: ToolScope, path: string): Operation | undefined {
   const { say } = scope.run;
   const target = realPathOf(path);
   const shown = operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
-  return toBeAllowed("leaveWorkspace", "ours", scope, shown);
+  // From then on the file is one that the user has given, so that its other pieces raise no question.
+  const leave = { allowLabel: say("workspace.allowFile"), grant: `read ${target}` };
+  return toBeAllowed("leaveWorkspace", "ours", scope, { ...shown, ...leave });
 }
 
 function outsideWrite(

@@ -94,11 +94,12 @@ test("attached files are read without asking; other files and the agent's own ar
   const [project, outside] = [freshHome(), freshHome()];
   const home = join(project, "agent");
   const [attached, other, key] = [join(outside, "attached"), join(outside, "other"), join(home, "dev", "secret.key")];
+  const linked = join(outside, "linked");
   const report = join(home, "browser-mode", "downloads", "report.csv");
   for (const path of [key, report]) mkdirSync(dirname(path), { recursive: true });
-  for (const path of [attached, other, key]) writeFileSync(path, path === attached ? "given" : "private");
+  for (const path of [attached, other, linked, key]) writeFileSync(path, path === attached ? "given" : "private");
   writeFileSync(report, "downloaded");
-  symlinkSync(other, join(project, "link"));
+  symlinkSync(linked, join(project, "link"));
   const model = modelCalling(
     ["read", { path: attached }],
     ["read", { path: other }],
@@ -119,6 +120,23 @@ test("attached files are read without asking; other files and the agent's own ar
       .map(({ data }) => data.content)
       .filter(Boolean),
   ).toEqual(["given", "private", "downloaded"]);
+});
+
+test("a file elsewhere is asked about once for all its pieces, whatever the language is by then", async () => {
+  const path = join(freshHome(), "returns.csv");
+  writeFileSync(path, "id,reason\n".repeat(10));
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { results } = sceneOf(input);
+    if (results.length === 4) yield answer("Done");
+    else for (const offset of [0, 50]) yield call("read", { path, offset, length: 50 });
+  };
+  const { window } = await signedInAgent({ model });
+  const asked = await window.run("Sum up returns.csv");
+  expect(asked.event).toMatchObject({ cards: [{ kind: "approval" }] });
+  await window.control("preference", "update", { uiLocale: "zh-Hans" });
+  expect((await window.answer(asked)).event.type).not.toBe("WAITING_REQUESTED");
+  expect(outputsIn(window).filter(({ ok }) => ok)).toHaveLength(4);
 });
 
 test("~/ is the home folder", async () => {

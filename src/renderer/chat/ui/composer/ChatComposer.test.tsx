@@ -94,6 +94,17 @@ test.each([
   expect(composer.sent.map((each) => each.text)).toEqual([sent]);
 });
 
+test("what is typed right behind a chip stays apart from its name, and an address with that name stays whole", async () => {
+  const { payload } = showComposer({ skills });
+  await type("/rest");
+  await press("Enter");
+  await type("from https://shop.example/restock2024");
+  expect(payload()).toMatchObject({
+    text: "/restock from https://shop.example/restock2024",
+    contentParts: [{ slug: "restock" }, { content: "from https://shop.example/restock2024" }],
+  });
+});
+
 test("pasted text opens no list, and blank text isn't sent", async () => {
   const { sent } = showComposer({ skills });
   await type("  ");

@@ -63,6 +63,6 @@ function approvalAfterOutsideText(
   if (action === "list" || action === "status") return undefined;
   if (action === "preflight") return addresses[0] && openingOf(addresses[0], scope);
   const [kind, , place] = server ? placeOf(server.transport, say) : ["url", "", addresses.join(", ")];
-  const details = { action, ...(server && { name }), enabled, [kind]: place || undefined };
+  const details = { action: say(`actions.${action}`), ...(server && { name }), enabled, [kind]: place || undefined };
   return lastingChange(scope, say("mcp.changeServers"), server?.name ?? name ?? "MCP", details);
 }

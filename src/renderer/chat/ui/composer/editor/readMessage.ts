@@ -19,9 +19,13 @@ export function readMessage(document: Node): WrittenMessage {
   let biDashboard: BiDashboardReference | undefined;
   let text = "";
   let run = "";
+  /** Where the last name of a skill or file ends. */
+  let nameEnd = -1;
 
   function closeRun() {
     if (run) contentParts.push({ type: "text", content: run });
+    // People type on right behind a chip, whose edge they see.
+    if (text.length === nameEnd && /^[\p{L}\p{N}]/u.test(run)) text += " ";
     text += run;
     run = "";
   }
@@ -35,11 +39,13 @@ export function readMessage(document: Node): WrittenMessage {
       requestedSkills.push({ id, skillId, order, ...(source && { source }) });
       contentParts.push({ type, id, skillId, slug });
       text += `/${slug}`;
+      nameEnd = text.length;
     } else if (type === "fileRef") {
       const reference = referenceTo(attrs, references);
       references.push(reference);
       contentParts.push({ type, referenceId: reference.id ?? "" });
       text += `@${reference.id ?? ""}`;
+      nameEnd = text.length;
     } else {
       const board = boardOf(attrs);
       biDashboard ??= board;
