@@ -10,7 +10,7 @@ const TEXTS = navigator.language.startsWith("zh")
 const BUTTON_STYLE =
   "all:initial;padding:6px 12px;border-radius:6px;outline:1px solid #fff;background:#171b18;color:#fff;font:13px system-ui;cursor:pointer";
 
-/** By then, a login page has sent on whoever is signed in. Nobody signs in as fast with a phone. */
+/** So long after it has loaded, a login page has sent on whoever is signed in. Nobody signs in as fast with a phone. */
 const STAY_MS = 3000;
 
 let proof: ProofPair | null = null;
@@ -53,7 +53,9 @@ function waitForStay(): void {
   const { href } = location;
   if (address === href) return;
   address = href;
-  setTimeout(() => location.href === href && tellOfUse(false), STAY_MS);
+  const stay = () => setTimeout(() => location.href === href && tellOfUse(false), STAY_MS);
+  if (document.readyState === "complete") stay();
+  else addEventListener("load", stay, { once: true });
 }
 
 async function tellOfUse(isPassword: boolean): Promise<void> {

@@ -1,5 +1,4 @@
 import { isLoginPage, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
-import { parseUrl } from "#shared/parseUrl.ts";
 import type { BrowserServer } from "../network/server/BrowserServer.ts";
 import type { BrowserModeManager } from "./BrowserModeManager.ts";
 import type { ManagedPasskeys } from "./sign-in/passkeys/ManagedPasskeys.ts";
@@ -56,9 +55,5 @@ export function registerBrowserServerHandlers(
   });
 }
 
-/** Most marketplaces have no rules, but each store has the address at which it is opened. */
-function isLoginPageOf({ rulePack, info }: OpenStore, url: string): boolean {
-  if (rulePack) return Boolean(isLoginPage(url, rulePack));
-  const [withoutQuery] = url.split("?");
-  return parseUrl(info.loginUrl ?? "")?.href.split("?")[0] === withoutQuery;
-}
+/** Without rules for its marketplace, only a typed password tells of a sign-in: the store's own address may be any page. */
+const isLoginPageOf = ({ rulePack }: OpenStore, url: string) => Boolean(rulePack && isLoginPage(url, rulePack));

@@ -131,19 +131,18 @@ test.each<[string, Cookies, Cookies]>([
 });
 
 /** What the tabs 1 and 2 show, and in which page somebody clicks, types or stays. */
-test.each<[string, string[], number, { hasRules: boolean }?]>([
+test.each<[string, string[], number]>([
   ["signs in without a password", ["1 shows login", "1 uses login", "1 shows orders"], 1],
   ["is sent on from the login page", ["1 shows login", "1 shows orders", "1 uses orders"], 0],
   ["doesn't get beyond the login page", ["1 uses login", "2 shows orders", "2 uses orders"], 0],
-  ["signs in where no rules tell the login page", ["1 uses ?to=orders", "1 shows orders"], 1, { hasRules: false }],
-])("who %s (%j) is asked %i times", async (_what, steps, times, { hasRules } = { hasRules: true }) => {
+])("who %s (%j) is asked %i times", async (_what, steps, times) => {
   const { service, use, signIn, manager, askForNewestSignIn } = playService();
   const handlers: Partial<BrowserServerHandlers> = {};
   const server = { register: (added: typeof handlers) => Object.assign(handlers, added) } as never;
   registerBrowserServerHandlers(server, manager, {} as never);
   const loginPage = { urlPatterns: ["https://shop.test/login"], steps: [] };
   const rulePack = { version: "1", updatedAt: "", platforms: [{ platformKey: "shop", loginPage }] };
-  if (hasRules) signIn.loadRulePack.mockResolvedValue(rulePack);
+  signIn.loadRulePack.mockResolvedValue(rulePack);
   await use(LATER, async () => {
     for (const step of steps) {
       const [tab, kind, path] = step.split(" ");
