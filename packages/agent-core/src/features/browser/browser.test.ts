@@ -34,6 +34,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
   const ports: Port[] = [];
   /** Where the page is when it is next asked, and then. */
   const places: string[] = [];
+  /** What a click or a text would reach, when that is next looked at. */
+  const targets: object[] = [];
   const overlay: string[] = [];
   started.agent.serveBrowser = (port) => {
     ports.push(port);
@@ -52,7 +54,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
         return port.postMessage({ requestId: message.requestId, ok: true, result: places.shift() ?? PAGE.url });
       }
       if (message.params?.isPress !== undefined) {
-        const seen = { name: "", beside: "" };
+        const seen = targets.shift() ?? { name: "", beside: "" };
         return port.postMessage({ requestId: message.requestId, ok: true, result: seen });
       }
       heard.add(message);
@@ -67,7 +69,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     );
   const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
   const request = (index: number) => heard.find((message) => "tool" in message && message, index);
-  return { ...started, places, heard, ports, overlay, outputs, answerOf, request };
+  return { ...started, places, targets, heard, ports, overlay, outputs, answerOf, request };
 }
 
 test("browse opens the page, waits for it, quotes it and keeps its picture, all over one port", async () => {
@@ -168,6 +170,24 @@ test("a form that the user asked for is filled in and sent unasked, and no other
     "Click “Delete this listing”",
     "Fill in “Search”",
   ]);
+});
+
+test("a button beside which the text changes all the time is asked about by itself, though others aren't", async () => {
+  const rounds = [call("bm_snapshot", {}), ...Array(3).fill(call("bm_click", { elementIndex: 2 }))].map((it) => [it]);
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [];
+  };
+  const { window, targets, request } = await agentWithBrowser({ model });
+  targets.push({ name: "Refund", beside: "Paid" }, { name: "Refund", beside: "Order 5", changing: "Order 5" });
+  const next = await window.answer(await window.run("go"));
+  expect(next.event).toMatchObject({
+    cards: [{ title: "Click “Refund”", actions: [{ label: "Allow once" }, { label: "Reject" }] }],
+  });
+  expect(JSON.stringify(next.event)).toContain("“Order 5” changes all the time.");
+  expect((await window.answer(next)).event.type).not.toBe("WAITING_REQUESTED");
+  const mayChange = async (index: number) => Object(await request(index)).params.mayChange;
+  expect([await mayChange(1), await mayChange(2), await mayChange(3)]).toEqual([false, true, false]);
 });
 
 test("no page is told anything by scrolling to and fro, or by the time between", async () => {

@@ -22,6 +22,7 @@ const MOST_STEPS = 20;
 const MOST_CHOICES = 5;
 const ALLOW_IN_TASK = "allow_in_task";
 const WEBSITE = "website";
+const CHANGING = "changing";
 const MAX_NAME_LENGTH = 80;
 
 type Args = Record<string, unknown>;
@@ -43,7 +44,8 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
   const shown = touchOn(browser, page, args, run);
-  if (hasAllowed(browser, websiteOf(page), run) || taskOf(run)?.leaves?.includes(leaveFor(browser, page)))
+  const leaves = taskOf(run)?.leaves ?? [];
+  if (hasAllowedChanges(scope) || hasAllowed(browser, websiteOf(page), run) || leaves.includes(leaveFor(browser, page)))
     return undefined;
   if (choosesOften)
     return toBeAllowed("chooseOften", sources.originOf(), scope, { ...shown, title: run.say("browser.scroll") });
@@ -105,13 +107,16 @@ export async function requireOpenable(url: unknown, args: Args, scope: ToolScope
   else requireReachable(address, scope);
 }
 
-/** One yes holds for the website, until the turn ends. `seen` is what has been found there just now. */
+/**
+ * One yes holds for the website, until the turn ends, or only for this when something else may stand there by then. `seen` is
+ * what has been found there just now.
+ */
 export function touchOn(
   browser: string,
   page: SeenPage,
   args: Args,
   run: ToolRun,
-  seen?: { name: string; beside: string },
+  seen?: { name: string; beside: string; changing?: string },
 ): ShownOperation {
   const { say } = run;
   const { elementIndex, text, submit, x, y } = args;
@@ -121,20 +126,30 @@ export function touchOn(
   const beside = seen?.beside || element?.row;
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
-  const grant = say("browser.websiteGrant");
+  const isOnce = seen?.changing !== undefined;
+  const shown = operationOn(name ? touch : point, browserNameOf(browser, page, run), [
+    [isOnce ? CHANGING : WEBSITE, say("labels.website"), websiteOf(page)],
+    ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
+    ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
+    ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
+    isOnce
+      ? named("note", say("browser.note"), say("browser.goesOn", { text: seen.changing || beside || name }))
+      : named("grant", say("browser.youAllow"), say("browser.websiteGrant")),
+  ]);
+  if (isOnce) return shown;
   return {
-    ...operationOn(name ? touch : point, browserNameOf(browser, page, run), [
-      [WEBSITE, say("labels.website"), websiteOf(page)],
-      ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
-      ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
-      ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
-      named("grant", say("browser.youAllow"), grant),
-    ]),
+    ...shown,
     allowLabel: say("browser.allowOnWebsite"),
     ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("browser.allowInTask") } }),
     grant: `${browser} ${websiteOf(page)}`,
   };
 }
+
+/** The user knows that what stands beside the target of this very call changes all the time. */
+export const hasAllowedChanges = ({ run, toolCallId }: ToolScope) =>
+  run.transcript
+    .partsOf("action-approval")
+    .some((it) => it.toolCallId === toolCallId && it.authorizationStatus === "allowed" && itemIn(it, CHANGING));
 
 const named = (key: string, name: string, value: string): [string, string, string] => [key, name, value];
 
@@ -163,13 +178,13 @@ function hasAllowed(browser: string, website: string, run: ToolRun, actionId?: s
     .partsOf("action-approval")
     .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
     .filter(({ preview }) => !actionId || preview.actions?.some((action) => action.actionId === actionId))
-    .some((it) => websiteIn(it) === website && calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
+    .some((it) => itemIn(it, WEBSITE) === website && calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
   return isAllowed || (run.parent !== undefined && hasAllowed(browser, website, run.parent, actionId));
 }
 
-function websiteIn({ preview }: ActionApprovalPart): string | undefined {
+function itemIn({ preview }: ActionApprovalPart, key: string): string | undefined {
   const items = preview.content?.flatMap(({ targetItemList }) => targetItemList ?? []);
-  return items?.find(({ itemKey }) => itemKey === WEBSITE)?.itemValue;
+  return items?.find(({ itemKey }) => itemKey === key)?.itemValue;
 }
 
 const addressIn = (url: unknown) => (typeof url === "string" && /^https?:/i.test(url) ? new URL(url) : undefined);

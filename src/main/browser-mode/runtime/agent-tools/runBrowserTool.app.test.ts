@@ -8,6 +8,13 @@ const FORM = `<title>Form</title><body style="height: 3000px">Hello
   <form onsubmit="did.push(field.value); return false"><input id="field"></form>
   <button onclick="did.push('click')">Go</button><script>did = []</script>`;
 
+/** In a page with this, time passes ten times as fast. */
+const FAST_TIME = `<script>
+  const [wait, now] = [setTimeout, performance.now.bind(performance)];
+  setTimeout = (work, ms) => wait(work, ms / 10);
+  performance.now = () => now() * 10;
+</script>`;
+
 let sites: LocalSites;
 let chromium: HeadlessBrowser;
 beforeAll(async () => {
@@ -214,7 +221,7 @@ test("a click into a frame takes no longer than another", async () => {
 
 test("a button that is alone on its page isn't pressed for another card, but beside a clock it is", async () => {
   const { ask, evaluate } = await onForm(`<p id="card">Phone 6s</p><p id="clock"></p>
-    <div><i>In stock</i> <button onclick="did.push(card.textContent)">Delete</button></div>
+    <div><h2>Stock</h2><button onclick="did.push(card.textContent)">Delete</button></div>
     <script>did = []; setInterval(() => (clock.innerHTML = "<b>" + Date.now() + "</b>"), 300)</script>`);
   await expect.poll(() => evaluate("clock.textContent")).not.toBe("");
   await ask("browser_snapshot");
@@ -222,6 +229,46 @@ test("a button that is alone on its page isn't pressed for another card, but bes
   await evaluate(`card.textContent = "Phone 7s"`);
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Phone 6s" is now "Phone 7s"');
   expect(await evaluate("did")).toEqual(["Phone 6s"]);
+});
+
+test("another card at each look is no clock, but what goes on slowly while it is watched is one", async () => {
+  const { ask, evaluate } = await onForm(
+    `${FAST_TIME}<script>did = []</script><p id="card">Phone 0</p><div><h2>Stock</h2><button onclick="did.push(card.textContent)">Delete</button></div>`,
+  );
+  const clickAfter = async (change: string) => {
+    await ask("browser_snapshot");
+    await evaluate(change);
+    return ask("browser_click", { elementIndex: 0 });
+  };
+  for (const name of ["Phone 1", "Phone 2", "Phone 3"]) {
+    await expect(clickAfter(`card.textContent = "${name}"`)).rejects.toThrow(`is now "${name}"`);
+  }
+  await clickAfter(
+    `let visitors = 4; card.textContent = visitors; void setInterval(() => (card.textContent = ++visitors), 1000)`,
+  );
+  expect(await evaluate("did.length")).toBe(1);
+});
+
+test("where the text beside a button changes all the time, it is pressed only for somebody who knows that", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<h2 id="heading">Latest order</h2><p id="order">1</p>
+    <button onclick="did++">Refund</button><script>did = 0; setInterval(() => (order.textContent = Date.now()), 50)</script>`);
+  await ask("browser_snapshot");
+  await expect.poll(() => evaluate("order.textContent")).not.toBe("1");
+  const target = { elementIndex: 0, isPress: true };
+  const press = { ...target, mayChange: true };
+  await expect(ask("browser_click", press)).rejects.toThrow("changes all the time");
+  const seen = {
+    name: "Refund",
+    beside: expect.stringMatching(/^Latest order \d+$/),
+    changing: expect.stringMatching(/^\d+$/),
+  };
+  expect(await ask("browser_snapshot", target)).toEqual(seen);
+  await ask("browser_click", press);
+  await expect(ask("browser_click", target)).rejects.toThrow("changes all the time");
+  await ask("browser_snapshot", target);
+  await evaluate(`heading.textContent = "Oldest order"`);
+  await expect(ask("browser_click", press)).rejects.toThrow('is now "Oldest order"');
+  expect(await evaluate("did")).toBe(1);
 });
 
 test("a point of a picture is clicked only while the same thing lies there, however large the page is shown", async () => {
@@ -234,14 +281,21 @@ test("a point of a picture is clicked only while the same thing lies there, howe
   expect(await evaluate("did")).toEqual(["Delete"]);
 });
 
-test("a point of a whole page's picture is clicked where it lies, however far the page is scrolled", async () => {
-  const names = Array.from({ length: 60 }, (_, place) => `Order ${place}`);
-  const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script>
-    ${names.map((it) => `<div onclick="did.push('${it}')" style="height: 40px">${it}</div>`).join("")}`);
-  await ask("browser_scroll", { deltaY: 600 });
+test("no point of a whole page's picture is clicked, nor scrolled to, until there is one of the screen", async () => {
+  const { ask, evaluate } = await onForm(
+    `<body style="height: 3000px" onclick="did = scrollY"><script>did = ""</script>`,
+  );
+  await ask("browser_screenshot");
   await ask("browser_screenshot", { fullPage: true });
-  for (const place of [3, 50, 20]) await ask("browser_click_by_coordinates", { x: 10, y: place * 40 + 20 });
-  expect(await evaluate("did")).toEqual(["Order 3", "Order 50", "Order 20"]);
+  await ask("browser_snapshot");
+  const point = { x: 10, y: 1234 };
+  for (const tool of ["browser_snapshot", "browser_click_by_coordinates"]) {
+    await expect(ask(tool, point)).rejects.toThrow("take one of the screen");
+  }
+  expect(await evaluate("[did, scrollY]")).toEqual(["", 0]);
+  await ask("browser_screenshot");
+  await ask("browser_click_by_coordinates", { x: 10, y: 123 });
+  expect(await evaluate("did")).toBe(0);
 });
 
 test("a second press isn't for what has come into the place of the first", async () => {

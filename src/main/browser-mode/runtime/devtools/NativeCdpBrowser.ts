@@ -25,12 +25,11 @@ import { PageDialogs } from "./pages/PageDialogs.ts";
 import {
   AimAnswer,
   CLICKABLE_ELEMENTS_SCRIPT,
-  PointAnswer,
   pageActionScript,
   SeenThingAnswer,
   SnapshotAnswer,
 } from "./pages/pageScripts.ts";
-import type { PageActions, PageSnapshot, Point, SeenThing } from "./pages/pageScriptTerms.ts";
+import type { PageSnapshot, Point, SeenTarget, SeenThing } from "./pages/pageScriptTerms.ts";
 import { pictureClip } from "./pages/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
@@ -63,6 +62,8 @@ const SCREENSHOT_QUALITY = 75;
 const SCREENSHOT_TIMEOUT_MS = 20_000;
 /** After this a picture is asked for once more, in case the browser has lost the first request. */
 const LOST_PICTURE_MS = 4000;
+/** What a page renews by itself has to be seen doing so, more than once. */
+const LOOK_TIMEOUT_MS = 60_000;
 const SIDE_PANEL_MS = 3000;
 const SIZE_PAUSE_MS = 50;
 
@@ -215,22 +216,33 @@ export class NativeCdpBrowser {
     const point = await this.elementPoint(pageId, elementIndex);
     await sendClicksAtAim(this.connection, pageId, {
       ...point,
-      aim: `elementIndex ${elementIndex}`,
+      aim: { name: `elementIndex ${elementIndex}`, seenIn: "snapshot" },
       button,
       clicks: clickCount,
     });
   }
 
-  /** Of what a click or a text would reach. Fails when they would, because it is no longer what was seen. */
-  async describeTarget(pageId: string, ...target: Parameters<PageActions["describeTarget"]>): Promise<SeenThing> {
-    return SeenThingAnswer.parse(await this.evaluate(pageId, pageActionScript("describeTarget", ...target)));
+  /** What a click or a text would reach. Fails when they would, because it is no longer what was seen. */
+  async describeTarget(pageId: string, target: SeenTarget): Promise<SeenThing> {
+    return SeenThingAnswer.parse(await this.#watch(pageId, pageActionScript("describeTarget", target)));
+  }
+
+  /** Fails as the click or the text would. */
+  async checkTarget(pageId: string, target: SeenTarget, mayChange: boolean): Promise<void> {
+    await this.#watch(pageId, pageActionScript("checkTarget", target, mayChange));
+  }
+
+  #watch(pageId: string, expression: string): Promise<unknown> {
+    const limit = { timeoutMs: LOOK_TIMEOUT_MS };
+    const evaluate = (sessionId: string) => evaluateInSession(this.connection, sessionId, { expression }, limit);
+    return withPageSession(this.connection, pageId, evaluate);
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
   async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string): Promise<void> {
-    const point = PointAnswer.parse(await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl })));
-    const aim = `what lay at ${x}, ${y}`;
-    await sendClicksAtAim(this.connection, pageId, { ...point, aim, button: "left", clicks: 1 });
+    await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
+    const aim = { name: `what lay at ${x}, ${y}`, seenIn: "picture" };
+    await sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1 });
   }
 
   /** Replaces what the field holds. Fails when it then holds another text. */

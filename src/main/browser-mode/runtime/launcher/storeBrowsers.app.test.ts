@@ -123,19 +123,13 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   const windowOf = (pid: number) =>
     String(display?.run("xdotool", "search", "--all", "--onlyvisible", "--pid", `${pid}`, "--name", "Chromium"));
   const ofPerson = windowOf(person.pid);
-  display?.run(
-    "xdotool",
-    "windowactivate",
-    "--sync",
-    ofPerson,
-    "mousemove",
-    "--window",
-    ofPerson,
-    "300",
-    "500",
-    "click",
-    "1",
-  );
+  const field = ["mousemove", "--window", ofPerson, "300", "500"];
+  const caretAfterClick = () => {
+    display?.run("xdotool", "windowactivate", "--sync", ofPerson, ...field, "click", "1");
+    return person.evaluate("document.activeElement.tagName");
+  };
+  // A window that has just opened doesn't pass on the first clicks yet.
+  await expect.poll(caretAfterClick).toBe("TEXTAREA");
   const inFront = () => [
     display?.run("xdotool", "getactivewindow"),
     display?.run("xprop", "-root", "_NET_CLIENT_LIST_STACKING").split(", ").at(-1),

@@ -7,9 +7,10 @@ export async function evaluateInSession(
   sender: CdpSender,
   sessionId: string,
   script: { expression: string; userGesture?: boolean },
+  limit?: { timeoutMs: number },
 ): Promise<unknown> {
   const params = { ...script, awaitPromise: true, returnByValue: true };
-  const { result, exceptionDetails } = await sender.send("Runtime.evaluate", params, sessionId);
+  const { result, exceptionDetails } = await sender.send("Runtime.evaluate", params, sessionId, limit);
   if (exceptionDetails) throw new CdpError("EVALUATE_FAILED", describeException(fieldsOf(exceptionDetails)));
   const remoteObject = fieldsOf(result);
   if (remoteObject.type === "undefined") return undefined;

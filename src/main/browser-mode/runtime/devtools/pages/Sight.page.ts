@@ -3,15 +3,15 @@ import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
-import { isChoice, isWithin, type PageReading, readPage, textsIn, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isSpoken, isWithin, type PageReading, readPage, textsIn, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 
 /** Longer than the second in which a clock goes on. */
 const CLOCK_MS = 1200;
+/** Longer than most pictures and counts stand still that a page renews by itself. */
+const SLOW_MS = 15_000;
 const MOST_TOLD = 5;
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
-/** Stands behind a text that changes all the time. */
-const GOES_ON = "↻";
 
 interface SeenElement {
   element: Element;
@@ -25,6 +25,15 @@ interface SeenElement {
 
 /** By place. */
 type Texts = Map<string, string>;
+
+interface Picture {
+  shows: "snapshot" | "screen" | "whole page";
+  page: Texts;
+  spots: Set<string>;
+}
+
+/** By place, all that was found there while one thing is looked for, and when the last of it was new. */
+type Watched = Map<string, { texts: Set<string | undefined>; at: number }>;
 
 interface Change {
   place: string;
@@ -52,9 +61,13 @@ export class Sight {
   /** What stands around elements that are alone of their name. */
   private readonly page: Texts;
   /** The same for points of the last picture, or of this snapshot when there is none. With where each thing lay. */
-  private picture: { page: Texts; spots: Set<string>; isTaken: boolean; isOfWholePage: boolean };
-  /** By place, what was last found there instead of what had been seen, and how often that was something new. */
-  private readonly restless: Map<string, { text?: string; times: number }>;
+  private picture: Picture;
+  /** The places of what goes on changing while it is watched: between two looks, anything may have happened. */
+  private readonly restless: Set<string>;
+  /** By place, the text for which something was refused since the last success. Undefined where one had gone on until then. */
+  private readonly refused: Map<string, string | undefined>;
+  /** The places where whatever stands by then may be pressed, as the user has been told. */
+  private told = new Set<string>();
   private last: Found | undefined;
 
   static get latest(): Sight | undefined {
@@ -63,9 +76,11 @@ export class Sight {
 
   constructor(elements: Element[]) {
     const previous = Sight.latest?.isOfThisPage ? Sight.latest : undefined;
-    this.restless = previous?.restless ?? new Map();
+    this.restless = previous?.restless ?? new Set();
+    this.refused = previous?.refused ?? new Map();
     const reading = readPage();
-    this.picture = previous?.picture.isTaken ? previous.picture : pictureOf(reading);
+    const picture = Sight.latest?.picture;
+    this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
     this.page = new Map(reading.texts);
     this.rows = new Map(reading.texts);
     const rows = rowsOf(controlsOnPage(), reading);
@@ -83,16 +98,8 @@ export class Sight {
     Reflect.set(document, KEY, this);
   }
 
-  takePicture(isOfWholePage: boolean): void {
-    this.picture = { ...pictureOf(readPage(), isOfWholePage), isTaken: true };
-  }
-
-  /** Where a point of the last picture lies on screen. One of the whole page may have to be scrolled to. */
-  onScreen({ x, y }: Point): Point {
-    if (!this.picture.isOfWholePage) return { x, y };
-    const isInView = x >= scrollX && y >= scrollY && x < scrollX + innerWidth && y < scrollY + innerHeight;
-    if (!isInView) scrollTo({ left: x - innerWidth / 2, top: y - innerHeight / 2, behavior: "instant" });
-    return { x: x - scrollX, y: y - scrollY };
+  takePicture(shows: Picture["shows"]): void {
+    this.picture = pictureOf(readPage(), shows);
   }
 
   /** The element that was seen under this index. Fails when there is none by now. */
@@ -109,25 +116,40 @@ export class Sight {
   /** What lay there in the last picture. Fails when it is something else by now. */
   async findAt({ x, y }: Point): Promise<Element> {
     this.requireThisPage();
-    const point = this.onScreen({ x, y });
-    const element = document.elementFromPoint(point.x, point.y);
+    if (this.picture.shows === "whole page") {
+      throw refusal(
+        "the last picture shows the whole page, where no point counts, and nothing was done; take one of the screen",
+      );
+    }
+    const element = document.elementFromPoint(x, y);
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
     const reading = readPage();
-    if (!this.picture.spots.has(spotOf(element, reading, this.picture.isOfWholePage))) {
+    if (!this.picture.spots.has(spotOf(element, reading))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const seen = { element, label: "", place: placeOf(element, reading), part: { place: WHOLE_PAGE, height: 0 } };
     return this.recognise(seen, this.picture.page, [`what lies at ${x}, ${y}`, "picture"]);
   }
 
-  /** What was found last, as a person would know it again. */
-  describeFound(): SeenThing {
+  /** What was found last, as a person would know it again, and what of that goes on changing. */
+  tellFound(): SeenThing {
     if (!this.last) return { name: "", beside: "" };
-    const { element, part, reading } = this.last;
-    const isTitled = (around: Element) => around.querySelector(HEADINGS) && wordsBeside(element, around, reading);
-    const section = part === document.body ? (ancestorsOf(element).find(isTitled) ?? part) : part;
-    const mark = (place: string, text: string) => (this.isRestless(place) ? `${text} ${GOES_ON}` : text);
-    return { name: nameOf(element), beside: wordsBeside(element, section, reading, mark) };
+    const { element, reading } = this.last;
+    const changing = changesBeside(this.last);
+    this.told = new Set(changing.map(({ place }) => place));
+    const words = changing.flatMap(({ place, now }) => (now && isSpoken(place) ? now : []));
+    return {
+      name: nameOf(element),
+      beside: wordsBeside(element, sectionOf(this.last), reading),
+      ...(changing.length > 0 && { changing: words.join(" ") }),
+    };
+  }
+
+  /** Fails when what stands beside the thing that was found last changes all the time, and the user doesn't know. */
+  requireTold(mayChange = true): void {
+    if (!mayChange) this.told.clear();
+    if (!this.last || changesBeside(this.last).every(({ place }) => this.told.has(place))) return;
+    throw refusal("what stands beside it changes all the time, and nothing was done; take a new snapshot");
   }
 
   /** Whether a press there would reach what was found last, with all that stood around it. */
@@ -137,7 +159,7 @@ export class Sight {
     const now = textsIn(part, readPage());
     // More may show as soon as the pointer is there.
     return [...textsIn(part, reading)].every(
-      ([place, text]) => now.get(place) === text || this.isRestless(placeOf(part, reading) + place),
+      ([place, text]) => now.get(place) === text || this.restless.has(placeOf(part, reading) + place),
     );
   }
 
@@ -178,7 +200,8 @@ export class Sight {
    * least has changed, and nothing may have but what changes all the time.
    */
   private async recognise(seen: SeenElement, texts: Texts, [name, look]: [string, string]): Promise<Element> {
-    for (let earlier: Change[] | undefined; ; await delay(CLOCK_MS)) {
+    const watched: Watched = new Map();
+    for (; ; await delay(CLOCK_MS)) {
       const reading = readPage();
       // Whoever uses it says so.
       if (seen.element.isConnected && !reading.spans.has(seen.element)) return seen.element;
@@ -186,8 +209,8 @@ export class Sight {
       const own = all.find(({ element }) => element === seen.element);
       const fewest = Math.min(...all.map(({ changes }) => changes.length));
       const [best, ...equals] = all.filter(({ changes }) => changes.length === fewest);
-      this.note(best?.changes ?? []);
-      const isNews = ({ place }: Change) => !this.isRestless(place);
+      this.watch(best?.changes ?? [], watched);
+      const isNews = ({ place }: Change) => !this.restless.has(place);
       const news = best?.changes.filter(isNews) ?? [];
       const isClear =
         fewest === 0 ? best === own || equals.length === 0 : equals.length === 0 && this.isToldApart(seen);
@@ -195,20 +218,28 @@ export class Sight {
         this.settle(best, seen);
         return best.element;
       }
-      // A clock has gone on after a second. Anything else has changed for good.
-      const goesOn = ({ place, now }: Change) => !earlier || earlier.some((it) => it.place === place && it.now !== now);
+      // A clock has gone on after a second. Anything else has changed for good, unless it has changed before: that may be
+      // something slower.
+      const goesOn = ({ place, now }: Change) => {
+        const isOther = this.refused.has(place) && this.refused.get(place) !== now;
+        return performance.now() - (watched.get(place)?.at ?? 0) < (isOther ? SLOW_MS : CLOCK_MS);
+      };
       if (!best || !isClear || !news.every(goesOn)) {
+        for (const { place, now } of news) this.refused.set(place, now);
         const change = own ? tellChange(seen, { ...own, changes: own.changes.filter(isNews) }) : "is gone";
         throw refusal(`${name} ${change}, and nothing was done; take a new ${look}`);
       }
-      earlier = news;
     }
   }
 
   private settle(found: Found, { part }: SeenElement): void {
+    this.refused.clear();
     // What stands still by now may change once, as everything does.
-    for (const place of this.restless.keys()) {
-      if (isWithin(place, part.place) && !found.changes.some((it) => it.place === place)) this.restless.delete(place);
+    for (const place of this.restless) {
+      const isStill = isWithin(place, part.place) && !found.changes.some((it) => it.place === place);
+      if (!isStill || this.told.has(place)) continue;
+      this.restless.delete(place);
+      this.refused.set(place, undefined);
     }
     this.last = found;
   }
@@ -244,36 +275,47 @@ export class Sight {
         [...this.rows]
           .filter(([place]) => isWithin(place, part.place))
           .map(([place, text]) => [place.slice(part.place.length), text])
-          .filter(([place]) => !this.isRestless(seen.part.place + place)),
+          .filter(([place]) => !this.restless.has(seen.part.place + place)),
       );
     const others = this.elements.filter(({ label, part }) => label === seen.label && part.place !== seen.part.place);
     return others.every((other) => steadyTextsOf(other) !== steadyTextsOf(seen));
   }
 
-  private note(changes: Change[]): void {
-    for (const { place, now: text } of changes) {
-      const last = this.restless.get(place);
-      if (!last || last.text !== text) this.restless.set(place, { text, times: (last?.times ?? 0) + 1 });
+  private watch(changes: Change[], watched: Watched): void {
+    for (const { place, before, now } of changes) {
+      // Gone for a moment, it is no other text.
+      const { texts, at } = watched.get(place) ?? { texts: new Set([before, undefined]), at: performance.now() };
+      watched.set(place, { texts, at: texts.has(now) ? at : performance.now() });
+      if (texts.add(now).size > 3) this.restless.add(place);
     }
-  }
-
-  private isRestless(place: string): boolean {
-    return (this.restless.get(place)?.times ?? 0) > 2;
   }
 }
 
 const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE;
 
-function pictureOf(reading: PageReading, isOfWholePage = false) {
-  const spots = [...reading.spans.keys()].map((element) => spotOf(element, reading, isOfWholePage));
-  return { page: new Map(reading.texts), spots: new Set(spots), isTaken: false, isOfWholePage };
+/** What the user is told to stand beside it: its own part, or what is under the nearest heading. */
+function sectionOf({ element, part, reading }: Found): Element {
+  const isTitled = (around: Element) => around.querySelector(HEADINGS) && wordsBeside(element, around, reading);
+  return part === document.body ? (ancestorsOf(element).find(isTitled) ?? part) : part;
+}
+
+/** Among what goes on changing. */
+function changesBeside(found: Found): Change[] {
+  const section = sectionOf(found);
+  // A part may have moved since it was seen, and its changes name the places of then.
+  if (section === found.part) return found.changes;
+  return found.changes.filter(({ place }) => isWithin(place, placeOf(section, found.reading)));
+}
+
+function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
+  const spots = [...reading.spans.keys()].map((element) => spotOf(element, reading));
+  return { shows, page: new Map(reading.texts), spots: new Set(spots) };
 }
 
 /** With its place in the page's tree: things of one size may have changed places. */
-function spotOf(element: Element, reading: PageReading, isOfWholePage: boolean): string {
+function spotOf(element: Element, reading: PageReading): string {
   const { left, top, width, height } = element.getBoundingClientRect();
-  const [right, down] = isOfWholePage ? [scrollX, scrollY] : [0, 0];
-  return JSON.stringify([placeOf(element, reading), ...[left + right, top + down, width, height].map(Math.round)]);
+  return JSON.stringify([placeOf(element, reading), ...[left, top, width, height].map(Math.round)]);
 }
 
 function tellChange({ place, row }: SeenElement, { element, part, reading, changes }: Found): string {

@@ -17,7 +17,7 @@ const OPENS_BEHIND = process.platform === "darwin" ? 4 : 2;
 export function sendClicksAtAim(
   connection: CdpConnection,
   pageId: string,
-  { aim, clicks, ...press }: Point & { aim: string; button: MouseButton; clicks: number },
+  { aim, clicks, ...press }: Point & { aim: { name: string; seenIn: string }; button: MouseButton; clicks: number },
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
     const missed = await guard(connection, sessionId, "missesNextPress");
@@ -26,7 +26,7 @@ export function sendClicksAtAim(
       if (!(await missed())) continue;
       throw new CdpError(
         "EVALUATE_FAILED",
-        `${aim} moved away or changed under the pointer, and nothing was clicked; take a new snapshot`,
+        `${aim.name} moved away or changed under the pointer, and nothing was clicked; take a new ${aim.seenIn}`,
       );
     }
     await noteAnswer(connection, sessionId);

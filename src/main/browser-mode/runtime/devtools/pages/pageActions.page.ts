@@ -1,7 +1,7 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt } from "./aiming.page.ts";
 import { endWatch, missesNext } from "./missesNext.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type SeenPoint } from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type SeenPoint, type SeenTarget } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
@@ -29,19 +29,24 @@ export default {
   },
 
   async describeTarget(target) {
-    if ("x" in target) await findAtPoint(target);
-    else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress);
-    return Sight.latest?.describeFound() ?? { name: "", beside: "" };
+    await findTarget(target);
+    return Sight.latest?.tellFound() ?? { name: "", beside: "" };
+  },
+
+  async checkTarget(target, mayChange) {
+    await findTarget(target);
+    Sight.latest?.requireTold(mayChange);
   },
 
   async aimAtElement(index) {
     const element = await sightOf(index).find(index, true);
+    Sight.latest?.requireTold();
     return takesFile(element) ? { takesFile: true } : aimAt(element, index);
   },
 
   async aimAtPoint(point) {
     await findAtPoint(point);
-    return Sight.latest?.onScreen(point) ?? point;
+    Sight.latest?.requireTold();
   },
 
   endWatch,
@@ -51,6 +56,7 @@ export default {
   async prepareField(index, text, isPress) {
     const sight = sightOf(index);
     const element = await sight.find(index, isPress);
+    sight.requireTold();
     if (takesFile(element)) return { takesFile: true };
     noteAgentTyping(true);
     try {
@@ -76,8 +82,7 @@ export default {
 
   markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
-    // On a picture of the whole page there are no scroll bars, nor after it.
-    if (isCapturing !== isWholePage) (Sight.latest ?? new Sight([])).takePicture(isWholePage);
+    if (isCapturing) (Sight.latest ?? new Sight([])).takePicture(isWholePage ? "whole page" : "screen");
     return devicePixelRatio;
   },
 
@@ -107,9 +112,14 @@ function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
 }
 
+async function findTarget(target: SeenTarget): Promise<void> {
+  if ("x" in target) await findAtPoint(target);
+  else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress);
+}
+
 /** Without a look at the page there is nothing to compare. */
 async function findAtPoint({ seenUrl, ...point }: SeenPoint): Promise<void> {
-  if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new snapshot`);
+  if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new picture`);
   await Sight.latest?.findAt(point);
 }
 

@@ -45,12 +45,16 @@ export interface PageSnapshot {
 export interface SeenThing {
   name: string;
   beside: string;
+  /** What of that changes all the time. By then something else may stand there. */
+  changing?: string;
 }
 
 /** Of the last picture. The address is that of the page that was looked at, if it was. */
 export interface SeenPoint extends Point {
   seenUrl?: string;
 }
+
+export type SeenTarget = SeenPoint | { elementIndex: number; isPress: boolean };
 
 /** Only the user can choose a file, and a click opens the system's dialog. */
 export interface FileField {
@@ -74,12 +78,13 @@ export interface PageActions {
   holdsTypedText(): boolean;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;
-  /** Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. */
-  describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean }): Promise<SeenThing>;
+  /** Fails when that is no longer what the agent has seen, as do the next three and `prepareField`. */
+  describeTarget(target: SeenTarget): Promise<SeenThing>;
+  /** `mayChange`: the user has been told what goes on changing there. */
+  checkTarget(target: SeenTarget, mayChange: boolean): Promise<void>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
-  /** Gives where it lies on screen. */
-  aimAtPoint(point: SeenPoint): Promise<Point>;
+  aimAtPoint(point: SeenPoint): Promise<void>;
   /** Of the next two, which last until the input has come. */
   endWatch(): void;
   /** Of what was aimed at last. */

@@ -12,7 +12,7 @@ export function pageActionScript<Name extends keyof PageActions>(name: Name, ...
 
 // The scripts run among the page's own, which can change what they answer.
 const FileFieldAnswer = openRecord({ takesFile: z.literal(true) });
-export const PointAnswer = openRecord({ x: z.number(), y: z.number() });
+const PointAnswer = openRecord({ x: z.number(), y: z.number() });
 export const AimAnswer = z.union([FileFieldAnswer, PointAnswer]);
 export const PreparedFieldAnswer = z.union([
   FileFieldAnswer,
@@ -20,7 +20,7 @@ export const PreparedFieldAnswer = z.union([
 ]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
-export const SeenThingAnswer = openRecord({ name: z.string(), beside: z.string() });
+export const SeenThingAnswer = openRecord({ name: z.string(), beside: z.string(), changing: z.string().optional() });
 
 const ClickableElementAnswer = openRecord({
   index: z.int(),

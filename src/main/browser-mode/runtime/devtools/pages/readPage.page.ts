@@ -23,6 +23,8 @@ export function readPage(): PageReading {
 export const isWithin = (place: string, outer: string) =>
   place.startsWith(outer) && /^([/@]|$)/.test(place.slice(outer.length));
 
+export const isSpoken = (place: string) => !place.endsWith(UNSPOKEN);
+
 /** Whether the text only says what is ticked or chosen. */
 export const isChoice = (text = TICK) => text === TICK || CHOICES.some((name) => text.startsWith(`${name}: `));
 
@@ -33,16 +35,11 @@ export function textsIn(element: Element, { texts, spans }: PageReading): Map<st
 }
 
 /** What a reader sees in the outer element, apart from the inner one. */
-export function wordsBeside(
-  inner: Element,
-  outer: Element,
-  { texts, spans }: PageReading,
-  mark = (_place: string, text: string) => text,
-): string {
+export function wordsBeside(inner: Element, outer: Element, { texts, spans }: PageReading): string {
   const [own, all] = [spans.get(inner), spans.get(outer)];
   if (!own || !all) return "";
   return [...texts.slice(all.from, own.from), ...texts.slice(own.to, all.to)]
-    .flatMap(([place, text]) => (place.endsWith(UNSPOKEN) ? [] : mark(place, text)))
+    .flatMap(([place, text]) => (isSpoken(place) ? text : []))
     .join(" ");
 }
 
