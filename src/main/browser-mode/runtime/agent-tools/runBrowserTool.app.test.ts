@@ -271,6 +271,23 @@ test("where the text beside a button changes all the time, it is pressed only fo
   expect(await evaluate("did")).toBe(1);
 });
 
+test("a clock needs no question wherever it stands, also in parts of which one stands still, but an appointment does", async () => {
+  const { ask, evaluate } =
+    await onForm(`<p id="server">Server time 22:59:58</p><b id="minutes">13</b>:<b id="seconds">02</b>
+    <p id="slot">09:00</p><button onclick="did++">Book</button><script>did = 0; let [time, left] = [82798, 782];
+      const two = (number) => String(Math.floor(number) % 60).padStart(2, "0");
+      setInterval(() => {
+        server.textContent = "Server time " + [Math.floor(++time / 3600), two(time / 60), two(time)].join(":");
+        [minutes.textContent, seconds.textContent] = [two(--left / 60), two(left)];
+      }, 1000)</script>`);
+  await ask("browser_snapshot");
+  await expect.poll(() => evaluate("minutes.textContent"), { timeout: 5000 }).toBe("12");
+  await ask("browser_click", { elementIndex: 0 });
+  await evaluate(`slot.textContent = "09:05"`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"09:00" is now "09:05"');
+  expect(await evaluate("did")).toBe(1);
+});
+
 test("a point of a picture is clicked only while the same thing lies there, however large the page is shown", async () => {
   const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script><div id="ad"></div>
     ${["Archive", "Delete"].map((it) => `<div onclick="did.push('${it}')" style="height: 40px">${it}</div>`).join("")}`);

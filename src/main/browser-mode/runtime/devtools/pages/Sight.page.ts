@@ -1,4 +1,5 @@
 import { reaches } from "./aiming.page.ts";
+import { clockAt } from "./clockAt.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
@@ -29,6 +30,7 @@ type Texts = Map<string, string>;
 interface Picture {
   shows: "snapshot" | "screen" | "whole page";
   page: Texts;
+  at: number;
   spots: Set<string>;
 }
 
@@ -57,6 +59,7 @@ export class Sight {
   /** The fields that the agent has filled in since. The page may write their texts in its own way. */
   readonly filled: Element[] = [];
   private readonly url = location.href;
+  private readonly at = performance.now();
   private readonly rows: Texts;
   /** What stands around elements that are alone of their name. */
   private readonly page: Texts;
@@ -177,7 +180,7 @@ export class Sight {
       isPress && !isWithin(place, own) && ![before.get(place), after.get(place)].every(isChoice);
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
-      if (before.get(place) === text || isNews(place)) continue;
+      if (before.get(place) === text || isNews(place) || clockAt(place, [...after]).seconds) continue;
       const isInRow = row !== WHOLE_PAGE && isWithin(place, row);
       for (const seen of [this.page, this.picture.page, isInRow && this.rows]) {
         if (seen && text === undefined) seen.delete(place);
@@ -210,12 +213,13 @@ export class Sight {
       const fewest = Math.min(...all.map(({ changes }) => changes.length));
       const [best, ...equals] = all.filter(({ changes }) => changes.length === fewest);
       this.watch(best?.changes ?? [], watched);
-      const isNews = ({ place }: Change) => !this.restless.has(place);
+      const isNews = ({ place }: Change) => !this.restless.has(place) && !this.isClock(place, texts, reading);
       const news = best?.changes.filter(isNews) ?? [];
       const isClear =
         fewest === 0 ? best === own || equals.length === 0 : equals.length === 0 && this.isToldApart(seen);
       if (best && isClear && news.length === 0) {
         this.settle(best, seen);
+        this.last = { ...best, changes: best.changes.filter(({ place }) => !this.isClock(place, texts, reading)) };
         return best.element;
       }
       // A clock has gone on after a second. Anything else has changed for good, unless it has changed before: that may be
@@ -241,7 +245,15 @@ export class Sight {
       this.restless.delete(place);
       this.refused.set(place, undefined);
     }
-    this.last = found;
+  }
+
+  /** What goes on there has moved as much as time has passed. An order's number or a price doesn't. */
+  private isClock(place: string, texts: Texts, reading: PageReading): boolean {
+    if (this.restless.size === 0) return false;
+    const [before, now] = [clockAt(place, [...texts]), clockAt(place, reading.texts)];
+    const passed = (performance.now() - (texts === this.picture.page ? this.picture.at : this.at)) / 1000;
+    const isExact = Math.abs(Math.abs(now.seconds - before.seconds) - passed) < 2;
+    return isExact && now.rest === before.rest && now.places.some((it) => this.restless.has(it));
   }
 
   /** With what has changed around each. Those that aren't on show are left out. */
@@ -309,7 +321,7 @@ function changesBeside(found: Found): Change[] {
 
 function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
   const spots = [...reading.spans.keys()].map((element) => spotOf(element, reading));
-  return { shows, page: new Map(reading.texts), spots: new Set(spots) };
+  return { shows, page: new Map(reading.texts), at: performance.now(), spots: new Set(spots) };
 }
 
 /** With its place in the page's tree: things of one size may have changed places. */
