@@ -34,6 +34,7 @@ const openBoard = (nodeId: string) =>
   openWorkspaceTarget({ kind: "analysis-board", params: { nodeId, url: "", name: nodeId } });
 
 async function choose(node: string, entry: string): Promise<void> {
+  await userEvent.hover(await screen.findByText(node));
   await userEvent.click(await screen.findByLabelText(`Open actions for ${node}`));
   await userEvent.click(await screen.findByRole("menuitem", { name: entry }));
 }
