@@ -126,6 +126,7 @@ export class SessionSources {
     const { calls } = this.#read();
     if (this.#hasTypedAddress(address)) return "typed";
     if (!this.holdsOutsideText) return "ours";
+    if (this.#handedInPlaces().has(withoutScheme(address))) return "found";
     let isOwnIdea = false;
     for (const call of calls) {
       if (call.ok && call.address && withoutScheme(call.address) === withoutScheme(address)) return "found";
@@ -223,6 +224,11 @@ export class SessionSources {
 
   readonly #typedAddresses = once((): URL[] => typedAddressesIn(this.#typedTexts()));
   readonly #typedPlaces = once(() => new Set(this.#typedAddresses().map(withoutScheme)));
+
+  readonly #handedInPlaces = once(() => {
+    const texts = this.#read().requests.flatMap((request) => handedInWith(request) ?? []);
+    return new Set(addressesIn(texts).map(withoutScheme));
+  });
 
   #hasTypedAddress(address: URL): boolean {
     return this.#typedPlaces().has(withoutScheme(address));
