@@ -21,7 +21,9 @@ const MOST_STEPS = 20;
 /** Each way back up, or to an element, can tell the page a letter of what the agent has read. */
 const MOST_CHOICES = 5;
 const ALLOW_IN_TASK = "allow_in_task";
+const ALLOW_ON_WEBSITE = "allow_on_website";
 const WEBSITE = "website";
+/** Names the website on a card that tells of a text which changes all the time. */
 const CHANGING = "changing";
 const MAX_NAME_LENGTH = 80;
 
@@ -45,8 +47,8 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   if (!page) throw new Error(lookFirst(run.say));
   const shown = touchOn(browser, page, args, run);
   const leaves = taskOf(run)?.leaves ?? [];
-  if (hasAllowedChanges(scope) || hasAllowed(browser, websiteOf(page), run) || leaves.includes(leaveFor(browser, page)))
-    return undefined;
+  const isAllowed = hasAllowed(browser, page, run, WEBSITE) || leaves.includes(leaveFor(browser, page, WEBSITE));
+  if (isAllowed || hasAllowedChanges(args, scope)) return undefined;
   if (choosesOften)
     return toBeAllowed("chooseOften", sources.originOf(), scope, { ...shown, title: run.say("browser.scroll") });
   return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
@@ -88,11 +90,15 @@ export function noteLeaveOfTask(args: Args, run: ToolRun): void {
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
   const task = taskOf(run);
-  if (!page || !task || !hasAllowed(browser, websiteOf(page), run, ALLOW_IN_TASK)) return;
-  new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], [leaveFor(browser, page)]) });
+  if (!page || !task) return;
+  const given = [WEBSITE, CHANGING].filter((kind) => hasAllowed(browser, page, run, kind, ALLOW_IN_TASK));
+  if (given.length === 0) return;
+  const leaves = given.map((kind) => leaveFor(browser, page, kind));
+  new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], leaves) });
 }
 
-const leaveFor = (browser: string, page: SeenPage) => `touch ${websiteOf(page)} in ${browser}`;
+const leaveFor = (browser: string, page: SeenPage, kind: string) =>
+  `touch ${kind === CHANGING ? "what changes on " : ""}${websiteOf(page)} in ${browser}`;
 
 function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
   const id = turn.taskId ?? parent?.turn.taskId;
@@ -108,8 +114,8 @@ export async function requireOpenable(url: unknown, args: Args, scope: ToolScope
 }
 
 /**
- * One yes holds for the website, until the turn ends, or only for this when something else may stand there by then. `seen` is
- * what has been found there just now.
+ * One yes holds for the website, until the turn ends. Where something else may stand by then, that is a choice of its own, and
+ * covers such clicks, too. `seen` is what has been found there just now.
  */
 export function touchOn(
   browser: string,
@@ -126,30 +132,37 @@ export function touchOn(
   const beside = seen?.beside || element?.row;
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
-  const isOnce = seen?.changing !== undefined;
+  const isChanging = seen?.changing !== undefined;
   const shown = operationOn(name ? touch : point, browserNameOf(browser, page, run), [
-    [isOnce ? CHANGING : WEBSITE, say("labels.website"), websiteOf(page)],
+    [isChanging ? CHANGING : WEBSITE, say("labels.website"), websiteOf(page)],
     ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
     ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
     ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
-    isOnce
+    isChanging
       ? named("note", say("browser.note"), say("browser.goesOn", { text: seen.changing || beside || name }))
       : named("grant", say("browser.youAllow"), say("browser.websiteGrant")),
   ]);
-  if (isOnce) return shown;
+  const inTask = taskOf(run) && { actionId: ALLOW_IN_TASK, label: say("browser.allowInTask") };
+  const allowLabel = say("browser.allowOnWebsite");
+  if (isChanging) return { ...shown, widerLeave: inTask ?? { actionId: ALLOW_ON_WEBSITE, label: allowLabel } };
   return {
     ...shown,
-    allowLabel: say("browser.allowOnWebsite"),
-    ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("browser.allowInTask") } }),
+    allowLabel,
+    ...(inTask && { widerLeave: inTask }),
     grant: `${browser} ${websiteOf(page)}`,
   };
 }
 
-/** The user knows that what stands beside the target of this very call changes all the time. */
-export const hasAllowedChanges = ({ run, toolCallId }: ToolScope) =>
-  run.transcript
-    .partsOf("action-approval")
-    .some((it) => it.toolCallId === toolCallId && it.authorizationStatus === "allowed" && itemIn(it, CHANGING));
+/** The user knows what changes all the time beside the target: by this call's own card, or by a wider yes on such a one. */
+export function hasAllowedChanges(args: Args, { run, toolCallId }: ToolScope): boolean {
+  const browser = browserOf(args, run);
+  const page = lastSnapshot(browser, run);
+  const own = run.transcript.partsOf("action-approval").filter((it) => it.toolCallId === toolCallId);
+  if (own.some((it) => it.authorizationStatus === "allowed" && itemIn(it, CHANGING))) return true;
+  if (!page) return false;
+  const leaves = taskOf(run)?.leaves ?? [];
+  return hasAllowed(browser, page, run, CHANGING) || leaves.includes(leaveFor(browser, page, CHANGING));
+}
 
 const named = (key: string, name: string, value: string): [string, string, string] => [key, name, value];
 
@@ -167,20 +180,30 @@ function browserNameOf(browser: string, page: SeenPage | undefined, { say }: Too
 
 const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;
 
-/** In this turn; with an action, by that very answer. */
-function hasAllowed(browser: string, website: string, run: ToolRun, actionId?: string): boolean {
+/** In this turn; with an action, by that very answer. What covers changing texts covers the rest of the website, too. */
+function hasAllowed(browser: string, page: SeenPage, run: ToolRun, kind: string, actionId?: string): boolean {
   const calls = run.transcript
     .partsOf("tool-call")
     .filter(
       ({ toolName, input }) => [...TOUCHING_TOOLS, "bm_scroll"].includes(toolName) && browserOf(input, run) === browser,
     );
+  const website = websiteOf(page);
   const isAllowed = run.transcript
     .partsOf("action-approval")
     .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
-    .filter(({ preview }) => !actionId || preview.actions?.some((action) => action.actionId === actionId))
-    .some((it) => itemIn(it, WEBSITE) === website && calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
-  return isAllowed || (run.parent !== undefined && hasAllowed(browser, website, run.parent, actionId));
+    .filter((it) => !actionId || hasChosen(it, actionId))
+    .filter((it) =>
+      itemIn(it, CHANGING) === website
+        ? hasChosen(it, ALLOW_ON_WEBSITE) || hasChosen(it, ALLOW_IN_TASK)
+        : kind === WEBSITE && itemIn(it, WEBSITE) === website,
+    )
+    .some((it) => calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
+  return isAllowed || (run.parent !== undefined && hasAllowed(browser, page, run.parent, kind, actionId));
 }
+
+/** A decided card keeps only the action that was chosen. */
+const hasChosen = ({ preview }: ActionApprovalPart, actionId: string) =>
+  preview.actions?.some((action) => action.actionId === actionId) ?? false;
 
 function itemIn({ preview }: ActionApprovalPart, key: string): string | undefined {
   const items = preview.content?.flatMap(({ targetItemList }) => targetItemList ?? []);

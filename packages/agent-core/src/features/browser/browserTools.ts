@@ -181,7 +181,7 @@ export function browserTools(browsers: Browsers): Tool[] {
             if (touches) noteLeaveOfTask(given, run);
             // An element knows its page, a point doesn't.
             const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
-            const known = touches && { mayChange: hasAllowedChanges(scope) };
+            const known = touches && { mayChange: hasAllowedChanges(given, scope) };
             return browsers.use(run, place, async (ask) => {
               const answer = await inReach(ask, () => ask(tool, { ...params, ...asks, ...seen, ...known }));
               return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
