@@ -174,6 +174,14 @@ test("a picture is turned and copied, a report runs without reading other files,
   await openFile(app, "report.html");
   await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined,refused");
 
+  writeFileSync(join(home, "chart.png"), PNG.sync.write(new PNG({ width: 90, height: 50 })));
+  writeFileSync(join(home, "report.md"), "![Chart](chart.png)");
+  for (const name of ["chart.png", "report.md"]) {
+    await openFile(app, name);
+    const widthOf = (viewer: string) => document.querySelector<HTMLImageElement>(`${viewer} img`)?.naturalWidth;
+    await expect.poll(() => page.evaluate(widthOf, VIEWER)).toBe(90);
+  }
+
   const paragraph = (content: string) => `<w:p>${content}</w:p>`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
   await writeWordFile(join(home, "letter.docx"), {

@@ -1,5 +1,6 @@
 import { Suspense } from "react";
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
+import { useEndedTurns } from "../../files/useEndedTurns.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { FilePreviewFailure } from "./FilePreviewFailure.tsx";
@@ -20,7 +21,11 @@ interface FilePreviewViewProps {
 const statFile = (path: string) => window.filePreviewAPI.stat(path);
 
 export function FilePreviewView({ path, startingStat, positionsIn }: FilePreviewViewProps) {
-  const answer = useAnswer(statFile, path);
+  const answer = useAnswer(
+    statFile,
+    path,
+    useEndedTurns(({ count }) => count),
+  );
   if (answer.state === "failed") return <FilePreviewFailure path={path} reason="notInspected" />;
   const stat = answer.state === "answered" ? answer.value : startingStat;
   if (!stat) return <OpeningPreview />;
