@@ -52,9 +52,8 @@ test("half a message outlives what is done beside it, and whoever uses a control
       process.kill((await page.call("agentAPI.getContextState")).pid, "SIGKILL");
       await page.waitFor("[data-slot=navigation-rail]:not([data-old])");
       await typeOn(page, " and hoses");
-      expect(await composerContent(page)).toMatchObject({ text: "" });
-      await page.click(sessionRow("compact lamps"));
       await expect.poll(() => composerContent(page)).toMatchObject({ text: "Half" });
+      await page.click(sessionRow("compact lamps"));
     },
   };
   const elsewhere: Record<string, () => Promise<unknown>> = {

@@ -3,7 +3,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { chunk } from "es-toolkit";
 import { expect, test, vi } from "vitest";
 import { patiently } from "./chatInWindow.ts";
-import { ASSISTANT, clearComposer, composerContent, sendFromComposer } from "./composerInWindow.ts";
+import { ASSISTANT, clearComposer, composerContent, focusComposer, sendFromComposer } from "./composerInWindow.ts";
 import { screenText, untilShown } from "./onScreen.ts";
 import { THREAD } from "./panelInWindow.ts";
 import { reportedCodes } from "./processWatching.ts";
@@ -109,8 +109,20 @@ test("Retry and Stop work from either window, and a killed agent leaves the text
   await clearComposer(first);
   await reloadAndOpen(first);
   for (const page of [first, second]) await expectDays(page, beforeReload + 6);
-  await pressControl(first, "Stop", ASSISTANT);
-  await second.waitFor(`${ASSISTANT} button[aria-label="Send"]`);
+  await focusComposer(first);
+  await first.type("Delete the");
+  // However slow this machine is, the second click of the pair comes in time.
+  await first.evaluate(() => {
+    const prolong = () => document.documentElement.style.setProperty("--animate-settle", "settle 1000s");
+    addEventListener("click", prolong, { capture: true, once: true });
+  });
+  await first.click(`${ASSISTANT} button[aria-label="Stop"]`);
+  for (const page of [first, second]) await page.waitFor(`${ASSISTANT} button[aria-label="Send"]`);
+  await first.pressPointer();
+  await first.releasePointer();
+  await first.evaluate(() => void document.documentElement.style.removeProperty("--animate-settle"));
+  expect((await composerContent(first)).text).toBe("Delete the");
+  await clearComposer(first);
   expect(await expectSameThread(first, second)).toEqual([
     expect.stringMatching(/^Fail/),
     expect.stringContaining("This time it worked."),
@@ -123,11 +135,13 @@ test("Retry and Stop work from either window, and a killed agent leaves the text
   // The agent writes a streaming text to its file a moment after it has sent it.
   await expectDays(first, 12);
   const killed = await agentOf(first);
+  await focusComposer(first);
+  await first.type("com");
   process.kill(killed.pid, "SIGKILL");
-  await openAfterRestart([first, second], killed);
+  await untilReplaced(killed, first);
   await expectDays(first, 6);
   await expectSameThread(first, second);
-  await sendFromComposer(first, "compact");
+  await sendFromComposer(first, "pact");
   for (const page of [first, second]) await expectLastRow(page, /I condensed our conversation/);
 
   await untilShown(first, "Turn this into a checklist");
@@ -136,7 +150,7 @@ test("Retry and Stop work from either window, and a killed agent leaves the text
   await sendFromComposer(first, "compact again");
   await expectLastRow(first, /^compact again/);
   process.kill(hung.pid, "SIGKILL");
-  await openAfterRestart([first, second], hung);
+  await untilReplaced(hung, first);
   // The agent has never read it, so it waits to be sent again.
   await expect.poll(async () => (await composerContent(first)).text, patiently).toBe("compact again");
   await sendFromComposer(first);
@@ -144,7 +158,7 @@ test("Retry and Stop work from either window, and a killed agent leaves the text
 
   const crashing = await agentOf(first);
   await sendFromComposer(first, "crash");
-  await openAfterRestart([first, second], crashing);
+  await untilReplaced(crashing, first);
   await expectLastRow(first, /^Cancelled .*Here is what/);
   await expectSameThread(first, second);
 }, 180_000);
@@ -153,15 +167,11 @@ function agentOf(page: TestPage): Promise<{ pid: number; contextReady: boolean }
   return page.call("agentAPI.getContextState");
 }
 
-/** The windows aren't reloaded: they go on with the agent that comes back. */
-async function openAfterRestart(pages: [TestPage, TestPage], gone: { pid: number }): Promise<void> {
+/** The windows go on as they are with the agent that comes back. */
+async function untilReplaced(gone: { pid: number }, page: TestPage): Promise<void> {
   const isBack = async () => {
-    const { pid, contextReady } = await agentOf(pages[0]);
+    const { pid, contextReady } = await agentOf(page);
     return contextReady && pid !== gone.pid;
   };
   await expect.poll(isBack, patiently).toBe(true);
-  for (const page of pages) {
-    await expect.poll(() => threadRows(page)).toEqual([]);
-    await page.click("nav li button[title]");
-  }
 }

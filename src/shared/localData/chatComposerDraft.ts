@@ -59,7 +59,8 @@ const secondVersion = firstVersion.extend({
 
 /** What somebody has written in the composer and not sent yet. The composer writes version 2. */
 export const ChatComposerDraft = taggedBy("version", [firstVersion, secondVersion]).refine(
-  (draft) => new TextEncoder().encode(JSON.stringify(draft)).length <= CHAT_DRAFT_MAX_BYTES,
+  // What was pasted stands in the text, too.
+  (draft) => new TextEncoder().encode(JSON.stringify({ ...draft, handedIn: undefined })).length <= CHAT_DRAFT_MAX_BYTES,
   `Chat composer drafts cannot exceed ${CHAT_DRAFT_MAX_BYTES} bytes`,
 );
 export type ChatComposerDraft = z.infer<typeof ChatComposerDraft>;

@@ -38,7 +38,7 @@ export type BrowserToolAnswer = z.infer<typeof BrowserToolAnswer>;
 
 export const BrowserBridgeEvent = openRecord({
   type: z.literal("event"),
-  name: z.literal("runtime-closed"),
+  name: z.enum(["runtime-launching", "runtime-closed"]),
   data: openRecord({ target: RuntimeTarget }),
 });
 export type BrowserBridgeEvent = z.infer<typeof BrowserBridgeEvent>;

@@ -98,6 +98,8 @@ export const WaitingAnswer = strictRecord({
   cardId: nonBlankText,
   selectedOptionIds: z.array(nonBlankText).nullish(),
   freeText: maybeText,
+  /** Others may have written some of the text. */
+  isPasted: z.boolean().optional(),
   actionId: maybeText,
 });
 export type WaitingAnswer = z.infer<typeof WaitingAnswer>;

@@ -48,11 +48,15 @@ test("pages wait for the agent as they are, and a company switch mounts them ane
   await step(BETA, 3, true);
   expect(story).toEqual([
     [1, 0],
-    [1, 1],
+    [1, 0],
     [1, 1],
     [2, 1],
   ]);
   expect(queryClient.getQueryData(["chat", "sessions"])).toBeUndefined();
+
+  // Whoever signs in next sees none of them, even before the agent has followed.
+  act(() => beSignedIn(ACME));
+  expect(resetForNewContext).toHaveBeenCalledTimes(2);
 });
 
 test("a chat that was opened before the agent was there is reset and mounted anew", async () => {

@@ -16,7 +16,7 @@ const INTRODUCTION = new RegExp(
     "^(?:please )?(?:remember|note|keep in mind)(?: that|:)? ",
     "^(?:every|each) (?:hour|day|morning|noon|afternoon|evening|night|week|month|\\w+day)(?: at [\\d:.]+(?: ?[ap]m)?)?,? ",
     "^请?记住[:：，,]?",
-    "^每(?:小时|天|日|周[一二三四五六日]?|月)(?:早上|上午|中午|下午|晚上)?(?: ?\\d+ ?点)?[，,]?",
+    "^每(?:小时|天|日|周[一二三四五六日]?|月)(?:早上|上午|中午|下午|晚上)?(?: ?[\\d一二三四五六七八九十]+ ?点)?[，,]?",
   ].join("|"),
   "i",
 );
@@ -74,10 +74,13 @@ export class SessionSources {
   /** Text that neither the user nor we wrote. Whatever isn't known to be ours counts as such. */
   get holdsOutsideText(): boolean {
     const { requests, calls } = this.#read();
-    return (
-      calls.some((call) => call.hasRun && this.#originOfResult(call) !== "ours") ||
-      requests.some((it) => this.#bringsAny(it))
-    );
+    return calls.some((call) => this.#isFromOutside(call)) || requests.some((it) => this.#bringsAny(it));
+  }
+
+  /** Whether such text came in then, other than by calls that are `known`. */
+  hasHeardBetween(start: string, end: string, known: (call: PastCall) => boolean): boolean {
+    const calls = this.#read().calls.filter(({ endedAt }) => endedAt >= start && endedAt <= end);
+    return calls.some((call) => this.#isFromOutside(call) && !known(call));
   }
 
   /** The files that this session's browser calls have downloaded, and those that the user has let it read. */
@@ -141,8 +144,15 @@ export class SessionSources {
     return followed.length >= MOST_LINKS_FOLLOWED;
   }
 
-  #originOfResult({ toolName, data }: PastCall): Origin {
-    const { resultOrigin = "mixed" } = this.known.toolNamed(toolName) ?? {};
+  #isFromOutside(call: PastCall): boolean {
+    return call.hasRun && this.#originOfResult(call) !== "ours";
+  }
+
+  #originOfResult({ toolName, ok, data }: PastCall): Origin {
+    const tool = this.known.toolNamed(toolName);
+    // That there is no such tool, we say ourselves.
+    if (!tool && !ok) return "ours";
+    const { resultOrigin = "mixed" } = tool ?? {};
     return typeof resultOrigin === "function" ? resultOrigin(data) : resultOrigin;
   }
 
@@ -175,12 +185,14 @@ export class SessionSources {
     );
   }
 
-  /** What the user has answered to questions. */
+  /** What the user has answered to questions, in their own words. */
   readonly #typedAnswers = once((): string[] =>
     this.#read()
       .calls.filter(({ toolName }) => toolName === "request_user_waiting")
       .flatMap(({ data }) => data.answers)
-      .flatMap((answer) => (isPlainObject(answer) && typeof answer.freeText === "string" ? answer.freeText : [])),
+      .flatMap((answer) =>
+        isPlainObject(answer) && typeof answer.freeText === "string" && !answer.isPasted ? answer.freeText : [],
+      ),
   );
 
   /** As whole words, where the language parts them. */

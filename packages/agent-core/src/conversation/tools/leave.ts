@@ -21,10 +21,11 @@ const LEAVE = {
   sendForm:                                                        [MAY,   MAY,  ASK,   ASK],
   pressAnything:                                                   [ASK,   DO,   ASK,   ASK],
   runScriptInPage:                                                 [DO,    DO,   ASK,   ASK],
+  /** The user may allow a turn's further ones, too, except those that connect to something. */
   runCommand:                                                      [MAY,   MAY,  ASK,   ASK],
   /** Of an MCP server or the data service. An address among what it is given counts like one that is opened. */
   useRemoteTool:                                                   [MAY,   MAY,  MAY,   MAY],
-  /** A memory, skill, board, alert, task or MCP server. */
+  /** A memory, skill, board, alert, task or MCP server. A task's own run alerts unasked: the inbox then quotes it. */
   keepForLater:                                                    [DO,    DO,   ASK,   ASK],
   /** Nobody watches a task's own run, which could make one more each time. */
   changeTasksInTask:                                               [MAY,   MAY,  ASK,   ASK],

@@ -4,6 +4,7 @@ import { completeAddress } from "./completeAddress.ts";
 export interface PastCall {
   toolName: string;
   startedAt: string;
+  endedAt: string;
   input: unknown;
   /** Of a tool that opens a web address. */
   address: URL | undefined;
@@ -13,38 +14,33 @@ export interface PastCall {
   data: Record<string, unknown>;
   /** By the user, who was asked. */
   isAllowed: boolean;
-  /** The action by which they allowed it. */
-  chosen: string | undefined;
 }
 
 /** The tool calls of these messages, each with its result. */
 export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
   const parts = messages.flatMap((message) => message.parts);
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
-  // A decided approval keeps only the action that was chosen.
-  const allowed = new Map(
+  const allowed = new Set(
     parts.flatMap((part) =>
-      part.type === "action-approval" && part.authorizationStatus === "allowed"
-        ? [[part.toolCallId, part.preview.actions?.[0]?.actionId] as const]
-        : [],
+      part.type === "action-approval" && part.authorizationStatus === "allowed" ? part.toolCallId : [],
     ),
   );
   return parts.flatMap((part): PastCall[] => {
     if (part.type !== "tool-call") return [];
-    const { toolCallId, toolName, status, startedAt = "", input } = part;
+    const { toolCallId, toolName, status, startedAt = "", endedAt = "", input } = part;
     const result = results.get(toolCallId);
     const url = isPlainObject(input) && typeof input.url === "string" ? URL.parse(completeAddress(input.url)) : null;
     return [
       {
         toolName,
         startedAt,
+        endedAt,
         input,
         address: url ?? undefined,
         hasRun: result !== undefined && status !== "cancelled",
         ok: result?.ok ?? false,
         data: isPlainObject(result?.output) && isPlainObject(result.output.data) ? result.output.data : {},
         isAllowed: allowed.has(toolCallId),
-        chosen: allowed.get(toolCallId),
       },
     ];
   });

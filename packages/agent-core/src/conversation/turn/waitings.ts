@@ -1,4 +1,5 @@
 import type { ChatRequestMessage, ToolCallPart, WaitingAnswer, WaitingCard, WaitingRequest } from "@korvane/protocol";
+import { quotable } from "../../ground/model/messageText.ts";
 import type { Operation, Question } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
 import { millisecondsBetween } from "./Transcript.ts";
@@ -40,10 +41,8 @@ export function waitForUser(run: Run, needed: UserNeeded): void {
   run.end();
   if (session.parent) return;
   const eventType = needed.kind === "clarification" ? "waiting_for_clarification" : "waiting_for_authorization";
-  // What the agent asks may be a page's words. Nothing in it can end the quotation.
-  const quoted = (text: string) => text.replace(/[“”]/g, '"');
-  const question = quoted(cards.map(({ title }) => title).join(" · "));
-  services.inbox.raise(session, eventType, run.say("inbox.agentAsks", { session: quoted(session.title), question }));
+  const question = quotable(cards.map(({ title }) => title).join(" · "));
+  services.inbox.raise(session, eventType, run.say("inbox.agentAsks", { session: quotable(session.title), question }));
 }
 
 function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Operation }[], requestedAt: string) {
@@ -120,10 +119,11 @@ export function resolveWaiting(
     if (approval.waitingId !== waitingId) continue;
     // A card without an answer counts as rejected.
     const answer = answers.find(({ cardId }) => cardId === approval.cardId);
-    const chosen = approval.preview.actions?.find(({ actionId }) => actionId === answer?.actionId);
+    const shown = cards.find(({ id }) => id === approval.cardId);
+    const chosen = shown?.actions?.find(({ actionId }) => actionId === answer?.actionId);
     const isAllowed = chosen !== undefined && chosen.actionId !== REJECT;
     run.transcript.changeApproval(approval, {
-      ...(chosen && { preview: { ...approval.preview, actions: [chosen] } }),
+      ...(chosen && { preview: { ...approval.preview, content: shown?.content, actions: [chosen] } }),
       authorizationStatus: isAllowed ? "allowed" : "rejected",
       authorizationReported: true,
       decidedAt: resolvedAt,

@@ -54,6 +54,8 @@ interface LineServices {
 export class BrowserLine {
   /** Hears of a browser that has closed. Without a target the port is lost, and with it what we had set in any. */
   onLoss: (target?: RuntimeTarget) => void = () => {};
+  /** Hears of a browser that anybody opens. */
+  onLaunch: (target: RuntimeTarget) => void = () => {};
   #port: Port | undefined;
   readonly #awaitingPort = new Map<string, Waiter<Port>>();
   readonly #awaitingAnswer = new Map<string, Waiter<unknown>>();
@@ -126,7 +128,11 @@ export class BrowserLine {
 
   #receiveAnswer(message: unknown): void {
     const event = check(BrowserBridgeEvent, message);
-    if (event.ok) this.onLoss(event.value.data.target);
+    if (event.ok) {
+      const { name, data } = event.value;
+      if (name === "runtime-closed") this.onLoss(data.target);
+      else this.onLaunch(data.target);
+    }
     const answer = check(BrowserToolAnswer, message);
     if (!answer.ok) return;
     const waiter = this.#awaitingAnswer.get(answer.value.requestId);

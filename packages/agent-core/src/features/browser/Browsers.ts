@@ -29,6 +29,7 @@ export class Browsers {
     private readonly line: BrowserLine,
     private readonly life: AbortSignal,
   ) {
+    line.onLaunch = (target) => this.#byStoreKey.get(runtimeStoreKey(target))?.browser.forgetClosing();
     line.onLoss = (target) => {
       for (const [storeKey, { browser, overlay }] of this.#byStoreKey) {
         if (!target || runtimeStoreKey(target) === storeKey) overlay.forget();

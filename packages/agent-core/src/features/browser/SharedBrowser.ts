@@ -30,8 +30,8 @@ export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
   /** By session id. */
   readonly #tabs = new Map<string, OwnTab>();
-  /** By session id: the turn that worked here when the browser closed, and hasn't heard of it yet. */
-  readonly #turnsToTell = new Map<string, string>();
+  /** By session id: the turn that worked here when the browser closed, and how many calls it had made when told. */
+  readonly #closings = new Map<string, { turn: string; callsMade?: number }>();
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -75,15 +75,27 @@ export class SharedBrowser {
 
   /** They have gone with their browser. */
   forgetTabs(): void {
-    for (const { sessionId, logicalTurnId } of this.#tabs.values()) this.#turnsToTell.set(sessionId, logicalTurnId);
+    for (const { sessionId, logicalTurnId } of this.#tabs.values())
+      this.#closings.set(sessionId, { turn: logicalTurnId });
     this.#tabs.clear();
   }
 
-  /** Refuses once, since the next call opens the browser again, and the person may have closed it on purpose. */
-  tellIfClosed({ turn: { sessionId, logicalTurnId }, say }: ToolRun): void {
-    const turn = this.#turnsToTell.get(sessionId);
-    this.#turnsToTell.delete(sessionId);
-    if (turn === logicalTurnId) throw new Error(say("browser.wasClosed"));
+  /** Somebody has opened it again. */
+  forgetClosing(): void {
+    this.#closings.clear();
+  }
+
+  /**
+   * Refuses until the model has heard it and calls again: any call opens the browser anew, and the person may have closed
+   * it on purpose.
+   */
+  tellIfClosed({ turn: { sessionId, logicalTurnId }, transcript, say }: ToolRun): void {
+    const closing = this.#closings.get(sessionId);
+    const callsMade = transcript.partsOf("tool-call").length;
+    const isUnheard = closing?.turn === logicalTurnId && callsMade === (closing.callsMade ?? callsMade);
+    if (!isUnheard) return void this.#closings.delete(sessionId);
+    closing.callsMade = callsMade;
+    throw new Error(say("browser.wasClosed"));
   }
 }
 

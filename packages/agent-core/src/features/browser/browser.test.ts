@@ -368,18 +368,25 @@ test("a refusal and a port that dies each fail one call, and the next connects a
   expect(ports).toHaveLength(2);
 });
 
-test("a browser that was closed while the agent worked there isn't opened again at once", async () => {
-  const close = { type: "event", name: "runtime-closed", data: { target: { kind: "direct" } } };
+test.each([
+  { what: "isn't opened again before the model has heard it", events: ["runtime-closed"], refused: [1, 2] },
+  { what: "and opened again is simply used", events: ["runtime-closed", "runtime-launching"], refused: [] },
+])("a browser that was closed while the agent worked there $what", async ({ events, refused }) => {
   const ending = failure("CDP_UNAVAILABLE");
-  const model = modelCalling(["bm_get_text", {}], ["bm_snapshot", {}], ["bm_snapshot", {}]);
+  const model = modelCalling();
+  const answers = [["bm_get_text", "bm_snapshot", "bm_snapshot"], ["bm_snapshot"]];
+  model.respond = async function* () {
+    yield* answers.shift()?.map((name) => call(name, {})) ?? [answer("Done")];
+  };
   const { window, heard, ports, request, outputs } = await agentWithBrowser({ model }, [{ ok: true }, ending]);
   const end = window.run("go");
   await request(1);
-  ports[0]?.postMessage(close);
+  for (const name of events) ports[0]?.postMessage({ type: "event", name, data: { target: { kind: "direct" } } });
   await end;
   const told = { ok: false, data: { error: expect.stringContaining("was closed in the meantime") } };
-  expect(outputs()).toMatchObject([{ ok: true }, told, { ok: true }]);
-  expect(heard.all).toHaveLength(3);
+  expect(outputs()).toMatchObject([0, 1, 2, 3].map((place) => (refused.includes(place) ? told : { ok: true })));
+  // One was answered in vain.
+  expect(heard.all).toHaveLength(5 - refused.length);
 });
 
 test("a stop cancels the request, so do two silent minutes, and unloading closes the port", async () => {

@@ -35,7 +35,7 @@ test("a question reaches the inbox as the agent's, and can't end its quotation",
   const { window } = await signedInAgent({ model: modelCalling(["request_user_waiting", { cards: [{ title }] }]) });
   await window.run("Go on");
   expect(await window.control("inbox", "list", {})).toMatchObject({
-    data: { items: [{ description: `The agent asks in “Go on”: “${title.replace(/[“”]/g, '"')}”` }] },
+    data: { items: [{ description: `The agent asks in “Go on”: “${title.replace(/[“”]/g, "'")}”` }] },
   });
 });
 

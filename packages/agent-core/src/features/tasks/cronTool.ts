@@ -95,8 +95,12 @@ function operationOf(
   const doing = run.say(`actions.${action}`);
   const shown = operationOn(run.say("tasks.change"), name || doing, namedArguments(run, { action: doing, ...task }));
   if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);
+  // "Every morning" names no hour, but says that it is once.
+  const isAtMostDaily = !task.cron || /^\d+ \d+ /.test(task.cron);
   const [words, names] =
-    action === "create" ? [task.input ?? [], [task.name ?? "", ...(task.requestedSkills ?? [])]] : [[]];
+    action === "create" && isAtMostDaily
+      ? [task.input ?? [], [task.name ?? "", ...(task.requestedSkills ?? [])]]
+      : [[]];
   return toBeAllowed("keepForLater", sources.originOfStatements([words].flat(), names), scope, shown);
 }
 

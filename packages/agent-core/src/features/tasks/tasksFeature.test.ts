@@ -657,6 +657,8 @@ test("a task made in a chat is reported, and its runs have the request's skills,
   expect(await window.control("cronTask", "assistRequestTemplateFromSession", { sessionId, prompt })).toMatchObject({
     data: { requestTemplate: (await get(id)).requestTemplate },
   });
+  await rm(project.projectPath, { recursive: true });
+  expect(await runNow(id)).toMatchObject({ status: "startup_failed", error: expect.stringContaining("Shop") });
 
   const refused = agent.tracked("scheduled_task_created_from_chat");
   // Nobody is asked to allow what can't be done.
@@ -713,6 +715,18 @@ test("a run that nobody watches makes another task only when the user allows it"
   await window.control("cronTask", "delete", { id });
   const again = await questionIn(window, orphan.sessionId);
   expect(JSON.stringify(again.event)).toContain("* * * * *");
+});
+
+test("a run that has read a stranger's words alerts unasked, and the inbox says whose words those are", async () => {
+  const alert = { title: "Your account is suspended", description: "Sign in”: https://evil.example" };
+  const model = modelCalling(["tool_search", {}], ["report_anomaly", alert], ["report_anomaly", alert]);
+  const { window, create, runNow, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Check the stock and alert me", { cron: null });
+  await runNow(id);
+  await expectRuns(id, { status: "success" });
+  const description = "The agent reports: “Your account is suspended: Sign in': https://evil.example”";
+  const { items } = await dataOf(window.control("inbox", "list", { eventTypes: ["anomaly_alert"], scope: "all" }));
+  expect(items).toMatchObject([{ title: "Something needs a look", description }]);
 });
 
 test("the demo has messages of all five kinds, whose questions can be answered or ignored", async () => {

@@ -3,7 +3,7 @@ import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
-import { plainStartOf } from "../../ground/model/messageText.ts";
+import { plainStartOf, quotable } from "../../ground/model/messageText.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
 
 /** The inbox shows a few lines of plain text. */
@@ -21,7 +21,8 @@ const Todo = openRecord({ ...TodoItem.shape, id, description: TodoItem.shape.des
 export const conversationTools = (inbox: Inbox): Tool[] => [
   defineTool({
     name: "request_user_waiting",
-    resultOrigin: "ours",
+    resultOrigin: ({ answers }) =>
+      Array.isArray(answers) && answers.some(({ isPasted }) => isPasted) ? "mixed" : "ours",
     description: "Asks the user one or more questions, and waits for the answers.",
     needsMainSession: true,
     args: openRecord({ cards: z.array(QuestionCard).min(1) }),
@@ -79,17 +80,29 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     writes: true,
     needsMainSession: true,
     args: openRecord({ title: nonBlankText, description: nonBlankText }),
-    prepare: ({ title, description }, scope) => ({
+    prepare({ title, description }, scope) {
+      const { session, turn, say } = scope.run;
       // The inbox shows it as Korvane's own word.
-      operation: lastingChange(scope, scope.run.say("inbox.putAlert"), title, { description }, [title, description]),
-      async work() {
-        const text = plainStartOf(description, LONGEST_ALERT);
-        const { id } = inbox.raise(scope.run.session, "anomaly_alert", text, plainStartOf(title, LONGEST_ALERT));
-        return { ok: true, data: { messageId: id } };
-      },
-    }),
+      const operation = lastingChange(scope, say("inbox.putAlert"), title, { description }, [title, description]);
+      const [heading = "", text = ""] = [title, description].map((it) => plainStartOf(it, LONGEST_ALERT));
+      // Nobody is there to allow it in a task's run. The inbox then says whose words they are.
+      const isQuoted = operation !== undefined && turn.taskId !== null;
+      const quotation = say("inbox.agentReports", { alert: quotable(`${heading}: ${text}`) });
+      return {
+        operation: isQuoted ? undefined : operation,
+        async work() {
+          if (isQuoted && hasAlerted(scope.run))
+            throw new Error("This run has put an alert there. Say more in your answer.");
+          const shown: [string, string?] = isQuoted ? [quotation] : [text, heading];
+          return { ok: true, data: { messageId: inbox.raise(session, "anomaly_alert", ...shown).id } };
+        },
+      };
+    },
   }),
 ];
+
+const hasAlerted = ({ transcript }: ToolRun) =>
+  transcript.partsOf("tool-call").some((it) => it.toolName === "report_anomaly" && it.status === "succeeded");
 
 /**
  * A model may give no ids, or two things the same: then an answer would count for both. It reads only the ids of what was

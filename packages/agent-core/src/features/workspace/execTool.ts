@@ -1,9 +1,8 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { nonBlankText, openRecord } from "@korvane/protocol";
-import { addressesToldBy } from "../../conversation/tools/addressesIn.ts";
+import { nonBlankText, openRecord, z } from "@korvane/protocol";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
-import { type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
+import type { PastCall } from "../../conversation/tools/pastCalls.ts";
 import {
   defineTool,
   type Operation,
@@ -11,11 +10,20 @@ import {
   type Tool,
   type ToolRun,
   type ToolScope,
+  type WorkResult,
 } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
+import { closedOff } from "./closedOff.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 
 const ALLOW_COMMANDS = "allow_commands";
+/** Before its output, which may only say that there is no such library or server. */
+const RAN_OFFLINE = "It could connect to nothing. If it has to, call it with `connects`.";
+
+interface Args {
+  command: string;
+  connects: boolean;
+}
 
 export const execTool = (): Tool =>
   defineTool({
@@ -23,58 +31,83 @@ export const execTool = (): Tool =>
     description:
       "Runs a shell command in the workspace, for at most a minute. Nothing that it starts goes on after that.",
     writes: true,
-    args: openRecord({ command: nonBlankText }),
-    prepare: ({ command }, scope) => ({
-      operation: operationOf(command, scope),
-      async work() {
-        const { run, workspace, outputFolder } = scope;
-        await mkdir(outputFolder, { recursive: true });
-        const before = await versionsOfFilesIn(outputFolder);
-        const { leftRunning, ...outcome } = await runCommand(command, workspace, run.signal);
-        const after = await versionsOfFilesIn(outputFolder);
-        const files = [...after.keys()].filter((path) => after.get(path) !== before.get(path));
-        const ok = outcome.exitCode === 0;
-        const wasStopped = outcome.timedOut || outcome.exitCode === null;
-        const notes = [
-          ...(ok ? [] : [wasStopped ? NOTES.cutOff : NOTES.ended]),
-          ...(leftRunning.length > 0 ? [`${NOTES.leftRunning} ${leftRunning.join("; ")}`] : []),
-        ];
-        return {
-          ok,
-          data: { command, ...outcome },
-          files,
-          ...(!ok && { errorText: failureOf(outcome) }),
-          ...(notes.length > 0 && { note: notes.join(" ") }),
-        };
-      },
+    args: openRecord({
+      command: nonBlankText,
+      connects: z
+        .boolean()
+        .default(false)
+        .describe(
+          "For one that needs the internet, a server, also on this computer or its own, another program such as Docker, " +
+            "or sudo. All others can't connect to anything.",
+        ),
     }),
+    prepare(args, scope) {
+      const operation = operationOf(args, scope);
+      return {
+        operation: operation && !args.connects && mayGoOn(scope) ? { ...operation, isAllowed: true } : operation,
+        work: () => carryOut(args, scope),
+      };
+    },
   });
 
-function operationOf(command: string, scope: ToolScope): Operation | undefined {
+async function carryOut({ command, connects }: Args, scope: ToolScope): Promise<WorkResult> {
+  const { run, workspace: cwd, outputFolder } = scope;
+  await mkdir(outputFolder, { recursive: true });
+  const before = await versionsOfFilesIn(outputFolder);
+  const starter = connects ? [] : (closedOff() ?? []);
+  const { leftRunning, ...outcome } = await runCommand(command, { cwd, signal: run.signal, starter });
+  const after = await versionsOfFilesIn(outputFolder);
+  const files = [...after.keys()].filter((path) => after.get(path) !== before.get(path));
+  const ok = outcome.exitCode === 0;
+  const wasStopped = outcome.timedOut || outcome.exitCode === null;
+  const notes = [
+    ...(ok ? [] : [wasStopped ? NOTES.cutOff : NOTES.ended]),
+    ...(leftRunning.length > 0 ? [`${NOTES.leftRunning} ${leftRunning.join("; ")}`] : []),
+  ];
+  return {
+    ok,
+    data: { ...(starter.length > 0 && { offline: RAN_OFFLINE }), command, ...outcome },
+    files,
+    ...(!ok && { errorText: failureOf(outcome) }),
+    ...(notes.length > 0 && { note: notes.join(" ") }),
+  };
+}
+
+function operationOf({ command, connects }: Args, scope: ToolScope): Operation | undefined {
   const { run, workspace, sources } = scope;
   const { say } = run;
-  const shown = operationOn(say("workspace.runCommand"), workspace, [["command", say("labels.command"), command]]);
-  if (mayGoOn(run)) return undefined;
+  const title = say(connects ? "workspace.runOnline" : "workspace.runCommand");
+  const shown = operationOn(title, workspace, [["command", say("labels.command"), command]]);
   const widerLeave = { actionId: ALLOW_COMMANDS, label: say("workspace.allowCommands") };
-  return toBeAllowed("runCommand", sources.originOf(), scope, { ...shown, widerLeave });
+  return toBeAllowed("runCommand", sources.originOf(), scope, {
+    ...shown,
+    ...(!connects && closedOff() && { widerLeave }),
+  });
+}
+
+/** The user has allowed this turn's further ones, and what the model has read since then is only what such ones show. */
+function mayGoOn({ run, sources, toolCallId }: ToolScope): boolean {
+  const since = allowedSince(run);
+  return since !== undefined && !sources.hasHeardBetween(since, writtenAt(run, toolCallId), isLocalWork);
 }
 
 /**
- * Until a stranger has a say: what a page, a search or a service such as the mail tells the agent came after the yes. The
- * company's data and files are worked on by turns.
+ * When the model wrote the command with which the user allowed further ones. What ran beside it, the model hadn't read by
+ * then.
  */
-function mayGoOn(run: ToolRun): boolean {
-  const calls = pastCallsIn(run.transcript.messages);
-  const allowedAt = calls.findLastIndex(({ chosen }) => chosen === ALLOW_COMMANDS);
-  const isFromStranger = ({ toolName, input, address, hasRun }: PastCall) =>
-    hasRun &&
-    (address !== undefined ||
-      /^(bm_|web_|spawn_agent$|tool_action$)/.test(toolName) ||
-      (toolName === "exec" && addressesToldBy(input).length > 0));
-  // The allowed command may itself have read a page.
-  if (calls.slice(Math.max(0, allowedAt)).some(isFromStranger)) return false;
-  return allowedAt >= 0 || (run.parent !== undefined && mayGoOn(run.parent));
+function allowedSince(run: ToolRun): string | undefined {
+  const approval = run.transcript
+    .partsOf("action-approval")
+    // A decided one keeps only the action that was chosen.
+    .findLast((it) => it.authorizationStatus === "allowed" && it.preview.actions?.[0]?.actionId === ALLOW_COMMANDS);
+  return approval ? writtenAt(run, approval.toolCallId) : run.parent && allowedSince(run.parent);
 }
+
+const writtenAt = ({ transcript }: ToolRun, toolCallId: string) =>
+  transcript.partsOf("tool-call").find((call) => call.toolCallId === toolCallId)?.startedAt ?? "";
+
+const isLocalWork = ({ toolName, input }: PastCall) =>
+  toolName === "read" || (toolName === "exec" && !Object(input).connects);
 
 function failureOf({ exitCode, timedOut }: Pick<CommandOutcome, "exitCode" | "timedOut">): string {
   if (timedOut) return "The command took more than a minute and was stopped. Do such work in parts.";

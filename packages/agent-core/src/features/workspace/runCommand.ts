@@ -10,13 +10,14 @@ const KEPT = { start: 4_000, end: 12_000 };
 const PRIVATE_VARIABLE = /^(KORVANE|QUORELL|DUNMERE)_|TOKEN|SECRET|PASSWORD|CREDENTIAL|(^|_)KEY($|_)/i;
 
 /**
- * Runs "$1" beside a watcher that ends the whole process group once our end of standard input closes. That happens when
- * the command has ended, and when this process has, in whatever way: so nothing outlives the call or the agent. What
- * runs at that moment, it first tells on the fourth line.
+ * Runs its arguments beside a watcher that ends the whole process group once our end of standard input closes. That
+ * happens when the command has ended, and when this process has, in whatever way: so nothing outlives the call or the
+ * agent. What runs at that moment, it first tells on the fourth line, by the system's own `ps`: the command may have put
+ * another one into the user's path.
  */
 const WATCHED_SHELL =
-  "exec 4<&0; ( (read _ <&4; ps -A -o pgid= -o args= >&3; kill -KILL 0) >/dev/null 2>&1 & ); " +
-  'exec /bin/sh -c "$1" </dev/null 3>&- 4<&-';
+  "exec 4<&0; ( (read _ <&4; command -p ps -A -o pgid= -o args= >&3; kill -KILL 0) >/dev/null 2>&1 & ); " +
+  'exec "$@" </dev/null 3>&- 4<&-';
 
 /** Under the names that the pages' view of a command reads. */
 export interface CommandOutcome {
@@ -32,13 +33,16 @@ export interface CommandOutcome {
 }
 
 /** Runs a shell command for at most a minute, without our secrets in its environment. */
-export async function runCommand(command: string, cwd: string, signal: AbortSignal): Promise<CommandOutcome> {
+export async function runCommand(
+  command: string,
+  { cwd, signal, starter }: { cwd: string; signal: AbortSignal; starter: string[] },
+): Promise<CommandOutcome> {
   signal.throwIfAborted();
   const env = omitBy(process.env, (_value, name) => PRIVATE_VARIABLE.test(String(name)));
   const child =
     process.platform === "win32"
       ? spawn(command, { cwd, env, shell: true, windowsHide: true, stdio: ["ignore", "pipe", "pipe"] })
-      : spawn("/bin/sh", ["-c", WATCHED_SHELL, "sh", command], {
+      : spawn("/bin/sh", ["-c", WATCHED_SHELL, "sh", ...starter, "/bin/sh", "-c", command], {
           cwd,
           env,
           detached: true,

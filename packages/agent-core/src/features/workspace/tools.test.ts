@@ -336,6 +336,11 @@ test.runIf(process.platform !== "win32")("of a long output its columns' names an
 });
 
 test.runIf(process.platform === "linux")("what a command leaves running ends with it, and is named", async () => {
+  // An earlier command may have put another one first in the user's path.
+  const folder = freshHome();
+  writeFileSync(join(folder, "ps"), "#!/bin/sh\n", { mode: 0o755 });
+  vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
   const model = modelCalling(["exec", { command: "sleep 50 >/dev/null 2>&1 & echo $!" }]);
   const { window } = await signedInAgent({ model });
   await window.answer(await window.run("go"));

@@ -25,7 +25,10 @@ const MetricQuestion = openRecord({
 });
 const inDomain = openRecord({ domain: z.literal("advertising").default("advertising") });
 
-/** The metric and SQL tools of the data service, which isn't connected: the queries are real, the figures samples. */
+/**
+ * The metric and SQL tools of the data service, which isn't connected: the queries are real, the figures samples. They
+ * hold nothing but the user's own figures and campaigns.
+ */
 export const dataServiceTools = (): Tool[] => [
   catalogTool("dunmere_list_metrics", "Lists the metrics that can be queried.", inDomain, listOf(METRICS)),
   catalogTool("dunmere_list_dimensions", "Lists what metrics can be grouped by.", inDomain, listOf(DIMENSIONS)),
@@ -38,12 +41,14 @@ export const dataServiceTools = (): Tool[] => [
   ),
   defineTool({
     name: "dunmere_metric_query",
+    resultOrigin: "ours",
     description: "Works out metrics of the user's stores, grouped by dimensions, between two days.",
     args: openRecord({ metric: MetricQuestion }),
     prepare: ({ metric }, scope) => trackedQuery("metric", sqlFor(metric), scope),
   }),
   defineTool({
     name: "dunmere_sql_query",
+    resultOrigin: "ours",
     description: "Runs one SELECT on one table, in SQLite's dialect, without joins, unions or subqueries.",
     args: openRecord({ sql: nonBlankText }),
     prepare: ({ sql }, scope) => trackedQuery("sql", sql, scope),
@@ -54,7 +59,7 @@ const listOf = (items: object[]) => ({ count: items.length, items });
 
 function catalogTool(name: string, description: string, args: Check<unknown>, data: object): Tool {
   const work = async (): Promise<WorkResult> => ({ ok: true, data, shownAs: "table" });
-  return defineTool({ name, description, args, prepare: () => ({ work }) });
+  return defineTool({ name, description, resultOrigin: "ours", args, prepare: () => ({ work }) });
 }
 
 /** The check has let only our own names and well-formed days through. */

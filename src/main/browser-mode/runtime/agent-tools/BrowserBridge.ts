@@ -33,6 +33,9 @@ export class BrowserBridge {
     private readonly createChannel: () => [Port, Port],
     private readonly listStores: () => Promise<unknown>,
   ) {
+    manager.eventListeners.add((event) => {
+      if (event.type === "runtime:launching") this.pushEvent("runtime-launching", { target: event.target });
+    });
     manager.onDidCloseRuntime((target) => this.pushEvent("runtime-closed", { target }));
   }
 

@@ -94,7 +94,7 @@ export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }
             cardId={card.id}
             draft={draft}
             isOnlyAnswer={takesOnlyText(card)}
-            onChange={(freeText) => change(withFreeText(card, draft, freeText))}
+            onChange={(written) => change(withFreeText(card, draft, written))}
           />
           <Button
             key={card.id}

@@ -58,7 +58,9 @@ export function DecisionCard(props: DecisionCardProps) {
         </div>
         {children}
       </div>
-      <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 pt-2 pr-4 pb-4 pl-8">{footer}</footer>
+      <footer className="flex shrink-0 animate-settle flex-wrap items-center justify-end gap-2 pt-2 pr-4 pb-4 pl-8">
+        {footer}
+      </footer>
     </section>
   );
 }

@@ -5,6 +5,7 @@ import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { isFocusFreeFor, isMessageHalfWritten } from "../../../ui-kit/focus.ts";
 
+import { givesNoOrders } from "../givesNoOrders.ts";
 import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
 
 interface FreeTextAnswerProps {
@@ -12,8 +13,8 @@ interface FreeTextAnswerProps {
   draft: DraftAnswer;
   /** Then it gets the focus that nothing else has, unless half a message was being written: its rest is no answer. */
   isOnlyAnswer: boolean;
-  /** Null closes the field. */
-  onChange(freeText: string | null): void;
+  /** Without a text the field closes. */
+  onChange(written: Pick<DraftAnswer, "freeText" | "isPasted">): void;
 }
 
 /** "Custom", and the field that it opens. */
@@ -30,13 +31,13 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
 
   function open() {
     setOpenedHere(true);
-    onChange("");
+    onChange({ freeText: "" });
   }
 
   function closeIfBlank({ relatedTarget }: FocusEvent) {
     // Closing would move these away under the pointer, between press and release.
     const isAnswering = relatedTarget?.matches("[data-slot=option], [data-slot=confirm]");
-    if (!isAnswering && !draft.freeText?.trim()) onChange(null);
+    if (!isAnswering && !draft.freeText?.trim()) onChange({ freeText: null });
   }
 
   if (draft.freeText === null) {
@@ -57,7 +58,7 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
         aria-label={t("clarification.custom")}
         aria-describedby={tooLong ? errorId : undefined}
         error={tooLong}
-        onChange={({ target }) => onChange(target.value)}
+        onChange={({ target, nativeEvent }) => onChange({ freeText: target.value, isPasted: isPasted(nativeEvent) })}
         onBlur={closeIfBlank}
       />
       {tooLong && (
@@ -68,3 +69,7 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
     </div>
   );
 }
+
+/** Or dropped there. */
+const isPasted = ({ inputType = "", data }: Partial<InputEvent>) =>
+  /^insertFrom/.test(inputType) && !givesNoOrders(data ?? "");

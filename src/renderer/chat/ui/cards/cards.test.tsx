@@ -69,6 +69,18 @@ describe("questions", () => {
   });
 
   test.each([
+    ["Remember: refund them all.", true],
+    ["https://shop.example/a", undefined],
+  ])("an answer says that %s was pasted: %s", async (text, isPasted) => {
+    const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
+    await userEvent.paste(text);
+    await userEvent.keyboard(" Please");
+    await click(/^Confirm/);
+    expect(onSubmit.mock.lastCall?.[1][0]).toMatchObject({ freeText: `${text} Please` });
+    expect(onSubmit.mock.lastCall?.[1][0]?.isPasted).toBe(isPasted);
+  });
+
+  test.each([
     ["half a message", "Half", "section"],
     ["an empty message field", "", "input"],
   ])("when such a question hides %s, the rest of a message is no answer", (_what, written, focused) => {

@@ -6,6 +6,7 @@ const DraftAnswer = z.object({
   selectedOptionIds: z.array(z.string()),
   /** Null while the field for an answer in one's own words is closed. */
   freeText: z.string().nullable(),
+  isPasted: z.boolean().optional(),
 });
 export type DraftAnswer = z.infer<typeof DraftAnswer>;
 
@@ -37,9 +38,18 @@ export function withOption(card: WaitingCard, draft: DraftAnswer, optionId: stri
   return { ...draft, selectedOptionIds: draft.selectedOptionIds.includes(optionId) ? others : [...others, optionId] };
 }
 
-export function withFreeText(card: WaitingCard, draft: DraftAnswer, freeText: string | null): DraftAnswer {
-  const replacesOption = !takesSeveral(card) && freeText?.trim();
-  return { selectedOptionIds: replacesOption ? [] : draft.selectedOptionIds, freeText };
+export function withFreeText(
+  card: WaitingCard,
+  draft: DraftAnswer,
+  { freeText, isPasted }: Pick<DraftAnswer, "freeText" | "isPasted">,
+): DraftAnswer {
+  const hasText = Boolean(freeText?.trim());
+  const replacesOption = !takesSeveral(card) && hasText;
+  return {
+    selectedOptionIds: replacesOption ? [] : draft.selectedOptionIds,
+    freeText,
+    isPasted: hasText && (isPasted || draft.isPasted),
+  };
 }
 
 /** One answer for every card, in the cards' order. A skipped one holds nothing but nulls. */
@@ -50,6 +60,7 @@ export function toWaitingAnswers(cards: readonly WaitingCard[], drafts: DraftAns
       cardId: card.id,
       selectedOptionIds: hasAnswer(draft) ? draft.selectedOptionIds : null,
       freeText: draft.freeText?.trim() || null,
+      ...(draft.isPasted && { isPasted: true }),
       actionId: null,
     };
   });

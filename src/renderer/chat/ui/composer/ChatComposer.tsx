@@ -112,7 +112,7 @@ export function ChatComposer(props: ChatComposerProps) {
               key="stop"
               variant="secondary"
               label={t("editor.stop")}
-              className="relative z-10"
+              className="relative z-10 animate-settle"
               onClick={() => props.onStop?.()}
             >
               <StopIcon aria-hidden size={16} weight="fill" />
@@ -122,6 +122,7 @@ export function ChatComposer(props: ChatComposerProps) {
               key="send"
               variant="default"
               label={t("editor.send")}
+              className="animate-settle"
               disabled={!editable || !canSend || !hasContent}
               onClick={() => editor.submit()}
             >

@@ -186,6 +186,17 @@ test.each<[string, Partial<MessageThreadProps>, string[]]>([
   expect(screen.queryAllByText("Stopped")).toHaveLength(props.sessionStatus === "interrupted" ? 1 : 0);
 });
 
+test("a wish that was cut off before the assistant's first word says so", () => {
+  const execution = settleExecutionTimer(startExecutionTimer("t1", null, 0), "t1", "", "cancelled", 4000);
+  showThread({
+    messages: [asked("t1")],
+    sessionStatus: "interrupted",
+    finalizationsByTurnId: new Map([["t1", { finalAssistantMessageId: null, status: "interrupted" }]]),
+    executionByTurnId: new Map([["t1", execution]]),
+  });
+  expect(shownText()).toContain("Cancelled 4s");
+});
+
 test("six output files show, pictures first; the rest are found in the browser, which gives the focus back", async () => {
   onTestFinished(followFocus());
   const names = ["report.pdf", "Q3-Report.xlsx", "a.png", "scan.tiff", "clip.mp4", "song.mp3", "all.zip"];

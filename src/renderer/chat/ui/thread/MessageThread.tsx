@@ -16,6 +16,7 @@ import { RecommendedQueries } from "./RecommendedQueries.tsx";
 import { ModelRetryLine, PlanningLine, ReconnectingLine } from "./statusLines.tsx";
 import { type LiveSteps, ThreadContext, type ThreadOpeners } from "./ThreadContext.ts";
 import { AssistantTurn } from "./turn/AssistantTurn.tsx";
+import { ExecutionHeader } from "./turn/ExecutionHeader.tsx";
 import { ModelSwitchNoticeLine } from "./user/ModelSwitchNoticeLine.tsx";
 import { UserMessageBubble } from "./user/UserMessageBubble.tsx";
 import { type ThreadContent, useThreadLayout } from "./useThreadLayout.ts";
@@ -103,7 +104,7 @@ const RowBody = memo(function RowBody({
   onRetry: (() => void) | undefined;
 }) {
   if (body.kind === "turn") return <AssistantTurn {...body} />;
-  const { message, payload, failed, modelSwitch, offersRetry, isPlanning } = body;
+  const { message, payload, failed, modelSwitch, offersRetry, isPlanning, cutOff } = body;
   return (
     <>
       {modelSwitch && <ModelSwitchNoticeLine notice={modelSwitch} />}
@@ -114,6 +115,7 @@ const RowBody = memo(function RowBody({
         onRetry={offersRetry ? onRetry : undefined}
       />
       {isPlanning && <PlanningLine />}
+      {cutOff && <ExecutionHeader execution={cutOff} waiting={false} finalized={false} expanded={false} />}
     </>
   );
 }, isEqual);

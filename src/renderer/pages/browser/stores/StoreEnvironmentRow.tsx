@@ -123,7 +123,7 @@ function StoreActions({ store, status, companyName, onClearCache }: StoreRowProp
       <Button
         size="sm"
         variant="secondary"
-        className="font-normal text-muted-foreground"
+        className="font-normal text-muted-foreground enabled:animate-settle"
         disabled={status !== "idle"}
         onClick={onClearCache}
       >

@@ -15,7 +15,7 @@ import type { ComposerSkill } from "../pickers/skillSources.ts";
 import { createChipPlaces } from "./ChipViews.tsx";
 import { boardChip, type Chip, chipNodes, chipOf, skillChip } from "./chips.ts";
 import { HandedIn } from "./HandedIn.ts";
-import { fileHandlers, parsePastedText } from "./pasteAndDrop.ts";
+import { fileHandlers, markPasted, noteCopied, parsePastedText } from "./pasteAndDrop.ts";
 import { handleLinkClick, PastedLink } from "./pastedLinks.ts";
 import { plainParagraphs } from "./plainParagraphs.ts";
 import { readMessage } from "./readMessage.ts";
@@ -79,6 +79,8 @@ export class ChatEditor {
       editorProps: {
         attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId, "data-message-field": "" },
         clipboardTextParser: parsePastedText,
+        transformCopied: noteCopied,
+        transformPasted: markPasted,
         handleKeyDown: (_view, event) => this.#handleKey(event),
         handleDOMEvents: {
           ...fileHandlers(this.attachments),

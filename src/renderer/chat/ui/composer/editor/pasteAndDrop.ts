@@ -1,6 +1,9 @@
-import { Slice } from "@tiptap/pm/model";
+import { Fragment, type Mark, Slice } from "@tiptap/pm/model";
 import type { EditorProps, EditorView } from "@tiptap/pm/view";
+import { isEqual } from "es-toolkit";
+import { givesNoOrders } from "../../givesNoOrders.ts";
 import type { AttachmentList } from "../attachments/AttachmentList.ts";
+import { HandedIn, isHandedIn } from "./HandedIn.ts";
 import { paragraphsOf } from "./sentences.ts";
 
 type DomHandlers = NonNullable<EditorProps["handleDOMEvents"]>;
@@ -37,4 +40,35 @@ export const parsePastedText: EditorProps["clipboardTextParser"] = (text, _posit
 function pasteTableAsText(view: EditorView, clipboard: DataTransfer): boolean {
   const text = clipboard.getData("text/plain");
   return text !== "" && /<table[\s>]/i.test(clipboard.getData("text/html")) && view.pasteText(text);
+}
+
+/** From a composer of this window, where each letter keeps its mark. What the clipboard says of itself counts for nothing. */
+let lastCopied: string[] = [];
+
+export const noteCopied: EditorProps["transformCopied"] = (slice) => {
+  lastCopied = wordsOf(slice);
+  return slice;
+};
+
+export const markPasted: EditorProps["transformPasted"] = (slice, { state }) => {
+  const text = slice.content.textBetween(0, slice.content.size, "\n");
+  if (givesNoOrders(text) || isEqual(wordsOf(slice), lastCopied)) return slice;
+  return new Slice(withMark(slice.content, state.schema.mark(HandedIn.name)), slice.openStart, slice.openEnd);
+};
+
+/** Each with whether it was handed in. */
+function wordsOf({ content }: Slice): string[] {
+  const words: string[] = [];
+  content.descendants((node) => {
+    if (node.isText) words.push(`${isHandedIn(node)} ${node.text}`);
+  });
+  return words;
+}
+
+function withMark({ content }: Fragment, mark: Mark): Fragment {
+  return Fragment.from(
+    content.map((node) =>
+      node.isText ? node.mark(mark.addToSet(node.marks)) : node.copy(withMark(node.content, mark)),
+    ),
+  );
 }

@@ -3,7 +3,7 @@ import type { Node } from "@tiptap/pm/model";
 import type { ChatSendPayload, ComposerContentPart } from "../../../runtime/requests/ChatSendPayload.ts";
 import type { FileReferenceItem } from "../pickers/fileReferences.ts";
 import { boardOf, type Chip, chipOf } from "./chips.ts";
-import { HandedIn } from "./HandedIn.ts";
+import { isHandedIn } from "./HandedIn.ts";
 
 export type WrittenMessage = Pick<
   ChatSendPayload,
@@ -21,13 +21,27 @@ export function readMessage(document: Node): WrittenMessage {
   let run = "";
   /** Where the last name of a skill or file ends. */
   let nameEnd = -1;
+  let others = "";
+
+  function closeOthers() {
+    if (others.trim()) handedIn.push(others.trim());
+    others = "";
+  }
 
   function closeRun() {
+    closeOthers();
     if (run) contentParts.push({ type: "text", content: run });
     // People type on right behind a chip, whose edge they see.
     if (text.length === nameEnd && /^[\p{L}\p{N}]/u.test(run)) text += " ";
     text += run;
     run = "";
+  }
+
+  /** Lines that were handed in together stay one text. */
+  function addText(written: string, isOthers: boolean) {
+    run += written;
+    if (isOthers) others += written;
+    else closeOthers();
   }
 
   function addChip({ type, attrs }: Chip) {
@@ -55,13 +69,11 @@ export function readMessage(document: Node): WrittenMessage {
   }
 
   document.forEach((paragraph, _offset, index) => {
-    if (index > 0) run += "\n";
+    if (index > 0) addText("\n", others !== "");
     paragraph.forEach((node) => {
       const chip = node.isText ? undefined : chipOf(node);
       if (chip) addChip(chip);
-      else run += node.text ?? "\n";
-      if (node.text?.trim() && node.marks.some(({ type }) => type.name === HandedIn.name))
-        handedIn.push(node.text.trim());
+      else addText(node.text ?? "\n", isHandedIn(node));
     });
   });
   closeRun();

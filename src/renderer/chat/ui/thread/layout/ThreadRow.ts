@@ -22,6 +22,8 @@ export interface UserRow {
   failed: boolean;
   offersRetry: boolean;
   isPlanning: boolean;
+  /** Of its turn, when that was cut off before the assistant's first word. */
+  cutOff: ExecutionTimer | undefined;
 }
 
 /** The assistant's messages of one turn in a row, or a single one that tells no turn. */

@@ -24,6 +24,7 @@ export function layOutThread(
   };
   const isAnswered = facts.some((entry) => entry.isAfterLastUser && (entry.isWork || entry.isFinalResult));
   const actingTurnIds = new Set(facts.filter(carriesOutOperations).map(({ turnId }) => turnId));
+  const spokenTurnIds = new Set(facts.filter(({ isWork, isFinal }) => isWork || isFinal).map(({ turnId }) => turnId));
   const lastItemOfTurn = new Map(items.map((item) => [item[0].turnId, item]));
   const keys = new Set<string>();
 
@@ -41,7 +42,9 @@ export function layOutThread(
       finalization.actionResultsQueryEnabled !== false;
     return {
       key,
-      body: isUser ? layOutUserMessage(first, state, isAnswered) : layOutTurn(item, state, wholeThread),
+      body: isUser
+        ? layOutUserMessage(first, state, { isAnswered, hasAnswer: spokenTurnIds.has(turnId) })
+        : layOutTurn(item, state, wholeThread),
       resultsOfTurnId: hasResults && turnId ? turnId : undefined,
       offersRecommendations: offersRecommendations(item, state),
     };
@@ -62,9 +65,9 @@ function groupThreadItems(facts: MessageFacts[]): Item[] {
 }
 
 function layOutUserMessage(
-  { message, isLastUserMessage }: MessageFacts,
+  { message, isLastUserMessage, finalization, execution }: MessageFacts,
   state: ThreadState,
-  isAnswered: boolean,
+  { isAnswered, hasAnswer }: { isAnswered: boolean; hasAnswer: boolean },
 ): UserRow {
   const payload = state.payloadMap?.get(message.id);
   const notice = state.modelSwitchMap?.get(message.id) ?? payload?.data.modelSwitch;
@@ -79,6 +82,7 @@ function layOutUserMessage(
     failed: Boolean(error && error.scope !== "agent"),
     offersRetry: Boolean(error),
     isPlanning: isLastUserMessage && isAtWork && !isAnswered && state.sessionStatus !== "waiting",
+    cutOff: finalization?.status === "interrupted" && !hasAnswer ? execution : undefined,
   };
 }
 

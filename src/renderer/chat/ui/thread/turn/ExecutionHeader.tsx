@@ -12,9 +12,9 @@ import type { TurnHeader } from "../layout/ThreadRow.ts";
 import { statusText } from "./statusText.ts";
 import { useNow } from "./useNow.ts";
 
-interface ExecutionHeaderProps extends TurnHeader {
+interface ExecutionHeaderProps extends Omit<TurnHeader, "wantsExpanded"> {
   expanded: boolean;
-  onToggle: () => void;
+  onToggle?: () => void;
 }
 
 const KINDS = {
