@@ -1,7 +1,7 @@
 import type { Element, ElementContent, Root, Text } from "hast";
 
 /** How a link to a file ends: "](/home/Ann Lee/report (1).xlsx)". */
-const END = /\]\(((?:[^()\n]|\([^()\n]*\))*? (?:[^()\n]|\([^()\n]*\))*?\.[a-z]\w{0,4})\)/i;
+const END = /\]\(((?:[^() \n]|\([^()\n]*\))* (?:[^()\n]|\([^()\n]*\))*?\.[a-z]\w{0,4})\)/i;
 
 /** Markdown wants "<…>" around an address with spaces. Few who write a file's path know that. */
 export function linksWithSpaces() {

@@ -1,4 +1,4 @@
-import { Suspense } from "react";
+import { Suspense, useId } from "react";
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
 import { useEndedTurns } from "../../files/useEndedTurns.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
@@ -15,7 +15,7 @@ interface FilePreviewViewProps {
   path: string;
   /** Shown until the file has been looked at again. */
   startingStat: FilePreviewStat | undefined;
-  positionsIn(version: string): PreviewPositionCache;
+  positionsIn(version: string, visit: string): PreviewPositionCache;
 }
 
 const statFile = (path: string) => window.filePreviewAPI.stat(path);
@@ -26,12 +26,13 @@ export function FilePreviewView({ path, startingStat, positionsIn }: FilePreview
     path,
     useEndedTurns(({ count }) => count),
   );
+  const visit = useId();
   if (answer.state === "failed") return <FilePreviewFailure path={path} reason="notInspected" />;
   const stat = answer.state === "answered" ? answer.value : startingStat;
   if (!stat) return <OpeningPreview />;
 
   const version = versionOf(stat);
-  const positions = positionsIn(version);
+  const positions = positionsIn(version, visit);
   if (stat.status === "not-found") return <FileNotFound />;
   if (stat.openDisposition === "external" || stat.renderStrategy === "unsupported")
     return <HandOverToSystem path={stat.resolvedPath} tabPath={path} />;
