@@ -94,7 +94,7 @@ export class SessionSources {
 
   /** As it stands now: read or written here since it was last changed. */
   hasSeenFile(path: string, modifiedAt: string): boolean {
-    return this.#read().calls.some(({ data }) => data.path === path && data.modifiedAt === modifiedAt);
+    return this.#read().calls.some(({ seenFiles }) => seenFiles[path] === modifiedAt);
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */
