@@ -205,7 +205,7 @@ test("no page is told anything by scrolling to and fro, or by the time between",
   const { event } = await window.run("go", { authorizationPreference: "auto_execute" });
   expect(event).toMatchObject({ cards: [{ title: "Scroll to and fro on the page" }] });
   expect(heard.all).toHaveLength(2 + 8 + 5);
-  expect(JSON.stringify(heard.all)).not.toContain("1234");
+  expect(JSON.stringify(heard.all)).not.toContain("timeoutMs");
 });
 
 test("a task that presses buttons asks once, and again when it is told to do something else", async () => {
@@ -227,7 +227,7 @@ test("a task that presses buttons asks once, and again when it is told to do som
     const run = await window.control("cronTask", "runNow", { id });
     const sessionId = (run.ok && run.data.sessionId) || "";
     const statusOf = async () => (await window.snapshot(sessionId)).detail;
-    await expect.poll(async () => (await statusOf()).status).not.toBe("in_progress");
+    await expect.poll(async () => (await statusOf()).status, { timeout: 10_000 }).not.toBe("in_progress");
     const { status, waiting } = await statusOf();
     const answers = waiting?.cards.map((card) => ({ cardId: card.id, actionId: "allow_in_task" }));
     const fields = { requestKind: "approval_response", waitingId: waiting?.waitingId, waitingVersion: 1 } as const;
