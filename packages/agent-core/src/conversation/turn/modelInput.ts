@@ -1,5 +1,6 @@
 import { textOf } from "../../ground/model/messageText.ts";
 import type { ModelInput } from "../../ground/model/TurnModel.ts";
+import { mainIdOf } from "../../ground/store/Session.ts";
 import { toolsFor } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
 
@@ -16,6 +17,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
   run.memories ??= recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [];
   return {
+    sessionId: session.id,
     turnId: turn.id,
     messages,
     summary,
@@ -31,7 +33,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     plan: turn.plan,
     project: session.project,
     storeId: session.storeId,
-    outputFolder: store.folder.ofSession(session.id),
+    outputFolder: store.folder.ofSession(mainIdOf(session)),
     locale: uiLocale,
     personalization: { instructions, language, style },
     echoes: run.echoes(),

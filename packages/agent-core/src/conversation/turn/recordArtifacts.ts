@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { statSync } from "node:fs";
 import { basename, extname } from "node:path";
 import type { ChatArtifact } from "@korvane/protocol";
+import { mainIdOf } from "../../ground/store/Session.ts";
 import type { Run } from "./Run.ts";
 
 const MIME_TYPES: Record<string, string> = {
@@ -22,11 +23,11 @@ const MIME_TYPES: Record<string, string> = {
 };
 
 /** Notes the files that a tool made or changed as the turn's. A file written twice is one artifact. */
-export function recordArtifacts({ store, turn, services }: Run, paths: string[]): ChatArtifact[] {
+export function recordArtifacts({ store, session, turn, services }: Run, paths: string[]): ChatArtifact[] {
   const at = services.surroundings.timestamp();
   return paths.flatMap((filePath) => {
     const stats = statSync(filePath, { throwIfNoEntry: false });
-    if (!stats || !store.folder.isResult(turn.sessionId, filePath)) return [];
+    if (!stats || !store.folder.isResult(mainIdOf(session), filePath)) return [];
     const place = `${turn.sessionId} ${store.folder.toStoredJson(filePath)}`;
     const artifact: ChatArtifact = {
       artifactId: `artifact_${createHash("sha256").update(place).digest("hex").slice(0, 24)}`,

@@ -3,6 +3,7 @@ import { join, relative, sep } from "node:path";
 import { isInside } from "@korvane/files";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import type { ToolScope } from "../../conversation/tools/Tool.ts";
+import { mainIdOf } from "../../ground/store/Session.ts";
 
 /** The folders of a company that hold work and instructions, as opposed to its store and its plugins' profiles. */
 const READABLE_IN_COMPANY = ["sessions", "workspace", "skills"];
@@ -32,7 +33,7 @@ function reachAtWork(scope: ToolScope, path: string): FileReach {
 /** What is read goes to the model, and from there perhaps into a web address. So it takes something the user gave. */
 export function reachForReading(scope: ToolScope, path: string): FileReach {
   const { store, session, services } = scope.run;
-  const attached = store.inputFiles.ofSession(session.parent?.sessionId ?? session.id);
+  const attached = store.inputFiles.ofSession(mainIdOf(session));
   const given = [
     ...readableFolders(scope),
     ...attached.map(({ filePath }) => filePath),

@@ -259,6 +259,22 @@ test("what isn't text is read as its kind, and a failure's text is in its output
   ]);
 });
 
+test("what a sub-agent writes lies in its parent's folder, and no other sub-agent replaces it unseen", async () => {
+  const model = modelCalling();
+  const helper = (content: string) => [
+    call("spawn_agent", { description: "Count" }),
+    call("write", { path: "count.txt", content }),
+    answer("Counted"),
+  ];
+  const steps = [...helper("1"), ...helper("2"), call("read", { path: "count.txt" })];
+  model.respond = async function* () {
+    yield steps.shift() ?? answer("Done");
+  };
+  const { window } = await signedInAgent({ model });
+  await window.run("go");
+  expect(outputsIn(window).at(-1)).toMatchObject({ data: { content: "1" } });
+});
+
 test("a sub-agent loses the right to act unasked when its parent's session does", async () => {
   const budget = { campaignName: "Flasks", oldBudget: "1", newBudget: "2" };
   const answers: unknown[] = [];

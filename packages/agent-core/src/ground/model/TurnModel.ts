@@ -38,6 +38,7 @@ export interface Reading {
 }
 
 export interface ModelInput {
+  sessionId: string;
   turnId: string;
   /** Oldest first, this turn's calls and results included. References and skills are parts of the user's messages. */
   messages: ChatMessage[];

@@ -46,3 +46,6 @@ export const Session = openRecord({
   recommendations: z.array(RecommendationItem).catch(() => []),
 });
 export type Session = z.infer<typeof Session>;
+
+/** Of the conversation that the user has: a sub-agent works in its folder, and with its files. */
+export const mainIdOf = ({ id, parent }: Pick<Session, "id" | "parent">) => parent?.sessionId ?? id;
