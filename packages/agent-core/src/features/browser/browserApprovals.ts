@@ -1,5 +1,4 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
-import { union } from "es-toolkit";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
@@ -10,7 +9,7 @@ import {
   type ToolRun,
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
-import { type Task, TaskTable } from "../tasks/TaskTable.ts";
+import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
@@ -43,8 +42,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
   const shown = touchOn(browser, page, args, run);
-  if (hasAllowed(browser, websiteOf(page), run) || taskOf(run)?.leaves?.includes(leaveFor(browser, page)))
-    return undefined;
+  if (hasAllowed(browser, websiteOf(page), run) || hasLeaveInTask(leaveFor(browser, page), run)) return undefined;
   if (choosesOften)
     return toBeAllowed("chooseOften", sources.originOf(), scope, { ...shown, title: run.say("browser.scroll") });
   return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
@@ -81,21 +79,13 @@ function stepOf(
   return sendsForm ? ["sendForm", isTheirs ? "typed" : agents] : ["pressAnything", agents];
 }
 
-/** Nobody is there when a task's later runs need what the user has allowed all of them. */
 export function noteLeaveOfTask(args: Args, run: ToolRun): void {
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
-  const task = taskOf(run);
-  if (!page || !task || !hasAllowed(browser, websiteOf(page), run, ALLOW_IN_TASK)) return;
-  new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], [leaveFor(browser, page)]) });
+  if (page && hasAllowed(browser, websiteOf(page), run, ALLOW_IN_TASK)) noteLeaveInTask(leaveFor(browser, page), run);
 }
 
 const leaveFor = (browser: string, page: SeenPage) => `touch ${websiteOf(page)} in ${browser}`;
-
-function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
-  const id = turn.taskId ?? parent?.turn.taskId;
-  return id ? new TaskTable(store).find(id) : undefined;
-}
 
 /** A store's names are looked up on the store's own road, never from here. */
 export async function requireOpenable(url: unknown, args: Args, scope: ToolScope): Promise<void> {
@@ -131,7 +121,7 @@ export function touchOn(
       named("grant", say("browser.youAllow"), grant),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
-    ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("browser.allowInTask") } }),
+    ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") } }),
     grant: `${browser} ${websiteOf(page)}`,
   };
 }
