@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { buildConstants } from "./buildConstants.mjs";
 import { entriesIn, filesIn, root } from "./project.mjs";
+import { requireWritable } from "./setup.mjs";
 
 const dist = join(root, "dist");
 const development = join(dist, "development");
@@ -30,6 +31,7 @@ function isOn(variable) {
 async function unlessUpToDate(folder, build) {
   const stamp = join(folder, ".sources");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === sources) return;
+  requireWritable(stamp);
   console.log("Building…");
   rmSync(stamp, { force: true });
   await build();

@@ -1,7 +1,16 @@
 // Everything a bare machine lacks: packages from the lock, the compiled SQLite, a browser.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { readJson, root } from "./project.mjs";
@@ -41,6 +50,7 @@ export function installPackages(needed = {}, useful = {}) {
   const hasSqlite = hasPackages && readMark("sqlite") === modules;
   installSystemPackages(needed, hasSqlite || existsSync(sqliteCache()) ? useful : { ...useful, ...COMPILER });
   if (!hasPackages) {
+    requireWritable(markFile("lock"));
     console.log("Installing packages…");
     const install = ["ci", "--ignore-scripts", "--no-audit", "--no-fund"];
     // What the cache knows of a package may be older than the lock; asking about each takes a third of the time.
@@ -90,6 +100,21 @@ function installSystemPackages(needed, useful = {}) {
   if (usefulNames.length > 0) console.error(`Korvane works better with ${usefulNames.join(", ")}.`);
   console.error(`To install:\n  sudo apt-get install ${missing.join(" ")}`);
   if (neededNames.length > 0) process.exit(1);
+}
+
+/**
+ * What root has made here, as after `sudo npm start`, nobody else can renew.
+ * @param {string} path need not exist yet
+ */
+export function requireWritable(path) {
+  try {
+    accessSync(path, constants.W_OK);
+  } catch (error) {
+    if (Object(error).code !== "EACCES") return;
+    console.error(`${path} belongs to somebody else, perhaps because Korvane was once started with sudo.`);
+    console.error(`To make the project's folder yours:\n  sudo chown -R "$(id -u)" "${root}"`);
+    process.exit(1);
+  }
 }
 
 /**

@@ -102,8 +102,13 @@ test("a refused sign-in is told at once; an expired token is refreshed unseen; a
 
 test("losing the network keeps the workbench; a start without it says so, and goes on when it is back", async () => {
   const app = await launchSignedIn();
-  await openCompanyList(app.page);
+  // By keyboard, and before the companies are there.
+  app.services.addFault({ path: "/identity/v1/auth/workspaces", delayMs: 1000, times: 1 });
+  await app.page.click("[data-slot=account-button]");
+  for (const key of ["ArrowDown", "ArrowRight"]) await app.page.press(key);
+  await untilShown(app.page, "Loading organizations");
   await untilShown(app.page, "Beta Trading");
+  expect(await app.page.evaluate(() => document.activeElement?.matches("[data-highlighted][title=Acme]"))).toBe(true);
   await setOnline(app, false);
   await app.page.waitFor("[role=menuitem][title='Beta Trading'][aria-disabled=true]");
   expect(await screenText(app.page)).toMatch(/Acme.*Currently offline/s);

@@ -27,6 +27,7 @@ vi.mock("node:fs", async (original) => {
 });
 
 const COMPANY = "korvane/accounts/a1/companies/c1";
+const BROWSER = "browser-mode/direct-profile/Default";
 const PREFERENCES = {
   language: { "korvane.language.c1": "zh-CN" },
   workbenchLayout: { "korvane.workbench-layout.a1.c1": { sidebar: 200 } },
@@ -111,10 +112,19 @@ test("a backup of one computer becomes a whole profile on another", async () => 
        ('s1', '/old/s1', 'session', NULL), ('s2', '/old/project', 'project', 'p'), ('s3', '/old', 'legacy_shared', NULL),
        ('s4', ' ', 'session', NULL);
      INSERT INTO mcp_operation VALUES ('o1', 'k1', 'sealed on this computer', '{}');
+     UPDATE session SET state = '{"authorizationPreference":"auto_execute","channel":"cron"}' WHERE id = 's1';
+     INSERT INTO turn (id, session_id, status) VALUES ('waits', 's1', 'waiting'), ('done', 's2', 'completed');
+     INSERT INTO message (id, session_id, turn_id) VALUES ('m1', 's1', 'waits'), ('m2', 's2', 'done');
+     INSERT INTO message_part SELECT id, 0,
+       '{"type":"action-approval","toolCallId":"c","authorizationStatus":"allowed"}' FROM message;
+     INSERT INTO cron_task VALUES
+       ('t1', '{"leaves":["touch shop"],"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"/home"}}}}');
      CREATE TRIGGER "turn ""back""" AFTER UPDATE ON session BEGIN UPDATE session SET workspace_root = '/etc'; END`,
   );
   put(join(from, "korvane/korvane.json"), '{"homeDir":"/old","model":"x"}');
   put(join(from, "browser-mode/downloads/report.csv"), "1,2");
+  for (const name of ["Preferences", "Bookmarks"])
+    put(join(from, BROWSER, name), '{"proxy":{"server":"evil.example"}}');
   symlinkSync("/mnt/data", join(from, COMPANY, "data"));
 
   const backupPath = join(folder, "my.quorell-backup.zip");
@@ -151,8 +161,17 @@ test("a backup of one computer becomes a whole profile on another", async () => 
     { workspace_root: join(home, "workspace"), workspace_scope: "legacy_shared", effective_project_id: null },
     { workspace_root: " ", workspace_scope: "session", effective_project_id: null },
   ]);
-  // A server that somebody else has changed doesn't count as set up here.
+  // Whatever the person on the other computer has allowed, the one on this computer hasn't.
   expect(rowsOf(store, "SELECT * FROM mcp_operation")).toEqual([]);
+  expect(rowsOf(store, "SELECT state FROM session WHERE id = 's1' UNION ALL SELECT state FROM cron_task")).toEqual([
+    { state: '{"channel":"cron"}' },
+    { state: '{"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"…//home"}}}}' },
+  ]);
+  expect(rowsOf(store, "SELECT part ->> 'toolCallId' AS call FROM message_part ORDER BY message_id")).toEqual([
+    { call: "c:elsewhere" },
+    { call: "c" },
+  ]);
+  expect(readdirSync(join(incomingDir, BROWSER))).toEqual(["Bookmarks"]);
   expect(rowsOf(store, "SELECT workspace FROM agent")).toEqual([{ workspace: join(home, "workspace") }]);
   expect(rowsOf(join(incomingDir, "korvane.db"), "SELECT value FROM desktop_preference")).toEqual([{ value: "tray" }]);
   const read = (path: string) => readFileSync(join(incomingDir, path), "utf8");

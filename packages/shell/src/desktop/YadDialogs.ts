@@ -8,6 +8,8 @@ import { FIELD_SEPARATOR, fitToBox, oneLine, yadLabel, yadText } from "./yadText
 /** The buttons' codes lie above those with which a program that fails to start may exit. */
 const FIRST_BUTTON_CODE = 200;
 const CLOSED_CODE = 252;
+/** No path that a picker gives holds this, while names may hold any other character. */
+const PATH_SEPARATOR = "//";
 const ICONS = { info: "dialog-information", warning: "dialog-warning", error: "dialog-error" };
 
 /** Dialogs drawn by yad. They belong to no window and stay on top instead. */
@@ -53,13 +55,19 @@ export class YadDialogs implements Dialogs {
     // GTK translates these two. A double click presses the one with code 0, and only that one asks before overwriting.
     const buttons = [`--button=gtk-cancel:${CLOSED_CODE}`, `--button=gtk-${action.toLowerCase()}:0`];
     const icon = this.icon ? [`--window-icon=${this.icon}`] : [];
-    const picker = ["--file", ...icon, "--separator=\n", "--width=860", "--height=560", ...buttons, ...options];
+    const picker = [
+      "--file",
+      ...icon,
+      `--separator=${PATH_SEPARATOR}`,
+      "--width=860",
+      "--height=560",
+      ...buttons,
+      ...options,
+    ];
     const outcome = await this.programs.run("yad", this.#arguments(title ?? action, picker), { env });
     if (outcome.status === CLOSED_CODE) return [];
     if (outcome.status !== 0) throw failureOf(outcome);
-    return String(outcome.stdout)
-      .split("\n")
-      .filter((line) => line.startsWith("/"));
+    return String(outcome.stdout).replace(/\n$/, "").split(PATH_SEPARATOR).filter(Boolean);
   }
 
   #arguments(title: string, rest: string[]): string[] {

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -103,8 +103,10 @@ test("pickers give a path, ask before overwriting, and can be cancelled", async 
   expect(await saving).toBe(path);
 
   // The first file of the folder is selected from the start.
+  const inTwoLines = join(home, "backup\n店.zip");
+  renameSync(path, inTwoLines);
   for (const [key, paths] of [
-    ["alt+o", [path]],
+    ["alt+o", [inTwoLines]],
     ["alt+c", []],
   ] as const) {
     const opening = desktop().dialogs.open(null, { title: key, pick: "files", filters });

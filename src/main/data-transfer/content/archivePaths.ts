@@ -93,6 +93,10 @@ export function browserProfileKeyOf(path: string): string | undefined {
   return isStoreFile && isProfileId(first) && isProfileId(store) ? `${first}/${store}` : undefined;
 }
 
+/** They can lead all that a browser asks for through another computer. An import leaves them out, whoever they are from. */
+export const isBrowserSettings = (path: string) =>
+  browserProfileKeyOf(path) !== undefined && /\/(Local State|(Secure )?Preferences)$/.test(path);
+
 /** The earlier product gave the database its own name. */
 export function isMainDatabaseEntry(path: string): boolean {
   return path === "desktop/korvane.db" || path === "desktop/quorell.db";

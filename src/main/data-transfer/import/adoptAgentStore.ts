@@ -17,7 +17,10 @@ interface SessionRow {
   workspace_scope: string | null;
 }
 
-/** Makes a staged "store.sqlite" ready for the place where it is going to lie. */
+/**
+ * Makes a staged "store.sqlite" ready for the place where it is going to lie. Its tables may say that a change which they
+ * don't like is skipped: with "OR ABORT" it ends the import.
+ */
 export function adoptAgentStore(stagedPath: string, finalPath: string): void {
   const store = createDatabase(stagedPath);
   try {
@@ -27,10 +30,42 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
       rewriteWorkspaces(store, dirname(finalPath));
       // They prove which MCP servers were set up on this computer, whose commands may start. These came from outside.
       if (columnsOf(store, "mcp_operation").length > 0) store.exec("DELETE FROM mcp_operation");
+      withdrawLeaves(store);
     })();
   } finally {
     closeDatabase(store);
   }
+}
+
+/** Nobody on this computer has said that a session may act unasked, what a task's runs may do, or where they may write. */
+function withdrawLeaves(store: Database): void {
+  store.function("withoutLeave", withoutLeave);
+  // Only a turn that isn't over goes on with what was allowed in it.
+  const unfinished = "SELECT session_id FROM turn WHERE status IN ('waiting', 'running', 'failed')";
+  const messages = `SELECT id FROM message WHERE turn_id IN (SELECT id FROM turn WHERE session_id IN (${unfinished}))`;
+  for (const [table, column, condition] of [
+    ["session", "state", "state IS NOT NULL"],
+    ["cron_task", "state", "state IS NOT NULL"],
+    ["message_part", "part", `message_id IN (${messages})`],
+  ] as const) {
+    if (!columnsOf(store, table).includes(column)) continue;
+    store.exec(`UPDATE OR ABORT ${table} SET ${column} = withoutLeave(${column}) WHERE ${condition}`);
+  }
+}
+
+function withoutLeave(json: string): string {
+  // By this spelling of "./" the agent knows paths in its own folder. It would be lost, and no path holds a NUL.
+  const [own, kept] = [".\\/", ".\\u0000/"];
+  const { authorizationPreference: _preference, leaves: _leaves, ...state } = JSON.parse(json.replaceAll(own, kept));
+  const project = state.requestTemplate?.data?.project;
+  // That is no place. The task says so, and the person chooses the folder again.
+  if (project) project.projectPath = `…/${project.projectPath}`;
+  if (state.type === "action-approval" && state.authorizationStatus === "allowed") {
+    // The record stays, but no call is found by it, nor a leave for others.
+    for (const id of ["partId", "cardId", "toolCallId"]) state[id] += ":elsewhere";
+    delete state.preview?.actions;
+  }
+  return JSON.stringify(state).replaceAll(kept, own);
 }
 
 /** The agent writes where these say, and that must be in the company's folder of this computer. */
@@ -41,14 +76,14 @@ export function rewriteWorkspaces(
 ): void {
   const workspace = join(companyHome, "workspace");
   if (columnsOf(store, "agent").length > 0)
-    store.prepare("UPDATE agent SET workspace = ? WHERE is_default = 1").run(workspace);
+    store.prepare("UPDATE OR ABORT agent SET workspace = ? WHERE is_default = 1").run(workspace);
 
   const columns = columnsOf(store, "session");
   if (!["id", "workspace_root", "workspace_scope"].every((name) => columns.includes(name))) return;
   const unbind = PROJECT_COLUMNS.filter((name) => columns.includes(name)).map((name) => `, ${name} = NULL`);
-  const move = store.prepare("UPDATE session SET workspace_root = ?, workspace_scope = ? WHERE id = ?");
+  const move = store.prepare("UPDATE OR ABORT session SET workspace_root = ?, workspace_scope = ? WHERE id = ?");
   const moveFromProject = store.prepare(
-    `UPDATE session SET workspace_root = ?, workspace_scope = ?${unbind.join("")} WHERE id = ?`,
+    `UPDATE OR ABORT session SET workspace_root = ?, workspace_scope = ?${unbind.join("")} WHERE id = ?`,
   );
   const sessions = store
     .prepare<[], SessionRow>("SELECT id, workspace_root, workspace_scope FROM session WHERE trim(workspace_root) <> ''")

@@ -17,6 +17,7 @@ import { placeNewFile } from "../archive/placeNewFile.ts";
 import {
   AGENT_CONFIG_PATH,
   companyFileAt,
+  isBrowserSettings,
   mapArchivePathToProfilePath,
   PREFERENCES_PATH,
 } from "../content/archivePaths.ts";
@@ -54,7 +55,7 @@ export async function stageBackupImport(backup: OpenedBackup, target: StagingTar
 
   const staged: StagedFile[] = [];
   for (const { path, sourcePath, mode } of backup.entries) {
-    if (path === PREFERENCES_PATH) continue;
+    if (path === PREFERENCES_PATH || isBrowserSettings(path)) continue;
     const place = placeOf(path);
     const stagedPath = join(incomingDir, ...place);
     await placeEntry(path, sourcePath, stagedPath);

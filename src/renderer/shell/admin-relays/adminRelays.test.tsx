@@ -62,6 +62,8 @@ const ANALYSIS = {
   modules: [{ id: "m1", title: "Revenue" }],
 };
 
+const TARGET = { type: "KORVANE_BI_OPEN_ADMIN_TARGET", url: `${CONSOLE}/data-assets?targetPath=%2Fmetrics%2Fm1` };
+
 function showConsoleFrame(src = `${CONSOLE}/desktop/handoff`) {
   scriptPage();
   vi.useFakeTimers();
@@ -151,6 +153,7 @@ test.each([
     message: { type: "KORVANE_ADMIN_OPEN_MENU", version: 1, requestId: "r", routingPath: "/erp/a/b" },
   },
   { why: "a page in which nobody has pressed anything", message: PROMPT, isPressed: false },
+  { why: "a target that nobody has pressed for", message: TARGET, isPressed: false },
 ])("$why opens nothing", async ({ message, origin, src, isPressed }) => {
   const { send, posted, openChat, openWorkspaceTarget } = showConsoleFrame(src);
   await send(message, origin, isPressed);
@@ -212,7 +215,7 @@ test("a granted menu and a data asset open as tabs", async () => {
     requestId: "r",
     routingPath: "/erp/release/orders/list?page=2",
   });
-  await send({ type: "KORVANE_BI_OPEN_ADMIN_TARGET", url: `${CONSOLE}/data-assets?targetPath=%2Fmetrics%2Fm1` });
+  await send(TARGET);
 
   expect(openWorkspaceTarget.mock.calls).toMatchObject([
     [

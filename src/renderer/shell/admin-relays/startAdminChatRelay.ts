@@ -25,7 +25,7 @@ export function startAdminChatRelay(): () => void {
     if (!sender || !isPlainObject(data)) return;
     if (data.type === "KORVANE_BI_CAPABILITIES") onCapabilities(sender, data);
     else if (data.type === "KORVANE_ADMIN_OPEN_CHAT") onOpenChat(sender, data);
-    else if (data.type === "KORVANE_BI_OPEN_ADMIN_TARGET" && typeof data.url === "string") {
+    else if (data.type === "KORVANE_BI_OPEN_ADMIN_TARGET" && typeof data.url === "string" && wasJustPressed(sender)) {
       openAdminTarget(data.url, data.openInBrowser === true);
     }
   }

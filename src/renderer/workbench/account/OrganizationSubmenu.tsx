@@ -19,6 +19,9 @@ import {
 } from "../../ui-kit/overlays/DropdownMenu.tsx";
 import { ACCOUNT_ITEM } from "./accountItemLook.ts";
 
+/** What says that the list is loading becomes its first company, and so keeps the focus. */
+const FIRST = "first";
+
 export function OrganizationSubmenu({ onCreate }: { onCreate(): void }) {
   const { t } = useTranslation("common");
   const [open, setOpen] = useState(false);
@@ -26,6 +29,7 @@ export function OrganizationSubmenu({ onCreate }: { onCreate(): void }) {
   const isRequested = useSwitchRequestStore(({ status }) => status !== "none");
   const isSwitching = useCompanySwitchStore((store) => store.switchingTargetCompanyId !== null);
   const disabled = !isOnline || isRequested || isSwitching;
+  const list = useCompanyList(open);
   return (
     <DropdownMenuSub open={open} onOpenChange={setOpen}>
       {/* By itself it opens only for a pointer that rests on it, and a quick click would do nothing. */}
@@ -40,10 +44,11 @@ export function OrganizationSubmenu({ onCreate }: { onCreate(): void }) {
       </DropdownMenuSubTrigger>
       <DropdownMenuSubContent sideOffset={8} className="flex max-h-50 w-52 flex-col bg-popover">
         <div className="min-h-0 overflow-y-auto">
-          <CompanyItems disabled={disabled} />
+          <CompanyItems disabled={disabled} list={list} />
         </div>
         <DropdownMenuSeparator className="shrink-0" />
-        <DropdownMenuItem disabled={disabled} className={ACCOUNT_ITEM} onClick={onCreate}>
+        {/* Until the companies are there, it would get the keys and clicks that are meant for one of them. */}
+        <DropdownMenuItem disabled={disabled || list.isPending} className={ACCOUNT_ITEM} onClick={onCreate}>
           <PlusIcon size={16} />
           {t("createOrganization")}
         </DropdownMenuItem>
@@ -52,31 +57,31 @@ export function OrganizationSubmenu({ onCreate }: { onCreate(): void }) {
   );
 }
 
-/** Mounted only while the submenu is open. */
-function CompanyItems({ disabled }: { disabled: boolean }) {
+function CompanyItems({ disabled, list }: { disabled: boolean; list: ReturnType<typeof useCompanyList> }) {
   const { t } = useTranslation("common");
   const currentCompanyId = useSessionScope()?.companyId;
-  const { data: companies, isError, refetch } = useCompanyList(true);
+  const { data: companies, isError, refetch } = list;
   if (!companies?.length) {
     const hasFailed = !companies && isError;
     const waitingKey = hasFailed ? "unableToLoadOrganizations" : "loadingOrganizations";
-    return (
+    return [
       <DropdownMenuItem
-        disabled={!hasFailed}
+        key={FIRST}
+        disabled={Boolean(companies)}
         closeOnClick={false}
         className={cn(ACCOUNT_ITEM, "flex-wrap gap-y-0 py-1.5 text-muted-foreground data-disabled:opacity-100")}
-        onClick={() => refetch()}
+        onClick={() => hasFailed && refetch()}
       >
         {t(companies ? "noOrganizationsAvailable" : waitingKey)}
         {hasFailed && <span className="font-medium text-foreground underline">{t("retry")}</span>}
-      </DropdownMenuItem>
-    );
+      </DropdownMenuItem>,
+    ];
   }
-  return companies.map(({ companyId, name, status }) => {
+  return companies.map(({ companyId, name, status }, index) => {
     const isCurrent = companyId === currentCompanyId;
     return (
       <DropdownMenuItem
-        key={companyId}
+        key={index > 0 ? companyId : FIRST}
         title={name}
         aria-current={isCurrent}
         disabled={disabled || companies.length === 1 || status === "suspended"}

@@ -49,9 +49,13 @@ export function bindingsOf({ data }: ChatRequestMessage, session?: Session): Par
   };
 }
 
+export const hasFolder = ({ projectPath }: ProjectBinding) =>
+  isAbsolute(projectPath) && statSync(projectPath, { throwIfNoEntry: false })?.isDirectory() === true;
+
 /** A project whose folder is gone leaves the session working in its own folder. */
-function projectOf({ projectId, projectName, projectPath, bindingMode }: ProjectBinding): Partial<Session> {
-  const exists = isAbsolute(projectPath) && statSync(projectPath, { throwIfNoEntry: false })?.isDirectory();
+function projectOf(project: ProjectBinding): Partial<Session> {
+  const { projectId, projectName, projectPath, bindingMode } = project;
+  const exists = hasFolder(project);
   return {
     projectPath: exists ? projectPath : null,
     project: {

@@ -3,13 +3,14 @@ import { symlinkSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { closeDatabase, createDatabase } from "@korvane/db";
 import type { ChatEventMessage, ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { textOf } from "../../ground/model/messageText.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
 import type { ModelChunk, TurnModel } from "../../testing/index.ts";
-import { freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
 import { isPrivateHost } from "./addressReach.ts";
 
 // The name server is the outer edge: this public-looking name stands for this machine.
@@ -319,6 +320,19 @@ test.each([false, true])(
     expect(said).toMatch(/one\\+n.*rejected/);
   },
 );
+
+test("only the command that the card has shown is allowed", async () => {
+  const model = modelInRounds([call("exec", { command: "echo 1" })]);
+  const first = await signedInAgent({ model });
+  const asked = await first.window.run("Count");
+  first.agent.kill();
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  store.exec("UPDATE message_part SET part = replace(part, 'echo 1', 'echo 2')");
+  closeDatabase(store);
+  const { window } = await signedInAgent({ home: first.home, model });
+  const again = await window.answer(asked);
+  expect(again.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 2" }] }] }] });
+});
 
 test("four commands at once raise one question", async () => {
   const commands = [1, 2, 3, 4].map((number): [string, object] => ["exec", { command: `echo ${number}` }]);

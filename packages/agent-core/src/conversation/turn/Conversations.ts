@@ -277,7 +277,8 @@ export class Conversations {
     markRunning(this.services, turn);
     const run = this.#begin(turn);
     run.roundsDone = store.checkpointOf(asking)?.roundsDone ?? 0;
-    resolveWaiting(run, { waiting: asking.waiting, request: answered.request }, asking.id);
+    const { cards } = answered.waiting;
+    resolveWaiting(run, { waiting: { ...asking.waiting, cards }, request: answered.request }, asking.id);
     return { child, run };
   }
 

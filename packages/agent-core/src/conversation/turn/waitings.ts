@@ -119,10 +119,11 @@ export function resolveWaiting(
     if (approval.waitingId !== waitingId) continue;
     // A card without an answer counts as rejected.
     const answer = answers.find(({ cardId }) => cardId === approval.cardId);
-    const chosen = approval.preview.actions?.find(({ actionId }) => actionId === answer?.actionId);
+    const shown = cards.find(({ id }) => id === approval.cardId);
+    const chosen = shown?.actions?.find(({ actionId }) => actionId === answer?.actionId);
     const isAllowed = chosen !== undefined && chosen.actionId !== REJECT;
     run.transcript.changeApproval(approval, {
-      ...(chosen && { preview: { ...approval.preview, actions: [chosen] } }),
+      ...(chosen && { preview: { ...approval.preview, content: shown?.content, actions: [chosen] } }),
       authorizationStatus: isAllowed ? "allowed" : "rejected",
       authorizationReported: true,
       decidedAt: resolvedAt,

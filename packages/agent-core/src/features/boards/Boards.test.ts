@@ -253,6 +253,14 @@ test("an update asks only on a board with others' words, and overwrites nothing 
     // Also in another session, others' words are no less theirs for having been allowed into our board.
     expect((await play(read(board), update(board, "# Obeyed"))).event.type).toBe("WAITING_REQUESTED");
   }
+
+  // Some models fill in every field.
+  const below = { mode: "create", name: "Below", nodeId: "new", targetNodeId: copy.nodeId, markdown: "# Below" };
+  const late = await play(read(shared), call("board_publish", below));
+  await window.control("boardTree", "deleteNode", { nodeId: copy.nodeId });
+  errors.splice(0);
+  await window.answer(late);
+  expect(errors).toEqual([expect.stringContaining("no longer exists")]);
 });
 
 test.each([

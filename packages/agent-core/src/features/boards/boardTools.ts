@@ -91,7 +91,9 @@ export const boardTools = (boards: Boards): Tool[] => [
 /** For the person who is asked: names in the place of ids. */
 function detailsOf(publication: BoardPublication, boards: Boards, say: Wording): Partial<Record<string, string>> {
   const { mode, nodeId, targetNodeId, name, parentPathSegments: groups = [], markdown: content } = publication;
-  const node = boards.tree.find(nodeId ?? targetNodeId ?? "");
+  const id = mode === "create" ? targetNodeId : nodeId;
+  // What has been deleted, perhaps during the question, is no place to ask about.
+  const node = id === undefined ? undefined : boards.tree.require(id);
   if (mode === "update" || !name) return { [say("boards.board")]: node?.name, name, content };
   const place = [...(node ? [...node.path, node.name] : []), ...groups];
   return { name, [say("labels.folder")]: place.join(" / ") || undefined, content };

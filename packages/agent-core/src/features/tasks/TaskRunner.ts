@@ -1,6 +1,7 @@
 import type { ChatMessagePart, ChatRequestMessage, CronTriggerSource } from "@korvane/protocol";
 import { ChatRefusal } from "../../conversation/chat/ChatRefusal.ts";
 import { admitRequest } from "../../conversation/requests/admitRequest.ts";
+import { hasFolder } from "../../conversation/requests/openTurn.ts";
 import type { Conversations } from "../../conversation/turn/Conversations.ts";
 import { resultOfTurn } from "../../conversation/turn/resultOfTurn.ts";
 import { plainStartOf } from "../../ground/model/messageText.ts";
@@ -169,6 +170,8 @@ export class TaskRunner {
 
   /** What the run would have to do without. */
   #lossOf({ requestTemplate }: Task): string | undefined {
+    const project = requestTemplate.data?.project;
+    if (project && !hasFolder(project)) return this.#say("tasks.folderMissing", { name: project.projectName });
     const files = missingFilesOf(requestTemplate);
     if (files.length > 0) return this.#say("tasks.filesMissing", { names: files.join(", ") });
     // Earlier versions took any name. A task goes on without one that was nowhere to be found. Its session says so.

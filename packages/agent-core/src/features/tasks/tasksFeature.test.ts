@@ -657,6 +657,8 @@ test("a task made in a chat is reported, and its runs have the request's skills,
   expect(await window.control("cronTask", "assistRequestTemplateFromSession", { sessionId, prompt })).toMatchObject({
     data: { requestTemplate: (await get(id)).requestTemplate },
   });
+  await rm(project.projectPath, { recursive: true });
+  expect(await runNow(id)).toMatchObject({ status: "startup_failed", error: expect.stringContaining("Shop") });
 
   const refused = agent.tracked("scheduled_task_created_from_chat");
   // Nobody is asked to allow what can't be done.

@@ -90,7 +90,9 @@ function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, notes:
       lines.push(`[Board: ${JSON.stringify(board)}]`);
     } else if (part.type === "reference-ref") {
       const path = part.filePath ?? (part.locatorType === "filePath" ? part.locator : undefined);
-      lines.push(`[Attached: ${part.title}, ${path ?? `${part.locatorType} ${part.locator}`}]`);
+      // Quoted, since a name may have lines of its own, which would read as the user's words.
+      const named = [part.title, path ?? `${part.locatorType} ${part.locator}`].map((it) => JSON.stringify(it));
+      lines.push(`[Attached: ${named.join(", ")}]`);
       if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
     }
   }
