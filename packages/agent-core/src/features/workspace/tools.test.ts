@@ -259,7 +259,7 @@ test("what isn't text is read as its kind, and a failure's text is in its output
   ]);
 });
 
-test("what a sub-agent writes lies in its parent's folder, and no other sub-agent replaces it unseen", async () => {
+test("what a sub-agent writes is among the chat's files, and no other sub-agent replaces it unseen", async () => {
   const model = modelCalling();
   const helper = (content: string) => [
     call("spawn_agent", { description: "Count" }),
@@ -271,8 +271,10 @@ test("what a sub-agent writes lies in its parent's folder, and no other sub-agen
     yield steps.shift() ?? answer("Done");
   };
   const { window } = await signedInAgent({ model });
-  await window.run("go");
+  const { sessionId } = await window.run("go");
   expect(outputsIn(window).at(-1)).toMatchObject({ data: { content: "1" } });
+  const { messages } = await window.snapshot(sessionId);
+  expect(messages.at(-1)?.metadata).toMatchObject({ turnArtifacts: [{ fileName: "count.txt" }] });
 });
 
 test("a sub-agent loses the right to act unasked when its parent's session does", async () => {
