@@ -14,6 +14,7 @@ import { closeStore, openStore } from "./storesInWindow.ts";
 
 const SHOP = "https://sellercentral.amazon.com";
 const SLOW = { timeout: 30_000 };
+const KEEP_MINE = 1;
 
 const launch = shareKorvane({ signIn: true, env: STEERABLE_BROWSERS });
 
@@ -74,4 +75,29 @@ test("account, password and code appear by themselves, and the same form on anot
   await submit(tab);
   await expect.poll(tab.text, SLOW).toContain("Signed in as ann@example.com");
   expect(await fieldsOf(elsewhere)()).toEqual(["", ""]);
+  await closeStore(app.page, "s1");
+});
+
+test("who signs in with a phone, on a site that doesn't load anew, can keep that sign-in", async () => {
+  const app = await launch();
+  const { browser, tab } = await openShop(app);
+  await browser.navigate(tab.pageId, `${SHOP}/orders`);
+  await expect.poll(tab.text, SLOW).toContain("/orders");
+  await tab.evaluate(() => {
+    history.pushState(null, "", "/ap/signin");
+    document.body.innerHTML = `<form method="post" action="/ap/signin">Scan this with your phone
+      <input type="hidden" name="account" value="ben"><input type="hidden" name="password" value="-"></form>`;
+    setTimeout(() => document.forms[0]?.submit(), 5000);
+  });
+  await expect.poll(fieldsOf(tab), SLOW).toEqual(["123456"]);
+  await submit(tab);
+  await expect.poll(tab.text, SLOW).toContain("Signed in as ben");
+
+  const theirs = { name: "signed-in", value: "cat", domain: "sellercentral.amazon.com", path: "/" };
+  const cookies = { cookies: [theirs], updatedAt: new Date().toISOString() };
+  app.services.patchState({ stores: { s1: { envs: { e1: { cookies } } } } });
+  await app.test.answer("message", KEEP_MINE);
+  await closeStore(app.page, "s1");
+  const kept = () => app.services.state().stores.s1?.envs.e1?.cookies?.cookies;
+  await expect.poll(kept, SLOW).toContainEqual(expect.objectContaining({ name: "signed-in", value: "ben" }));
 });

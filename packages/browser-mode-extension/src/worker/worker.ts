@@ -70,8 +70,8 @@ async function answerMessage(message: ExtensionMessage, sender: MessageSender): 
       return loginFormsAt(sender.url);
     case "plugin-login":
       return askPluginLogin(message.operation, message.intent, sender);
-    case "typed":
-      await tellServer("/typed", { isPassword: message.isPassword, url: tab.url ?? "" });
+    case "page-used":
+      await tellServer("/page-used", { isPassword: message.isPassword, tabId: tab.id, url: tab.url ?? "" });
       return true;
     case "ask-language":
       // A marketplace is to see the store's language only.

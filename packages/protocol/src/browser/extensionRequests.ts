@@ -113,8 +113,13 @@ export const TranslationReport = keepingRecord({
 });
 export type TranslationReport = z.infer<typeof TranslationReport>;
 
-/** Somebody has typed into a page for the first time, or a password for the first time. */
-export const TypingReport = openRecord({ storeId: nonEmptyText, isPassword: z.boolean(), url: z.string() });
-export type TypingReport = z.infer<typeof TypingReport>;
+/** Somebody has clicked, typed or stayed in a page, or typed a password there. */
+export const PageUseReport = openRecord({
+  storeId: nonEmptyText,
+  isPassword: z.boolean(),
+  tabId: z.int(),
+  url: z.string(),
+});
+export type PageUseReport = z.infer<typeof PageUseReport>;
 
 export const ChannelConsoleReport = openRecord({ storeId: nonEmptyText, url: nonEmptyText });

@@ -2,6 +2,7 @@ import { isLoginPage, runtimeStoreKey, targetFromStoreId } from "@korvane/protoc
 import type { BrowserServer } from "../network/server/BrowserServer.ts";
 import type { BrowserModeManager } from "./BrowserModeManager.ts";
 import type { ManagedPasskeys } from "./sign-in/passkeys/ManagedPasskeys.ts";
+import type { OpenStore } from "./stores/OpenStore.ts";
 
 /** Answers the extension's side panel and its passkey requests, and takes its reports. */
 export function registerBrowserServerHandlers(
@@ -22,6 +23,10 @@ export function registerBrowserServerHandlers(
     },
     nativeTabsSnapshot(snapshot) {
       pages.setNativeTabsSnapshot(snapshot);
+      const store = manager.stores.loaded?.get(snapshot.storeId);
+      for (const { tabId, url } of snapshot.tabs) {
+        if (store && !isLoginPageOf(store, url)) store.cookies?.noteOtherPage(tabId);
+      }
       const pageId = snapshot.tabs.find(({ active }) => active)?.pageId;
       if (pageId) void passkeys.authenticators.ensure({ storeId: snapshot.storeId, pageId });
     },
@@ -37,10 +42,10 @@ export function registerBrowserServerHandlers(
     tabsShared: (report) => usage.forwardTabsShared(report),
     askKorvaneSubmitted: (report) => usage.forwardAskKorvaneSubmitted(report),
     translationStarted: (report) => usage.forwardTranslationStarted(report),
-    typed({ storeId, isPassword, url }) {
-      const rulePack = manager.stores.loaded?.get(storeId)?.rulePack;
-      // With a code, nobody types a password. To get to a login page isn't enough: it sends on whoever is signed in.
-      if (isPassword || (rulePack && isLoginPage(url, rulePack))) noteSignIn(storeId);
+    pageUsed({ storeId, isPassword, tabId, url }) {
+      const store = manager.stores.loaded?.get(storeId);
+      if (isPassword) noteSignIn(storeId);
+      else if (store && isLoginPageOf(store, url)) store.cookies?.noteUseOfLogin(tabId);
     },
     channelConsoleEntered: (storeId, url) => usage.reportChannelConsoleEnteredIfMatched(storeId, url),
   });
@@ -49,3 +54,6 @@ export function registerBrowserServerHandlers(
     if (target.kind === "direct") server.clearState(runtimeStoreKey(target));
   });
 }
+
+/** Without rules for its marketplace, only a typed password tells of a sign-in: the store's own address may be any page. */
+const isLoginPageOf = ({ rulePack }: OpenStore, url: string) => Boolean(rulePack && isLoginPage(url, rulePack));

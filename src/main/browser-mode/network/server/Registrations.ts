@@ -8,6 +8,7 @@ import type {
   OpenInKorvaneRequest,
   OpenPlanRequest,
   PageContent,
+  PageUseReport,
   PasskeyLoginCandidatesRequest,
   PasskeyPersistenceRequest,
   PasskeyPreparationRequest,
@@ -18,7 +19,6 @@ import type {
   StoreAgentUiState,
   TabsSharedReport,
   TranslationReport,
-  TypingReport,
   UsageSummaryReport,
 } from "@korvane/protocol";
 import { normalizeUiLanguage, type UiLanguage } from "#shared/uiLanguage.ts";
@@ -48,7 +48,7 @@ export interface BrowserServerHandlers {
   askKorvaneSubmitted(report: AskKorvaneReport): void;
   translationStarted(report: TranslationReport): void;
   channelConsoleEntered(storeId: string, url: string): void;
-  typed(report: TypingReport): void;
+  pageUsed(report: PageUseReport): void;
   pluginAutofill: CredentialGrants;
 }
 

@@ -5,9 +5,9 @@ import {
   DownloadReport,
   ExtensionDiagnosticsReport,
   MessageSentReport,
+  PageUseReport,
   TabsSharedReport,
   TranslationReport,
-  TypingReport,
   UsageSummaryReport,
 } from "@korvane/protocol";
 import { parseUrl } from "#shared/parseUrl.ts";
@@ -76,9 +76,9 @@ export function reportRoutes({ logBrowserMode }: BrowserServerParts, { handlers 
       logBrowserMode("log", "[browser-download] extension listener diagnostics", report);
       return OK;
     }),
-    typed: post(async (request) => {
-      const report = await request.readRecord(TypingReport, "storeId, isPassword, and url required");
-      handlers.typed?.(report);
+    pageUsed: post(async (request) => {
+      const report = await request.readRecord(PageUseReport, "storeId, isPassword, tabId, and url required");
+      handlers.pageUsed?.(report);
       return OK;
     }),
     channelConsoleEntered: post(async (request) => {

@@ -19,6 +19,8 @@ export class BrowserCookies {
   private taken: Cookie[] | undefined;
   private before: Pick<UnsentCookies, "was" | "refused"> | undefined;
   private signedInAt: number | undefined;
+  /** Those that show a login page, and somebody has used it. */
+  private readonly tabsAtLogin = new Set<number>();
 
   constructor(private readonly parts: BrowserCookiesParts) {
     // Without the saved cookies, it's up to the person to sign in.
@@ -28,6 +30,15 @@ export class BrowserCookies {
   /** Somebody types a password there, or uses a passkey. */
   noteSignIn(): void {
     this.signedInAt = this.parts.now();
+  }
+
+  noteUseOfLogin(tabId: number): void {
+    this.tabsAtLogin.add(tabId);
+  }
+
+  /** Who gets on from a login page has signed in there, by whatever means. */
+  noteOtherPage(tabId: number): void {
+    if (this.tabsAtLogin.delete(tabId)) this.noteSignIn();
   }
 
   /** What this browser's changes take the place of. What can't be read yet stays beside them, until it can. */

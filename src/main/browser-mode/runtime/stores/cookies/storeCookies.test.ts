@@ -130,10 +130,12 @@ test.each<[string, Cookies, Cookies]>([
   }
 });
 
-test.each([
-  ["login", 1],
-  ["orders", 0],
-])("who types no password, but something else at /%s, is asked %i times", async (page, times) => {
+/** What the tabs 1 and 2 show, and in which page somebody clicks, types or stays. */
+test.each<[string, string[], number]>([
+  ["signs in without a password", ["1 shows login", "1 uses login", "1 shows orders"], 1],
+  ["is sent on from the login page", ["1 shows login", "1 shows orders", "1 uses orders"], 0],
+  ["doesn't get beyond the login page", ["1 uses login", "2 shows orders", "2 uses orders"], 0],
+])("who %s (%j) is asked %i times", async (_what, steps, times) => {
   const { service, use, signIn, manager, askForNewestSignIn } = playService();
   const handlers: Partial<BrowserServerHandlers> = {};
   const server = { register: (added: typeof handlers) => Object.assign(handlers, added) } as never;
@@ -142,7 +144,13 @@ test.each([
   const rulePack = { version: "1", updatedAt: "", platforms: [{ platformKey: "shop", loginPage }] };
   signIn.loadRulePack.mockResolvedValue(rulePack);
   await use(LATER, async () => {
-    handlers.typed?.({ storeId: "s1", isPassword: false, url: `https://shop.test/${page}` });
+    for (const step of steps) {
+      const [tab, kind, path] = step.split(" ");
+      const page = { tabId: Number(tab), url: `https://shop.test/${path}` };
+      const shown = { ...page, index: 0, title: "", favicon: null, active: false, pageId: "1" };
+      if (kind === "shows") handlers.nativeTabsSnapshot?.({ storeId: "s1", tabs: [shown] });
+      else handlers.pageUsed?.({ storeId: "s1", isPassword: false, ...page });
+    }
     service.stored = THEIRS;
   });
   expect(askForNewestSignIn).toHaveBeenCalledTimes(times);
