@@ -1,3 +1,4 @@
+import type { ActionApprovalPart } from "@korvane/protocol";
 import type { Origin } from "./SessionSources.ts";
 import type { Operation, ShownOperation, ToolRun, ToolScope } from "./Tool.ts";
 
@@ -43,13 +44,14 @@ const COLUMNS: Origin[] = ["typed", "ours", "found", "mixed"];
 
 /** The call, in this turn, with which the user has last chosen that answer of its card. */
 export function lastAllowedBy(actionId: string, run: ToolRun): { run: ToolRun; toolCallId: string } | undefined {
-  const approval = run.transcript
-    .partsOf("action-approval")
-    // A decided one keeps only the action that was chosen.
-    .findLast((it) => it.authorizationStatus === "allowed" && it.preview.actions?.[0]?.actionId === actionId);
+  const approval = run.transcript.partsOf("action-approval").findLast((it) => isAllowedBy(actionId, it));
   if (approval) return { run, toolCallId: approval.toolCallId };
   return run.parent && lastAllowedBy(actionId, run.parent);
 }
+
+/** A decided one keeps only the action that was chosen. */
+export const isAllowedBy = (actionId: string, { authorizationStatus, preview }: ActionApprovalPart) =>
+  authorizationStatus === "allowed" && preview.actions?.[0]?.actionId === actionId;
 
 /** What the user has to be shown of an act, if anything. */
 export function toBeAllowed(

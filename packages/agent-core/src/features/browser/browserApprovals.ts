@@ -79,10 +79,11 @@ function stepOf(
   return sendsForm ? ["sendForm", isTheirs ? "typed" : agents] : ["pressAnything", agents];
 }
 
-export function noteLeaveOfTask(args: Args, run: ToolRun): void {
+export function noteLeaveOfTask(args: Args, scope: ToolScope): void {
+  const { run } = scope;
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
-  if (page && hasAllowed(browser, websiteOf(page), run, ALLOW_IN_TASK)) noteLeaveInTask(leaveFor(browser, page), run);
+  if (page) noteLeaveInTask(leaveFor(browser, page), ALLOW_IN_TASK, scope);
 }
 
 const leaveFor = (browser: string, page: SeenPage) => `touch ${websiteOf(page)} in ${browser}`;
@@ -142,8 +143,8 @@ function browserNameOf(browser: string, page: SeenPage | undefined, { say }: Too
 
 const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;
 
-/** In this turn; with an action, by that very answer. */
-function hasAllowed(browser: string, website: string, run: ToolRun, actionId?: string): boolean {
+/** In this turn. */
+function hasAllowed(browser: string, website: string, run: ToolRun): boolean {
   const calls = run.transcript
     .partsOf("tool-call")
     .filter(
@@ -152,9 +153,8 @@ function hasAllowed(browser: string, website: string, run: ToolRun, actionId?: s
   const isAllowed = run.transcript
     .partsOf("action-approval")
     .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
-    .filter(({ preview }) => !actionId || preview.actions?.some((action) => action.actionId === actionId))
     .some((it) => websiteIn(it) === website && calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
-  return isAllowed || (run.parent !== undefined && hasAllowed(browser, website, run.parent, actionId));
+  return isAllowed || (run.parent !== undefined && hasAllowed(browser, website, run.parent));
 }
 
 function websiteIn({ preview }: ActionApprovalPart): string | undefined {

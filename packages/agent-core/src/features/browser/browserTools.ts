@@ -170,7 +170,7 @@ export function browserTools(browsers: Browsers): Tool[] {
           const { storeId, ...params } = given;
           await requireOpenable(given.url, given, scope);
           const needsSeenTab = TOUCHING_TOOLS.includes(name);
-          if (needsSeenTab) noteLeaveOfTask(given, run);
+          noteLeaveOfTask(given, scope);
           // An element knows its page, a point doesn't.
           const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {

@@ -50,7 +50,7 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
           try {
             connections.allow(server.id);
             const leave = leaveFor(server, tool, say);
-            if (lastAllowedBy(leave, scope.run)?.toolCallId === scope.toolCallId) noteLeaveInTask(leave, scope.run);
+            noteLeaveInTask(leave, leave, scope);
             return await outputOf(await connections.call(server.id, tool, args, signal), scope);
           } catch (error) {
             if (error instanceof McpFailure) throw explained(error, say);

@@ -1,5 +1,6 @@
 import { union } from "es-toolkit";
-import type { ToolRun } from "../../conversation/tools/Tool.ts";
+import { isAllowedBy } from "../../conversation/tools/leave.ts";
+import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { type Task, TaskTable } from "./TaskTable.ts";
 
 export function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
@@ -9,8 +10,14 @@ export function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
 
 export const hasLeaveInTask = (leave: string, run: ToolRun) => taskOf(run)?.leaves?.includes(leave) === true;
 
-/** Nobody is there when a task's later runs need what the user has allowed all of them. */
-export function noteLeaveInTask(leave: string, run: ToolRun): void {
+/**
+ * Nobody is there when a task's later runs need what the user has allowed all of them. Only the very call that was so
+ * allowed tells: by a later one, the task may have been told to do something else.
+ */
+export function noteLeaveInTask(leave: string, actionId: string, { run, toolCallId }: ToolScope): void {
   const task = taskOf(run);
-  if (task) new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], [leave]) });
+  const isGiven = run.transcript
+    .partsOf("action-approval")
+    .some((it) => it.toolCallId === toolCallId && isAllowedBy(actionId, it));
+  if (task && isGiven) new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], [leave]) });
 }
