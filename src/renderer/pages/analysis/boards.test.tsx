@@ -34,9 +34,20 @@ const openBoard = (nodeId: string) =>
   openWorkspaceTarget({ kind: "analysis-board", params: { nodeId, url: "", name: nodeId } });
 
 async function choose(node: string, entry: string): Promise<void> {
+  await userEvent.hover(await screen.findByText(node));
   await userEvent.click(await screen.findByLabelText(`Open actions for ${node}`));
   await userEvent.click(await screen.findByRole("menuitem", { name: entry }));
 }
+
+test("a board's actions wait until it is reached, also by keys", async () => {
+  show(nav, "A(B) C");
+  await screen.findByText("C");
+  expect(screen.queryAllByLabelText(/^Open actions/)).toEqual([]);
+  while (document.activeElement?.textContent !== "C") await userEvent.tab();
+  await userEvent.tab();
+  await userEvent.tab();
+  expect(screen.getByLabelText("Open actions for C")).toHaveFocus();
+});
 
 test("a rename is sent once, and its favorite and its tab follow", async () => {
   const { bridge } = show(nav, "A(B) C");

@@ -108,7 +108,7 @@ test("every task is listed, and stays when the list can't be read again", async 
   const tasks = Array.from({ length: 101 }, (_, index) => task(`t${index}`));
   const list = vi.fn<Answer>(({ page }) => pageOf(tasks.slice((Number(page) - 1) * 100, Number(page) * 100), 1, 101));
   await showPage(tasks, { "cronTask.list": (params) => list(params) });
-  expect(document.querySelectorAll("article")).toHaveLength(101);
+  await waitFor(() => expect(document.querySelectorAll("article")).toHaveLength(101));
   const away = Object.assign(new Error("Agent context is switching"), { code: "AGENT_NOT_READY" });
   const readAgain = async () => {
     await act(() => queryClient.invalidateQueries());

@@ -9,6 +9,7 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { TruncatedTextWithTooltip } from "../../../ui-kit/display/TruncatedTextWithTooltip.tsx";
+import { useReached } from "../../../ui-kit/useReached.ts";
 import { BoardTreeNodeMenu } from "./BoardTreeNodeMenu.tsx";
 import { InlineNameField } from "./InlineNameField.tsx";
 import type { BoardTreeDrag, RowDragLook } from "./useBoardTreeDrag.ts";
@@ -48,6 +49,7 @@ export function BoardTreeRow({ node, depth, view }: BoardTreeRowProps) {
   const { selectedNodeId, onNodeOpen, disabledDepth = Infinity, largeText, editing, drag } = view;
   const [isExpanded, setExpanded] = useState(true);
   const [isRenaming, setRenaming] = useState(false);
+  const { wasReached, reaching } = useReached();
   const nameButton = useRef<HTMLButtonElement>(null);
   const { nodeId, name, children, canHaveChildren } = node;
   const awaitsChild = editing?.newGroupParentId === nodeId;
@@ -69,6 +71,7 @@ export function BoardTreeRow({ node, depth, view }: BoardTreeRowProps) {
           dragLook && DRAG_LOOKS[dragLook],
         )}
         style={indentation(depth)}
+        {...reaching}
         {...(!isRenaming && drag?.handlersOf(node))}
       >
         {hasInner ? (
@@ -112,6 +115,7 @@ export function BoardTreeRow({ node, depth, view }: BoardTreeRowProps) {
             {dragLook === "refused" ? (
               <ProhibitIcon size={14} weight="bold" className="shrink-0 text-destructive" />
             ) : (
+              wasReached &&
               editing && (
                 <RowTools>
                   {canHaveChildren && (
