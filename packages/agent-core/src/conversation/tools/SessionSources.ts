@@ -93,7 +93,7 @@ export class SessionSources {
     });
   }
 
-  /** As it stands now: read or written here, and not by another sub-agent, since it was last changed. */
+  /** As it stands now: read or written in this very session since it was last changed. */
   hasSeenFile(path: string, modifiedAt: string): boolean {
     return this.#read().ownCalls.some(({ data }) => data.path === path && data.modifiedAt === modifiedAt);
   }

@@ -17,7 +17,6 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
   run.memories ??= recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [];
   return {
-    sessionId: session.id,
     turnId: turn.id,
     messages,
     summary,
@@ -33,7 +32,8 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     plan: turn.plan,
     project: session.project,
     storeId: session.storeId,
-    outputFolder: store.folder.ofSession(mainIdOf(session)),
+    outputFolder: store.folder.ofWork(session),
+    chatFolder: session.parent && store.folder.ofSession(mainIdOf(session)),
     locale: uiLocale,
     personalization: { instructions, language, style },
     echoes: run.echoes(),

@@ -2,7 +2,6 @@ import { createHash } from "node:crypto";
 import { statSync } from "node:fs";
 import { basename, extname } from "node:path";
 import type { ChatArtifact } from "@korvane/protocol";
-import { mainIdOf } from "../../ground/store/Session.ts";
 import type { Run } from "./Run.ts";
 
 const MIME_TYPES: Record<string, string> = {
@@ -25,11 +24,12 @@ const MIME_TYPES: Record<string, string> = {
 /** Notes the files that a tool made or changed as the turn's, a sub-agent's also as those of the turn that waits for it. */
 export function recordArtifacts(run: Run, paths: string[]): ChatArtifact[] {
   const { store, session, turn, services } = run;
-  if (run.parent) recordArtifacts(run.parent, paths);
+  const results = paths.filter((path) => store.folder.isResult(session, path));
+  if (run.parent) recordArtifacts(run.parent, results);
   const at = services.surroundings.timestamp();
-  return paths.flatMap((filePath) => {
+  return results.flatMap((filePath) => {
     const stats = statSync(filePath, { throwIfNoEntry: false });
-    if (!stats || !store.folder.isResult(mainIdOf(session), filePath)) return [];
+    if (!stats) return [];
     // A file written twice is one artifact.
     const place = `${turn.sessionId} ${store.folder.toStoredJson(filePath)}`;
     const artifact: ChatArtifact = {

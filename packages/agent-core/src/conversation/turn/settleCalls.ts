@@ -2,7 +2,6 @@ import { type ActionApprovalPart, AgentUiLocale, type ToolCallPart, type Waiting
 import { isEqual } from "es-toolkit";
 import { wordingFor } from "../../ground/model/wording.ts";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
-import { mainIdOf } from "../../ground/store/Session.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
 import { failedOutput } from "../tools/ToolOutput.ts";
@@ -101,7 +100,7 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
     const tool = toolsFor(services.tools, session, turn).find(({ name }) => name === toolName);
     if (!tool) throw new Error(run.say("turn.toolUnavailable", { toolName }));
     if (input === null) throw new Error(run.say("turn.argumentsInvalid"));
-    const outputFolder = store.folder.ofSession(mainIdOf(session));
+    const outputFolder = store.folder.ofWork(session);
     return tool.prepare(input, {
       run,
       toolCallId,

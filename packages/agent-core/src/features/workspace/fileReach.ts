@@ -20,13 +20,17 @@ export function reachForWriting(scope: ToolScope, path: string): FileReach {
 }
 
 function reachAtWork(scope: ToolScope, path: string): FileReach {
-  const { run, workspace, outputFolder } = scope;
+  const { run, workspace } = scope;
   const { userDataFolder } = run.services.surroundings.settings;
   // What a browser has downloaded is the user's.
   const isOurs = leadsInto(userDataFolder, path) && !leadsInto(join(userDataFolder, ...DOWNLOADS), path);
   // A project as wide as the user's home folder holds our own files too: the model's key, and every company's store.
   const isGiven = leadsInto(workspace, path) && (!isOurs || leadsInto(run.store.folder.path, workspace));
-  if (leadsInto(outputFolder, path) || (isGiven && !isHiddenAtHome(workspace, path))) return "free";
+  if (
+    leadsInto(run.store.folder.ofSession(mainIdOf(run.session)), path) ||
+    (isGiven && !isHiddenAtHome(workspace, path))
+  )
+    return "free";
   return isOurs && !readableFolders(scope).some((place) => leadsInto(place, path)) ? "barred" : "asked";
 }
 

@@ -38,7 +38,6 @@ export interface Reading {
 }
 
 export interface ModelInput {
-  sessionId: string;
   turnId: string;
   /** Oldest first, this turn's calls and results included. References and skills are parts of the user's messages. */
   messages: ChatMessage[];
@@ -65,6 +64,8 @@ export interface ModelInput {
   storeId: string | null;
   /** Where files for the user belong. */
   outputFolder: string;
+  /** For a sub-agent: where the files of the chat lie that has started it. */
+  chatFolder: string | null;
   locale: AgentUiLocale;
   /** How the user wants to be answered. */
   personalization: { instructions: string; language: PersonalizationLanguage; style: PersonalizationStyle };

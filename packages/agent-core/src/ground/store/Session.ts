@@ -47,5 +47,5 @@ export const Session = openRecord({
 });
 export type Session = z.infer<typeof Session>;
 
-/** Of the conversation that the user has: a sub-agent works in its folder, and with its files. */
+/** Of the chat that the user has, also for a sub-agent. */
 export const mainIdOf = ({ id, parent }: Pick<Session, "id" | "parent">) => parent?.sessionId ?? id;

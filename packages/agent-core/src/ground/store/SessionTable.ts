@@ -1,7 +1,7 @@
 import { type ChatSessionListGet, type ControlListParams, type ControlPage, checked } from "@korvane/protocol";
 import type { CompanyFolder } from "./CompanyFolder.ts";
 import { globContaining } from "./globContaining.ts";
-import { mainIdOf, Session } from "./Session.ts";
+import { Session } from "./Session.ts";
 import type { Sql } from "./Sql.ts";
 import { UNKNOWN_TIME } from "./storedFields.ts";
 
@@ -143,7 +143,7 @@ export class SessionTable {
       archived: Number(archived),
       created_at: createdAt,
       updated_at: updatedAt,
-      workspace_root: projectPath ?? this.folder.ofSession(mainIdOf(session)),
+      workspace_root: projectPath ?? this.folder.ofWork(session),
       workspace_scope: projectPath ? "project" : "session",
       requested_project_id: project?.requestedProjectId ?? null,
       requested_project_name: project?.requestedProjectName ?? null,

@@ -24,7 +24,7 @@ interface Counted {
   tokensPerByte: number;
 }
 
-type Asker = Pick<ModelInput, "turnId" | "sessionId">;
+type Asker = Pick<ModelInput, "turnId" | "outputFolder">;
 
 /** How much one model reads at once: what its service names, or what it has shown by a refusal or by its own count. */
 export class ContextWindow {
@@ -55,40 +55,40 @@ export class ContextWindow {
 
   /** `isForLength`: the service has said so. */
   noteRefusal(asker: Asker, size: RequestSize, isForLength: boolean): void {
-    const { turnId, sessionId } = asker;
-    this.#refused.set(sessionId, { turnId, tokens: this.#tokensOf(asker, size), isForLength });
+    const { turnId, outputFolder } = asker;
+    this.#refused.set(outputFolder, { turnId, tokens: this.#tokensOf(asker, size), isForLength });
   }
 
   noteTaken(asker: Asker, size: RequestSize): void {
     const refused = this.#refusedOf(asker);
-    this.#refused.delete(asker.sessionId);
+    this.#refused.delete(asker.outputFolder);
     if (refused?.isForLength && this.#tokensOf(asker, size) < refused.tokens) this.#lower(refused.tokens, "a refusal");
   }
 
   /** `tokens` are those that the service says it has read of the request. */
-  noteCount({ sessionId }: Asker, size: RequestSize, tokens: number): void {
+  noteCount({ outputFolder: session }: Asker, size: RequestSize, tokens: number): void {
     if (tokens < size.bytes * LEAST_TOKENS_PER_BYTE) return;
-    const before = this.#counted.get(sessionId);
+    const before = this.#counted.get(session);
     const tokensPerByte = size.hasThoughts ? (before?.tokensPerByte ?? USUAL_TOKENS_PER_BYTE) : tokens / size.bytes;
-    this.#counted.set(sessionId, { size, tokens, tokensPerByte });
+    this.#counted.set(session, { size, tokens, tokensPerByte });
 
     // Some servers drop the beginning without a word. Then the same talk goes on, and its count doesn't grow.
     const goesOn =
       before &&
       before.size.messages.length < size.messages.length &&
       before.size.messages.every((bytes, place) => bytes === size.messages[place]);
-    if (!goesOn) this.#highest.delete(sessionId);
+    if (!goesOn) this.#highest.delete(session);
     // Thoughts leave the count with the user's next word, and it falls although all is read.
     if (size.hasThoughts) return;
-    const highest = this.#highest.get(sessionId);
-    if (!highest || tokens > highest.tokens) this.#highest.set(sessionId, { tokens, followers: 0 });
+    const highest = this.#highest.get(session);
+    if (!highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
     else if (++highest.followers >= 3 && this.#knownFrom !== "its service") {
       this.#lower(highest.tokens, "a count that stood still");
     }
   }
 
-  #refusedOf({ turnId, sessionId }: Asker) {
-    const refused = this.#refused.get(sessionId);
+  #refusedOf({ turnId, outputFolder }: Asker) {
+    const refused = this.#refused.get(outputFolder);
     return refused?.turnId === turnId ? refused : undefined;
   }
 
@@ -96,8 +96,8 @@ export class ContextWindow {
     if (tokens < this.#limit) [this.#limit, this.#knownFrom] = [tokens, knownFrom];
   }
 
-  #tokensOf({ sessionId }: Asker, { bytes, hasThoughts }: RequestSize): number {
-    const counted = this.#counted.get(sessionId);
+  #tokensOf({ outputFolder }: Asker, { bytes, hasThoughts }: RequestSize): number {
+    const counted = this.#counted.get(outputFolder);
     const { tokensPerByte = USUAL_TOKENS_PER_BYTE } = counted ?? {};
     // Whether its thoughts are read, only the service's own count tells.
     const known = hasThoughts && counted?.size.hasThoughts ? counted : undefined;
