@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption, z } from "@korvane/protocol";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
@@ -56,7 +57,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   defineTool({
     name: "spawn_agent",
     description:
-      "Hands a task to a sub-agent, and returns its answer and the folder of its files. Several run side by side.",
+      "Hands a task to a sub-agent, and returns its answer and the folder of its files, if any. Several run side by side.",
     needsMainSession: true,
     args: openRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),
     prepare: ({ description, prompt = description }, { toolCallId, runChild }) => ({
@@ -68,7 +69,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
         return {
           ok,
           sessionId,
-          data: { status, content: answer, folder },
+          data: { status, content: answer, ...(existsSync(folder) && { folder }) },
           ...(!ok && { errorText: answer || status, note: NOTES.failed }),
         };
       },
