@@ -8,7 +8,7 @@ import { PNG } from "pngjs";
 import { expect, test } from "vitest";
 import { writeScriptedWorkbook } from "../src/renderer/pages/file-preview/spreadsheet/worker/workbook.fixture.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { MESSAGE_FIELD } from "./composerInWindow.ts";
+import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilShown } from "./onScreen.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -136,6 +136,13 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   await openFile(app, "价格.pdf");
   await expect.poll(() => strokesInView(page)).toBeGreaterThan(2);
   await expect.poll(() => topOfPages(page)).toBe(leftAt);
+
+  await openFile(app, "book.xlsx");
+  await expect.poll(() => topLeftCell(page)).toBe("order 1000/10");
+  orders.K1001.v = "Changed by a turn";
+  writeFileSync(join(home, "book.xlsx"), write(book, { type: "buffer" }));
+  await sendFromComposer(page, "hello");
+  await expect.poll(() => topLeftCell(page), { timeout: 15_000 }).toBe("Changed by a turn");
 });
 
 test("a picture is turned and copied, a report runs without reading other files, and Word files show or say why not", async () => {
@@ -173,6 +180,14 @@ test("a picture is turned and copied, a report runs without reading other files,
   );
   await openFile(app, "report.html");
   await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined,refused");
+
+  writeFileSync(join(home, "chart.png"), PNG.sync.write(new PNG({ width: 90, height: 50 })));
+  writeFileSync(join(home, "report.md"), "![Chart](chart.png)");
+  for (const name of ["chart.png", "report.md"]) {
+    await openFile(app, name);
+    const widthOf = (viewer: string) => document.querySelector<HTMLImageElement>(`${viewer} img`)?.naturalWidth;
+    await expect.poll(() => page.evaluate(widthOf, VIEWER)).toBe(90);
+  }
 
   const paragraph = (content: string) => `<w:p>${content}</w:p>`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;

@@ -4,6 +4,7 @@ import { type ComponentProps, type MouseEvent, useState } from "react";
 import en from "#resources/i18n/more/en/markdown.json";
 import zhCN from "#resources/i18n/more/zh-CN/markdown.json";
 import { parseUrl } from "#shared/parseUrl.ts";
+import { useOwnAddress } from "../files/useOwnAddress.ts";
 import { useTexts, useTranslation } from "../i18n/useTranslation.ts";
 import { isOwnService } from "./isOwnService.ts";
 
@@ -26,7 +27,7 @@ export function MarkdownImage({ src = "", localSrc, alt = "", title, width, heig
   const { t: chatText } = useTranslation("chat");
   const [allowedSrc, setAllowedSrc] = useState<string>();
   const [brokenSrc, setBrokenSrc] = useState<string>();
-  const url = parseUrl(localSrc ?? src);
+  const url = parseUrl(useOwnAddress(localSrc) ?? src);
 
   if (!url || src === brokenSrc || !(localSrc || ["http:", "https:", "data:"].includes(url.protocol))) {
     return (

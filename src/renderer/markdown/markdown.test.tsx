@@ -41,6 +41,21 @@ test("a star between the numbers of a size stays, and others emphasize", () => {
   expect(container).toHaveTextContent("Sizes: 10*20*30cm，10厘米*20厘米, the nth, 2 A4");
 });
 
+test("a path with spaces is a link, and a remark in brackets isn't", async () => {
+  const openFile = vi.fn();
+  const text =
+    "See [`Report`, new](/home/Ann Lee/12月 报告 #1 (100%).xlsx), ![Chart](/home/Ann Lee/a.png) [1](see page 2.5) `[a](b c.md)`";
+  const { container } = render(
+    <LinkedFileOpener value={openFile}>
+      <ChatMarkdown>{text}</ChatMarkdown>
+    </LinkedFileOpener>,
+  );
+  expect(container).toHaveTextContent("See Report, new, [1](see page 2.5) [a](b c.md)");
+  expect(screen.getByRole("img", { name: "Chart" })).toBeInTheDocument();
+  await userEvent.click(screen.getByRole("link"));
+  expect(openFile.mock.calls).toEqual([["/home/Ann Lee/12月 报告 #1 (100%).xlsx"]]);
+});
+
 test("a link asks first, and stays open when the system refuses it", async () => {
   const shell = { openFile: vi.fn(async () => "No application"), openExternal: vi.fn(async () => {}) };
   vi.stubGlobal("authAPI", {});
@@ -94,7 +109,7 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
     ["/home/u/Downloads/a.csv"],
   ]);
   expect(screen.queryByRole("dialog")).toBeNull();
-  expect(screen.getAllByRole<HTMLImageElement>("img", { name: "Chart" })[0]?.src).toMatch(/\/home\/u\/chart\.png$/);
+  expect(screen.getAllByRole<HTMLImageElement>("img", { name: "Chart" })[0]?.src).toMatch(/\/home\/u\/chart\.png\?/);
 });
 
 test("an address in quotation marks is linked without them", () => {

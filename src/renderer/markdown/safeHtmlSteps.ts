@@ -1,5 +1,6 @@
 import { defaultRehypePlugins, type StreamdownProps } from "streamdown";
 import { endLinksAtQuotes } from "./endLinksAtQuotes.ts";
+import { linksWithSpaces } from "./linksWithSpaces.ts";
 
 type HtmlSteps = NonNullable<StreamdownProps["rehypePlugins"]>;
 type Sanitizer = [
@@ -29,5 +30,5 @@ export function safeHtmlSteps(): HtmlSteps {
   // Given as an option, all that is allowed would be written out as the cache's key for every block that is drawn.
   const sanitizeOurWay = () => sanitize(ours);
   const { raw, undoubleClobberPrefix } = defaultRehypePlugins;
-  return [raw, sanitizeOurWay, undoubleClobberPrefix, endLinksAtQuotes] as HtmlSteps;
+  return [raw, linksWithSpaces, sanitizeOurWay, undoubleClobberPrefix, endLinksAtQuotes] as HtmlSteps;
 }

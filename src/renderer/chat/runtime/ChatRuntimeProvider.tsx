@@ -10,6 +10,7 @@ import {
   useMemo,
   useState,
 } from "react";
+import { useEndedTurns } from "../../files/useEndedTurns.ts";
 import { useChatTransport } from "./ChatProvider.tsx";
 import { applyRoutedEventToQueryCache } from "./queries/applyRoutedEventToQueryCache.ts";
 import { invalidateSnapshot } from "./queries/useChatSnapshot.ts";
@@ -70,6 +71,9 @@ function useListeningRegistry(): ChatRuntimeRegistry {
     const stops = [
       registry.listenTo(transport),
       registry.onRoutedEvent((envelope) => applyRoutedEventToQueryCache(queryClient, envelope)),
+      registry.onRoutedEvent(({ event }) => {
+        if (event.type === "TURN_FINALIZED") useEndedTurns.setState(({ count }) => ({ count: count + 1 }));
+      }),
       transport.onChatResync(({ sessionId }) => void invalidateSnapshot(queryClient, sessionId)),
     ];
     return () => {

@@ -1,5 +1,6 @@
-import { render, screen, waitFor } from "@testing-library/react";
+import { act, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { useEndedTurns } from "../../files/useEndedTurns.ts";
 import { buildTabInput } from "../../workbench/open/buildTabInput.ts";
 import { workspaceTabs } from "../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { FilePreviewPage } from "./FilePreviewPage.tsx";
@@ -27,6 +28,14 @@ test("a file that no tab can show is handed to the system once, and its tab clos
   expect(workspaceTabs().tabs).toHaveLength(1);
   await waitFor(() => expect(workspaceTabs().tabs).toEqual([]));
   expect(openFile.mock.calls).toEqual([[path]]);
+});
+
+test("a file that the agent's turn has changed is shown anew", async () => {
+  const names = ["old.pptx", "new.pptx"];
+  showTab(async () => ({ status: "not-found", path, fileName: names.shift() }));
+  await screen.findByText("404");
+  act(() => useEndedTurns.setState({ count: 1 }));
+  await waitFor(() => expect(names).toEqual([]));
 });
 
 test.each([

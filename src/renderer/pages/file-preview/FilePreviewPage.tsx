@@ -22,11 +22,12 @@ function PositionKeeper({ path, initialStat, refreshKey = 0, isActive = true }: 
   return isActive && <FilePreviewView path={path} startingStat={startingStat} positionsIn={positionsIn} />;
 }
 
-/** A new version gets a new cache, so that not even the last words of the old viewer reach it. */
-function keepPositionsOfOneVersion(): (version: string) => PreviewPositionCache {
-  let kept: { version: string; positions: PreviewPositionCache } | undefined;
-  return (version) => {
-    if (kept?.version !== version) kept = { version, positions: new Map() };
+/** Who comes back to a new version begins at its top. Who was reading as the file changed reads on. */
+function keepPositionsOfOneVersion(): (version: string, visit: string) => PreviewPositionCache {
+  let kept: { version: string; visit: string; positions: PreviewPositionCache } | undefined;
+  return (version, visit) => {
+    const isSame = kept?.version === version || kept?.visit === visit;
+    kept = { version, visit, positions: (isSame && kept?.positions) || new Map() };
     return kept.positions;
   };
 }

@@ -1,5 +1,6 @@
-import { Suspense } from "react";
+import { Suspense, useId } from "react";
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
+import { useEndedTurns } from "../../files/useEndedTurns.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { FilePreviewFailure } from "./FilePreviewFailure.tsx";
@@ -14,19 +15,24 @@ interface FilePreviewViewProps {
   path: string;
   /** Shown until the file has been looked at again. */
   startingStat: FilePreviewStat | undefined;
-  positionsIn(version: string): PreviewPositionCache;
+  positionsIn(version: string, visit: string): PreviewPositionCache;
 }
 
 const statFile = (path: string) => window.filePreviewAPI.stat(path);
 
 export function FilePreviewView({ path, startingStat, positionsIn }: FilePreviewViewProps) {
-  const answer = useAnswer(statFile, path);
+  const answer = useAnswer(
+    statFile,
+    path,
+    useEndedTurns(({ count }) => count),
+  );
+  const visit = useId();
   if (answer.state === "failed") return <FilePreviewFailure path={path} reason="notInspected" />;
   const stat = answer.state === "answered" ? answer.value : startingStat;
   if (!stat) return <OpeningPreview />;
 
   const version = versionOf(stat);
-  const positions = positionsIn(version);
+  const positions = positionsIn(version, visit);
   if (stat.status === "not-found") return <FileNotFound />;
   if (stat.openDisposition === "external" || stat.renderStrategy === "unsupported")
     return <HandOverToSystem path={stat.resolvedPath} tabPath={path} />;

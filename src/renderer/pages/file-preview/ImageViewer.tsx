@@ -5,6 +5,7 @@ import { MinusIcon } from "@phosphor-icons/react/Minus";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { round } from "es-toolkit";
 import { type MouseEvent, useEffect, useRef, useState } from "react";
+import { useOwnAddress } from "../../files/useOwnAddress.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
@@ -27,6 +28,7 @@ export function ImageViewer({ stat }: ViewerProps) {
   const [rotation, setRotation] = useState(0);
   const [isBroken, setBroken] = useState(false);
   const [menuAt, setMenuAt] = useState<{ x: number; y: number }>();
+  const url = useOwnAddress(loadable(stat.previewUrl));
 
   useEffect(() => {
     const area = areaRef.current;
@@ -60,7 +62,7 @@ export function ImageViewer({ stat }: ViewerProps) {
         onContextMenu={openMenu}
       >
         <img
-          src={loadable(stat.previewUrl)}
+          src={url}
           alt={stat.fileName}
           draggable={false}
           onError={() => setBroken(true)}

@@ -6,9 +6,13 @@ export type Answer<Value> =
   /** Without a message when what was thrown is no error. */
   | { state: "failed"; message: string | undefined };
 
-/** Asks once for each path, and drops an answer that comes too late. `ask` must stay the same function. */
-export function useAnswer<Value>(ask: (path: string) => Promise<Value>, path: string): Answer<Value> {
+/**
+ * Asks once for each path, and drops an answer that comes too late. `ask` must stay the same function. Another `occasion`
+ * to ask again leaves the last answer until the next one comes.
+ */
+export function useAnswer<Value>(ask: (path: string) => Promise<Value>, path: string, occasion = 0): Answer<Value> {
   const [last, setLast] = useState<{ path: string; answer: Answer<Value> }>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see `occasion`
   useEffect(() => {
     let isWanted = true;
     const keep = (answer: Answer<Value>) => isWanted && setLast({ path, answer });
@@ -19,6 +23,6 @@ export function useAnswer<Value>(ask: (path: string) => Promise<Value>, path: st
     return () => {
       isWanted = false;
     };
-  }, [ask, path]);
+  }, [ask, path, occasion]);
   return last?.path === path ? last.answer : { state: "waiting" };
 }

@@ -95,7 +95,7 @@ export class SessionSources {
 
   /** As it stands now: read or written in this very session since it was last changed. */
   hasSeenFile(path: string, modifiedAt: string): boolean {
-    return this.#read().ownCalls.some(({ data }) => data.path === path && data.modifiedAt === modifiedAt);
+    return this.#read().ownCalls.some(({ seenFiles }) => seenFiles[path] === modifiedAt);
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */
@@ -127,6 +127,7 @@ export class SessionSources {
     const { calls } = this.#read();
     if (this.#hasTypedAddress(address)) return "typed";
     if (!this.holdsOutsideText) return "ours";
+    if (this.#handedInPlaces().has(withoutScheme(address))) return "found";
     let isOwnIdea = false;
     for (const call of calls) {
       if (call.ok && call.address && withoutScheme(call.address) === withoutScheme(address)) return "found";
@@ -224,6 +225,11 @@ export class SessionSources {
 
   readonly #typedAddresses = once((): URL[] => typedAddressesIn(this.#typedTexts()));
   readonly #typedPlaces = once(() => new Set(this.#typedAddresses().map(withoutScheme)));
+
+  readonly #handedInPlaces = once(() => {
+    const texts = this.#read().requests.flatMap((request) => handedInWith(request) ?? []);
+    return new Set(addressesIn(texts).map(withoutScheme));
+  });
 
   #hasTypedAddress(address: URL): boolean {
     return this.#typedPlaces().has(withoutScheme(address));

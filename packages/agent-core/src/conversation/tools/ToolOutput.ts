@@ -9,6 +9,8 @@ export interface ToolOutput {
   truncated?: boolean;
   /** The child session of a `spawn_agent` call. */
   sessionId?: string;
+  /** What the call has shown or made of files, by path: when each was last changed. The model doesn't read that. */
+  seenFiles?: Record<string, string>;
   /** For the model: one of `NOTES`. */
   note?: string;
 }

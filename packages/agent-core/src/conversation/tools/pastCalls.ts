@@ -12,6 +12,7 @@ export interface PastCall {
   hasRun: boolean;
   ok: boolean;
   data: Record<string, unknown>;
+  seenFiles: Record<string, unknown>;
   /** By the user, who was asked. */
   isAllowed: boolean;
 }
@@ -39,9 +40,15 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
         address: url ?? undefined,
         hasRun: result !== undefined && status !== "cancelled",
         ok: result?.ok ?? false,
-        data: isPlainObject(result?.output) && isPlainObject(result.output.data) ? result.output.data : {},
+        data: recordIn(result?.output, "data"),
+        seenFiles: recordIn(result?.output, "seenFiles"),
         isAllowed: allowed.has(toolCallId),
       },
     ];
   });
+}
+
+function recordIn(output: unknown, name: string): Record<string, unknown> {
+  const value = isPlainObject(output) ? output[name] : undefined;
+  return isPlainObject(value) ? value : {};
 }

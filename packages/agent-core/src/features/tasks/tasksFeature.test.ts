@@ -628,7 +628,7 @@ test("the lists filter and page, and deleting a task removes its runs", async ()
 });
 
 test("a task made in a chat is reported, and its runs have the request's skills, files and project", async () => {
-  const { agent, home, window, runNow, get } = await agentWithTasks();
+  const { agent, home, window, runNow, get, expectRuns } = await agentWithTasks();
   writeSkill(join(companyFolderIn(home), "skills", "personal"), "prices");
   const project = { projectId: "p", projectName: "Shop", projectPath: freshHome(), bindingMode: "explicit" as const };
   const files = [{ name: "prices.csv", path: join(project.projectPath, "prices.csv") }];
@@ -657,6 +657,8 @@ test("a task made in a chat is reported, and its runs have the request's skills,
   expect(await window.control("cronTask", "assistRequestTemplateFromSession", { sessionId, prompt })).toMatchObject({
     data: { requestTemplate: (await get(id)).requestTemplate },
   });
+  // Two at once would be one too many.
+  await expectRuns(id, { status: "success" });
   await rm(project.projectPath, { recursive: true });
   expect(await runNow(id)).toMatchObject({ status: "startup_failed", error: expect.stringContaining("Shop") });
 

@@ -23,7 +23,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   defineTool({
     name: "request_user_waiting",
     resultOrigin: ({ answers }) =>
-      Array.isArray(answers) && answers.some(({ isPasted }) => isPasted) ? "mixed" : "ours",
+      Array.isArray(answers) && answers.some(({ isPasted }) => isPasted) ? "found" : "ours",
     description: "Asks the user one or more questions, and waits for the answers.",
     needsMainSession: true,
     args: openRecord({ cards: z.array(QuestionCard).min(1) }),

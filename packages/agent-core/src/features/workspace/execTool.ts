@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { nonBlankText, openRecord, z } from "@korvane/protocol";
@@ -51,13 +52,20 @@ export const execTool = (): Tool =>
   });
 
 async function carryOut({ command, connects }: Args, scope: ToolScope): Promise<WorkResult> {
-  const { run, workspace: cwd, outputFolder } = scope;
+  const { run, workspace: cwd, outputFolder, sources } = scope;
   await mkdir(outputFolder, { recursive: true });
-  const before = await versionsOfFilesIn(outputFolder);
+  const before = await filesIn(outputFolder);
   const starter = connects ? [] : (closedOff() ?? []);
   const { leftRunning, ...outcome } = await runCommand(command, { cwd, signal: run.signal, starter });
-  const after = await versionsOfFilesIn(outputFolder);
-  const files = [...after.keys()].filter((path) => after.get(path) !== before.get(path));
+  const changed = [...(await filesIn(outputFolder))].filter(([path, { mtimeMs, size }]) => {
+    const old = before.get(path);
+    return old?.mtimeMs !== mtimeMs || old.size !== size;
+  });
+  // What others had changed in a file before stays unseen.
+  const seen = changed.filter(([path]) => {
+    const old = before.get(path);
+    return !old || sources.hasSeenFile(path, old.mtime.toISOString());
+  });
   const ok = outcome.exitCode === 0;
   const wasStopped = outcome.timedOut || outcome.exitCode === null;
   const notes = [
@@ -67,7 +75,8 @@ async function carryOut({ command, connects }: Args, scope: ToolScope): Promise<
   return {
     ok,
     data: { ...(starter.length > 0 && { offline: RAN_OFFLINE }), command, ...outcome },
-    files,
+    seenFiles: Object.fromEntries(seen.map(([path, { mtime }]) => [path, mtime.toISOString()])),
+    files: changed.map(([path]) => path),
     ...(!ok && { errorText: failureOf(outcome) }),
     ...(notes.length > 0 && { note: notes.join(" ") }),
   };
@@ -106,12 +115,12 @@ function failureOf({ exitCode, timedOut }: Pick<CommandOutcome, "exitCode" | "ti
 }
 
 /** Only the folder's own files: a command may unpack thousands below it, and those aren't for the user. */
-async function versionsOfFilesIn(folder: string): Promise<Map<string, string>> {
-  const versions = new Map<string, string>();
+async function filesIn(folder: string): Promise<Map<string, Stats>> {
+  const files = new Map<string, Stats>();
   // The command may have removed the folder, and has run all the same.
   for (const name of await readdir(folder).catch(() => [])) {
     const stats = await stat(join(folder, name)).catch(() => undefined);
-    if (stats?.isFile()) versions.set(join(folder, name), `${stats.mtimeMs} ${stats.size}`);
+    if (stats?.isFile()) files.set(join(folder, name), stats);
   }
-  return versions;
+  return files;
 }

@@ -106,7 +106,8 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
   const { readWorkbook } = run.services.surroundings;
   const stats = await stat(path);
   if (!stats.isFile()) throw new Error(`${path} is not a file.`);
-  const known = { path, sizeBytes: stats.size, modifiedAt: stats.mtime.toISOString() };
+  const known = { path, sizeBytes: stats.size };
+  const seenFiles = { [path]: stats.mtime.toISOString() };
   const file = await open(path);
   try {
     const bytes = await bytesAt(file, offset, most + 1);
@@ -120,14 +121,16 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
       return {
         ok: true,
         data: { ...known, kind: "workbook", ...cells, ...rest },
+        seenFiles,
         shownAs: "key-value",
       };
     }
-    if (kind !== "text") return { ok: true, data: { ...known, kind }, shownAs: "key-value" };
+    if (kind !== "text") return { ok: true, data: { ...known, kind }, seenFiles, shownAs: "key-value" };
     const truncated = bytes.length > most;
     const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);
     const data = { ...known, kind, ...encodingTold(encoding), content, truncated };
-    return { ok: true, data: truncated ? { ...data, nextOffset: offset + length } : data, shownAs: "key-value" };
+    const told = truncated ? { ...data, nextOffset: offset + length } : data;
+    return { ok: true, data: told, seenFiles, shownAs: "key-value" };
   } finally {
     await file.close();
   }
@@ -162,10 +165,10 @@ async function edit(path: string, oldText: string, newText: string, scope: ToolS
   const text = new TextDecoder(encodingOf(before), { fatal: true, ignoreBOM: true }).decode(before);
   const pieces = text.split(oldText);
   if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
-  const { data, ...written } = await write(path, encodeLike(before, pieces.join(newText), path));
+  const { data, seenFiles, ...written } = await write(path, encodeLike(before, pieces.join(newText), path));
+  const { created, bytesWritten, ...told } = data;
   // What others have changed elsewhere in the file stays unseen.
-  const { created, bytesWritten, modifiedAt, ...told } = data;
-  return { ...written, data: { ...told, replacements: 1, ...(isSeen && { modifiedAt }) } };
+  return { ...written, data: { ...told, replacements: 1 }, ...(isSeen && { seenFiles }) };
 }
 
 /** The user or a program may have changed the file since the session saw it, and a write replaces all of it. */
@@ -189,9 +192,10 @@ async function write(path: string, bytes: Uint8Array, isText = true) {
   const target = realPathOf(path);
   const before = await stat(target).catch(() => undefined);
   await replaceFile(target, bytes, { mode: before?.mode });
-  const known = { path, ...(isText && encodingTold(encodingOf(bytes))) };
-  const data = { ...known, created: !before, bytesWritten: bytes.length, modifiedAt: await timeOf(target) };
-  return { ok: true, data, files: [path], shownAs: "key-value" } satisfies WorkResult;
+  const told = { path, ...(isText && encodingTold(encodingOf(bytes))) };
+  const data = { ...told, created: !before, bytesWritten: bytes.length };
+  const seenFiles = { [path]: await timeOf(target) };
+  return { ok: true, data, seenFiles, files: [path], shownAs: "key-value" } satisfies WorkResult;
 }
 
 const encodingTold = (encoding: TextEncoding) => encoding !== "utf-8" && { encoding };

@@ -313,17 +313,21 @@ test.skipIf(process.platform === "win32")(
     vi.stubEnv("KORVANE_HTTP_BEARER_TOKEN", "secret");
     onTestFinished(() => void vi.unstubAllEnvs());
     const { window } = await signedInAgent({
-      model: modelCalling([
-        "exec",
-        // The last word is in GBK, as out of a shop's table.
-        {
-          command: `echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2; printf '\\265\\352\\306\\314'; exit 2`,
-        },
-      ]),
+      model: modelCalling(
+        [
+          "exec",
+          // The last word is in GBK, as out of a shop's table.
+          {
+            command: `echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2; printf '\\265\\352\\306\\314'; exit 2`,
+          },
+        ],
+        ["write", { path: "out.txt", content: "What the agent's own command has made needn't be read" }],
+      ),
     });
     const { sessionId } = await window.answer(await window.run("go"));
     expect(outputsIn(window)).toMatchObject([
       { ok: false, note: NOTES.ended, data: { exitCode: 2, stdout: "[]\n店铺", stderr: "careful\n" } },
+      { ok: true },
     ]);
     expect((await window.snapshot(sessionId)).messages.at(-1)?.metadata).toMatchObject({
       turnArtifacts: [{ fileName: "out.txt" }],

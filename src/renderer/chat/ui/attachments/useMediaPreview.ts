@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { lookupFileType, mediaKindOf } from "../../../files/lookupFileType.ts";
+import { useOwnAddress } from "../../../files/useOwnAddress.ts";
 import { useBuildLocalFileUrl, useBuildLocalVideoThumbnailUrl } from "../../runtime/ChatProvider.tsx";
 
 export interface LocalFile {
@@ -14,7 +15,7 @@ export function useMediaPreview({ fileName, mimeType, path }: LocalFile) {
   const [failedUrl, setFailedUrl] = useState<string>();
   const presentation = lookupFileType(fileName, mimeType);
   const mediaKind = mediaKindOf(presentation);
-  const previewUrl = path && mediaKind ? builders[mediaKind]?.(path) : undefined;
+  const previewUrl = useOwnAddress(path && mediaKind ? builders[mediaKind]?.(path) : undefined);
   return {
     presentation,
     mediaKind,

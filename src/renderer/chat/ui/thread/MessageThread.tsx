@@ -1,6 +1,7 @@
 import type { RecommendationItem } from "@korvane/protocol";
 import { compact, isEqual } from "es-toolkit";
 import { memo, type ReactNode, useEffect, useMemo, useRef } from "react";
+import { PicturesOf } from "../../../files/useOwnAddress.ts";
 import { NamedFiles } from "../../../markdown/linkedFileContexts.ts";
 import type { UiMessage } from "../../runtime/messages/UiMessage.ts";
 import type { ModelRetryStatus, StreamConnectionStatus } from "../../runtime/state/ChatRuntimeState.ts";
@@ -65,7 +66,9 @@ export function MessageThread(props: MessageThreadProps) {
             <NamedFiles value={filePaths}>
               {rows.map(({ key, body, resultsOfTurnId, offersRecommendations }) => (
                 <div key={key} className="flex flex-col gap-2 empty:m-0">
-                  <RowBody body={body} onRetry={onRetry} />
+                  <PicturesOf value={key}>
+                    <RowBody body={body} onRetry={onRetry} />
+                  </PicturesOf>
                   {resultsOfTurnId && props.renderTurnActions?.(resultsOfTurnId)}
                   {offersRecommendations && recommendations && onRecommendationSelect && (
                     <RecommendedQueries recommendations={recommendations} onSelect={onRecommendationSelect} />

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { PicturesOf } from "../../../files/useOwnAddress.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { FilePreviewErrorState } from "../FilePreviewErrorState.tsx";
 import { OpeningPreview } from "../OpeningPreview.tsx";
@@ -16,12 +17,15 @@ const BLOCKS_PER_SCREEN = 50;
 
 export function MarkdownViewer({ stat }: ViewerProps) {
   const text = useAnswer(readPreviewText, stat.resolvedPath);
+  const [openedAt] = useState(() => String(Date.now()));
   if (text.state === "waiting") return null;
   if (text.state === "failed") return <MarkdownFailure />;
   return (
     <TextFileFrame stat={stat} truncated={text.value.truncated}>
       <DocumentPath value={stat.resolvedPath}>
-        <MarkdownDocument source={text.value.content} />
+        <PicturesOf value={openedAt}>
+          <MarkdownDocument source={text.value.content} />
+        </PicturesOf>
       </DocumentPath>
     </TextFileFrame>
   );
