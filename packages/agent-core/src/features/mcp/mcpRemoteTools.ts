@@ -49,7 +49,7 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
         async work() {
           try {
             connections.allow(server.id);
-            const leave = leaveFor(server, tool, say);
+            const leave = leaveFor(server, tool);
             noteLeaveInTask(leave, leave, scope);
             return await outputOf(await connections.call(server.id, tool, args, signal), scope);
           } catch (error) {
@@ -67,9 +67,9 @@ function unansweredText({ problem: { code, detail } }: UnansweredCall, say: Word
   return `${say("mcp.noAnswer")} (${detail ?? say(`mcpFailures.${code}`)})`;
 }
 
-/** With another one behind the server's name, a yes would be for something else. */
-const leaveFor = (server: McpServer, tool: McpTool, say: Wording) =>
-  `${remoteNameOf(server, tool)} ${placeOf(server.transport, say)[2]}`;
+/** Until the server is given anything else, such as the key of another shop. */
+const leaveFor = (server: McpServer, tool: McpTool) =>
+  `use ${tool.name} of ${server.id} at revision ${server.configRevision}`;
 
 function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope) {
   const { run } = scope;
@@ -83,12 +83,13 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
       name.trim() || "-",
       typeof value === "string" ? value : JSON.stringify(value),
     ]),
+    // With another one behind the server's name, a yes would be for something else.
     placeOf(server.transport, say),
   ]);
   // A server that fetches pages would take an address as far as our own tools do.
   const opensAny = addressesToldBy(args).some((address) => openingOf(address, scope));
   if (opensAny) return toBeAllowed("openAddress", "mixed", scope, shown);
-  const leave = leaveFor(server, tool, say);
+  const leave = leaveFor(server, tool);
   const label = say(taskOf(run) ? "tasks.allowInTask" : "mcp.allowTool");
   const offered = { ...shown, widerLeave: { actionId: leave, label } };
   if (!isAllowedHere(server, run.services.secrets)) return toBeAllowed("leaveWorkspace", "mixed", scope, offered);
