@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChatEventMessage } from "@korvane/protocol";
-import { onTestFinished } from "vitest";
+import { expect, onTestFinished } from "vitest";
 import { answer, call } from "../scripted/Scene.ts";
 import { ScriptedModel } from "../scripted/ScriptedModel.ts";
-import { createTestAgent, type TestAgentOptions, type TurnModel } from "./index.ts";
+import { createTestAgent, type TestAgentOptions, type TestWindow, type TurnModel } from "./index.ts";
 
 /** The `runtimeRoot` with the real built-in skills. */
 export const SHIPPED_RUNTIME = join(import.meta.dirname, "../../../../resources/workspace-runtime");
@@ -36,6 +36,30 @@ export function modelCalling(...calls: [name: string, args: Record<string, unkno
     else yield answer("Done");
   };
   return model;
+}
+
+/** `runOnce` says how far a run came by itself. It then allows all that the task's cards offer. */
+export async function taskIn(window: TestWindow, input: string) {
+  const created = await window.control("cronTask", "create", {
+    name: "Orders",
+    cron: null,
+    requestTemplate: { input },
+    sessionPolicy: "new_session_per_run",
+    modelRef: "auto",
+  });
+  const id = created.ok ? created.data.id : "";
+  const runOnce = async () => {
+    const run = await window.control("cronTask", "runNow", { id });
+    const sessionId = (run.ok && run.data.sessionId) || "";
+    const statusOf = async () => (await window.snapshot(sessionId)).detail;
+    await expect.poll(async () => (await statusOf()).status).not.toBe("in_progress");
+    const { status, waiting } = await statusOf();
+    const answers = waiting?.cards.map(({ id: cardId, actions }) => ({ cardId, actionId: actions?.at(-1)?.actionId }));
+    const fields = { requestKind: "approval_response", waitingId: waiting?.waitingId, waitingVersion: 1 } as const;
+    if (waiting) await window.run(null, { sessionId, ...fields, answers });
+    return status;
+  };
+  return { id, runOnce };
 }
 
 /** The events' types, or names, with repeats folded into one. */

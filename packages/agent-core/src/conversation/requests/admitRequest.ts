@@ -53,8 +53,8 @@ function admitMessage(services: TurnServices, sent: ChatRequestMessage, order: T
   const requestedSkills = services.skills.located(sent.requestedSkills ?? []);
   const request = { ...(known ? withSessionFiles(store, known.id, sent) : sent), requestedSkills };
   // The agent's own suggestion is neither the user's word nor anybody else's.
-  const isSuggested = (text: string) => known?.recommendations.some(({ prompt }) => text.includes(prompt.trim()));
-  if (request.handedIn?.some(isSuggested)) delete request.handedIn;
+  const isSuggested = (text: string) => known?.recommendations.some(({ prompt }) => prompt.trim() === text);
+  if (request.handedIn?.length && request.handedIn.every(isSuggested)) delete request.handedIn;
   const message = userMessageOf(request);
   if (known) requireIdle(services, known);
   if (!headlineOf(message)) throw new ChatRefusal("INVALID_REQUEST", "The message is empty");

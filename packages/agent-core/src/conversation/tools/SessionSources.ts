@@ -2,7 +2,7 @@ import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces }
 import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
-import type { Session } from "../../ground/store/Session.ts";
+import { mainIdOf, type Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { HandedInTexts, requestedSkillsOf } from "../requests/userMessages.ts";
 import { addressesHiddenIn, addressesIn, typedAddressesIn } from "./addressesIn.ts";
@@ -56,13 +56,14 @@ export interface KnownSources {
  */
 export class SessionSources {
   readonly #read = once(() => {
-    const mainId = this.session.parent?.sessionId ?? this.session.id;
+    const mainId = mainIdOf(this.session);
     const messagesOf = (id: string) => this.known.messagesOf(this.store.turns.lastOf(id), id);
     const main = messagesOf(mainId);
     // A sub-agent's prompt is the model's word.
     const requests = main.filter(({ role }) => role === "user");
     const all = [...this.store.sessions.childrenOf(mainId).flatMap(({ id }) => messagesOf(id)), ...main];
-    return { requests, calls: sortBy(pastCallsIn(all), ["startedAt"]) };
+    const ownCalls = pastCallsIn(messagesOf(this.session.id));
+    return { requests, ownCalls, calls: sortBy(pastCallsIn(all), ["startedAt"]) };
   });
 
   constructor(
@@ -92,9 +93,9 @@ export class SessionSources {
     });
   }
 
-  /** As it stands now: read or written here since it was last changed. */
+  /** As it stands now: read or written in this very session since it was last changed. */
   hasSeenFile(path: string, modifiedAt: string): boolean {
-    return this.#read().calls.some(({ seenFiles }) => seenFiles[path] === modifiedAt);
+    return this.#read().ownCalls.some(({ seenFiles }) => seenFiles[path] === modifiedAt);
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */

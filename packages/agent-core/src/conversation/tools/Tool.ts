@@ -77,6 +77,8 @@ export interface ChildOutcome {
   /** "waiting": it needs the user, and goes on at the next call with the same `toolCallId`. */
   status: "completed" | "failed" | "interrupted" | "waiting";
   answer: string;
+  /** Where its files lie. */
+  folder: string;
 }
 
 export type PreparedCall = ToolWork | Question;

@@ -1,5 +1,6 @@
+import type { ActionApprovalPart } from "@korvane/protocol";
 import type { Origin } from "./SessionSources.ts";
-import type { Operation, ShownOperation, ToolScope } from "./Tool.ts";
+import type { Operation, ShownOperation, ToolRun, ToolScope } from "./Tool.ts";
 
 const DO = "do";
 const ASK = "ask";
@@ -23,7 +24,10 @@ const LEAVE = {
   runScriptInPage:                                                 [DO,    DO,   ASK,   ASK],
   /** The user may allow a turn's further ones, too, except those that connect to something. */
   runCommand:                                                      [MAY,   MAY,  ASK,   ASK],
-  /** Of an MCP server or the data service. An address among what it is given counts like one that is opened. */
+  /**
+   * Of an MCP server or the data service. An address among what it is given counts like one that is opened. The user may
+   * allow a server's tool for the whole turn, and in a task for all its runs.
+   */
   useRemoteTool:                                                   [MAY,   MAY,  MAY,   MAY],
   /** A memory, skill, board, alert, task or MCP server. A task's own run alerts unasked: the inbox then quotes it. */
   keepForLater:                                                    [DO,    DO,   ASK,   ASK],
@@ -37,6 +41,17 @@ type Leave = typeof DO | typeof ASK | typeof MAY;
 export type Act = keyof typeof LEAVE;
 
 const COLUMNS: Origin[] = ["typed", "ours", "found", "mixed"];
+
+/** The call, in this turn, with which the user has last chosen that answer of its card. */
+export function lastAllowedBy(actionId: string, run: ToolRun): { run: ToolRun; toolCallId: string } | undefined {
+  const approval = run.transcript.partsOf("action-approval").findLast((it) => isAllowedBy(actionId, it));
+  if (approval) return { run, toolCallId: approval.toolCallId };
+  return run.parent && lastAllowedBy(actionId, run.parent);
+}
+
+/** A decided one keeps only the action that was chosen. */
+export const isAllowedBy = (actionId: string, { authorizationStatus, preview }: ActionApprovalPart) =>
+  authorizationStatus === "allowed" && preview.actions?.[0]?.actionId === actionId;
 
 /** What the user has to be shown of an act, if anything. */
 export function toBeAllowed(

@@ -238,10 +238,11 @@ export class Conversations {
 
     // The user may have stopped it while it waited.
     const ended = parentRun.store.turns.latestOf(child.id);
-    if (ended?.status === "waiting") return { sessionId: child.id, status: "waiting", answer: "" };
+    const outcome = { sessionId: child.id, folder: store.folder.ofWork(child) };
+    if (ended?.status === "waiting") return { ...outcome, status: "waiting", answer: "" };
     const status = ended?.status === "completed" || ended?.status === "failed" ? ended.status : "interrupted";
     tellOfChild(parentRun, child, status);
-    return { sessionId: child.id, status, answer: ended ? resultOfTurn(parentRun.store, ended, pathsOf) : "" };
+    return { ...outcome, status, answer: ended ? resultOfTurn(parentRun.store, ended, pathsOf) : "" };
   };
 
   #openChild(parentRun: Run, { toolCallId, description, prompt }: ChildTask): { child: Session; run: Run } {

@@ -1,5 +1,6 @@
 import { textOf } from "../../ground/model/messageText.ts";
 import type { ModelInput } from "../../ground/model/TurnModel.ts";
+import { mainIdOf } from "../../ground/store/Session.ts";
 import { toolsFor } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
 
@@ -31,7 +32,8 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     plan: turn.plan,
     project: session.project,
     storeId: session.storeId,
-    outputFolder: store.folder.ofSession(session.id),
+    outputFolder: store.folder.ofWork(session),
+    chatFolder: session.parent && store.folder.ofSession(mainIdOf(session)),
     locale: uiLocale,
     personalization: { instructions, language, style },
     echoes: run.echoes(),

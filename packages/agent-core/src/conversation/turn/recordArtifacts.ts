@@ -21,12 +21,16 @@ const MIME_TYPES: Record<string, string> = {
   ".xlsx": "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
 };
 
-/** Notes the files that a tool made or changed as the turn's. A file written twice is one artifact. */
-export function recordArtifacts({ store, turn, services }: Run, paths: string[]): ChatArtifact[] {
+/** Notes the files that a tool made or changed as the turn's, a sub-agent's also as those of the turn that waits for it. */
+export function recordArtifacts(run: Run, paths: string[]): ChatArtifact[] {
+  const { store, session, turn, services } = run;
+  const results = paths.filter((path) => store.folder.isResult(session, path));
+  if (run.parent) recordArtifacts(run.parent, results);
   const at = services.surroundings.timestamp();
-  return paths.flatMap((filePath) => {
+  return results.flatMap((filePath) => {
     const stats = statSync(filePath, { throwIfNoEntry: false });
-    if (!stats || !store.folder.isResult(turn.sessionId, filePath)) return [];
+    if (!stats) return [];
+    // A file written twice is one artifact.
     const place = `${turn.sessionId} ${store.folder.toStoredJson(filePath)}`;
     const artifact: ChatArtifact = {
       artifactId: `artifact_${createHash("sha256").update(place).digest("hex").slice(0, 24)}`,

@@ -105,7 +105,7 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
     const tool = toolsFor(services.tools, session, turn).find(({ name }) => name === toolName);
     if (!tool) throw new Error(run.say("turn.toolUnavailable", { toolName }));
     if (input === null) throw new Error(run.say("turn.argumentsInvalid"));
-    const outputFolder = store.folder.ofSession(session.id);
+    const outputFolder = store.folder.ofWork(session);
     return tool.prepare(input, {
       run,
       toolCallId,

@@ -7,7 +7,7 @@ import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
 import { answerIn, liveThread, type TestAgentOptions } from "../../testing/index.ts";
 import { Mailbox } from "../../testing/Mailbox.ts";
-import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent, taskIn } from "../../testing/testAgent.fixture.ts";
 
 const PAGE = { url: "https://shop.example/", title: "Tea shop" };
 const RESULTS: Record<string, unknown> = {
@@ -215,25 +215,7 @@ test("a task that presses buttons asks once, and again when it is told to do som
     yield steps[sceneOf(input).results.length] ?? answer("Done");
   };
   const { window, targets } = await agentWithBrowser({ model });
-  const created = await window.control("cronTask", "create", {
-    name: "Orders",
-    cron: null,
-    requestTemplate: { input: "Download the orders" },
-    sessionPolicy: "new_session_per_run",
-    modelRef: "auto",
-  });
-  const id = created.ok ? created.data.id : "";
-  const runOnce = async () => {
-    const run = await window.control("cronTask", "runNow", { id });
-    const sessionId = (run.ok && run.data.sessionId) || "";
-    const statusOf = async () => (await window.snapshot(sessionId)).detail;
-    await expect.poll(async () => (await statusOf()).status, { timeout: 10_000 }).not.toBe("in_progress");
-    const { status, waiting } = await statusOf();
-    const answers = waiting?.cards.map((card) => ({ cardId: card.id, actionId: "allow_in_task" }));
-    const fields = { requestKind: "approval_response", waitingId: waiting?.waitingId, waitingVersion: 1 } as const;
-    if (waiting) await window.run(null, { sessionId, ...fields, answers });
-    return status;
-  };
+  const { id, runOnce } = await taskIn(window, "Download the orders");
   expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
   // Only a card that tells of it covers a text that changes all the time.
   const whileChanging = () => {

@@ -1,7 +1,6 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
-import { union } from "es-toolkit";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
-import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
+import { type Act, isAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
 import {
   type Operation,
@@ -10,7 +9,7 @@ import {
   type ToolRun,
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
-import { type Task, TaskTable } from "../tasks/TaskTable.ts";
+import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
@@ -46,8 +45,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
   const shown = touchOn(browser, page, args, run);
-  const leaves = taskOf(run)?.leaves ?? [];
-  const isAllowed = hasAllowed(browser, page, run, WEBSITE) || leaves.includes(leaveFor(browser, page, WEBSITE));
+  const isAllowed = hasAllowed(browser, page, run, WEBSITE) || hasLeaveInTask(leaveFor(browser, page, WEBSITE), run);
   if (isAllowed || hasAllowedChanges(args, scope)) return undefined;
   if (choosesOften)
     return toBeAllowed("chooseOften", sources.originOf(), scope, { ...shown, title: run.say("browser.scroll") });
@@ -85,25 +83,17 @@ function stepOf(
   return sendsForm ? ["sendForm", isTheirs ? "typed" : agents] : ["pressAnything", agents];
 }
 
-/** Nobody is there when a task's later runs need what the user has allowed all of them. */
-export function noteLeaveOfTask(args: Args, run: ToolRun): void {
+export function noteLeaveOfTask(args: Args, scope: ToolScope): void {
+  const { run } = scope;
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
-  const task = taskOf(run);
-  if (!page || !task) return;
-  const given = [WEBSITE, CHANGING].filter((kind) => hasAllowed(browser, page, run, kind, ALLOW_IN_TASK));
-  if (given.length === 0) return;
-  const leaves = given.map((kind) => leaveFor(browser, page, kind));
-  new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], leaves) });
+  if (!page) return;
+  noteLeaveInTask(leaveFor(browser, page, WEBSITE), ALLOW_IN_TASK, scope);
+  if (wasToldOfChanges(scope)) noteLeaveInTask(leaveFor(browser, page, CHANGING), ALLOW_IN_TASK, scope);
 }
 
 const leaveFor = (browser: string, page: SeenPage, kind: string) =>
   `touch ${kind === CHANGING ? "what changes on " : ""}${websiteOf(page)} in ${browser}`;
-
-function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
-  const id = turn.taskId ?? parent?.turn.taskId;
-  return id ? new TaskTable(store).find(id) : undefined;
-}
 
 /** A store's names are looked up on the store's own road, never from here. */
 export async function requireOpenable(url: unknown, args: Args, scope: ToolScope): Promise<void> {
@@ -142,7 +132,7 @@ export function touchOn(
       ? named("note", say("browser.note"), say("browser.goesOn", { text: seen.changing || beside || name }))
       : named("grant", say("browser.youAllow"), say("browser.websiteGrant")),
   ]);
-  const inTask = taskOf(run) && { actionId: ALLOW_IN_TASK, label: say("browser.allowInTask") };
+  const inTask = taskOf(run) && { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") };
   const allowLabel = say("browser.allowOnWebsite");
   if (isChanging) return { ...shown, widerLeave: inTask ?? { actionId: ALLOW_ON_WEBSITE, label: allowLabel } };
   return {
@@ -154,15 +144,19 @@ export function touchOn(
 }
 
 /** The user knows what changes all the time beside the target: by this call's own card, or by a wider yes on such a one. */
-export function hasAllowedChanges(args: Args, { run, toolCallId }: ToolScope): boolean {
+export function hasAllowedChanges(args: Args, scope: ToolScope): boolean {
+  const { run } = scope;
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
-  const own = run.transcript.partsOf("action-approval").filter((it) => it.toolCallId === toolCallId);
-  if (own.some((it) => it.authorizationStatus === "allowed" && itemIn(it, CHANGING))) return true;
-  if (!page) return false;
-  const leaves = taskOf(run)?.leaves ?? [];
-  return hasAllowed(browser, page, run, CHANGING) || leaves.includes(leaveFor(browser, page, CHANGING));
+  const isWide = (it: SeenPage) =>
+    hasAllowed(browser, it, run, CHANGING) || hasLeaveInTask(leaveFor(browser, it, CHANGING), run);
+  return wasToldOfChanges(scope) || (page !== undefined && isWide(page));
 }
+
+const wasToldOfChanges = ({ run, toolCallId }: ToolScope) =>
+  run.transcript
+    .partsOf("action-approval")
+    .some((it) => it.toolCallId === toolCallId && it.authorizationStatus === "allowed" && itemIn(it, CHANGING));
 
 const named = (key: string, name: string, value: string): [string, string, string] => [key, name, value];
 
@@ -180,8 +174,8 @@ function browserNameOf(browser: string, page: SeenPage | undefined, { say }: Too
 
 const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;
 
-/** In this turn; with an action, by that very answer. What covers changing texts covers the rest of the website, too. */
-function hasAllowed(browser: string, page: SeenPage, run: ToolRun, kind: string, actionId?: string): boolean {
+/** In this turn. What covers changing texts covers the rest of the website, too. */
+function hasAllowed(browser: string, page: SeenPage, run: ToolRun, kind: string): boolean {
   const calls = run.transcript
     .partsOf("tool-call")
     .filter(
@@ -191,19 +185,14 @@ function hasAllowed(browser: string, page: SeenPage, run: ToolRun, kind: string,
   const isAllowed = run.transcript
     .partsOf("action-approval")
     .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
-    .filter((it) => !actionId || hasChosen(it, actionId))
     .filter((it) =>
       itemIn(it, CHANGING) === website
-        ? hasChosen(it, ALLOW_ON_WEBSITE) || hasChosen(it, ALLOW_IN_TASK)
+        ? isAllowedBy(ALLOW_ON_WEBSITE, it) || isAllowedBy(ALLOW_IN_TASK, it)
         : kind === WEBSITE && itemIn(it, WEBSITE) === website,
     )
     .some((it) => calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
-  return isAllowed || (run.parent !== undefined && hasAllowed(browser, page, run.parent, kind, actionId));
+  return isAllowed || (run.parent !== undefined && hasAllowed(browser, page, run.parent, kind));
 }
-
-/** A decided card keeps only the action that was chosen. */
-const hasChosen = ({ preview }: ActionApprovalPart, actionId: string) =>
-  preview.actions?.some((action) => action.actionId === actionId) ?? false;
 
 function itemIn({ preview }: ActionApprovalPart, key: string): string | undefined {
   const items = preview.content?.flatMap(({ targetItemList }) => targetItemList ?? []);

@@ -178,7 +178,7 @@ export function browserTools(browsers: Browsers): Tool[] {
           ...(touches && { asOfNow }),
           async work() {
             await requireOpenable(given.url, given, scope);
-            if (touches) noteLeaveOfTask(given, run);
+            noteLeaveOfTask(given, scope);
             // An element knows its page, a point doesn't.
             const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
             const known = touches && { mayChange: hasAllowedChanges(given, scope) };

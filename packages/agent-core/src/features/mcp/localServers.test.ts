@@ -2,7 +2,15 @@ import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { closeDatabase, createDatabase } from "@korvane/db";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import type { TestWindow } from "../../testing/index.ts";
+import {
+  companyFolderIn,
+  freshHome,
+  modelCalling,
+  signedInAgent,
+  storyOf,
+  taskIn,
+} from "../../testing/testAgent.fixture.ts";
 import { everythingIn, mcpAgent, NO_AUTHENTICATION } from "./mcpAgent.fixture.ts";
 
 const SAMPLE = join(import.meta.dirname, "../../../catalog/sampleMcpServer.mjs");
@@ -122,6 +130,33 @@ test("a session that executes automatically asks about a call only when it carri
   expect(JSON.stringify(event)).toContain(leak.sku);
 });
 
+async function giveOtherCommand({ serverId }: { serverId: string }, window: TestWindow): Promise<void> {
+  await window.control("mcp", "update", {
+    serverId,
+    expectedConfigRevision: 1,
+    idempotencyKey: "move",
+    transport: { kind: "stdio", command: process.execPath, args: [SAMPLE, "--other"] },
+  });
+  await expect
+    .poll(() => window.control("mcp", "get", { serverId }))
+    .toMatchObject({ data: { catalogStatus: "fresh", activeOperation: null } });
+}
+
+test("a task asks once about a tool, until its server has another command", async () => {
+  const first = await mcpAgent();
+  const transport = { kind: "stdio" as const, command: process.execPath, args: [SAMPLE] };
+  const created = await first.setUp("create", { name: "Shop", transport, authentication: NO_AUTHENTICATION });
+  first.agent.kill();
+  const use = { toolName: STOCK[0], arguments: STOCK[1] };
+  const model = modelCalling(["tool_action", use], ["tool_action", use]);
+  const { window } = await signedInAgent({ home: first.home, model });
+  const { runOnce } = await taskIn(window, "Check the stock");
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  expect(storyOf(window.envelopes)).not.toContain("WAITING_REQUESTED");
+  await giveOtherCommand(created.data.server, window);
+  expect(await runOnce()).toBe("waiting");
+});
+
 test("a call that was allowed is asked about again when its server has another command by then", async () => {
   const first = await mcpAgent();
   const transport = { kind: "stdio" as const, command: process.execPath, args: [SAMPLE] };
@@ -130,16 +165,7 @@ test("a call that was allowed is asked about again when its server has another c
   const model = modelCalling(["tool_action", { toolName: STOCK[0], arguments: STOCK[1] }]);
   const { window } = await signedInAgent({ home: first.home, model });
   const asked = await window.run("go");
-  const { serverId } = created.data.server;
-  await window.control("mcp", "update", {
-    serverId,
-    expectedConfigRevision: 1,
-    idempotencyKey: "move",
-    transport: { ...transport, args: [SAMPLE, "--other"] },
-  });
-  await expect
-    .poll(() => window.control("mcp", "get", { serverId }))
-    .toMatchObject({ data: { catalogStatus: "fresh", activeOperation: null } });
+  await giveOtherCommand(created.data.server, window);
   const again = await window.answer(asked);
   expect(JSON.stringify(again.event)).toContain("--other");
   const last = await window.answer(again);

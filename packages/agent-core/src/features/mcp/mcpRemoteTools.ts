@@ -3,12 +3,13 @@ import { join } from "node:path";
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js";
 import { addressesToldBy } from "../../conversation/tools/addressesIn.ts";
 import { openingOf } from "../../conversation/tools/addressReach.ts";
-import { toBeAllowed } from "../../conversation/tools/leave.ts";
+import { lastAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { Wording } from "../../ground/model/wording.ts";
+import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import { isAllowedHere } from "./allowedCommand.ts";
 import type { RemoteTool } from "./catalogTools.ts";
 import type { McpConnections } from "./connection/McpConnections.ts";
@@ -32,7 +33,7 @@ const ENDINGS = new Map(
   }),
 );
 
-/** Every call needs approval: whether a tool only reads is the server's own claim. */
+/** They need approval: whether a tool only reads is the server's own claim. */
 export function mcpRemoteTools(server: McpServer, connections: McpConnections): RemoteTool[] {
   return (server.catalog?.tools ?? []).map((tool) => ({
     name: remoteNameOf(server, tool),
@@ -48,6 +49,8 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
         async work() {
           try {
             connections.allow(server.id);
+            const leave = leaveFor(server, tool);
+            noteLeaveInTask(leave, leave, scope);
             return await outputOf(await connections.call(server.id, tool, args, signal), scope);
           } catch (error) {
             if (error instanceof McpFailure) throw explained(error, say);
@@ -64,8 +67,13 @@ function unansweredText({ problem: { code, detail } }: UnansweredCall, say: Word
   return `${say("mcp.noAnswer")} (${detail ?? say(`mcpFailures.${code}`)})`;
 }
 
+/** Until the server is given anything else, such as the key of another shop. */
+const leaveFor = (server: McpServer, tool: McpTool) =>
+  `use ${tool.name} of ${server.id} at revision ${server.configRevision}`;
+
 function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope) {
-  const { say } = scope.run;
+  const { run } = scope;
+  const { say } = run;
   const title = startOf(tool.title ?? tool.name, 80);
   const asked = say("mcp.useTool", { server: server.name, title });
   const shown = operationOn(asked, server.name, [
@@ -80,8 +88,14 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
   ]);
   // A server that fetches pages would take an address as far as our own tools do.
   const opensAny = addressesToldBy(args).some((address) => openingOf(address, scope));
-  const act = isAllowedHere(server, scope.run.services.secrets) ? "useRemoteTool" : "leaveWorkspace";
-  return toBeAllowed(opensAny ? "openAddress" : act, "mixed", scope, shown);
+  if (opensAny) return toBeAllowed("openAddress", "mixed", scope, shown);
+  const leave = leaveFor(server, tool);
+  const label = say(taskOf(run) ? "tasks.allowInTask" : "mcp.allowTool");
+  const offered = { ...shown, widerLeave: { actionId: leave, label } };
+  if (!isAllowedHere(server, run.services.secrets)) return toBeAllowed("leaveWorkspace", "mixed", scope, offered);
+  const operation = toBeAllowed("useRemoteTool", "mixed", scope, offered);
+  const isAllowed = lastAllowedBy(leave, run) !== undefined || hasLeaveInTask(leave, run);
+  return operation && isAllowed ? { ...operation, isAllowed } : operation;
 }
 
 async function outputOf(

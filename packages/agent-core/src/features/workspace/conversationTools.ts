@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption, z } from "@korvane/protocol";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
@@ -55,19 +56,20 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
   defineTool({
     name: "spawn_agent",
-    description: "Hands a task to a sub-agent and returns its answer. Several run side by side.",
+    description:
+      "Hands a task to a sub-agent, and returns its answer and the folder of its files, if any. Several run side by side.",
     needsMainSession: true,
     args: openRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),
     prepare: ({ description, prompt = description }, { toolCallId, runChild }) => ({
       runsAlongside: true,
       async work() {
-        const { sessionId, status, answer } = await runChild({ toolCallId, description, prompt });
+        const { sessionId, status, answer, folder } = await runChild({ toolCallId, description, prompt });
         if (status === "waiting") return { ok: false, data: {}, isWaiting: true };
         const ok = status === "completed";
         return {
           ok,
           sessionId,
-          data: { status, content: answer },
+          data: { status, content: answer, ...(existsSync(folder) && { folder }) },
           ...(!ok && { errorText: answer || status, note: NOTES.failed }),
         };
       },

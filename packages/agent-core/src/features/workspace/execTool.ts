@@ -2,7 +2,7 @@ import type { Stats } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { nonBlankText, openRecord, z } from "@korvane/protocol";
-import { toBeAllowed } from "../../conversation/tools/leave.ts";
+import { lastAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { PastCall } from "../../conversation/tools/pastCalls.ts";
 import {
   defineTool,
@@ -96,23 +96,14 @@ function operationOf({ command, connects }: Args, scope: ToolScope): Operation |
 
 /** The user has allowed this turn's further ones, and what the model has read since then is only what such ones show. */
 function mayGoOn({ run, sources, toolCallId }: ToolScope): boolean {
-  const since = allowedSince(run);
-  return since !== undefined && !sources.hasHeardBetween(since, writtenAt(run, toolCallId), isLocalWork);
+  const allowed = lastAllowedBy(ALLOW_COMMANDS, run);
+  return (
+    allowed !== undefined && !sources.hasHeardBetween(writtenAt(allowed), writtenAt({ run, toolCallId }), isLocalWork)
+  );
 }
 
-/**
- * When the model wrote the command with which the user allowed further ones. What ran beside it, the model hadn't read by
- * then.
- */
-function allowedSince(run: ToolRun): string | undefined {
-  const approval = run.transcript
-    .partsOf("action-approval")
-    // A decided one keeps only the action that was chosen.
-    .findLast((it) => it.authorizationStatus === "allowed" && it.preview.actions?.[0]?.actionId === ALLOW_COMMANDS);
-  return approval ? writtenAt(run, approval.toolCallId) : run.parent && allowedSince(run.parent);
-}
-
-const writtenAt = ({ transcript }: ToolRun, toolCallId: string) =>
+/** What ran beside a command, the model hadn't read by then. */
+const writtenAt = ({ run: { transcript }, toolCallId }: { run: ToolRun; toolCallId: string }) =>
   transcript.partsOf("tool-call").find((call) => call.toolCallId === toolCallId)?.startedAt ?? "";
 
 const isLocalWork = ({ toolName, input }: PastCall) =>

@@ -3,6 +3,7 @@ import { join, relative, sep } from "node:path";
 import { isInside } from "@korvane/files";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import type { ToolScope } from "../../conversation/tools/Tool.ts";
+import { mainIdOf } from "../../ground/store/Session.ts";
 
 /** The folders of a company that hold work and instructions, as opposed to its store and its plugins' profiles. */
 const READABLE_IN_COMPANY = ["sessions", "workspace", "skills"];
@@ -19,20 +20,24 @@ export function reachForWriting(scope: ToolScope, path: string): FileReach {
 }
 
 function reachAtWork(scope: ToolScope, path: string): FileReach {
-  const { run, workspace, outputFolder } = scope;
+  const { run, workspace } = scope;
   const { userDataFolder } = run.services.surroundings.settings;
   // What a browser has downloaded is the user's.
   const isOurs = leadsInto(userDataFolder, path) && !leadsInto(join(userDataFolder, ...DOWNLOADS), path);
   // A project as wide as the user's home folder holds our own files too: the model's key, and every company's store.
   const isGiven = leadsInto(workspace, path) && (!isOurs || leadsInto(run.store.folder.path, workspace));
-  if (leadsInto(outputFolder, path) || (isGiven && !isHiddenAtHome(workspace, path))) return "free";
+  if (
+    leadsInto(run.store.folder.ofSession(mainIdOf(run.session)), path) ||
+    (isGiven && !isHiddenAtHome(workspace, path))
+  )
+    return "free";
   return isOurs && !readableFolders(scope).some((place) => leadsInto(place, path)) ? "barred" : "asked";
 }
 
 /** What is read goes to the model, and from there perhaps into a web address. So it takes something the user gave. */
 export function reachForReading(scope: ToolScope, path: string): FileReach {
   const { store, session, services } = scope.run;
-  const attached = store.inputFiles.ofSession(session.parent?.sessionId ?? session.id);
+  const attached = store.inputFiles.ofSession(mainIdOf(session));
   const given = [
     ...readableFolders(scope),
     ...attached.map(({ filePath }) => filePath),

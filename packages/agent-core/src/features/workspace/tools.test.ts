@@ -259,6 +259,32 @@ test("what isn't text is read as its kind, and a failure's text is in its output
   ]);
 });
 
+test("sub-agents find the chat's files, and it finds theirs, also when they choose the same name", async () => {
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { request, results } = sceneOf(input);
+    const data = results.map(({ output }) => Object(output).data);
+    const steps = input.chatFolder
+      ? [
+          [call("read", { path: join(input.chatFolder, "sales.csv") })],
+          [call("write", { path: "count.txt", content: `${data[0]?.content} ${request}` })],
+        ]
+      : [
+          [call("write", { path: "sales.csv", content: "3" })],
+          ["lamps", "chairs"].map((description) => call("spawn_agent", { description })),
+          [],
+          data.slice(1).map(({ folder }) => call("read", { path: join(`${folder}`, "count.txt") })),
+        ];
+    yield* steps[results.length] ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("go");
+  expect(outputsIn(window).map(({ data }) => data.content)).toEqual([undefined, "Done", "Done", "3 lamps", "3 chairs"]);
+  const { messages } = await window.snapshot(sessionId);
+  const turnArtifacts = ["sales.csv", "count.txt", "count.txt"].map((fileName) => ({ fileName }));
+  expect(messages.at(-1)?.metadata).toMatchObject({ turnArtifacts });
+});
+
 test("a sub-agent loses the right to act unasked when its parent's session does", async () => {
   const budget = { campaignName: "Flasks", oldBudget: "1", newBudget: "2" };
   const answers: unknown[] = [];

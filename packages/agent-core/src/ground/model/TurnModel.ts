@@ -64,6 +64,8 @@ export interface ModelInput {
   storeId: string | null;
   /** Where files for the user belong. */
   outputFolder: string;
+  /** For a sub-agent: where the files of the chat lie that has started it. */
+  chatFolder: string | null;
   locale: AgentUiLocale;
   /** How the user wants to be answered. */
   personalization: { instructions: string; language: PersonalizationLanguage; style: PersonalizationStyle };

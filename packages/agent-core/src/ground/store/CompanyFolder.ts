@@ -2,9 +2,12 @@ import { createHash } from "node:crypto";
 import { join, resolve, sep } from "node:path";
 import { isInside } from "@korvane/files";
 import type { AppContext } from "@korvane/protocol";
+import { mainIdOf, type Session } from "./Session.ts";
 
 /** Valid JSON for "./", in a spelling that `JSON.stringify` never writes, so no text of the user's is taken for it. */
 const RELATIVE_MARK = ".\\/";
+
+type Work = Pick<Session, "id" | "parent">;
 
 /** In a session's folder: what the agent writes there is for its own use, and no result. */
 export const HELPERS_FOLDER = "helpers";
@@ -26,6 +29,12 @@ export class CompanyFolder {
     return join(this.path, "sessions", folderNameOf(sessionId));
   }
 
+  /** A sub-agent has its own, so that those that work side by side may choose the same names, but within the chat's. */
+  ofWork(session: Work): string {
+    const folder = this.ofSession(mainIdOf(session));
+    return session.parent ? join(folder, folderNameOf(session.id)) : folder;
+  }
+
   ofTask(taskId: string): string {
     return join(this.path, "tasks", folderNameOf(taskId));
   }
@@ -34,8 +43,8 @@ export class CompanyFolder {
     return join(this.ofSession(sessionId), "plan.md");
   }
 
-  isResult(sessionId: string, path: string): boolean {
-    return path !== this.planOf(sessionId) && !isInside(join(this.ofSession(sessionId), HELPERS_FOLDER), path);
+  isResult(session: Work, path: string): boolean {
+    return path !== this.planOf(mainIdOf(session)) && !isInside(join(this.ofWork(session), HELPERS_FOLDER), path);
   }
 
   /** An import moves the folder, so every path inside it, wherever it stands, is stored relative to it. */

@@ -46,3 +46,6 @@ export const Session = openRecord({
   recommendations: z.array(RecommendationItem).catch(() => []),
 });
 export type Session = z.infer<typeof Session>;
+
+/** Of the chat that the user has, also for a sub-agent. */
+export const mainIdOf = ({ id, parent }: Pick<Session, "id" | "parent">) => parent?.sessionId ?? id;

@@ -143,7 +143,7 @@ export class SessionTable {
       archived: Number(archived),
       created_at: createdAt,
       updated_at: updatedAt,
-      workspace_root: projectPath ?? this.folder.ofSession(id),
+      workspace_root: projectPath ?? this.folder.ofWork(session),
       workspace_scope: projectPath ? "project" : "session",
       requested_project_id: project?.requestedProjectId ?? null,
       requested_project_name: project?.requestedProjectName ?? null,

@@ -27,12 +27,13 @@ const DESCRIPTION_LENGTH = { each: 300, together: 24_000 };
 const STYLES = { concise: "Be brief.", balance: "Say what matters, and no more.", verbose: "Explain in detail." };
 
 export function systemPromptOf(input: ModelInput, now: number): string {
-  const { mode, plan, project, storeId, outputFolder, summary, personalization, memories, skills } = input;
+  const { mode, plan, project, storeId, outputFolder, chatFolder, summary, personalization, memories, skills } = input;
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   const canLoadSkills = input.tools.some(({ name }) => name === "skill");
   const session = [
     `Today is ${weekdayOf(now)}, ${localTimeOf(now).slice(0, 10)}. The user's time zone is ${timeZone}.`,
     `Files for the user belong in ${outputFolder}${project ? "" : ", where relative paths begin"}; scripts and other helpers in its folder ${HELPERS_FOLDER}.`,
+    chatFolder && `The files of the chat that you work for lie in ${chatFolder}.`,
     input.isTaskRun && TASK_RUN,
     project && `The session is bound to this project: ${JSON.stringify(project)}`,
     storeId && `The session is bound to the store ${storeId}: the browser tools act in that store's browser.`,

@@ -1,0 +1,23 @@
+import { union } from "es-toolkit";
+import { isAllowedBy } from "../../conversation/tools/leave.ts";
+import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
+import { type Task, TaskTable } from "./TaskTable.ts";
+
+export function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
+  const id = turn.taskId ?? parent?.turn.taskId;
+  return id ? new TaskTable(store).find(id) : undefined;
+}
+
+export const hasLeaveInTask = (leave: string, run: ToolRun) => taskOf(run)?.leaves?.includes(leave) === true;
+
+/**
+ * Nobody is there when a task's later runs need what the user has allowed all of them. Only the very call that was so
+ * allowed tells: by a later one, the task may have been told to do something else.
+ */
+export function noteLeaveInTask(leave: string, actionId: string, { run, toolCallId }: ToolScope): void {
+  const task = taskOf(run);
+  const isGiven = run.transcript
+    .partsOf("action-approval")
+    .some((it) => it.toolCallId === toolCallId && isAllowedBy(actionId, it));
+  if (task && isGiven) new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], [leave]) });
+}
