@@ -1,14 +1,12 @@
-import { BROWSER_TOOLS, checked, openRecord, z } from "@korvane/protocol";
+import { BROWSER_TOOLS, checked } from "@korvane/protocol";
 import type { Operation, ToolScope } from "../../conversation/tools/Tool.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import { hasAllowedChanges, touchOn } from "./browserApprovals.ts";
-import { browserOf, lastSnapshot } from "./lastSnapshot.ts";
-
-const SeenThing = openRecord({ name: z.string(), beside: z.string(), changing: z.string().optional() });
+import { browserOf, lastSnapshot, SeenThing } from "./lastSnapshot.ts";
 
 /**
- * The user is asked about what a click or a text would reach by then, in the words that stand there. Where these change all
- * the time, only a yes counts that was given to a card which said so.
+ * The user is asked about what a click or a text would reach by then, in the words that stand there. Where that may be
+ * something else again, only a yes counts that was given to a card which said so.
  */
 export async function asSeenNow(
   operation: Operation | undefined,

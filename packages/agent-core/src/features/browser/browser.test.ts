@@ -185,7 +185,7 @@ test("a button beside which the text changes all the time is asked about by itse
   expect(next.event).toMatchObject({
     cards: [{ title: "Click “Refund”", actions: [{ label: "Allow once" }, {}, { label: "Allow on this website" }] }],
   });
-  expect(JSON.stringify(next.event)).toContain("“Order 5” beside it changes all the time.");
+  expect(JSON.stringify(next.event)).toContain("“Order 5” on this page changes all the time");
   const again = await window.answer(next);
   const cardId = again.event.type === "WAITING_REQUESTED" ? (again.event.cards[0]?.id ?? "") : "";
   const last = await window.answer(again, [{ cardId, actionId: "allow_on_website" }]);

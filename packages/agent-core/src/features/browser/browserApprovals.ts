@@ -9,8 +9,9 @@ import {
   type ToolRun,
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
+import type { Wording } from "../../ground/model/wording.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
-import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
+import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage, type SeenThing } from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
 export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
@@ -22,7 +23,7 @@ const MOST_CHOICES = 5;
 const ALLOW_IN_TASK = "allow_in_task";
 const ALLOW_ON_WEBSITE = "allow_on_website";
 const WEBSITE = "website";
-/** Names the website on a card that tells of a text which changes all the time. */
+/** Names the website on a card which says that something else may lie there by then. */
 const CHANGING = "changing";
 const MAX_NAME_LENGTH = 80;
 
@@ -107,13 +108,7 @@ export async function requireOpenable(url: unknown, args: Args, scope: ToolScope
  * One yes holds for the website, until the turn ends. Where something else may stand by then, that is a choice of its own, and
  * covers such clicks, too. `seen` is what has been found there just now.
  */
-export function touchOn(
-  browser: string,
-  page: SeenPage,
-  args: Args,
-  run: ToolRun,
-  seen?: { name: string; beside: string; changing?: string },
-): ShownOperation {
+export function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): ShownOperation {
   const { say } = run;
   const { elementIndex, text, submit, x, y } = args;
   const element = page.elements.find(({ index }) => index === elementIndex);
@@ -122,28 +117,33 @@ export function touchOn(
   const beside = seen?.beside || element?.row;
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
-  const isChanging = seen?.changing !== undefined;
+  const allowLabel = say("browser.allowOnWebsite");
+  const inTask = taskOf(run) && { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") };
+  const wider = inTask ?? { actionId: ALLOW_ON_WEBSITE, label: allowLabel };
+  const note = seen && noteOn(seen, say);
+  const widerGrant = say(inTask ? "browser.changingInTask" : "browser.changingGrant", { choice: wider.label });
   const shown = operationOn(name ? touch : point, browserNameOf(browser, page, run), [
-    [isChanging ? CHANGING : WEBSITE, say("labels.website"), websiteOf(page)],
+    [note ? CHANGING : WEBSITE, say("labels.website"), websiteOf(page)],
     ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
     ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
     ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
-    isChanging
-      ? named("note", say("browser.note"), say("browser.goesOn", { text: seen.changing || beside || name }))
-      : named("grant", say("browser.youAllow"), say("browser.websiteGrant")),
+    ...(note ? [named("note", say("browser.note"), note)] : []),
+    named("grant", say("browser.youAllow"), note ? widerGrant : say("browser.websiteGrant")),
   ]);
-  const inTask = taskOf(run) && { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") };
-  const allowLabel = say("browser.allowOnWebsite");
-  if (isChanging) return { ...shown, widerLeave: inTask ?? { actionId: ALLOW_ON_WEBSITE, label: allowLabel } };
-  return {
-    ...shown,
-    allowLabel,
-    ...(inTask && { widerLeave: inTask }),
-    grant: `${browser} ${websiteOf(page)}`,
-  };
+  const grant = `${browser} ${websiteOf(page)}`;
+  if (note) return { ...shown, widerLeave: wider, grant };
+  return { ...shown, allowLabel, ...(inTask && { widerLeave: inTask }), grant };
 }
 
-/** The user knows what changes all the time beside the target: by this call's own card, or by a wider yes on such a one. */
+/** Why the click may be for something else by then, if it may. */
+function noteOn({ changing, isFrame }: SeenThing, say: Wording): string | undefined {
+  if (changing === undefined) return undefined;
+  if (isFrame) return say("browser.inFrame");
+  const text = changing.slice(0, MAX_NAME_LENGTH);
+  return text ? say("browser.goesOn", { text }) : say("browser.picturesGoOn");
+}
+
+/** The user knows that something else may lie there by then: by this call's own card, or by a wider yes on such a one. */
 export function hasAllowedChanges(args: Args, scope: ToolScope): boolean {
   const { run } = scope;
   const browser = browserOf(args, run);

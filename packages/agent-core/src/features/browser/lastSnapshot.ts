@@ -21,6 +21,15 @@ const SnapshotData = openRecord({
 });
 export type SeenPage = z.infer<typeof SnapshotData>["snapshot"];
 
+/** What a click or a text would reach. With `changing`, that may be something else by then. */
+export const SeenThing = openRecord({
+  name: z.string(),
+  beside: z.string(),
+  changing: z.string().optional(),
+  isFrame: z.boolean().optional(),
+});
+export type SeenThing = z.infer<typeof SeenThing>;
+
 /** What this turn has last seen of the tab in which it works in that browser. */
 export function lastSnapshot(browser: string, run: ToolRun): SeenPage | undefined {
   for (const { toolName, input, ok, data } of pastCallsIn(run.transcript.messages).toReversed()) {

@@ -215,14 +215,17 @@ test("a click into a frame takes no longer than another", async () => {
   await expect.poll(() => evaluate(`frames[0].document.querySelector("button")?.textContent`)).toBe("Pay");
   await ask("browser_screenshot");
   const startedAt = performance.now();
-  await ask("browser_click_by_coordinates", { x: 10, y: 10 });
+  const point = { x: 10, y: 10 };
+  await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow("can't be read");
+  expect(await ask("browser_snapshot", point)).toMatchObject({ changing: "", isFrame: true });
+  await ask("browser_click_by_coordinates", { ...point, mayChange: true });
   expect([await evaluate("did"), performance.now() - startedAt < 3000]).toEqual([[1], true]);
 });
 
 test("a button that is alone on its page isn't pressed for another card, but beside a clock it is", async () => {
   const { ask, evaluate } = await onForm(`<p id="card">Phone 6s</p><p id="clock"></p>
-    <div><h2>Stock</h2><button onclick="did.push(card.textContent)">Delete</button></div>
-    <script>did = []; setInterval(() => (clock.innerHTML = "<b>" + Date.now() + "</b>"), 300)</script>`);
+    <div><i>In stock</i> <button onclick="did.push(card.textContent)">Delete</button></div>
+    <script>did = []; setInterval(() => (clock.innerHTML = "<b>" + new Date().toISOString().slice(11, 19) + "</b>"), 300)</script>`);
   await expect.poll(() => evaluate("clock.textContent")).not.toBe("");
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 0 });
@@ -231,9 +234,9 @@ test("a button that is alone on its page isn't pressed for another card, but bes
   expect(await evaluate("did")).toEqual(["Phone 6s"]);
 });
 
-test("another card at each look is no clock, but what goes on slowly while it is watched is one", async () => {
+test("another card at each look has changed for good, and what goes on slowly while it is watched goes on", async () => {
   const { ask, evaluate } = await onForm(
-    `${FAST_TIME}<script>did = []</script><p id="card">Phone 0</p><div><h2>Stock</h2><button onclick="did.push(card.textContent)">Delete</button></div>`,
+    `${FAST_TIME}<script>did = []</script><p id="card">Phone 0</p><button onclick="did.push(card.textContent)">Delete</button>`,
   );
   const clickAfter = async (change: string) => {
     await ask("browser_snapshot");
@@ -243,29 +246,22 @@ test("another card at each look is no clock, but what goes on slowly while it is
   for (const name of ["Phone 1", "Phone 2", "Phone 3"]) {
     await expect(clickAfter(`card.textContent = "${name}"`)).rejects.toThrow(`is now "${name}"`);
   }
-  await clickAfter(
-    `let visitors = 4; card.textContent = visitors; void setInterval(() => (card.textContent = ++visitors), 1000)`,
-  );
-  expect(await evaluate("did.length")).toBe(1);
+  const next = `let number = 4; card.textContent = number; void setInterval(() => (card.textContent = ++number), 1000)`;
+  await expect(clickAfter(next)).rejects.toThrow("changes all the time");
+  expect(await evaluate("did")).toEqual([]);
 });
 
-test("where the text beside a button changes all the time, it is pressed only for somebody who knows that", async () => {
-  const { ask, evaluate } = await onForm(`${FAST_TIME}<h2 id="heading">Latest order</h2><p id="order">1</p>
-    <button onclick="did++">Refund</button><script>did = 0; setInterval(() => (order.textContent = Date.now()), 50)</script>`);
+test("where a text changes all the time, a button is pressed only for somebody who knows that", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<div><h2 id="heading">Latest order</h2><p id="order">1</p></div>
+    <div><h2>Actions</h2><button onclick="did++">Refund</button></div><script>did = 0; setInterval(() => (order.textContent = Date.now()), 50)</script>`);
   await ask("browser_snapshot");
   await expect.poll(() => evaluate("order.textContent")).not.toBe("1");
   const target = { elementIndex: 0, isPress: true };
   const press = { ...target, mayChange: true };
-  await expect(ask("browser_click", press)).rejects.toThrow("changes all the time");
-  const seen = {
-    name: "Refund",
-    beside: expect.stringMatching(/^Latest order \d+$/),
-    changing: expect.stringMatching(/^\d+$/),
-  };
+  await expect(ask("browser_click", target)).rejects.toThrow("changes all the time");
+  const seen = { name: "Refund", beside: "Actions", changing: expect.stringMatching(/^\d+$/) };
   expect(await ask("browser_snapshot", target)).toEqual(seen);
   await ask("browser_click", press);
-  await expect(ask("browser_click", target)).rejects.toThrow("changes all the time");
-  await ask("browser_snapshot", target);
   await evaluate(`heading.textContent = "Oldest order"`);
   await expect(ask("browser_click", press)).rejects.toThrow('is now "Oldest order"');
   expect(await evaluate("did")).toBe(1);

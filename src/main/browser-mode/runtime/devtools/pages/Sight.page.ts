@@ -13,6 +13,7 @@ const CLOCK_MS = 1200;
 const SLOW_MS = 15_000;
 const MOST_TOLD = 5;
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
+const FRAMES = "iframe, frame, embed, object";
 
 interface SeenElement {
   element: Element;
@@ -69,8 +70,8 @@ export class Sight {
   private readonly restless: Set<string>;
   /** By place, the text for which something was refused since the last success. Undefined where one had gone on until then. */
   private readonly refused: Map<string, string | undefined>;
-  /** The places where whatever stands by then may be pressed, as the user has been told. */
-  private told = new Set<string>();
+  /** The user knows that something else may lie there by the press. */
+  mayChange = false;
   private last: Found | undefined;
 
   static get latest(): Sight | undefined {
@@ -134,25 +135,22 @@ export class Sight {
     return this.recognise(seen, this.picture.page, [`what lies at ${x}, ${y}`, "picture"]);
   }
 
-  /** What was found last, as a person would know it again, and what of that goes on changing. */
+  /** What was found last, as a person would know it again, and whether something else may lie there by the press. */
   tellFound(): SeenThing {
     if (!this.last) return { name: "", beside: "" };
-    const { element, reading } = this.last;
-    const changing = changesBeside(this.last);
-    this.told = new Set(changing.map(({ place }) => place));
-    const words = changing.flatMap(({ place, now }) => (now && isSpoken(place) ? now : []));
+    const { element, changes, reading } = this.last;
     return {
       name: nameOf(element),
       beside: wordsBeside(element, sectionOf(this.last), reading),
-      ...(changing.length > 0 && { changing: words.join(" ") }),
+      ...(isUnsure(this.last) && { changing: wordsNearest(placeOf(element, reading), changes) }),
+      ...(element.matches(FRAMES) && { isFrame: true }),
     };
   }
 
-  /** Fails when what stands beside the thing that was found last changes all the time, and the user doesn't know. */
-  requireTold(mayChange = true): void {
-    if (!mayChange) this.told.clear();
-    if (!this.last || changesBeside(this.last).every(({ place }) => this.told.has(place))) return;
-    throw refusal("what stands beside it changes all the time, and nothing was done; take a new snapshot");
+  /** Fails when something else may lie there by the press, and the user doesn't know. */
+  requireTold(): void {
+    if (this.mayChange || !this.last || !isUnsure(this.last)) return;
+    throw refusal("what lies there changes all the time or can't be read, and nothing was done; take a new snapshot");
   }
 
   /** Whether a press there would reach what was found last, with all that stood around it. */
@@ -240,8 +238,7 @@ export class Sight {
     this.refused.clear();
     // What stands still by now may change once, as everything does.
     for (const place of this.restless) {
-      const isStill = isWithin(place, part.place) && !found.changes.some((it) => it.place === place);
-      if (!isStill || this.told.has(place)) continue;
+      if (!isWithin(place, part.place) || found.changes.some((it) => it.place === place)) continue;
       this.restless.delete(place);
       this.refused.set(place, undefined);
     }
@@ -311,12 +308,17 @@ function sectionOf({ element, part, reading }: Found): Element {
   return part === document.body ? (ancestorsOf(element).find(isTitled) ?? part) : part;
 }
 
-/** Among what goes on changing. */
-function changesBeside(found: Found): Change[] {
-  const section = sectionOf(found);
-  // A part may have moved since it was seen, and its changes name the places of then.
-  if (section === found.part) return found.changes;
-  return found.changes.filter(({ place }) => isWithin(place, placeOf(section, found.reading)));
+/** What goes on changing may name another thing by the press, and what lies in a frame isn't read at all. */
+const isUnsure = ({ element, changes }: Found) => changes.length > 0 || element.matches(FRAMES);
+
+/** Of what goes on changing, that which shares the smallest part of the page with this place. */
+function wordsNearest(place: string, changes: Change[]): string {
+  const path = place.split("/");
+  const nearness = (change: Change) =>
+    [...change.place.split("/"), ""].findIndex((step, index) => step !== path[index]);
+  const spoken = changes.filter((change) => change.now && isSpoken(change.place));
+  const nearest = Math.max(...spoken.map(nearness));
+  return spoken.flatMap((change) => (nearness(change) === nearest ? change.now : [])).join(" ");
 }
 
 function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {

@@ -34,8 +34,9 @@ export default {
   },
 
   async checkTarget(target, mayChange) {
+    if (Sight.latest) Sight.latest.mayChange = mayChange;
     await findTarget(target);
-    Sight.latest?.requireTold(mayChange);
+    Sight.latest?.requireTold();
   },
 
   async aimAtElement(index) {

@@ -45,8 +45,10 @@ export interface PageSnapshot {
 export interface SeenThing {
   name: string;
   beside: string;
-  /** What of that changes all the time. By then something else may stand there. */
+  /** Given when something else may lie there by the press: the nearest text that changes all the time, if any. */
   changing?: string;
+  /** A page within the page, which can't be read. */
+  isFrame?: boolean;
 }
 
 /** Of the last picture. The address is that of the page that was looked at, if it was. */
@@ -80,7 +82,7 @@ export interface PageActions {
   opensTabAt(point: Point): boolean;
   /** Fails when that is no longer what the agent has seen, as do the next three and `prepareField`. */
   describeTarget(target: SeenTarget): Promise<SeenThing>;
-  /** `mayChange`: the user has been told what goes on changing there. */
+  /** `mayChange`: the user knows that something else may lie there by the press, which follows. */
   checkTarget(target: SeenTarget, mayChange: boolean): Promise<void>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;

@@ -20,7 +20,12 @@ export const PreparedFieldAnswer = z.union([
 ]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
-export const SeenThingAnswer = openRecord({ name: z.string(), beside: z.string(), changing: z.string().optional() });
+export const SeenThingAnswer = openRecord({
+  name: z.string(),
+  beside: z.string(),
+  changing: z.string().optional(),
+  isFrame: z.boolean().optional(),
+});
 
 const ClickableElementAnswer = openRecord({
   index: z.int(),
