@@ -86,11 +86,6 @@ export type PreparedCall = ToolWork | Question;
 export interface ToolWork {
   /** Given when the user has to allow the call. */
   operation?: Operation;
-  /**
-   * The same as it stands just before the user is asked, or before it is done unasked: it may have to be asked about by
-   * then. Fails the call when it can't be done as the model meant it.
-   */
-  asOfNow?(): Promise<Operation | undefined>;
   /** The calls after it needn't wait for it. */
   runsAlongside?: boolean;
   /** A rejection becomes the call's failed result. */
@@ -116,7 +111,9 @@ export interface Operation {
   allowLabel?: string;
   /** What that yes allows. One answer settles all calls with the same. */
   grant?: string;
-  /** Such a yes, offered beside the one for this call. `pastCallsIn` tells later calls of it. */
+  /** The same as it stands just before the user is asked. Fails the call when it can't be done as the model meant it. */
+  asOfNow?(): Promise<Operation>;
+  /** Such a yes, offered beside the one for this call. Later calls find it by its `actionId`. */
   widerLeave?: { actionId: string; label: string };
   /** By the session's setting, so that it is only noted. */
   isAllowed: boolean;
