@@ -25,28 +25,13 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
         isStillMeant(it, prepared) ||
         AgentUiLocale.options.some((locale) => isStillMeant(it, prepareIn(locale, run, call, runChild))),
     );
-    if ("cards" in prepared) {
-      question ??= { kind: "clarification", call, ...prepared };
-      continue;
-    }
-    let { operation } = prepared;
-    if (operation?.grant && !approval && !operation.isAllowed && refusedGrants.includes(operation.grant)) {
-      reject(run, call);
-      continue;
-    }
-    // Those behind the first question may depend on what that call does.
-    if (!approval && toApprove.length === 0 && prepared.asOfNow) {
-      const now = await prepared.asOfNow().catch(failedOutput);
-      if (now && "ok" in now) {
-        run.transcript.endCall(call, "failed", now);
-        continue;
-      }
-      operation = now;
-    }
-    if (operation && !approval && !operation.isAllowed) {
+    if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
+    else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
+      const { operation } = prepared;
       const leave = leaveOf(operation);
       const isAsked = leave && toApprove.some((it) => leaveOf(it.operation) === leave);
-      if (!isAsked) toApprove.push({ call, operation });
+      if (operation.grant && refusedGrants.includes(operation.grant)) reject(run, call);
+      else if (!isAsked) toApprove.push({ call, operation });
     } else if (toApprove.length > 0) {
       // It keeps its place: a look at a page must not come before the click that waits for approval.
     } else if (prepared.runsAlongside) {
@@ -60,6 +45,16 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     }
   }
   await Promise.all(alongside);
+  // Only the first: those behind it may depend on what it does.
+  const [first] = toApprove;
+  if (first?.operation.asOfNow) {
+    const shown = await first.operation.asOfNow().catch(failedOutput);
+    if ("ok" in shown) {
+      run.transcript.endCall(first.call, "failed", shown);
+      return settleCalls(run, runChild);
+    }
+    first.operation = shown;
+  }
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
   const cards = questionsOfChildren(run);
   // A sub-agent may ask again, and the pages show no question that has been answered.

@@ -172,26 +172,11 @@ test("a form that the user asked for is filled in and sent unasked, and no other
   ]);
 });
 
-test("a button beside which the text changes all the time is asked about by itself, though others aren't", async () => {
-  const rounds = [call("bm_snapshot", {}), ...Array(4).fill(call("bm_click", { elementIndex: 2 }))].map((it) => [it]);
-  const model = modelCalling();
-  model.respond = async function* () {
-    yield* rounds.shift() ?? [];
-  };
-  const { window, targets, request } = await agentWithBrowser({ model });
-  const changing = { name: "Refund", beside: "Order 5", changing: "Order 5" };
-  targets.push({ name: "Refund", beside: "Paid" }, changing, changing, changing);
-  const next = await window.answer(await window.run("go"));
-  expect(next.event).toMatchObject({
-    cards: [{ title: "Click “Refund”", actions: [{ label: "Allow once" }, {}, { label: "Allow on this website" }] }],
-  });
-  expect(JSON.stringify(next.event)).toContain("“Order 5” on this page changes all the time");
-  const again = await window.answer(next);
-  const cardId = again.event.type === "WAITING_REQUESTED" ? (again.event.cards[0]?.id ?? "") : "";
-  const last = await window.answer(again, [{ cardId, actionId: "allow_on_website" }]);
-  expect(last.event.type).not.toBe("WAITING_REQUESTED");
-  const mayChange = async (index: number) => Object(await request(index)).params.mayChange;
-  expect(await Promise.all([1, 2, 3, 4].map(mayChange))).toEqual([false, true, true, true]);
+test("the card of a click tells what changes all the time there", async () => {
+  const model = modelCalling(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
+  const { window, targets } = await agentWithBrowser({ model });
+  targets.push({ name: "Refund", beside: "Order 5", changing: "Order 5" });
+  expect(JSON.stringify((await window.run("go")).event)).toContain("“Order 5” on this page changes all the time");
 });
 
 test("no page is told anything by scrolling to and fro, or by the time between", async () => {
@@ -214,15 +199,9 @@ test("a task that presses buttons asks once, and again when it is told to do som
     const steps = [call("bm_snapshot", {}), call("bm_click", { elementIndex: 2 })];
     yield steps[sceneOf(input).results.length] ?? answer("Done");
   };
-  const { window, targets } = await agentWithBrowser({ model });
+  const { window } = await agentWithBrowser({ model });
   const { id, runOnce } = await taskIn(window, "Download the orders");
   expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
-  // Only a card that tells of it covers a text that changes all the time.
-  const whileChanging = () => {
-    targets.push({ name: "Export", beside: "Spent: 122", changing: "122" });
-    return runOnce();
-  };
-  expect([await whileChanging(), await whileChanging()]).toEqual(["waiting", "completed"]);
   await window.control("cronTask", "update", { id, requestTemplate: { input: "Delete the orders" } });
   expect(await runOnce()).toBe("waiting");
 });

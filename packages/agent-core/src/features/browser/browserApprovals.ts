@@ -1,6 +1,6 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
-import { type Act, isAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
+import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
 import {
   type Operation,
@@ -9,7 +9,6 @@ import {
   type ToolRun,
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
-import type { Wording } from "../../ground/model/wording.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage, type SeenThing } from "./lastSnapshot.ts";
 
@@ -21,10 +20,7 @@ const MOST_STEPS = 20;
 /** Each way back up, or to an element, can tell the page a letter of what the agent has read. */
 const MOST_CHOICES = 5;
 const ALLOW_IN_TASK = "allow_in_task";
-const ALLOW_ON_WEBSITE = "allow_on_website";
 const WEBSITE = "website";
-/** Names the website on a card which says that something else may lie there by then. */
-const CHANGING = "changing";
 const MAX_NAME_LENGTH = 80;
 
 type Args = Record<string, unknown>;
@@ -46,8 +42,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
   const shown = touchOn(browser, page, args, run);
-  const isAllowed = hasAllowed(browser, page, run, WEBSITE) || hasLeaveInTask(leaveFor(browser, page, WEBSITE), run);
-  if (isAllowed || hasAllowedChanges(args, scope)) return undefined;
+  if (hasAllowed(browser, websiteOf(page), run) || hasLeaveInTask(leaveFor(browser, page), run)) return undefined;
   if (choosesOften)
     return toBeAllowed("chooseOften", sources.originOf(), scope, { ...shown, title: run.say("browser.scroll") });
   return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
@@ -88,13 +83,10 @@ export function noteLeaveOfTask(args: Args, scope: ToolScope): void {
   const { run } = scope;
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
-  if (!page) return;
-  noteLeaveInTask(leaveFor(browser, page, WEBSITE), ALLOW_IN_TASK, scope);
-  if (wasToldOfChanges(scope)) noteLeaveInTask(leaveFor(browser, page, CHANGING), ALLOW_IN_TASK, scope);
+  if (page) noteLeaveInTask(leaveFor(browser, page), ALLOW_IN_TASK, scope);
 }
 
-const leaveFor = (browser: string, page: SeenPage, kind: string) =>
-  `touch ${kind === CHANGING ? "what changes on " : ""}${websiteOf(page)} in ${browser}`;
+const leaveFor = (browser: string, page: SeenPage) => `touch ${websiteOf(page)} in ${browser}`;
 
 /** A store's names are looked up on the store's own road, never from here. */
 export async function requireOpenable(url: unknown, args: Args, scope: ToolScope): Promise<void> {
@@ -104,10 +96,7 @@ export async function requireOpenable(url: unknown, args: Args, scope: ToolScope
   else requireReachable(address, scope);
 }
 
-/**
- * One yes holds for the website, until the turn ends. Where something else may stand by then, that is a choice of its own, and
- * covers such clicks, too. `seen` is what has been found there just now.
- */
+/** One yes holds for the website, until the turn ends. `seen` is what has been found there just now. */
 export function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): ShownOperation {
   const { say } = run;
   const { elementIndex, text, submit, x, y } = args;
@@ -117,46 +106,23 @@ export function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRu
   const beside = seen?.beside || element?.row;
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
-  const allowLabel = say("browser.allowOnWebsite");
-  const inTask = taskOf(run) && { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") };
-  const wider = inTask ?? { actionId: ALLOW_ON_WEBSITE, label: allowLabel };
-  const note = seen && noteOn(seen, say);
-  const widerGrant = say(inTask ? "browser.changingInTask" : "browser.changingGrant", { choice: wider.label });
-  const shown = operationOn(name ? touch : point, browserNameOf(browser, page, run), [
-    [note ? CHANGING : WEBSITE, say("labels.website"), websiteOf(page)],
-    ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
-    ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
-    ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
-    ...(note ? [named("note", say("browser.note"), note)] : []),
-    named("grant", say("browser.youAllow"), note ? widerGrant : say("browser.websiteGrant")),
-  ]);
-  const grant = `${browser} ${websiteOf(page)}`;
-  if (note) return { ...shown, widerLeave: wider, grant };
-  return { ...shown, allowLabel, ...(inTask && { widerLeave: inTask }), grant };
+  const grant = say("browser.websiteGrant");
+  const goesOn = seen?.changing && say("browser.goesOn", { text: seen.changing });
+  const note = seen?.isFrame ? say("browser.inFrame") : goesOn;
+  return {
+    ...operationOn(name ? touch : point, browserNameOf(browser, page, run), [
+      [WEBSITE, say("labels.website"), websiteOf(page)],
+      ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
+      ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
+      ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
+      ...(note ? [named("note", say("browser.note"), note)] : []),
+      named("grant", say("browser.youAllow"), grant),
+    ]),
+    allowLabel: say("browser.allowOnWebsite"),
+    ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") } }),
+    grant: `${browser} ${websiteOf(page)}`,
+  };
 }
-
-/** Why the click may be for something else by then, if it may. */
-function noteOn({ changing, isFrame }: SeenThing, say: Wording): string | undefined {
-  if (changing === undefined) return undefined;
-  if (isFrame) return say("browser.inFrame");
-  const text = changing.slice(0, MAX_NAME_LENGTH);
-  return text ? say("browser.goesOn", { text }) : say("browser.picturesGoOn");
-}
-
-/** The user knows that something else may lie there by then: by this call's own card, or by a wider yes on such a one. */
-export function hasAllowedChanges(args: Args, scope: ToolScope): boolean {
-  const { run } = scope;
-  const browser = browserOf(args, run);
-  const page = lastSnapshot(browser, run);
-  const isWide = (it: SeenPage) =>
-    hasAllowed(browser, it, run, CHANGING) || hasLeaveInTask(leaveFor(browser, it, CHANGING), run);
-  return wasToldOfChanges(scope) || (page !== undefined && isWide(page));
-}
-
-const wasToldOfChanges = ({ run, toolCallId }: ToolScope) =>
-  run.transcript
-    .partsOf("action-approval")
-    .some((it) => it.toolCallId === toolCallId && it.authorizationStatus === "allowed" && itemIn(it, CHANGING));
 
 const named = (key: string, name: string, value: string): [string, string, string] => [key, name, value];
 
@@ -174,29 +140,23 @@ function browserNameOf(browser: string, page: SeenPage | undefined, { say }: Too
 
 const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;
 
-/** In this turn. What covers changing texts covers the rest of the website, too. */
-function hasAllowed(browser: string, page: SeenPage, run: ToolRun, kind: string): boolean {
+/** In this turn. */
+function hasAllowed(browser: string, website: string, run: ToolRun): boolean {
   const calls = run.transcript
     .partsOf("tool-call")
     .filter(
       ({ toolName, input }) => [...TOUCHING_TOOLS, "bm_scroll"].includes(toolName) && browserOf(input, run) === browser,
     );
-  const website = websiteOf(page);
   const isAllowed = run.transcript
     .partsOf("action-approval")
     .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
-    .filter((it) =>
-      itemIn(it, CHANGING) === website
-        ? isAllowedBy(ALLOW_ON_WEBSITE, it) || isAllowedBy(ALLOW_IN_TASK, it)
-        : kind === WEBSITE && itemIn(it, WEBSITE) === website,
-    )
-    .some((it) => calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
-  return isAllowed || (run.parent !== undefined && hasAllowed(browser, page, run.parent, kind));
+    .some((it) => websiteIn(it) === website && calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
+  return isAllowed || (run.parent !== undefined && hasAllowed(browser, website, run.parent));
 }
 
-function itemIn({ preview }: ActionApprovalPart, key: string): string | undefined {
+function websiteIn({ preview }: ActionApprovalPart): string | undefined {
   const items = preview.content?.flatMap(({ targetItemList }) => targetItemList ?? []);
-  return items?.find(({ itemKey }) => itemKey === key)?.itemValue;
+  return items?.find(({ itemKey }) => itemKey === WEBSITE)?.itemValue;
 }
 
 const addressIn = (url: unknown) => (typeof url === "string" && /^https?:/i.test(url) ? new URL(url) : undefined);

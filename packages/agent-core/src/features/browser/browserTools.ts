@@ -21,7 +21,7 @@ import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { approvalOf, hasAllowedChanges, noteLeaveOfTask, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
+import { approvalOf, noteLeaveOfTask, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
 import { browserOf, lastSnapshot } from "./lastSnapshot.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
@@ -80,7 +80,8 @@ const TOOLS: BrowserTool[] = [
   },
   {
     tool: BROWSER_TOOLS.SNAPSHOT,
-    description: "Lists the links, buttons and fields that are on screen, each with the index that other tools take.",
+    description:
+      "Lists the links, buttons and fields that are on screen, each with the index that other tools take. What `keepsChanging` may be something else by your next call: don't press what depends on it.",
     present: seenPage,
   },
   {
@@ -163,32 +164,25 @@ export function browserTools(browsers: Browsers): Tool[] {
       name,
       resultOrigin: "found",
       args: openRecord({ ...args, storeId }),
-      prepare(given: { storeId?: string; url?: unknown }, scope) {
-        const { run } = scope;
-        const { storeId, ...params } = given;
-        const touches = TOUCHING_TOOLS.includes(name);
-        const place = { storeId, needsSeenTab: touches };
-        const operation = approvalOf(name, given, scope);
-        const inReach = <Answer>(ask: AskBrowser, use: () => Promise<Answer>) =>
-          onPageInReach({ tool, args: given, scope, ask }, use).catch((error) => adviseOn(error, run.say));
-        const asOfNow = () =>
-          browsers.use(run, place, (ask) => inReach(ask, () => asSeenNow(operation, name, given, scope, ask)));
-        return {
-          operation,
-          ...(touches && { asOfNow }),
-          async work() {
-            await requireOpenable(given.url, given, scope);
-            noteLeaveOfTask(given, scope);
-            // An element knows its page, a point doesn't.
-            const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
-            const known = touches && { mayChange: hasAllowedChanges(given, scope) };
-            return browsers.use(run, place, async (ask) => {
-              const answer = await inReach(ask, () => ask(tool, { ...params, ...asks, ...seen, ...known }));
-              return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
-            });
-          },
-        };
-      },
+      prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
+        operation: asSeenNow(approvalOf(name, given, scope), name, given, scope, browsers),
+        async work() {
+          const { run } = scope;
+          const { storeId, ...params } = given;
+          await requireOpenable(given.url, given, scope);
+          const needsSeenTab = TOUCHING_TOOLS.includes(name);
+          noteLeaveOfTask(given, scope);
+          // An element knows its page, a point doesn't.
+          const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
+          return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
+            const use = () => ask(tool, { ...params, ...asks, ...seen });
+            const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
+              adviseOn(error, run.say),
+            );
+            return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
+          });
+        },
+      }),
     });
   });
 }

@@ -21,10 +21,11 @@ const SnapshotData = openRecord({
 });
 export type SeenPage = z.infer<typeof SnapshotData>["snapshot"];
 
-/** What a click or a text would reach. With `changing`, that may be something else by then. */
+/** What a click or a text would reach. */
 export const SeenThing = openRecord({
   name: z.string(),
   beside: z.string(),
+  /** What changes all the time around it. */
   changing: z.string().optional(),
   isFrame: z.boolean().optional(),
 });

@@ -209,79 +209,63 @@ test("a row without words of its own is told by what stands beside it, and a cha
   expect(await evaluate("did")).toEqual(["7s"]);
 });
 
-test("a click into a frame takes no longer than another", async () => {
+test("a click into a frame takes no longer than another, and one is noticed within a web component, too", async () => {
   const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script>
-    <iframe srcdoc="<body style='margin: 0'><button onclick='parent.did.push(1)'>Pay" style="border: 0"></iframe>`);
+    <iframe srcdoc="<body style='margin: 0'><button onclick='parent.did.push(1)'>Pay" style="border: 0"></iframe>
+    <div style="position: absolute; top: 200px"><template shadowrootmode="open"><iframe></iframe></template></div>`);
   await expect.poll(() => evaluate(`frames[0].document.querySelector("button")?.textContent`)).toBe("Pay");
   await ask("browser_screenshot");
   const startedAt = performance.now();
-  const point = { x: 10, y: 10 };
-  await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow("can't be read");
-  expect(await ask("browser_snapshot", point)).toMatchObject({ changing: "", isFrame: true });
-  await ask("browser_click_by_coordinates", { ...point, mayChange: true });
+  await ask("browser_click_by_coordinates", { x: 10, y: 10 });
   expect([await evaluate("did"), performance.now() - startedAt < 3000]).toEqual([[1], true]);
+  for (const y of [10, 220]) expect(await ask("browser_snapshot", { x: 10, y })).toMatchObject({ isFrame: true });
 });
 
-test("a button that is alone on its page isn't pressed for another card, but beside a clock it is", async () => {
+test("a button that is alone on its page isn't pressed for another card, but beside a clock it is, once that is told", async () => {
   const { ask, evaluate } = await onForm(`<p id="card">Phone 6s</p><p id="clock"></p>
     <div><i>In stock</i> <button onclick="did.push(card.textContent)">Delete</button></div>
-    <script>did = []; setInterval(() => (clock.innerHTML = "<b>" + new Date().toISOString().slice(11, 19) + "</b>"), 300)</script>`);
+    <script>did = []; setInterval(() => (clock.innerHTML = "<b>" + Date.now() + "</b>"), 30)</script>`);
   await expect.poll(() => evaluate("clock.textContent")).not.toBe("");
   await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("take a new snapshot");
+  expect(await ask("browser_snapshot")).toMatchObject({ keepsChanging: expect.stringMatching(/^"\d+"$/) });
   await ask("browser_click", { elementIndex: 0 });
   await evaluate(`card.textContent = "Phone 7s"`);
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Phone 6s" is now "Phone 7s"');
   expect(await evaluate("did")).toEqual(["Phone 6s"]);
 });
 
-test("another card at each look has changed for good, and what goes on slowly while it is watched goes on", async () => {
+test("another card at each look has changed for good", async () => {
   const { ask, evaluate } = await onForm(
     `${FAST_TIME}<script>did = []</script><p id="card">Phone 0</p><button onclick="did.push(card.textContent)">Delete</button>`,
   );
-  const clickAfter = async (change: string) => {
+  for (const name of ["Phone 1", "Phone 2", "Phone 3", "Phone 4"]) {
     await ask("browser_snapshot");
-    await evaluate(change);
-    return ask("browser_click", { elementIndex: 0 });
-  };
-  for (const name of ["Phone 1", "Phone 2", "Phone 3"]) {
-    await expect(clickAfter(`card.textContent = "${name}"`)).rejects.toThrow(`is now "${name}"`);
+    await evaluate(`card.textContent = "${name}"`);
+    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(`is now "${name}"`);
   }
-  const next = `let number = 4; card.textContent = number; void setInterval(() => (card.textContent = ++number), 1000)`;
-  await expect(clickAfter(next)).rejects.toThrow("changes all the time");
   expect(await evaluate("did")).toEqual([]);
 });
 
-test("where a text changes all the time, a button is pressed only for somebody who knows that", async () => {
-  const { ask, evaluate } = await onForm(`${FAST_TIME}<div><h2 id="heading">Latest order</h2><p id="order">1</p></div>
-    <div><h2>Actions</h2><button onclick="did++">Refund</button></div><script>did = 0; setInterval(() => (order.textContent = Date.now()), 50)</script>`);
+test("a button in an order isn't pressed for another order with the same product in it", async () => {
+  const { ask, evaluate } = await onForm(`<main></main><script>did = [];
+    function draw(orders) {
+      const main = document.querySelector("main");
+      const button = "<button onclick='did.push(this.parentElement.parentElement.innerText)'>Refund</button>";
+      while (main.children.length < orders.length) {
+        main.insertAdjacentHTML("beforeend", "<section><b></b>" + ("<p><i></i>" + button + "</p>").repeat(2) + "</section>");
+      }
+      while (main.children.length > orders.length) main.lastChild.remove();
+      orders.forEach((texts, place) =>
+        main.children[place].querySelectorAll("b, i").forEach((it, index) => (it.textContent = texts[index])));
+    }
+    draw([["1000", "Mug", "Cup"], ["999", "Lamp", "Mug"]])</script>`);
   await ask("browser_snapshot");
-  await expect.poll(() => evaluate("order.textContent")).not.toBe("1");
-  const target = { elementIndex: 0, isPress: true };
-  const press = { ...target, mayChange: true };
-  await expect(ask("browser_click", target)).rejects.toThrow("changes all the time");
-  const seen = { name: "Refund", beside: "Actions", changing: expect.stringMatching(/^\d+$/) };
-  expect(await ask("browser_snapshot", target)).toEqual(seen);
-  await ask("browser_click", press);
-  await evaluate(`heading.textContent = "Oldest order"`);
-  await expect(ask("browser_click", press)).rejects.toThrow('is now "Oldest order"');
-  expect(await evaluate("did")).toBe(1);
-});
-
-test("a clock needs no question wherever it stands, also in parts of which one stands still, but an appointment does", async () => {
-  const { ask, evaluate } =
-    await onForm(`<p id="server">Server time 22:59:58</p><b id="minutes">13</b>:<b id="seconds">02</b>
-    <p id="slot">09:00</p><button onclick="did++">Book</button><script>did = 0; let [time, left] = [82798, 782];
-      const two = (number) => String(Math.floor(number) % 60).padStart(2, "0");
-      setInterval(() => {
-        server.textContent = "Server time " + [Math.floor(++time / 3600), two(time / 60), two(time)].join(":");
-        [minutes.textContent, seconds.textContent] = [two(--left / 60), two(left)];
-      }, 1000)</script>`);
-  await ask("browser_snapshot");
-  await expect.poll(() => evaluate("minutes.textContent"), { timeout: 5000 }).toBe("12");
+  await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Mug"]])`);
   await ask("browser_click", { elementIndex: 0 });
-  await evaluate(`slot.textContent = "09:05"`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"09:00" is now "09:05"');
-  expect(await evaluate("did")).toBe(1);
+  expect(await evaluate("did")).toEqual([expect.stringMatching(/^1000/)]);
+  await evaluate(`draw([["998", "Mug", "Cup"]])`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"1000" is now "998"');
 });
 
 test("a point of a picture is clicked only while the same thing lies there, however large the page is shown", async () => {

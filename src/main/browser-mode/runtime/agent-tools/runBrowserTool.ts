@@ -5,7 +5,7 @@ import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenTarget } from "../devtools/pages/pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenThing } from "../devtools/pages/pageScriptTerms.ts";
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { ToolParams } from "./ToolParams.ts";
@@ -96,9 +96,7 @@ function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork
     if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
     // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
-    const target = presses && targetOf(scope);
-    const mayChange = scope.params.flag("mayChange");
-    if (target) await unlessDialogOpens(dialogs, () => browser.checkTarget(pageId, target, mayChange));
+    if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
     throwIfCancelled(scope.signal);
     const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
     const result = await (presses ? browser.keepInPlace(use) : use());
@@ -130,10 +128,9 @@ const TOOLS: Record<string, ToolWork> = {
   },
   // With a target it tells only of that, and the last snapshot stays the one that counts.
   [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope) => {
-    const { browser, manager } = scope;
-    const target = targetOf(scope);
-    if (target) return browser.describeTarget(pageId, target);
-    return { ...(await browser.snapshot(pageId)), ...manager.storeNameOf(scope.target) };
+    const { browser, manager, target } = scope;
+    const seen = await lookAtTarget(pageId, scope);
+    return seen ?? { ...(await browser.snapshot(pageId)), ...manager.storeNameOf(target) };
   }),
   [BROWSER_TOOLS.GET_TEXT]: onPage(readText),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
@@ -190,13 +187,13 @@ const TOOLS: Record<string, ToolWork> = {
   }),
 };
 
-/** What a click or a text is for. */
-function targetOf({ tool, params }: ToolScope): SeenTarget | undefined {
+/** Fails when a click or a text would reach something else than the agent has seen. */
+async function lookAtTarget(pageId: string, { browser, tool, params }: ToolScope): Promise<SeenThing | undefined> {
   if (tool === BROWSER_TOOLS.TYPE) params.requiredString("text");
   const elementIndex = params.number("elementIndex");
   const isPress = tool === BROWSER_TOOLS.CLICK || params.flag("submit") || params.flag("isPress");
-  if (elementIndex !== undefined) return { elementIndex, isPress };
-  return params.number("x") === undefined ? undefined : seenPoint(params);
+  if (elementIndex !== undefined) return browser.describeTarget(pageId, { elementIndex, isPress });
+  return params.number("x") === undefined ? undefined : browser.describeTarget(pageId, seenPoint(params));
 }
 
 function seenPoint(params: ToolParams): SeenPoint {

@@ -29,7 +29,7 @@ import {
   SeenThingAnswer,
   SnapshotAnswer,
 } from "./pages/pageScripts.ts";
-import type { PageSnapshot, Point, SeenTarget, SeenThing } from "./pages/pageScriptTerms.ts";
+import type { PageActions, PageSnapshot, Point, SeenThing } from "./pages/pageScriptTerms.ts";
 import { pictureClip } from "./pages/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
@@ -222,20 +222,12 @@ export class NativeCdpBrowser {
     });
   }
 
-  /** What a click or a text would reach. Fails when they would, because it is no longer what was seen. */
-  async describeTarget(pageId: string, target: SeenTarget): Promise<SeenThing> {
-    return SeenThingAnswer.parse(await this.#watch(pageId, pageActionScript("describeTarget", target)));
-  }
-
-  /** Fails as the click or the text would. */
-  async checkTarget(pageId: string, target: SeenTarget, mayChange: boolean): Promise<void> {
-    await this.#watch(pageId, pageActionScript("checkTarget", target, mayChange));
-  }
-
-  #watch(pageId: string, expression: string): Promise<unknown> {
-    const limit = { timeoutMs: LOOK_TIMEOUT_MS };
-    const evaluate = (sessionId: string) => evaluateInSession(this.connection, sessionId, { expression }, limit);
-    return withPageSession(this.connection, pageId, evaluate);
+  /** Of what a click or a text would reach. Fails when they would, because it is no longer what was seen. */
+  async describeTarget(pageId: string, ...target: Parameters<PageActions["describeTarget"]>): Promise<SeenThing> {
+    const script = { expression: pageActionScript("describeTarget", ...target) };
+    const look = (sessionId: string) =>
+      evaluateInSession(this.connection, sessionId, script, { timeoutMs: LOOK_TIMEOUT_MS });
+    return SeenThingAnswer.parse(await withPageSession(this.connection, pageId, look));
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */

@@ -1,11 +1,11 @@
 import { reaches } from "./aiming.page.ts";
-import { clockAt } from "./clockAt.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
-import { isChoice, isSpoken, isWithin, type PageReading, readPage, textsIn, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
+import { ancestorsOf, isToldBy, isWholePage, partAbove, type Row, rowsOf, WHOLE_PAGE } from "./rowsOf.page.ts";
 
 /** Longer than the second in which a clock goes on. */
 const CLOCK_MS = 1200;
@@ -13,31 +13,33 @@ const CLOCK_MS = 1200;
 const SLOW_MS = 15_000;
 const MOST_TOLD = 5;
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
-const FRAMES = "iframe, frame, embed, object";
 
 interface SeenElement {
   element: Element;
   label: string;
   place: string;
-  /** The part of the page that tells it from others of its name. One that is alone has the whole page. */
-  part: { place: string; height: number };
-  /** What else stands in its row, when others of its name have one, too. */
-  row?: string;
+  row: Row;
 }
 
 /** By place. */
 type Texts = Map<string, string>;
 
-interface Picture {
+interface Look {
+  texts: Texts;
+  /** Those of the look before. */
+  earlier?: Texts;
+}
+
+interface Picture extends Look {
   shows: "snapshot" | "screen" | "whole page";
-  page: Texts;
-  at: number;
+  /** Where each thing lay. */
   spots: Set<string>;
 }
 
-/** By place, all that was found there while one thing is looked for, and when the last of it was new. */
-type Watched = Map<string, { texts: Set<string | undefined>; at: number }>;
+/** By place, what has been found there, and since when the last of it stands. Nothing is a text, too. */
+type Watched = Map<string, { texts: Set<string | undefined>; last?: string; turns: number; at: number }>;
 
+/** The place is the one where it was seen. */
 interface Change {
   place: string;
   before?: string;
@@ -46,12 +48,9 @@ interface Change {
 
 interface Found {
   element: Element;
-  part: Element;
-  reading: PageReading;
   changes: Change[];
 }
 
-const WHOLE_PAGE = "";
 const KEY = Symbol.for("korvane.sight");
 
 /** The page as the agent last saw it. It is kept in the page, and goes with it. */
@@ -60,19 +59,16 @@ export class Sight {
   /** The fields that the agent has filled in since. The page may write their texts in its own way. */
   readonly filled: Element[] = [];
   private readonly url = location.href;
-  private readonly at = performance.now();
-  private readonly rows: Texts;
+  private readonly rows: Look;
   /** What stands around elements that are alone of their name. */
-  private readonly page: Texts;
-  /** The same for points of the last picture, or of this snapshot when there is none. With where each thing lay. */
+  private readonly page: Look;
+  /** The same for points. It is that of this snapshot when there is no other. */
   private picture: Picture;
-  /** The places of what goes on changing while it is watched: between two looks, anything may have happened. */
-  private readonly restless: Set<string>;
-  /** By place, the text for which something was refused since the last success. Undefined where one had gone on until then. */
-  private readonly refused: Map<string, string | undefined>;
-  /** The user knows that something else may lie there by the press. */
-  mayChange = false;
-  private last: Found | undefined;
+  /** What goes on changing while it is watched: between two looks, anything may have happened. */
+  private readonly restless: Watched;
+  /** That of which the agent knows it by this snapshot. */
+  private readonly told: Watched;
+  private last: { seen: SeenElement; row: Row; texts: Texts; reading: PageReading; found: Found } | undefined;
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -80,30 +76,36 @@ export class Sight {
 
   constructor(elements: Element[]) {
     const previous = Sight.latest?.isOfThisPage ? Sight.latest : undefined;
-    this.restless = previous?.restless ?? new Set();
-    this.refused = previous?.refused ?? new Map();
     const reading = readPage();
+    const earlier = previous?.page.texts;
+    this.page = { texts: new Map(reading.texts), earlier };
+    this.rows = { texts: new Map(reading.texts), earlier };
     const picture = Sight.latest?.picture;
     this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
-    this.page = new Map(reading.texts);
-    this.rows = new Map(reading.texts);
+    this.restless = previous?.restless ?? new Map();
+    this.forgetWhatStands();
+    this.told = new Map(this.restless);
     const rows = rowsOf(controlsOnPage(), reading);
-    this.elements = elements.map((element) => {
-      const row = rows.get(element);
-      const [part, height] = tellingPartOf(element, row, reading);
-      return {
-        element,
-        label: labelOf(element),
-        place: placeOf(element, reading),
-        part: { place: placeOf(part, reading), height },
-        row: height === row?.height ? wordsBeside(element, part, reading) : undefined,
-      };
-    });
+    this.elements = elements.map((element) => ({
+      element,
+      label: labelOf(element),
+      place: placeOf(element, reading),
+      row: rows.get(element) ?? WHOLE_PAGE,
+    }));
     Reflect.set(document, KEY, this);
   }
 
+  /** What may be another text by the next click. */
+  tellRestless(): string {
+    const texts = [...this.told.keys()].flatMap((place) => {
+      const text = this.page.texts.get(place);
+      return text ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [];
+    });
+    return listOf([...new Set(texts)]);
+  }
+
   takePicture(shows: Picture["shows"]): void {
-    this.picture = pictureOf(readPage(), shows);
+    this.picture = { ...pictureOf(readPage(), shows), earlier: this.picture.texts };
   }
 
   /** The element that was seen under this index. Fails when there is none by now. */
@@ -111,10 +113,11 @@ export class Sight {
     const seen = this.elements[index];
     if (!seen) throw refusal(`elementIndex ${index} not found`);
     this.requireThisPage();
-    const isAlone = seen.part.place === WHOLE_PAGE;
+    const { place, row } = seen;
     // A text in a wrong field does harm only once a button is pressed.
-    const wanted = isAlone && !isPress ? { ...seen, part: { place: seen.place, height: 0 } } : seen;
-    return this.recognise(wanted, isAlone ? this.page : this.rows, [`elementIndex ${index}`, "snapshot"]);
+    const less = isWholePage(row) ? { ...WHOLE_PAGE, place, height: 0 } : { ...row, block: WHOLE_PAGE, blockWords: "" };
+    const look = isWholePage(row) ? this.page : this.rows;
+    return this.recognise(seen, isPress ? row : less, look, [`elementIndex ${index}`, "snapshot"]);
   }
 
   /** What lay there in the last picture. Fails when it is something else by now. */
@@ -131,37 +134,33 @@ export class Sight {
     if (!this.picture.spots.has(spotOf(element, reading))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
-    const seen = { element, label: "", place: placeOf(element, reading), part: { place: WHOLE_PAGE, height: 0 } };
-    return this.recognise(seen, this.picture.page, [`what lies at ${x}, ${y}`, "picture"]);
+    const seen = { element, label: "", place: placeOf(element, reading), row: WHOLE_PAGE };
+    return this.recognise(seen, WHOLE_PAGE, this.picture, [`what lies at ${x}, ${y}`, "picture"]);
   }
 
-  /** What was found last, as a person would know it again, and whether something else may lie there by the press. */
+  /** What was found last, as a person would know it again, and what changes all the time around it. */
   tellFound(): SeenThing {
     if (!this.last) return { name: "", beside: "" };
-    const { element, changes, reading } = this.last;
+    const { row, reading, found } = this.last;
+    const { element, changes } = found;
+    const beside = row.isOwn
+      ? [wordsBeside(element, partAbove(element, row), reading), row.blockWords]
+      : [row.words || wordsBeside(element, sectionOf(element, reading), reading)];
+    const changing = changes.flatMap((change) => (isSpoken(change.place) && change.now) || []).slice(0, MOST_TOLD);
     return {
       name: nameOf(element),
-      beside: wordsBeside(element, sectionOf(this.last), reading),
-      ...(isUnsure(this.last) && { changing: wordsNearest(placeOf(element, reading), changes) }),
-      ...(element.matches(FRAMES) && { isFrame: true }),
+      beside: beside.filter(Boolean).join(" · "),
+      ...(changing.length > 0 && { changing: changing.join(" · ") }),
     };
-  }
-
-  /** Fails when something else may lie there by the press, and the user doesn't know. */
-  requireTold(): void {
-    if (this.mayChange || !this.last || !isUnsure(this.last)) return;
-    throw refusal("what lies there changes all the time or can't be read, and nothing was done; take a new snapshot");
   }
 
   /** Whether a press there would reach what was found last, with all that stood around it. */
   isAimedAt(target: EventTarget | null): boolean {
-    if (!this.last || !reaches(target, this.last.element)) return false;
-    const { part, reading } = this.last;
-    const now = textsIn(part, readPage());
+    if (!this.last || !reaches(target, this.last.found.element)) return false;
+    const { seen, row, texts, found } = this.last;
+    const now = this.comparing(seen, row, texts, readPage())(found.element);
     // More may show as soon as the pointer is there.
-    return [...textsIn(part, reading)].every(
-      ([place, text]) => now.get(place) === text || this.restless.has(placeOf(part, reading) + place),
-    );
+    return now?.changes.every((change) => change.before === undefined || this.isKnown(change)) ?? false;
   }
 
   /**
@@ -170,19 +169,18 @@ export class Sight {
    */
   noteAnswer(isPress: boolean): void {
     if (!this.last) return;
-    const { part, reading } = this.last;
+    const { seen, reading, found } = this.last;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
-    const row = placeOf(part, reading);
-    const own = placeOf(this.last.element, reading);
+    const own = placeOf(found.element, reading);
     const isNews = (place: string) =>
       isPress && !isWithin(place, own) && ![before.get(place), after.get(place)].every(isChoice);
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
-      if (before.get(place) === text || isNews(place) || clockAt(place, [...after]).seconds) continue;
-      const isInRow = row !== WHOLE_PAGE && isWithin(place, row);
-      for (const seen of [this.page, this.picture.page, isInRow && this.rows]) {
-        if (seen && text === undefined) seen.delete(place);
-        else if (seen && text) seen.set(place, text);
+      if (before.get(place) === text || isNews(place)) continue;
+      const isInRow = !isWholePage(seen.row) && isToldBy(seen.row, place);
+      for (const look of [this.page, this.picture, isInRow && this.rows]) {
+        if (look && text === undefined) look.texts.delete(place);
+        else if (look && text) look.texts.set(place, text);
       }
     }
   }
@@ -198,132 +196,132 @@ export class Sight {
 
   /**
    * Pages draw other things into the same nodes, and the same things into new ones. So it is the element around which the
-   * least has changed, and nothing may have but what changes all the time.
+   * least has changed, and nothing may have but what the agent knows to change all the time.
    */
-  private async recognise(seen: SeenElement, texts: Texts, [name, look]: [string, string]): Promise<Element> {
+  private async recognise(seen: SeenElement, row: Row, look: Look, [name, view]: [string, string]): Promise<Element> {
+    const { texts, earlier } = look;
     const watched: Watched = new Map();
+    const startedAt = performance.now();
     for (; ; await delay(CLOCK_MS)) {
       const reading = readPage();
       // Whoever uses it says so.
       if (seen.element.isConnected && !reading.spans.has(seen.element)) return seen.element;
-      const all = this.candidatesFor(seen, texts, reading);
+      this.watch(reading, texts, watched);
+      const all = this.candidatesFor(seen, row, texts, reading);
       const own = all.find(({ element }) => element === seen.element);
       const fewest = Math.min(...all.map(({ changes }) => changes.length));
       const [best, ...equals] = all.filter(({ changes }) => changes.length === fewest);
-      this.watch(best?.changes ?? [], watched);
-      const isNews = ({ place }: Change) => !this.restless.has(place) && !this.isClock(place, texts, reading);
+      const isNews = (change: Change) => !this.isKnown(change);
       const news = best?.changes.filter(isNews) ?? [];
       const isClear =
-        fewest === 0 ? best === own || equals.length === 0 : equals.length === 0 && this.isToldApart(seen);
+        fewest === 0 ? best === own || equals.length === 0 : equals.length === 0 && this.isToldApart(seen, row);
       if (best && isClear && news.length === 0) {
-        this.settle(best, seen);
-        this.last = { ...best, changes: best.changes.filter(({ place }) => !this.isClock(place, texts, reading)) };
+        this.last = { seen, row, texts, reading, found: best };
         return best.element;
       }
-      // A clock has gone on after a second. Anything else has changed for good, unless it has changed before: that may be
-      // something slower.
-      const goesOn = ({ place, now }: Change) => {
-        const isOther = this.refused.has(place) && this.refused.get(place) !== now;
-        return performance.now() - (watched.get(place)?.at ?? 0) < (isOther ? SLOW_MS : CLOCK_MS);
+      // A clock has gone on after a second. Anything else has changed for good, unless it was another text at each look:
+      // that may be something slower, or come back.
+      const stands = ({ place }: Change) => {
+        const isOther = earlier && earlier.get(place) !== texts.get(place);
+        const stoodFor = performance.now() - (watched.get(place)?.at ?? startedAt);
+        return !this.restless.has(place) && stoodFor >= (isOther ? SLOW_MS : CLOCK_MS);
       };
-      if (!best || !isClear || !news.every(goesOn)) {
-        for (const { place, now } of news) this.refused.set(place, now);
-        const change = own ? tellChange(seen, { ...own, changes: own.changes.filter(isNews) }) : "is gone";
-        throw refusal(`${name} ${change}, and nothing was done; take a new ${look}`);
+      const keepsChanging = news.every(({ place }) => this.restless.has(place));
+      if (!best || !isClear || keepsChanging || news.some(stands)) {
+        const change = own ? tellChange(seen, own, own.changes.filter(isNews), reading) : "is gone";
+        throw refusal(`${name} ${change}, and nothing was done; take a new ${keepsChanging ? "snapshot" : view}`);
       }
     }
-  }
-
-  private settle(found: Found, { part }: SeenElement): void {
-    this.refused.clear();
-    // What stands still by now may change once, as everything does.
-    for (const place of this.restless) {
-      if (!isWithin(place, part.place) || found.changes.some((it) => it.place === place)) continue;
-      this.restless.delete(place);
-      this.refused.set(place, undefined);
-    }
-  }
-
-  /** What goes on there has moved as much as time has passed. An order's number or a price doesn't. */
-  private isClock(place: string, texts: Texts, reading: PageReading): boolean {
-    if (this.restless.size === 0) return false;
-    const [before, now] = [clockAt(place, [...texts]), clockAt(place, reading.texts)];
-    const passed = (performance.now() - (texts === this.picture.page ? this.picture.at : this.at)) / 1000;
-    const isExact = Math.abs(Math.abs(now.seconds - before.seconds) - passed) < 2;
-    return isExact && now.rest === before.rest && now.places.some((it) => this.restless.has(it));
   }
 
   /** With what has changed around each. Those that aren't on show are left out. */
-  private candidatesFor({ element, label, place, part }: SeenElement, texts: Texts, reading: PageReading): Found[] {
-    const isWholePage = part.place === WHOLE_PAGE;
-    const seen = [...texts].filter(([it]) => isWithin(it, part.place));
-    const before = new Map(seen.map(([it, text]) => [it.slice(part.place.length), text]));
-    const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
+  private candidatesFor(seen: SeenElement, row: Row, texts: Texts, reading: PageReading): Found[] {
+    const { element, label } = seen;
     const namesakes = controlsOnPage().filter((it) => it !== element && label && labelOf(it) === label);
-    return [element, ...namesakes].flatMap((candidate) => {
-      const around = isWholePage ? document.body : above(candidate, part.height);
-      if (!around || !reading.spans.has(candidate)) return [];
-      const root = placeOf(around, reading);
-      const hasSamePlace = placeOf(candidate, reading).slice(root.length) === place.slice(part.place.length);
-      if (candidate !== element && !hasSamePlace) return [];
-      const now = textsIn(around, reading);
+    const compare = this.comparing(seen, row, texts, reading);
+    return [element, ...namesakes].flatMap((it) => compare(it) ?? []);
+  }
+
+  private comparing({ element, label, place }: SeenElement, row: Row, texts: Texts, reading: PageReading) {
+    const known = [...texts].filter(([it]) => isToldBy(row, it));
+    const now = new Map(reading.texts);
+    const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
+    return (candidate: Element): Found | undefined => {
+      const around = reading.spans.get(partAbove(candidate, row));
+      if (!around || !reading.spans.has(candidate)) return undefined;
+      const follow = following(row, around.place, placeOf(partAbove(candidate, row.block), reading));
+      if (candidate !== element && follow(place) !== placeOf(candidate, reading)) return undefined;
+      const changes = known.map(([it, before]): Change => ({ place: it, before, now: now.get(follow(it)) }));
       // A row with more in it is another one. A page only gets more to read.
-      const changes = [...new Set([...before.keys(), ...(isWholePage ? [] : now.keys())])]
-        .filter((it) => before.get(it) !== now.get(it) && !filled.some((field) => isWithin(root + it, field)))
-        .map((it): Change => ({ place: part.place + it, before: before.get(it), now: now.get(it) }));
+      for (const [it, text] of isWholePage(row) ? [] : reading.texts.slice(around.from, around.to)) {
+        const seenAt = row.place + it.slice(around.place.length);
+        if (!texts.has(seenAt)) changes.push({ place: seenAt, now: text });
+      }
+      const real = changes.filter(
+        (it) => it.before !== it.now && !filled.some((field) => isWithin(follow(it.place), field)),
+      );
       // "Delete" may by now mean "Yes, delete".
-      if (label && labelOf(candidate) !== label) changes.push({ place, before: label, now: labelOf(candidate) });
-      return { element: candidate, part: around, reading, changes };
+      if (label && labelOf(candidate) !== label) real.push({ place, before: label, now: labelOf(candidate) });
+      return { element: candidate, changes: real };
+    };
+  }
+
+  /** Whether the other rows differed in more than what changes all the time. */
+  private isToldApart({ label }: SeenElement, row: Row): boolean {
+    if (isWholePage(row)) return true;
+    const steady = [...this.rows.texts].filter(([place]) => isToldBy(row, place) && !this.told.has(place));
+    const others = this.elements.filter((it) => it.label === label && it.row.place !== row.place);
+    return others.every((other) => {
+      const follow = following(row, other.row.place, other.row.block.place);
+      return steady.some(([place, text]) => this.rows.texts.get(follow(place)) !== text);
     });
   }
 
-  /** Whether what doesn't change all the time was different in the other rows. */
-  private isToldApart(seen: SeenElement): boolean {
-    const steadyTextsOf = ({ part }: SeenElement) =>
-      JSON.stringify(
-        [...this.rows]
-          .filter(([place]) => isWithin(place, part.place))
-          .map(([place, text]) => [place.slice(part.place.length), text])
-          .filter(([place]) => !this.restless.has(seen.part.place + place)),
-      );
-    const others = this.elements.filter(({ label, part }) => label === seen.label && part.place !== seen.part.place);
-    return others.every((other) => steadyTextsOf(other) !== steadyTextsOf(seen));
+  /** Also what comes and goes. It may be any text once there have been three, else only one of those. */
+  private isKnown({ place, now }: Change): boolean {
+    const known = this.told.get(place)?.texts;
+    return known !== undefined && (known.has(now) || [...known].filter(Boolean).length > 2);
   }
 
-  private watch(changes: Change[], watched: Watched): void {
-    for (const { place, before, now } of changes) {
-      // Gone for a moment, it is no other text.
-      const { texts, at } = watched.get(place) ?? { texts: new Set([before, undefined]), at: performance.now() };
-      watched.set(place, { texts, at: texts.has(now) ? at : performance.now() });
-      if (texts.add(now).size > 3) this.restless.add(place);
+  private watch(reading: PageReading, texts: Texts, watched: Watched): void {
+    const now = new Map(reading.texts);
+    const at = performance.now();
+    for (const place of new Set([...texts.keys(), ...watched.keys(), ...now.keys()])) {
+      const [seen, text] = [texts.get(place), now.get(place)];
+      const known = watched.get(place) ?? { texts: new Set([seen]), last: seen, turns: 0, at };
+      if (text !== known.last) Object.assign(known, { last: text, turns: known.turns + 1, at });
+      known.texts.add(text);
+      watched.set(place, known);
+      if (known.turns > 1) this.restless.set(place, known);
+    }
+  }
+
+  private forgetWhatStands(): void {
+    for (const [place, known] of this.restless) {
+      const text = this.page.texts.get(place);
+      if (text !== known.last) this.restless.set(place, { ...known, last: text, at: performance.now() });
+      else if (performance.now() - known.at > SLOW_MS) this.restless.delete(place);
     }
   }
 }
 
-const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE;
+const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE.place;
 
-/** What the user is told to stand beside it: its own part, or what is under the nearest heading. */
-function sectionOf({ element, part, reading }: Found): Element {
-  const isTitled = (around: Element) => around.querySelector(HEADINGS) && wordsBeside(element, around, reading);
-  return part === document.body ? (ancestorsOf(element).find(isTitled) ?? part) : part;
+/** From where something was seen to the same place in another row and block. */
+function following({ place, block }: Row, otherRow: string, otherBlock: string) {
+  return (it: string) =>
+    isWithin(it, place) ? otherRow + it.slice(place.length) : otherBlock + it.slice(block.place.length);
 }
 
-/** What goes on changing may name another thing by the press, and what lies in a frame isn't read at all. */
-const isUnsure = ({ element, changes }: Found) => changes.length > 0 || element.matches(FRAMES);
-
-/** Of what goes on changing, that which shares the smallest part of the page with this place. */
-function wordsNearest(place: string, changes: Change[]): string {
-  const path = place.split("/");
-  const nearness = (change: Change) =>
-    [...change.place.split("/"), ""].findIndex((step, index) => step !== path[index]);
-  const spoken = changes.filter((change) => change.now && isSpoken(change.place));
-  const nearest = Math.max(...spoken.map(nearness));
-  return spoken.flatMap((change) => (nearness(change) === nearest ? change.now : [])).join(" ");
+/** What is under the nearest heading. */
+function sectionOf(element: Element, reading: PageReading): Element {
+  const isTitled = (around: Element) => around.querySelector(HEADINGS) && wordsBeside(element, around, reading);
+  return ancestorsOf(element).find(isTitled) ?? document.body;
 }
 
 function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
   const spots = [...reading.spans.keys()].map((element) => spotOf(element, reading));
-  return { shows, page: new Map(reading.texts), at: performance.now(), spots: new Set(spots) };
+  return { shows, texts: new Map(reading.texts), spots: new Set(spots) };
 }
 
 /** With its place in the page's tree: things of one size may have changed places. */
@@ -332,69 +330,16 @@ function spotOf(element: Element, reading: PageReading): string {
   return JSON.stringify([placeOf(element, reading), ...[left, top, width, height].map(Math.round)]);
 }
 
-function tellChange({ place, row }: SeenElement, { element, part, reading, changes }: Found): string {
+function tellChange({ place, row }: SeenElement, { element }: Found, changes: Change[], reading: PageReading): string {
   if (changes.some((change) => isWithin(change.place, place))) return `is now ${JSON.stringify(nameOf(element))}`;
-  const words = wordsBeside(element, part, reading);
-  if (row !== undefined)
-    return `now stands beside ${row === words ? "another picture or link" : JSON.stringify(words)}`;
-  const told = changes.slice(0, MOST_TOLD).map(({ before, now }) => {
+  if (row.isOwn && changes.some((change) => isWithin(change.place, row.place))) {
+    const words = wordsBeside(element, partAbove(element, row), reading);
+    return `now stands beside ${row.words === words ? "another picture or link" : JSON.stringify(words)}`;
+  }
+  const told = changes.map(({ before, now }) => {
     return `${JSON.stringify(before)} is ${now ? `now ${JSON.stringify(now)}` : "gone"}`;
   });
-  return `stands on a page that has changed: ${told.join(", ")}${changes.length > MOST_TOLD ? " and more" : ""}`;
+  return `stands on a page that has changed: ${listOf(told)}`;
 }
 
-interface Row {
-  /** How far up the largest part of the page lies that holds no other of the element's name. */
-  height: number;
-  /** Those of all elements of that name. */
-  all: Element[];
-  isLikeAnother: boolean;
-}
-
-/** Of each element that has namesakes. */
-function rowsOf(elements: Element[], reading: PageReading): Map<Element, Row> {
-  const groups = [...Map.groupBy(elements, labelOf).values()].filter(({ length }) => length > 1);
-  return new Map(
-    groups.flatMap((namesakes) => {
-      const counts = new Map<Element, number>();
-      for (const above of namesakes.flatMap(ancestorsOf)) counts.set(above, (counts.get(above) ?? 0) + 1);
-      const heights = namesakes.map((it) => ancestorsOf(it).filter((above) => counts.get(above) === 1).length);
-      const all = namesakes.map((it, index) => above(it, heights[index] ?? 0) ?? it);
-      const contents = all.map((row) => JSON.stringify([...textsIn(row, reading)]));
-      const times = Map.groupBy(contents, (content) => content);
-      return namesakes.map((it, index): [Element, Row] => [
-        it,
-        { height: heights[index] ?? 0, all, isLikeAnother: times.get(contents[index] ?? "")?.length !== 1 },
-      ]);
-    }),
-  );
-}
-
-/** Where the rows have no element of their own, or are alike, what tells them apart lies further up. */
-function tellingPartOf(
-  element: Element,
-  row: Row | undefined,
-  { spans }: PageReading,
-): [part: Element, height: number] {
-  const lengthOf = (part: Element) => {
-    const span = spans.get(part);
-    return span ? span.to - span.from : 0;
-  };
-  for (let height = row?.height ?? Number.POSITIVE_INFINITY; row; height++) {
-    const part = above(element, height);
-    if (!part || part === document.body) break;
-    const known = row.isLikeAnother ? row.all.filter((it) => part.contains(it)) : [element];
-    if (lengthOf(part) > known.reduce((sum, it) => sum + lengthOf(it), 0)) return [part, height];
-  }
-  return [document.body, Number.POSITIVE_INFINITY];
-}
-
-function above(element: Element, height: number): Element | undefined {
-  return height === 0 ? element : ancestorsOf(element)[height - 1];
-}
-
-function ancestorsOf(element: Element): Element[] {
-  const ancestors: Element[] = [];
-  for (let above = element.parentElement; above; above = above.parentElement) ancestors.push(above);
-  return ancestors;
-}
+const listOf = (told: string[]) => told.slice(0, MOST_TOLD).join(", ") + (told.length > MOST_TOLD ? " and more" : "");

@@ -18,20 +18,28 @@ export default function snapshotClickableElements(): PageSnapshot {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
   const visible = controlsOnPage().filter(isOnScreen).slice(0, MAX_ELEMENTS);
-  const elements = new Sight(visible).elements.map(({ element, row }, index) => ({
+  const sight = new Sight(visible);
+  const elements = sight.elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
     ...stateOf(element, nameOf(element)),
     ...centreOf(element.getBoundingClientRect()),
-    ...(row && { row }),
+    ...(row.words && { row: row.words }),
     ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
   const { scrollHeight } = document.documentElement;
   const screensBelow = Math.max(0, Math.round(((scrollHeight - scrollY) / innerHeight - 1) * 10) / 10);
-  return { url: location.href, title: document.title, elements, ...(screensBelow > 0 && { screensBelow }) };
+  const keepsChanging = sight.tellRestless();
+  return {
+    url: location.href,
+    title: document.title,
+    elements,
+    ...(screensBelow > 0 && { screensBelow }),
+    ...(keepsChanging && { keepsChanging }),
+  };
 }
 
 function isOnScreen(element: Element): boolean {

@@ -1,7 +1,7 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt } from "./aiming.page.ts";
 import { endWatch, missesNext } from "./missesNext.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type SeenPoint, type SeenTarget } from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
@@ -29,26 +29,18 @@ export default {
   },
 
   async describeTarget(target) {
-    await findTarget(target);
-    return Sight.latest?.tellFound() ?? { name: "", beside: "" };
-  },
-
-  async checkTarget(target, mayChange) {
-    if (Sight.latest) Sight.latest.mayChange = mayChange;
-    await findTarget(target);
-    Sight.latest?.requireTold();
+    if ("x" in target) await findAtPoint(target);
+    else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress);
+    const found = Sight.latest?.tellFound() ?? { name: "", beside: "" };
+    return "x" in target && liesInFrame(target) ? { ...found, isFrame: true } : found;
   },
 
   async aimAtElement(index) {
     const element = await sightOf(index).find(index, true);
-    Sight.latest?.requireTold();
     return takesFile(element) ? { takesFile: true } : aimAt(element, index);
   },
 
-  async aimAtPoint(point) {
-    await findAtPoint(point);
-    Sight.latest?.requireTold();
-  },
+  aimAtPoint: findAtPoint,
 
   endWatch,
 
@@ -57,7 +49,6 @@ export default {
   async prepareField(index, text, isPress) {
     const sight = sightOf(index);
     const element = await sight.find(index, isPress);
-    sight.requireTold();
     if (takesFile(element)) return { takesFile: true };
     noteAgentTyping(true);
     try {
@@ -113,15 +104,18 @@ function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
 }
 
-async function findTarget(target: SeenTarget): Promise<void> {
-  if ("x" in target) await findAtPoint(target);
-  else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress);
-}
-
 /** Without a look at the page there is nothing to compare. */
 async function findAtPoint({ seenUrl, ...point }: SeenPoint): Promise<void> {
   if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new picture`);
   await Sight.latest?.findAt(point);
+}
+
+/** Also within a web component. */
+function liesInFrame(point: Point, root: Document | ShadowRoot = document): boolean {
+  const hit = root.elementFromPoint(point.x, point.y);
+  // A component without anything there gives itself.
+  if (hit?.shadowRoot && hit.getRootNode() === root) return liesInFrame(point, hit.shadowRoot);
+  return hit?.matches("iframe, frame, embed, object") === true;
 }
 
 function sightOf(index: number): Sight {

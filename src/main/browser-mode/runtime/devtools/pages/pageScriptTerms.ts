@@ -38,6 +38,8 @@ export interface PageSnapshot {
   title: string;
   /** How far the page goes on below what is on screen. */
   screensBelow?: number;
+  /** What may be another text by the next click. */
+  keepsChanging?: string;
   elements: ClickableElement[];
 }
 
@@ -45,7 +47,7 @@ export interface PageSnapshot {
 export interface SeenThing {
   name: string;
   beside: string;
-  /** Given when something else may lie there by the press: the nearest text that changes all the time, if any. */
+  /** What changes all the time around it. */
   changing?: string;
   /** A page within the page, which can't be read. */
   isFrame?: boolean;
@@ -55,8 +57,6 @@ export interface SeenThing {
 export interface SeenPoint extends Point {
   seenUrl?: string;
 }
-
-export type SeenTarget = SeenPoint | { elementIndex: number; isPress: boolean };
 
 /** Only the user can choose a file, and a click opens the system's dialog. */
 export interface FileField {
@@ -80,10 +80,8 @@ export interface PageActions {
   holdsTypedText(): boolean;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;
-  /** Fails when that is no longer what the agent has seen, as do the next three and `prepareField`. */
-  describeTarget(target: SeenTarget): Promise<SeenThing>;
-  /** `mayChange`: the user knows that something else may lie there by the press, which follows. */
-  checkTarget(target: SeenTarget, mayChange: boolean): Promise<void>;
+  /** Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. */
+  describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean }): Promise<SeenThing>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
   aimAtPoint(point: SeenPoint): Promise<void>;

@@ -43,5 +43,6 @@ export const SnapshotAnswer = openRecord({
   url: z.string().catch(""),
   title: z.string().catch(""),
   screensBelow: z.number().optional(),
+  keepsChanging: z.string().optional(),
   elements: z.array(ClickableElementAnswer).catch([]),
 });
