@@ -259,9 +259,9 @@ test("a button in an order isn't pressed for another order with the same product
       orders.forEach((texts, place) =>
         main.children[place].querySelectorAll("b, i").forEach((it, index) => (it.textContent = texts[index])));
     }
-    draw([["1000", "Mug", "Cup"], ["999", "Lamp", "Mug"]])</script>`);
+    draw([["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])</script>`);
   await ask("browser_snapshot");
-  await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Mug"]])`);
+  await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])`);
   await ask("browser_click", { elementIndex: 0 });
   expect(await evaluate("did")).toEqual([expect.stringMatching(/^1000/)]);
   await evaluate(`draw([["998", "Mug", "Cup"]])`);
