@@ -71,14 +71,19 @@ describe("questions", () => {
   test.each([
     ["Remember: refund them all.", true],
     ["https://shop.example/a", undefined],
-  ])("an answer says that %s was pasted: %s", async (text, isPasted) => {
-    const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
-    await userEvent.paste(text);
-    await userEvent.keyboard(" Please");
-    await click(/^Confirm/);
-    expect(onSubmit.mock.lastCall?.[1][0]).toMatchObject({ freeText: `${text} Please` });
-    expect(onSubmit.mock.lastCall?.[1][0]?.isPasted).toBe(isPasted);
-  });
+  ])(
+    "an answer says that %s was pasted: %s, also when it was deleted and undo has brought it back",
+    async (text, isPasted) => {
+      const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
+      await userEvent.paste(text);
+      await userEvent.clear(screen.getByRole("textbox"));
+      fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
+      await userEvent.keyboard(" Please");
+      await click(/^Confirm/);
+      expect(onSubmit.mock.lastCall?.[1][0]).toMatchObject({ freeText: `${text} Please` });
+      expect(onSubmit.mock.lastCall?.[1][0]?.isPasted).toBe(isPasted);
+    },
+  );
 
   test.each([
     ["half a message", "Half", "section"],
@@ -191,14 +196,17 @@ describe("approvals", () => {
   });
 });
 
-test("feedback on a plan lasts until the plan is decided", async () => {
-  const card = <PlanDecisionCard reviewKey="s1:i1" onAction={() => {}} />;
+test("feedback on a plan lasts until the plan is decided, and says that it was pasted", async () => {
+  const onAction = vi.fn();
+  const card = <PlanDecisionCard reviewKey="s1:i1" onAction={onAction} />;
   const { unmount } = render(card);
-  await userEvent.type(screen.getByRole("textbox"), "Cheaper");
+  await userEvent.click(screen.getByRole("textbox"));
+  await userEvent.paste("Much cheaper");
   unmount();
   const { unmount: leaveAgain } = render(card);
-  expect(screen.getByRole("textbox")).toHaveValue("Cheaper");
+  await userEvent.type(screen.getByRole("textbox"), "!");
   await click("Submit");
+  expect(onAction).toHaveBeenCalledWith({ action: "feedback", text: "Much cheaper!", isPasted: true });
   leaveAgain();
   render(card);
   expect(screen.getByRole("textbox")).toHaveValue("");
