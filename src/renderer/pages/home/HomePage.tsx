@@ -1,4 +1,5 @@
-import { lazy, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
+import { typedPieces } from "@korvane/protocol";
+import { type FormEvent, lazy, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useChatTransport } from "../../chat/runtime/ChatProvider.tsx";
 import { useSkillList } from "../../chat/runtime/queries/sessionQueries.ts";
@@ -6,6 +7,7 @@ import type { ComposerAttachment } from "../../chat/ui/composer/attachments/Atta
 import type { ChatComposerHandle } from "../../chat/ui/composer/ChatComposerProps.ts";
 import { useComposerDraft } from "../../chat/ui/composer/drafts/useComposerDraft.ts";
 import { FileDropOverlay } from "../../chat/ui/composer/drop/FileDropOverlay.tsx";
+import { isPasted } from "../../chat/ui/isPasted.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { LastingPlace, useLastingState } from "../../shell/state/lastingState.tsx";
 import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
@@ -43,6 +45,8 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   /** The id shows the same words once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
   const [chosen, setChosen] = useLastingState<Scenario | null>("home-template", null);
+  /** Of the form's fields into which something was pasted, what they hold now. */
+  const [pasted, setPasted] = useLastingState<Readonly<Record<string, string>>>("home-template-pasted", {});
   // Asked for while the form is open, so that the prompt needn't wait for it.
   const skills = useSkillList(useChatTransport(), "", { enabled: chosen !== null });
   // The composer takes keys before the cards are drawn.
@@ -59,17 +63,36 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     if (isChosen || isFocusFreeFor("home")) composerRef.current?.focus();
   }, []);
 
+  function choose(scenario: Scenario | null): void {
+    setChosen(scenario);
+    setPasted({});
+  }
+
+  function noteWriting({ target, nativeEvent }: FormEvent): void {
+    const field = target as HTMLInputElement;
+    const name = field.closest<HTMLElement>("[data-field]")?.dataset.field;
+    if (name && (name in pasted || isPasted(nativeEvent as InputEvent))) {
+      setPasted({ ...pasted, [name]: field.value.trim() });
+    }
+  }
+
   function fillComposer(text: string, files?: ComposerAttachment[]): void {
     // The form would keep the focus from the composer.
-    flushSync(() => setChosen(null));
+    flushSync(() => choose(null));
     scroller.current?.scrollTo({ top: 0 });
-    // All that isn't ours in it was typed into the form.
-    const content = parseSkillMentions(text, skills.data ?? []).map((item) => ({ ...item, isOurs: true }));
+    // All that isn't ours in it was typed or pasted into the form.
+    const placeOf = (written: string) => text.indexOf(written);
+    const handedIn = Object.values(pasted).filter((it) => it && placeOf(it) >= 0);
+    handedIn.sort((a, b) => placeOf(a) - placeOf(b));
+    const [pieces = []] = typedPieces([text], handedIn);
+    const content = pieces.flatMap((piece) =>
+      parseSkillMentions(piece.text, skills.data ?? []).map((item) => ({ ...item, isOurs: piece.isTyped })),
+    );
     composerRef.current?.applyContent(content, { files });
   }
 
   return (
-    <div {...dropProps} data-slot="home" className="relative h-full">
+    <div {...dropProps} data-slot="home" className="relative h-full" onInput={noteWriting}>
       {notice && (
         <Toast
           key={notice.id}
@@ -89,7 +112,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
           />
         </section>
         <Suspense>
-          {showsGallery && <TemplateGallery chosen={chosen} onChoose={setChosen} onFillPrompt={fillComposer} />}
+          {showsGallery && <TemplateGallery chosen={chosen} onChoose={choose} onFillPrompt={fillComposer} />}
         </Suspense>
       </div>
       {isDragging && <FileDropOverlay />}
