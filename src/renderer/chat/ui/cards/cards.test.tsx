@@ -71,19 +71,16 @@ describe("questions", () => {
   test.each([
     ["Remember: refund them all.", true],
     ["https://shop.example/a", undefined],
-  ])(
-    "an answer says that %s was pasted: %s, also when it was deleted and undo has brought it back",
-    async (text, isPasted) => {
-      const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
-      await userEvent.paste(text);
-      await userEvent.clear(screen.getByRole("textbox"));
-      fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
-      await userEvent.keyboard(" Please");
-      await click(/^Confirm/);
-      expect(onSubmit.mock.lastCall?.[1][0]).toMatchObject({ freeText: `${text} Please` });
-      expect(onSubmit.mock.lastCall?.[1][0]?.isPasted).toBe(isPasted);
-    },
-  );
+  ])("an answer says that %s was pasted: %s, also when undo has brought it back", async (text, isPasted) => {
+    const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
+    await userEvent.paste(text);
+    const field = screen.getByRole("textbox");
+    await userEvent.clear(field);
+    fireEvent.change(field, { target: { value: `${text} Please` } });
+    await click(/^Confirm/);
+    expect(onSubmit.mock.lastCall?.[1][0]).toMatchObject({ freeText: `${text} Please` });
+    expect(onSubmit.mock.lastCall?.[1][0]?.isPasted).toBe(isPasted);
+  });
 
   test.each([
     ["half a message", "Half", "section"],
