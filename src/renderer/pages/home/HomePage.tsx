@@ -1,5 +1,4 @@
-import { typedPieces } from "@korvane/protocol";
-import { type FormEvent, lazy, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
+import { lazy, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useChatTransport } from "../../chat/runtime/ChatProvider.tsx";
 import { useSkillList } from "../../chat/runtime/queries/sessionQueries.ts";
@@ -44,9 +43,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   const editable = scope !== null && !isFrozen;
   /** The id shows the same words once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
-  const [chosen, setChosen] = useLastingState<Scenario | null>("home-template", null);
-  /** Of the form's fields into which something was pasted, what they hold now. */
-  const [pasted, setPasted] = useLastingState<Readonly<Record<string, string>>>("home-template-pasted", {});
+  const [chosen, setChosen] = useLastingState<(Scenario & { holdsPaste?: boolean }) | null>("home-template", null);
   // Asked for while the form is open, so that the prompt needn't wait for it.
   const skills = useSkillList(useChatTransport(), "", { enabled: chosen !== null });
   // The composer takes keys before the cards are drawn.
@@ -63,36 +60,23 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     if (isChosen || isFocusFreeFor("home")) composerRef.current?.focus();
   }, []);
 
-  function choose(scenario: Scenario | null): void {
-    setChosen(scenario);
-    setPasted({});
-  }
-
-  function noteWriting({ target, nativeEvent }: FormEvent): void {
-    const field = target as HTMLInputElement;
-    const name = field.closest<HTMLElement>("[data-field]")?.dataset.field;
-    if (name && (name in pasted || isPasted(nativeEvent as InputEvent))) {
-      setPasted({ ...pasted, [name]: field.value.trim() });
-    }
-  }
-
   function fillComposer(text: string, files?: ComposerAttachment[]): void {
     // The form would keep the focus from the composer.
-    flushSync(() => choose(null));
+    flushSync(() => setChosen(null));
     scroller.current?.scrollTo({ top: 0 });
-    // All that isn't ours in it was typed or pasted into the form.
-    const placeOf = (written: string) => text.indexOf(written);
-    const handedIn = Object.values(pasted).filter((it) => it && placeOf(it) >= 0);
-    handedIn.sort((a, b) => placeOf(a) - placeOf(b));
-    const [pieces = []] = typedPieces([text], handedIn);
-    const content = pieces.flatMap((piece) =>
-      parseSkillMentions(piece.text, skills.data ?? []).map((item) => ({ ...item, isOurs: piece.isTyped })),
-    );
+    // All that isn't ours in it was typed into the form, unless something was pasted there.
+    const isOurs = !chosen?.holdsPaste;
+    const content = parseSkillMentions(text, skills.data ?? []).map((item) => ({ ...item, isOurs }));
     composerRef.current?.applyContent(content, { files });
   }
 
   return (
-    <div {...dropProps} data-slot="home" className="relative h-full" onInput={noteWriting}>
+    <div
+      {...dropProps}
+      data-slot="home"
+      className="relative h-full"
+      onInput={({ nativeEvent }) => isPasted(nativeEvent) && setChosen(chosen && { ...chosen, holdsPaste: true })}
+    >
       {notice && (
         <Toast
           key={notice.id}
@@ -112,7 +96,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
           />
         </section>
         <Suspense>
-          {showsGallery && <TemplateGallery chosen={chosen} onChoose={choose} onFillPrompt={fillComposer} />}
+          {showsGallery && <TemplateGallery chosen={chosen} onChoose={setChosen} onFillPrompt={fillComposer} />}
         </Suspense>
       </div>
       {isDragging && <FileDropOverlay />}
