@@ -40,13 +40,11 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
 /** Nobody on this computer has said that a session may act unasked, what a task's runs may do, or where they may write. */
 function withdrawLeaves(store: Database): void {
   store.function("withoutLeave", withoutLeave);
-  // Only a turn that isn't over goes on with what was allowed in it.
-  const unfinished = "SELECT session_id FROM turn WHERE status IN ('waiting', 'running', 'failed')";
-  const messages = `SELECT id FROM message WHERE turn_id IN (SELECT id FROM turn WHERE session_id IN (${unfinished}))`;
   for (const [table, column, condition] of [
     ["session", "state", "state IS NOT NULL"],
     ["cron_task", "state", "state IS NOT NULL"],
-    ["message_part", "part", `message_id IN (${messages})`],
+    // JSON may spell a letter by its number.
+    ["message_part", "part", "instr(part, 'allowed') OR instr(part, '\\u')"],
   ] as const) {
     if (!columnsOf(store, table).includes(column)) continue;
     store.exec(`UPDATE OR ABORT ${table} SET ${column} = withoutLeave(${column}) WHERE ${condition}`);
@@ -60,11 +58,8 @@ function withoutLeave(json: string): string {
   const project = state.requestTemplate?.data?.project;
   // That is no place. The task says so, and the person chooses the folder again.
   if (project) project.projectPath = `…/${project.projectPath}`;
-  if (state.type === "action-approval" && state.authorizationStatus === "allowed") {
-    // The record stays, but no call is found by it, nor a leave for others.
-    for (const id of ["partId", "cardId", "toolCallId"]) state[id] += ":elsewhere";
-    delete state.preview?.actions;
-  }
+  // The thread still shows that it was allowed. The agent goes by the action that was chosen.
+  if (state.type === "action-approval" && state.authorizationStatus === "allowed") delete state.preview?.actions;
   return JSON.stringify(state).replaceAll(kept, own);
 }
 

@@ -37,14 +37,11 @@ function reachAtWork(scope: ToolScope, path: string): FileReach {
 /** What is read goes to the model, and from there perhaps into a web address. So it takes something the user gave. */
 export function reachForReading(scope: ToolScope, path: string): FileReach {
   const { store, session, services } = scope.run;
-  const attached = store.inputFiles.ofSession(mainIdOf(session));
-  const given = [
-    ...readableFolders(scope),
-    ...attached.map(({ filePath }) => filePath),
-    ...scope.sources.obtainedPaths,
-    services.surroundings.settings.runtimeRoot,
-  ];
-  return given.some((place) => place && leadsInto(place, path)) ? "free" : reachAtWork(scope, path);
+  const attached = store.inputFiles.ofSession(mainIdOf(session)).map(({ filePath }) => filePath);
+  // An imported session may name a folder among them, such as "/".
+  const isGiven = [...attached, ...scope.sources.obtainedPaths].some((it) => it && realPathOf(it) === realPathOf(path));
+  const places = [...readableFolders(scope), services.surroundings.settings.runtimeRoot];
+  return isGiven || places.some((place) => place && leadsInto(place, path)) ? "free" : reachAtWork(scope, path);
 }
 
 const readableFolders = ({ run }: ToolScope) => READABLE_IN_COMPANY.map((name) => join(run.store.folder.path, name));

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
+import { closeDatabase, createDatabase } from "@korvane/db";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
@@ -110,7 +111,9 @@ test("attached files are read without asking; other files and the agent's own ar
   );
   const { window } = await signedInAgent({ home, model });
   const { data } = inProject(project);
-  const asked = await window.run("go", { data: { ...data, context: { files: [{ name: "a", path: attached }] } } });
+  // A folder gives nothing of what lies in it.
+  const files = [attached, outside].map((path) => ({ name: "a", path }));
+  const asked = await window.run("go", { data: { ...data, context: { files } } });
 
   expect(asked.event).toMatchObject({ cards: Array(2).fill({ kind: "approval" }) });
   expect(outputsIn(window)).toMatchObject([{ data: { content: "given" } }]);
@@ -120,6 +123,21 @@ test("attached files are read without asking; other files and the agent's own ar
       .map(({ data }) => data.content)
       .filter(Boolean),
   ).toEqual(["given", "private", "downloaded"]);
+});
+
+test("a file that was allowed on another computer is asked about again", async () => {
+  const path = join(freshHome(), "returns.csv");
+  writeFileSync(path, "1");
+  const model = modelCalling(["read", { path }]);
+  const first = await signedInAgent({ model });
+  const { sessionId } = await first.window.answer(await first.window.run("go"));
+  first.agent.kill();
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  // So an import does.
+  store.exec("UPDATE message_part SET part = json_remove(part, '$.preview.actions')");
+  closeDatabase(store);
+  const { window } = await signedInAgent({ home: first.home, model });
+  expect((await window.run("go", { sessionId })).event.type).toBe("WAITING_REQUESTED");
 });
 
 test("a file elsewhere is asked about once for all its pieces, whatever the language is by then", async () => {
