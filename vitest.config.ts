@@ -9,9 +9,14 @@ import { filesIn, root } from "./scripts/project.mjs";
 
 const FOLDERS = ["packages", "src", "scripts", "tests"];
 const everywhere = (name: string) => [`{${FOLDERS}}/**/${name}`];
-/** Files that replace a module need modules of their own. The others share theirs, which takes a third of the time. */
-const replacingModules = filesIn(...FOLDERS).filter(
-  (file) => file.endsWith(".test.ts") && /^vi\.mock\(/m.test(readFileSync(join(root, file), "utf8")),
+/**
+ * Files that replace a module need modules of their own, and those that count all timers a process in which no earlier file
+ * still sets any. The others share theirs, which takes a third of the time.
+ */
+const onTheirOwn = filesIn(...FOLDERS).filter(
+  (file) =>
+    file.endsWith(".test.ts") &&
+    /^vi\.mock\(|getTimerCount|playedStores\.fixture/m.test(readFileSync(join(root, file), "utf8")),
 );
 
 /** Page tests that use what only Node's own context has: its cryptography and streams, or the agent's libraries. */
@@ -27,7 +32,7 @@ const LONG_FILES = [
   /\/(agentComesBack|chatEngine|pressedTwice|realShell|replaceProfile|startup|storeKeepsSignIn|storeSignIn|testRuns|updates)\.app\.test\.ts$/,
   /\/(plugins\/plugins|session\/scenarios)\.test\.tsx?$/,
   // Each loads all its modules itself.
-  ...replacingModules,
+  ...onTheirOwn,
 ];
 
 class LongFilesFirst extends BaseSequencer {
@@ -48,12 +53,12 @@ export default defineConfig({
         test: {
           name: "node",
           include: everywhere("*.test.ts"),
-          exclude: ["**/node_modules/**", "**/*.app.test.ts", ...replacingModules],
+          exclude: ["**/node_modules/**", "**/*.app.test.ts", ...onTheirOwn],
           isolate: false,
           setupFiles: "tests/nodeSetup.ts",
         },
       },
-      { extends: true, test: { name: "node-replacing", include: replacingModules } },
+      { extends: true, test: { name: "node-alone", include: onTheirOwn } },
       {
         extends: true,
         plugins: [react()],

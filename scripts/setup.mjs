@@ -20,7 +20,7 @@ export const BROWSER = { chromium: "chromium" };
 export const DESKTOP_TOOLS = {
   "fonts-noto-cjk": "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
   yad: "yad",
-  // Without it, yad's own picture stands on the buttons of file dialogs and notifications.
+  // The pictures in messages and file dialogs, such as a folder's.
   "adwaita-icon-theme": "/usr/share/icons/Adwaita/index.theme",
   xdotool: "xdotool",
   wmctrl: "wmctrl",
@@ -104,13 +104,16 @@ function installSystemPackages(needed, useful = {}) {
 
 /**
  * What root has made here, as after `sudo npm start`, nobody else can renew.
- * @param {string} path need not exist yet
+ * @param {string} path of what isn't there yet, the nearest folder that is has to be writable
+ * @returns {void}
  */
 export function requireWritable(path) {
   try {
     accessSync(path, constants.W_OK);
   } catch (error) {
-    if (Object(error).code !== "EACCES") return;
+    const { code } = Object(error);
+    if (code === "ENOENT") return requireWritable(dirname(path));
+    if (code !== "EACCES") return;
     console.error(`${path} belongs to somebody else, perhaps because Korvane was once started with sudo.`);
     console.error(`To make the project's folder yours:\n  sudo chown -R "$(id -u)" "${root}"`);
     process.exit(1);

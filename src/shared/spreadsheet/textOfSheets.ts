@@ -19,11 +19,11 @@ export function textOfSheets(sheets: Sheet[], offset: number, length: number) {
 }
 
 function* linesOf(sheets: Sheet[]): Iterable<string> {
-  for (const { name, rows, columnsIn, textAt } of sheets) {
+  for (const { name, rows, columns, columnsIn, textAt } of sheets) {
     if (sheets.length > 1) yield `## ${name}`;
     let next = 0;
     for (let row = 0; row < rows; row++) {
-      const texts = Array.from({ length: columnsIn(row) }, (_, column) => textAt(row, column));
+      const texts = Array.from({ length: Math.min(columns, columnsIn(row)) }, (_, column) => textAt(row, column));
       const filled = texts.findLastIndex((text) => text.trim()) + 1;
       if (!filled) continue;
       if (row > next) yield `(empty rows: ${row - next})`;

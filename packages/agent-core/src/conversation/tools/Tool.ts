@@ -113,7 +113,7 @@ export interface Operation {
   grant?: string;
   /** The same as it stands just before the user is asked. Fails the call when it can't be done as the model meant it. */
   asOfNow?(): Promise<Operation>;
-  /** Such a yes, offered beside the one for this call. `lastAllowedBy` tells later calls of it. */
+  /** Such a yes, offered beside the one for this call. Later calls find it by its `actionId`. */
   widerLeave?: { actionId: string; label: string };
   /** By the session's setting, so that it is only noted. */
   isAllowed: boolean;

@@ -3,6 +3,8 @@ import type { Socket } from "node:net";
 import { once } from "es-toolkit/function";
 
 const LOOPBACK = [127, 0, 0, 1];
+/** The table of all connections changes while it is read, so one may be missing from it once. */
+const READINGS = 3;
 
 /** Who holds a connection's other end. Without a file the program has let go of it, and the user reads as root. */
 interface Holder {
@@ -17,15 +19,19 @@ export async function isOwnConnection({ localPort = 0, remoteAddress, remotePort
   if (remoteAddress !== LOOPBACK.join(".")) return false;
   const askKernel = await loadQuestion().catch(() => undefined);
   // Not every kernel answers. Reading all connections takes milliseconds, and many times that on a busy machine.
-  const { user, file } = askKernel?.(remotePort, localPort) ?? (await findInTable(remotePort, localPort));
-  return file !== 0 && user === process.getuid?.();
+  const holder = askKernel?.(remotePort, localPort) ?? (await findInTable(remotePort, localPort));
+  return holder !== undefined && holder.file !== 0 && holder.user === process.getuid?.();
 }
 
-async function findInTable(...ports: [number, number]): Promise<Holder> {
+async function findInTable(...ports: [number, number]): Promise<Holder | undefined> {
   const ends = ports.map((port) => `0100007F:${port.toString(16).toUpperCase().padStart(4, "0")}`);
-  const [, found = ""] = (await readFile("/proc/net/tcp", "latin1")).split(`: ${ends.join(" ")} `, 2);
-  const [, , , , user, , file] = found.split(/\s+/, 7);
-  return { user: Number(user), file: Number(file) };
+  for (let reading = 0; reading < READINGS; reading++) {
+    const [, found] = (await readFile("/proc/net/tcp", "latin1")).split(`: ${ends.join(" ")} `, 2);
+    if (!found) continue;
+    const [, , , , user, , file] = found.split(/\s+/, 7);
+    return { user: Number(user), file: Number(file) };
+  }
+  return undefined;
 }
 
 const NETLINK = 16;

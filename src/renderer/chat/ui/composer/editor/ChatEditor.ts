@@ -84,6 +84,9 @@ export class ChatEditor {
         handleKeyDown: (_view, event) => this.#handleKey(event),
         handleDOMEvents: {
           ...fileHandlers(this.attachments),
+          // The browser puts the caret to the beginning of a field that is new. By itself the editor corrects that only after
+          // the next key may have come.
+          focus: (view) => view.focus(),
           keydown: (_view, nativeEvent) => isComposingKey({ nativeEvent }),
           click: (_view, event) => handleLinkClick(event),
           auxclick: (_view, event) => handleLinkClick(event),
