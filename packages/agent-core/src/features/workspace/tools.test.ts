@@ -91,8 +91,8 @@ test("what git runs by itself is written only with approval, however it is spell
   ]);
 });
 
-test("attached files are read without asking; other files and the agent's own are not, even inside a project", async () => {
-  const [project, outside] = [freshHome(), freshHome()];
+test("attached files and folders are read without asking; other files and the agent's own are not, even inside a project", async () => {
+  const [project, outside, folder] = [freshHome(), freshHome(), freshHome()];
   const home = join(project, "agent");
   const [attached, other, key] = [join(outside, "attached"), join(outside, "other"), join(home, "dev", "secret.key")];
   const linked = join(outside, "linked");
@@ -100,9 +100,11 @@ test("attached files are read without asking; other files and the agent's own ar
   for (const path of [key, report]) mkdirSync(dirname(path), { recursive: true });
   for (const path of [attached, other, linked, key]) writeFileSync(path, path === attached ? "given" : "private");
   writeFileSync(report, "downloaded");
+  writeFileSync(join(folder, "may.csv"), "in a folder");
   symlinkSync(linked, join(project, "link"));
   const model = modelCalling(
     ["read", { path: attached }],
+    ["read", { path: join(folder, "may.csv") }],
     ["read", { path: other }],
     ["read", { path: "link" }],
     ["read", { path: key }],
@@ -111,18 +113,18 @@ test("attached files are read without asking; other files and the agent's own ar
   );
   const { window } = await signedInAgent({ home, model });
   const { data } = inProject(project);
-  // A folder gives nothing of what lies in it.
-  const files = [attached, outside].map((path) => ({ name: "a", path }));
+  // Our own files aren't given with the folder that holds them.
+  const files = [attached, folder, home].map((path) => ({ name: "a", path }));
   const asked = await window.run("go", { data: { ...data, context: { files } } });
 
   expect(asked.event).toMatchObject({ cards: Array(2).fill({ kind: "approval" }) });
-  expect(outputsIn(window)).toMatchObject([{ data: { content: "given" } }]);
+  expect(outputsIn(window)).toMatchObject([{ data: { content: "given" } }, { data: { content: "in a folder" } }]);
   await window.answer(asked);
   expect(
     outputsIn(window)
       .map(({ data }) => data.content)
       .filter(Boolean),
-  ).toEqual(["given", "private", "downloaded"]);
+  ).toEqual(["given", "in a folder", "private", "downloaded"]);
 });
 
 test("a file that was allowed on another computer is asked about again", async () => {
