@@ -363,17 +363,26 @@ test.each([false, true])(
   },
 );
 
-test("only the command that the card has shown is allowed", async () => {
+test.each([
+  ["has changed since it was shown", "UPDATE message_part SET part = replace(part, 'echo 1', 'echo 2')", "echo 2"],
+  [
+    "was allowed on another computer",
+    `UPDATE message_part
+     SET part = json_set(part, '$.authorizationStatus', 'allowed', '$.waitingId', 'w', '$.preview.actions', NULL)
+     WHERE part ->> 'type' = 'action-approval'`,
+    "echo 1",
+  ],
+])("a command that %s is asked about again", async (_which, change, command) => {
   const model = modelInRounds([call("exec", { command: "echo 1" })]);
   const first = await signedInAgent({ model });
   const asked = await first.window.run("Count");
   first.agent.kill();
   const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
-  store.exec("UPDATE message_part SET part = replace(part, 'echo 1', 'echo 2')");
+  store.exec(change);
   closeDatabase(store);
   const { window } = await signedInAgent({ home: first.home, model });
   const again = await window.answer(asked);
-  expect(again.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 2" }] }] }] });
+  expect(again.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: command }] }] }] });
 });
 
 test("four commands at once raise one question", async () => {
