@@ -283,6 +283,18 @@ describe("pages that misbehave", () => {
     });
   });
 
+  test("a look at a document of which nothing has come yet waits for it", async () => {
+    const url = sites.serve("https://shop.test/late", (_, response) => {
+      response.flushHeaders();
+      setTimeout(() => response.end("<button>Go</button>"), 500);
+    });
+    const pageId = await open("");
+    await browser.navigate(pageId, url);
+    expect((await browser.snapshot(pageId)).elements).toMatchObject([{ name: "Go" }]);
+    await browser.navigate(pageId, url);
+    expect(await textOf(pageId)).toBe("Go");
+  });
+
   test("a page that closes in mid-command fails it at once, as do later commands", async () => {
     const pageId = await open("");
     const { failure } = await startEndlessScript(pageId);

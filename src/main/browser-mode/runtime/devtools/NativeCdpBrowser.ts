@@ -25,6 +25,7 @@ import { PageDialogs } from "./pages/PageDialogs.ts";
 import {
   AimAnswer,
   CLICKABLE_ELEMENTS_SCRIPT,
+  onceThereIsContent,
   pageActionScript,
   SeenThingAnswer,
   SnapshotAnswer,
@@ -256,18 +257,15 @@ export class NativeCdpBrowser {
   }
 
   async getText(pageId: string, maxLength?: number): Promise<string> {
-    const text = await this.evaluate(pageId, pageActionScript("visibleText", maxLength));
+    const text = await this.evaluate(pageId, onceThereIsContent(pageActionScript("visibleText", maxLength)));
     return typeof text === "string" ? text : "";
   }
 
   /** A JPEG in Base64, without the agent's overlay. Each of its pixels is one of the page's, however large that is shown. */
   async screenshot(pageId: string, fullPage = false): Promise<string> {
     const { data } = await withPageSession(this.connection, pageId, async (sessionId) => {
-      const mark = (isCapturing: boolean) =>
-        evaluateInSession(this.connection, sessionId, {
-          expression: pageActionScript("markCapturing", isCapturing, fullPage),
-        });
-      const pixelRatio = await mark(true);
+      const run = (expression: string) => evaluateInSession(this.connection, sessionId, { expression });
+      const pixelRatio = await run(onceThereIsContent(pageActionScript("markCapturing", true, fullPage)));
       const limit = { timeoutMs: SCREENSHOT_TIMEOUT_MS };
       const clip = await pictureClip(this.connection, sessionId, { pixelRatio, fullPage });
       const params = { format: "jpeg", quality: SCREENSHOT_QUALITY, captureBeyondViewport: fullPage, clip };
@@ -277,7 +275,7 @@ export class NativeCdpBrowser {
         return (await Promise.race([first, sleep(LOST_PICTURE_MS)])) ?? (await Promise.race([first, capture()]));
       } finally {
         // A document that has gone meanwhile took its mark along.
-        await mark(false).catch(() => {});
+        await run(pageActionScript("markCapturing", false, fullPage)).catch(() => {});
       }
     });
     return requiredString(data, "Page.captureScreenshot data");

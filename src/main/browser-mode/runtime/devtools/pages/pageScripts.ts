@@ -4,10 +4,16 @@ import snapshotClickableElements from "./clickableElements.page.ts?script";
 import pageActions from "./pageActions.page.ts?script";
 import type { PageActions } from "./pageScriptTerms.ts";
 
-export const CLICKABLE_ELEMENTS_SCRIPT = scriptCall(snapshotClickableElements);
+export const CLICKABLE_ELEMENTS_SCRIPT = onceThereIsContent(scriptCall(snapshotClickableElements));
 
 export function pageActionScript<Name extends keyof PageActions>(name: Name, ...args: Parameters<PageActions[Name]>) {
   return scriptCall(`${pageActions}.${name}`, ...args);
+}
+
+/** For a look at the page: until the first of a document has come, it has no root, and nothing can be seen. */
+export function onceThereIsContent(expression: string): string {
+  const begun = "new Promise((resolve) => new MutationObserver(resolve).observe(document, { childList: true }))";
+  return `(async () => { if (!document.documentElement) await ${begun}; return ${expression}; })()`;
 }
 
 // The scripts run among the page's own, which can change what they answer.
