@@ -5,12 +5,14 @@ import { labelOf, nameOf } from "./elementNames.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
-import { ancestorsOf, isToldBy, isWholePage, partAbove, type Row, rowsOf, WHOLE_PAGE } from "./rowsOf.page.ts";
+import { ancestorsOf, isWholePage, Namesakes, partAbove, type Row, rowsOf, WHOLE_PAGE } from "./rowsOf.page.ts";
 
 /** Longer than the second in which a clock goes on. */
 const CLOCK_MS = 1200;
 /** Longer than most pictures and counts stand still that a page renews by itself. */
 const SLOW_MS = 15_000;
+/** The texts before, during and after a loading. */
+const MOST_STAGES = 3;
 const MOST_TOLD = 5;
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 
@@ -36,7 +38,7 @@ interface Picture extends Look {
   spots: Set<string>;
 }
 
-/** By place, what has been found there, and since when the last of it stands. Nothing is a text, too. */
+/** By place, what has been found there, how often it has changed, and since when the last of it stands. */
 type Watched = Map<string, { texts: Set<string | undefined>; last?: string; turns: number; at: number }>;
 
 /** The place is the one where it was seen. */
@@ -68,7 +70,9 @@ export class Sight {
   private readonly restless: Watched;
   /** That of which the agent knows it by this snapshot. */
   private readonly told: Watched;
-  private last: { seen: SeenElement; row: Row; texts: Texts; reading: PageReading; found: Found } | undefined;
+  private last:
+    | { seen: SeenElement; row: Row; texts: Texts; reading: PageReading; found: Found; watched: Watched }
+    | undefined;
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -115,7 +119,7 @@ export class Sight {
     this.requireThisPage();
     const { place, row } = seen;
     // A text in a wrong field does harm only once a button is pressed.
-    const less = isWholePage(row) ? { ...WHOLE_PAGE, place, height: 0 } : { ...row, block: WHOLE_PAGE, blockWords: "" };
+    const less = isWholePage(row) ? { ...WHOLE_PAGE, place, height: 0 } : { ...row, above: [], titles: "" };
     const look = isWholePage(row) ? this.page : this.rows;
     return this.recognise(seen, isPress ? row : less, look, [`elementIndex ${index}`, "snapshot"]);
   }
@@ -144,7 +148,7 @@ export class Sight {
     const { row, reading, found } = this.last;
     const { element, changes } = found;
     const beside = row.isOwn
-      ? [wordsBeside(element, partAbove(element, row), reading), row.blockWords]
+      ? [wordsBeside(element, partAbove(element, row), reading), row.titles]
       : [row.words || wordsBeside(element, sectionOf(element, reading), reading)];
     const changing = changes.flatMap((change) => (isSpoken(change.place) && change.now) || []).slice(0, MOST_TOLD);
     return {
@@ -157,10 +161,10 @@ export class Sight {
   /** Whether a press there would reach what was found last, with all that stood around it. */
   isAimedAt(target: EventTarget | null): boolean {
     if (!this.last || !reaches(target, this.last.found.element)) return false;
-    const { seen, row, texts, found } = this.last;
-    const now = this.comparing(seen, row, texts, readPage())(found.element);
+    const { seen, row, texts, found, watched } = this.last;
+    const now = this.candidatesFor(seen, row, texts, readPage()).find(({ element }) => element === found.element);
     // More may show as soon as the pointer is there.
-    return now?.changes.every((change) => change.before === undefined || this.isKnown(change)) ?? false;
+    return now?.changes.every((change) => change.before === undefined || this.isKnown(change, watched)) ?? false;
   }
 
   /**
@@ -172,12 +176,13 @@ export class Sight {
     const { seen, reading, found } = this.last;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
     const own = placeOf(found.element, reading);
+    const above = new Set(seen.row.above.map(([place]) => place));
     const isNews = (place: string) =>
       isPress && !isWithin(place, own) && ![before.get(place), after.get(place)].every(isChoice);
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
       if (before.get(place) === text || isNews(place)) continue;
-      const isInRow = !isWholePage(seen.row) && isToldBy(seen.row, place);
+      const isInRow = !isWholePage(seen.row) && (isWithin(place, seen.row.place) || above.has(place));
       for (const look of [this.page, this.picture, isInRow && this.rows]) {
         if (look && text === undefined) look.texts.delete(place);
         else if (look && text) look.texts.set(place, text);
@@ -199,6 +204,7 @@ export class Sight {
    * least has changed, and nothing may have but what the agent knows to change all the time.
    */
   private async recognise(seen: SeenElement, row: Row, look: Look, [name, view]: [string, string]): Promise<Element> {
+    this.last = undefined;
     const { texts, earlier } = look;
     const watched: Watched = new Map();
     const startedAt = performance.now();
@@ -211,12 +217,12 @@ export class Sight {
       const own = all.find(({ element }) => element === seen.element);
       const fewest = Math.min(...all.map(({ changes }) => changes.length));
       const [best, ...equals] = all.filter(({ changes }) => changes.length === fewest);
-      const isNews = (change: Change) => !this.isKnown(change);
+      const isNews = (change: Change) => !this.isKnown(change, watched);
       const news = best?.changes.filter(isNews) ?? [];
       const isClear =
         fewest === 0 ? best === own || equals.length === 0 : equals.length === 0 && this.isToldApart(seen, row);
       if (best && isClear && news.length === 0) {
-        this.last = { seen, row, texts, reading, found: best };
+        this.last = { seen, row, texts, reading, found: best, watched };
         return best.element;
       }
       // A clock has gone on after a second. Anything else has changed for good, unless it was another text at each look:
@@ -224,63 +230,70 @@ export class Sight {
       const stands = ({ place }: Change) => {
         const isOther = earlier && earlier.get(place) !== texts.get(place);
         const stoodFor = performance.now() - (watched.get(place)?.at ?? startedAt);
-        return !this.restless.has(place) && stoodFor >= (isOther ? SLOW_MS : CLOCK_MS);
+        return stoodFor >= (isOther || this.told.has(place) ? SLOW_MS : CLOCK_MS);
       };
-      const keepsChanging = news.every(({ place }) => this.restless.has(place));
-      if (!best || !isClear || keepsChanging || news.some(stands)) {
+      const isUntold = news.every(({ place }) => this.restless.has(place) && !this.told.has(place));
+      if (!best || !isClear || isUntold || news.some(stands)) {
         const change = own ? tellChange(seen, own, own.changes.filter(isNews), reading) : "is gone";
-        throw refusal(`${name} ${change}, and nothing was done; take a new ${keepsChanging ? "snapshot" : view}`);
+        throw refusal(`${name} ${change}, and nothing was done; take a new ${isUntold ? "snapshot" : view}`);
       }
     }
   }
 
   /** With what has changed around each. Those that aren't on show are left out. */
-  private candidatesFor(seen: SeenElement, row: Row, texts: Texts, reading: PageReading): Found[] {
-    const { element, label } = seen;
-    const namesakes = controlsOnPage().filter((it) => it !== element && label && labelOf(it) === label);
-    const compare = this.comparing(seen, row, texts, reading);
-    return [element, ...namesakes].flatMap((it) => compare(it) ?? []);
-  }
-
-  private comparing({ element, label, place }: SeenElement, row: Row, texts: Texts, reading: PageReading) {
-    const known = [...texts].filter(([it]) => isToldBy(row, it));
+  private candidatesFor({ element, label, place }: SeenElement, row: Row, texts: Texts, reading: PageReading): Found[] {
+    const others = controlsOnPage().filter((it) => it !== element && label && labelOf(it) === label);
+    const namesakes = new Namesakes([element, ...others], reading);
     const now = new Map(reading.texts);
     const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
-    return (candidate: Element): Found | undefined => {
-      const around = reading.spans.get(partAbove(candidate, row));
-      if (!around || !reading.spans.has(candidate)) return undefined;
-      const follow = following(row, around.place, placeOf(partAbove(candidate, row.block), reading));
-      if (candidate !== element && follow(place) !== placeOf(candidate, reading)) return undefined;
-      const changes = known.map(([it, before]): Change => ({ place: it, before, now: now.get(follow(it)) }));
+    const inRow = [...texts].filter(([it]) => isWithin(it, row.place));
+    return [element, ...others].flatMap((candidate) => {
+      const part = partAbove(candidate, row);
+      const span = reading.spans.get(part);
+      if (!span || !reading.spans.has(candidate)) return [];
+      const follow = (it: string) => span.place + it.slice(row.place.length);
+      if (candidate !== element && follow(place) !== placeOf(candidate, reading)) return [];
+      const changes = inRow.map(([it, before]): Change => ({ place: it, before, now: now.get(follow(it)) }));
       // A row with more in it is another one. A page only gets more to read.
-      for (const [it, text] of isWholePage(row) ? [] : reading.texts.slice(around.from, around.to)) {
-        const seenAt = row.place + it.slice(around.place.length);
+      for (const [it, text] of isWholePage(row) ? [] : reading.texts.slice(span.from, span.to)) {
+        const seenAt = row.place + it.slice(span.place.length);
         if (!texts.has(seenAt)) changes.push({ place: seenAt, now: text });
       }
       const real = changes.filter(
         (it) => it.before !== it.now && !filled.some((field) => isWithin(follow(it.place), field)),
       );
+      const above = namesakes.above(part).map(([, text]) => text);
+      for (const [it] of row.above) {
+        const before = texts.get(it);
+        const next = before === undefined ? 0 : above.indexOf(before) + 1;
+        if (next > 0) above.splice(0, next);
+        else if (before !== undefined && !filled.some((field) => isWithin(it, field)))
+          real.push({ place: it, before, now: now.get(it) });
+      }
       // "Delete" may by now mean "Yes, delete".
       if (label && labelOf(candidate) !== label) real.push({ place, before: label, now: labelOf(candidate) });
       return { element: candidate, changes: real };
-    };
+    });
   }
 
   /** Whether the other rows differed in more than what changes all the time. */
   private isToldApart({ label }: SeenElement, row: Row): boolean {
     if (isWholePage(row)) return true;
-    const steady = [...this.rows.texts].filter(([place]) => isToldBy(row, place) && !this.told.has(place));
+    const steadyTextsOf = (it: Row) => {
+      const inRow = [...this.rows.texts].filter(([place]) => isWithin(place, it.place));
+      const own = inRow.map(([place, text]) => [place.slice(it.place.length), text] as const);
+      const steady = own.filter(([place]) => !this.told.has(row.place + place));
+      return JSON.stringify([steady, it.above.flatMap(([place, text]) => (this.told.has(place) ? [] : text))]);
+    };
     const others = this.elements.filter((it) => it.label === label && it.row.place !== row.place);
-    return others.every((other) => {
-      const follow = following(row, other.row.place, other.row.block.place);
-      return steady.some(([place, text]) => this.rows.texts.get(follow(place)) !== text);
-    });
+    return others.every((other) => steadyTextsOf(other.row) !== steadyTextsOf(row));
   }
 
-  /** Also what comes and goes. It may be any text once there have been three, else only one of those. */
-  private isKnown({ place, now }: Change): boolean {
+  /** It comes and goes, or has gone on to ever new texts, also just now: what stands by now has come to its end. */
+  private isKnown({ place, now }: Change, watched: Watched): boolean {
     const known = this.told.get(place)?.texts;
-    return known !== undefined && (known.has(now) || [...known].filter(Boolean).length > 2);
+    const isEverNew = known !== undefined && [...known].filter(Boolean).length > MOST_STAGES;
+    return known?.has(now) === true || (isEverNew && (watched.get(place)?.turns ?? 0) > 1);
   }
 
   private watch(reading: PageReading, texts: Texts, watched: Watched): void {
@@ -292,7 +305,7 @@ export class Sight {
       if (text !== known.last) Object.assign(known, { last: text, turns: known.turns + 1, at });
       known.texts.add(text);
       watched.set(place, known);
-      if (known.turns > 1) this.restless.set(place, known);
+      if (known.turns >= MOST_STAGES) this.restless.set(place, known);
     }
   }
 
@@ -306,12 +319,6 @@ export class Sight {
 }
 
 const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE.place;
-
-/** From where something was seen to the same place in another row and block. */
-function following({ place, block }: Row, otherRow: string, otherBlock: string) {
-  return (it: string) =>
-    isWithin(it, place) ? otherRow + it.slice(place.length) : otherBlock + it.slice(block.place.length);
-}
 
 /** What is under the nearest heading. */
 function sectionOf(element: Element, reading: PageReading): Element {

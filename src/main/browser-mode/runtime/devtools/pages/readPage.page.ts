@@ -1,3 +1,4 @@
+import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 
 /** All by which a reader tells things apart: words, what fields hold, pictures, and where links lead. */
@@ -83,7 +84,11 @@ function addressOf(element: Element): string | undefined {
   if (element instanceof HTMLAnchorElement) return element.href;
   // One that hasn't come yet is a blank point.
   if (element instanceof HTMLImageElement) return element.naturalWidth > 1 ? element.currentSrc : undefined;
-  if (element.childNodes.length > 0) return undefined;
-  const { backgroundImage } = getComputedStyle(element);
-  return backgroundImage === "none" ? undefined : backgroundImage;
+  if (element instanceof SVGImageElement || element instanceof SVGUseElement) return element.href.baseVal;
+  const isEmpty = element.childNodes.length === 0;
+  // A control that holds more may light up under the pointer.
+  if (!isEmpty && element.closest(INTERACTIVE)) return undefined;
+  const { backgroundImage, backgroundColor } = getComputedStyle(element);
+  if (backgroundImage !== "none") return isEmpty || backgroundImage.includes("url(") ? backgroundImage : undefined;
+  return isEmpty && !element.closest(INTERACTIVE) ? backgroundColor : undefined;
 }

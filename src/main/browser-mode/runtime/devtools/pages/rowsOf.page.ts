@@ -1,41 +1,32 @@
 import { labelOf } from "./elementNames.page.ts";
-import { isSpoken, isWithin, type PageReading, textsIn, wordsBeside } from "./readPage.page.ts";
+import { isSpoken, type PageReading, textsIn, wordsBeside } from "./readPage.page.ts";
 
-/** A part of the page around an element. */
-interface Part {
+type Texts = PageReading["texts"];
+
+/** The part of the page that tells an element from others of its name. */
+export interface Row {
   /** In the page's tree. */
   place: string;
   /** How far up from the element. */
   height: number;
-}
-
-/** The part of the page that tells an element from others of its name. */
-export interface Row extends Part {
   /** No other of that name is in it. */
   isOwn: boolean;
-  /** What stands beside the element. */
+  /** What the agent is told to stand beside the element. */
   words: string;
-  /** The nearest part around it with words besides such rows, as an order has its number. */
-  block: Part;
-  /** The first of them. */
-  blockWords: string;
-  /** The places of all such rows that hold no other. */
-  all: string[];
+  /** All that a reader passes on the way there, such as an order's number, but for what belongs to others of that name. */
+  above: Texts;
+  /** The nearest of it. */
+  titles: string;
 }
 
 const MOST_WORDS = 5;
-const BODY: Part = { place: "", height: Number.POSITIVE_INFINITY };
+const MOST_LEVELS = 3;
 /** For an element that is alone of its name, or told from the others by nothing less. */
-export const WHOLE_PAGE: Row = { ...BODY, isOwn: false, words: "", block: BODY, blockWords: "", all: [] };
+export const WHOLE_PAGE: Row = { place: "", height: Infinity, isOwn: false, words: "", above: [], titles: "" };
 
-export const isWholePage = ({ height }: Part) => height === BODY.height;
+export const isWholePage = ({ height }: Row) => height === WHOLE_PAGE.height;
 
-/** Whether a text there is the row's, or its block's and no row's. The page as such has too many to be a block. */
-export const isToldBy = ({ place, block, all }: Row, text: string) =>
-  isWithin(text, place) ||
-  (!isWholePage(block) && isWithin(text, block.place) && !all.some((row) => isWithin(text, row)));
-
-export function partAbove(element: Element, { height }: Part): Element {
+export function partAbove(element: Element, { height }: Row): Element {
   return (height === 0 ? element : ancestorsOf(element)[height - 1]) ?? document.body;
 }
 
@@ -48,49 +39,99 @@ export function ancestorsOf(element: Element): Element[] {
 /** Of each element that has namesakes. */
 export function rowsOf(elements: Element[], reading: PageReading): Map<Element, Row> {
   const groups = [...Map.groupBy(elements, labelOf).values()].filter(({ length }) => length > 1);
-  return new Map(groups.flatMap((namesakes) => [...rowsAmong(namesakes, reading)]));
+  return new Map(groups.flatMap((group) => new Namesakes(group, reading).rows()));
 }
 
-function rowsAmong(namesakes: Element[], reading: PageReading): Map<Element, Row> {
-  const counts = new Map<Element, number>();
-  for (const above of namesakes.flatMap(ancestorsOf)) counts.set(above, (counts.get(above) ?? 0) + 1);
-  const largestOwn = (it: Element) => ancestorsOf(it).findLast((above) => counts.get(above) === 1) ?? it;
-  const parts = new Map(namesakes.map((it) => [it, largestOwn(it)]));
-  const rows = withBlocks(parts, reading);
-  const groups = Map.groupBy(parts, ([, part]) => JSON.stringify([...textsIn(part, reading)]));
-  const alike = [...groups.values()].filter(({ length }) => length > 1).flat();
-  // Bare icons and the like are told apart by what lies around them.
-  const wide = alike.map(([it]): [Element, Element] => [it, partAbove(it, rows.get(it)?.block ?? BODY)]);
-  for (const [element, row] of withBlocks(new Map(wide), reading)) {
-    const { words, blockWords } = rows.get(element) ?? WHOLE_PAGE;
-    rows.set(element, { ...row, isOwn: false, words: [words, blockWords].filter(Boolean).join(" · ") });
+export class Namesakes {
+  /** How many of them each element holds. */
+  private readonly counts = new Map<Element, number>();
+  private readonly levels = new Map<Element, Texts[]>();
+
+  constructor(
+    private readonly elements: Element[],
+    private readonly reading: PageReading,
+  ) {
+    for (const holder of elements.flatMap((it) => [it, ...ancestorsOf(it)])) {
+      this.counts.set(holder, (this.counts.get(holder) ?? 0) + 1);
+    }
   }
-  return rows;
+
+  rows(): [Element, Row][] {
+    const parts = this.elements.map((element) => {
+      const part = [element, ...ancestorsOf(element)].findLast((it) => this.counts.get(it) === 1) ?? element;
+      return { element, part, content: JSON.stringify([...textsIn(part, this.reading)]) };
+    });
+    const isInPart = this.reading.texts.map(() => false);
+    for (const { part } of parts) isInPart.fill(true, this.spanOf(part).from, this.spanOf(part).to);
+    const hasMore = (it: Element) => {
+      const next = isInPart.indexOf(false, this.spanOf(it).from);
+      return it === document.body || (next >= 0 && next < this.spanOf(it).to);
+    };
+    const groups = [...Map.groupBy(parts, ({ content }) => content).values()];
+    return groups.flatMap((group) => {
+      if (group.length === 1) return group.map(({ element, part }) => [element, this.rowFrom(element, part)]);
+      const titled = group.map((it) => ({ ...it, above: JSON.stringify(this.above(it.part).map(([, text]) => text)) }));
+      const alike = Map.groupBy(titled, ({ above }) => above);
+      return titled.map(({ element, part, above }): [Element, Row] => {
+        const row = this.rowFrom(element, part);
+        const tellAll = (...words: string[]) => words.filter(Boolean).join(" · ");
+        if (alike.get(above)?.length === 1) return [element, { ...row, words: tellAll(row.words, row.titles) }];
+        // Bare icons of one line, say, or those at its beginning.
+        const around = ancestorsOf(part).find(hasMore) ?? document.body;
+        const { from, to } = this.spanOf(around);
+        const beside = startOf(this.reading.texts.slice(from, to).filter((_text, index) => !isInPart[from + index]));
+        const wide = this.rowFrom(element, around);
+        return [element, { ...wide, isOwn: false, words: tellAll(row.words, beside, wide.titles) }];
+      });
+    });
+  }
+
+  /** In the order of reading. */
+  above(part: Element): Texts {
+    return this.levelsAbove(part).toReversed().flat();
+  }
+
+  private rowFrom(element: Element, part: Element): Row {
+    if (part === document.body) return WHOLE_PAGE;
+    const titles = this.levelsAbove(part).map(startOf).filter(Boolean).slice(0, MOST_LEVELS);
+    return {
+      place: this.spanOf(part).place,
+      height: ancestorsOf(element).indexOf(part) + 1,
+      isOwn: true,
+      words: wordsBeside(element, part, this.reading),
+      above: this.above(part),
+      titles: titles.join(" · "),
+    };
+  }
+
+  /** The nearest first. */
+  private levelsAbove(part: Element): Texts[] {
+    const parent = part.parentElement;
+    if (!parent || part === document.body) return [];
+    const higher = this.levels.get(parent) ?? this.levelsAbove(parent);
+    this.levels.set(parent, higher);
+    return [this.textsBefore(part, parent), ...higher];
+  }
+
+  private textsBefore(part: Element, parent: Element): Texts {
+    const { texts } = this.reading;
+    const before: Texts = [];
+    let { from } = this.spanOf(parent);
+    for (const child of parent.children) {
+      if (child === part) break;
+      if (!this.counts.has(child) || !this.reading.spans.has(child)) continue;
+      before.push(...texts.slice(from, this.spanOf(child).from));
+      from = this.spanOf(child).to;
+    }
+    return [...before, ...texts.slice(from, this.spanOf(part).from)];
+  }
+
+  private spanOf(part: Element) {
+    return this.reading.spans.get(part) ?? { place: WHOLE_PAGE.place, from: 0, to: 0 };
+  }
 }
 
-function withBlocks(parts: Map<Element, Element>, reading: PageReading): Map<Element, Row> {
-  const { texts, spans } = reading;
-  const spanOf = (part: Element) => spans.get(part) ?? { place: BODY.place, from: 0, to: 0 };
-  const distinct = [...new Set(parts.values())];
-  const innermost = distinct.filter((part) => !distinct.some((it) => it !== part && part.contains(it))).map(spanOf);
-  const isInRow = texts.map(() => false);
-  for (const { from, to } of innermost) isInRow.fill(true, from, to);
-  const known = new Map<Element, string[]>();
-  const ownWordsOf = (part: Element): string[] => {
-    const { from, to } = spanOf(part);
-    const own = () => texts.slice(from, to).filter(([place], index) => isSpoken(place) && !isInRow[from + index]);
-    const words = known.get(part) ?? own().map(([, text]) => text);
-    known.set(part, words);
-    return words;
-  };
-  const rowFrom = ([element, part]: [Element, Element]): [Element, Row] => {
-    const partOf = (it: Element): Part =>
-      it === document.body ? BODY : { place: spanOf(it).place, height: ancestorsOf(element).indexOf(it) + 1 };
-    const isBlock = (it: Element) => it === document.body || ownWordsOf(it).length > 0;
-    const block = ancestorsOf(part).find(isBlock) ?? document.body;
-    const blockWords = block === document.body ? [] : ownWordsOf(block).slice(0, MOST_WORDS);
-    const row = { isOwn: true, words: wordsBeside(element, part, reading), blockWords: blockWords.join(" ") };
-    return [element, { ...partOf(part), ...row, block: partOf(block), all: innermost.map(({ place }) => place) }];
-  };
-  return new Map([...parts].map(rowFrom));
+function startOf(texts: Texts): string {
+  const spoken = texts.filter(([place]) => isSpoken(place)).slice(0, MOST_WORDS);
+  return spoken.map(([, text]) => text).join(" ");
 }
