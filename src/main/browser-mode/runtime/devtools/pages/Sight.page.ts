@@ -5,7 +5,7 @@ import { labelOf, nameOf } from "./elementNames.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
-import { ancestorsOf, isWholePage, Namesakes, partAbove, type Row, rowsOf, WHOLE_PAGE } from "./rowsOf.page.ts";
+import { ancestorsOf, isWholePage, partAbove, type Row, rowsOf, WHOLE_PAGE } from "./rowsOf.page.ts";
 
 /** Longer than the second in which a clock goes on. */
 const CLOCK_MS = 1200;
@@ -70,9 +70,9 @@ export class Sight {
   private readonly restless: Watched;
   /** That of which the agent knows it by this snapshot. */
   private readonly told: Watched;
-  private last:
-    | { seen: SeenElement; row: Row; texts: Texts; reading: PageReading; found: Found; watched: Watched }
-    | undefined;
+  /** What has been found since the last press. */
+  private watched: Watched = new Map();
+  private last: { seen: SeenElement; row: Row; texts: Texts; reading: PageReading; found: Found } | undefined;
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -161,10 +161,10 @@ export class Sight {
   /** Whether a press there would reach what was found last, with all that stood around it. */
   isAimedAt(target: EventTarget | null): boolean {
     if (!this.last || !reaches(target, this.last.found.element)) return false;
-    const { seen, row, texts, found, watched } = this.last;
+    const { seen, row, texts, found } = this.last;
     const now = this.candidatesFor(seen, row, texts, readPage()).find(({ element }) => element === found.element);
     // More may show as soon as the pointer is there.
-    return now?.changes.every((change) => change.before === undefined || this.isKnown(change, watched)) ?? false;
+    return now?.changes.every((change) => change.before === undefined || this.isKnown(change)) ?? false;
   }
 
   /**
@@ -172,11 +172,12 @@ export class Sight {
    * press only choices are none, and what the control itself says: with other words around it, it may be the next thing's.
    */
   noteAnswer(isPress: boolean): void {
+    this.watched = new Map();
     if (!this.last) return;
     const { seen, reading, found } = this.last;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
     const own = placeOf(found.element, reading);
-    const above = new Set(seen.row.above.map(([place]) => place));
+    const above = new Set(seen.row.above);
     const isNews = (place: string) =>
       isPress && !isWithin(place, own) && ![before.get(place), after.get(place)].every(isChoice);
     for (const place of new Set([...before.keys(), ...after.keys()])) {
@@ -206,30 +207,29 @@ export class Sight {
   private async recognise(seen: SeenElement, row: Row, look: Look, [name, view]: [string, string]): Promise<Element> {
     this.last = undefined;
     const { texts, earlier } = look;
-    const watched: Watched = new Map();
     const startedAt = performance.now();
     for (; ; await delay(CLOCK_MS)) {
       const reading = readPage();
       // Whoever uses it says so.
       if (seen.element.isConnected && !reading.spans.has(seen.element)) return seen.element;
-      this.watch(reading, texts, watched);
+      this.watch(reading, texts);
       const all = this.candidatesFor(seen, row, texts, reading);
       const own = all.find(({ element }) => element === seen.element);
       const fewest = Math.min(...all.map(({ changes }) => changes.length));
       const [best, ...equals] = all.filter(({ changes }) => changes.length === fewest);
-      const isNews = (change: Change) => !this.isKnown(change, watched);
+      const isNews = (change: Change) => !this.isKnown(change);
       const news = best?.changes.filter(isNews) ?? [];
       const isClear =
         fewest === 0 ? best === own || equals.length === 0 : equals.length === 0 && this.isToldApart(seen, row);
       if (best && isClear && news.length === 0) {
-        this.last = { seen, row, texts, reading, found: best, watched };
+        this.last = { seen, row, texts, reading, found: best };
         return best.element;
       }
       // A clock has gone on after a second. Anything else has changed for good, unless it was another text at each look:
       // that may be something slower, or come back.
       const stands = ({ place }: Change) => {
         const isOther = earlier && earlier.get(place) !== texts.get(place);
-        const stoodFor = performance.now() - (watched.get(place)?.at ?? startedAt);
+        const stoodFor = performance.now() - (this.watched.get(place)?.at ?? startedAt);
         return stoodFor >= (isOther || this.told.has(place) ? SLOW_MS : CLOCK_MS);
       };
       const isUntold = news.every(({ place }) => this.restless.has(place) && !this.told.has(place));
@@ -242,37 +242,39 @@ export class Sight {
 
   /** With what has changed around each. Those that aren't on show are left out. */
   private candidatesFor({ element, label, place }: SeenElement, row: Row, texts: Texts, reading: PageReading): Found[] {
-    const others = controlsOnPage().filter((it) => it !== element && label && labelOf(it) === label);
-    const namesakes = new Namesakes([element, ...others], reading);
+    const namesakes = controlsOnPage().filter((it) => it !== element && label && labelOf(it) === label);
     const now = new Map(reading.texts);
     const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
-    const inRow = [...texts].filter(([it]) => isWithin(it, row.place));
-    return [element, ...others].flatMap((candidate) => {
-      const part = partAbove(candidate, row);
-      const span = reading.spans.get(part);
+    const above = new Set(row.above);
+    const path = stepsOf(row.place);
+    const known = [...texts].flatMap(([it, before]) => {
+      if (!isWithin(it, row.place) && !above.has(it)) return [];
+      const steps = stepsOf(it);
+      const shared = path.findIndex((step, index) => step !== steps[index]);
+      const height = shared < 0 ? 0 : path.length - shared;
+      return { place: it, before, height, rest: steps.slice(path.length - height).join("") };
+    });
+    return [element, ...namesakes].flatMap((candidate) => {
+      const span = reading.spans.get(partAbove(candidate, row));
       if (!span || !reading.spans.has(candidate)) return [];
-      const follow = (it: string) => span.place + it.slice(row.place.length);
-      if (candidate !== element && follow(place) !== placeOf(candidate, reading)) return [];
-      const changes = inRow.map(([it, before]): Change => ({ place: it, before, now: now.get(follow(it)) }));
+      if (candidate !== element && span.place + place.slice(row.place.length) !== placeOf(candidate, reading))
+        return [];
+      const around = stepsOf(span.place);
+      const roots = path.map((_step, height) => around.slice(0, around.length - height).join(""));
+      const changes = known.flatMap(({ height, rest, ...change }): Change | [] => {
+        const where = (roots[height] ?? "") + rest;
+        const text = now.get(where);
+        return text === change.before || filled.some((field) => isWithin(where, field)) ? [] : { ...change, now: text };
+      });
       // A row with more in it is another one. A page only gets more to read.
       for (const [it, text] of isWholePage(row) ? [] : reading.texts.slice(span.from, span.to)) {
         const seenAt = row.place + it.slice(span.place.length);
-        if (!texts.has(seenAt)) changes.push({ place: seenAt, now: text });
-      }
-      const real = changes.filter(
-        (it) => it.before !== it.now && !filled.some((field) => isWithin(follow(it.place), field)),
-      );
-      const above = namesakes.above(part).map(([, text]) => text);
-      for (const [it] of row.above) {
-        const before = texts.get(it);
-        const next = before === undefined ? 0 : above.indexOf(before) + 1;
-        if (next > 0) above.splice(0, next);
-        else if (before !== undefined && !filled.some((field) => isWithin(it, field)))
-          real.push({ place: it, before, now: now.get(it) });
+        const isFilled = filled.some((field) => isWithin(it, field));
+        if (!texts.has(seenAt) && !isFilled) changes.push({ place: seenAt, now: text });
       }
       // "Delete" may by now mean "Yes, delete".
-      if (label && labelOf(candidate) !== label) real.push({ place, before: label, now: labelOf(candidate) });
-      return { element: candidate, changes: real };
+      if (label && labelOf(candidate) !== label) changes.push({ place, before: label, now: labelOf(candidate) });
+      return { element: candidate, changes };
     });
   }
 
@@ -283,28 +285,31 @@ export class Sight {
       const inRow = [...this.rows.texts].filter(([place]) => isWithin(place, it.place));
       const own = inRow.map(([place, text]) => [place.slice(it.place.length), text] as const);
       const steady = own.filter(([place]) => !this.told.has(row.place + place));
-      return JSON.stringify([steady, it.above.flatMap(([place, text]) => (this.told.has(place) ? [] : text))]);
+      return JSON.stringify([
+        steady,
+        it.above.flatMap((place) => (this.told.has(place) ? [] : this.rows.texts.get(place))),
+      ]);
     };
     const others = this.elements.filter((it) => it.label === label && it.row.place !== row.place);
     return others.every((other) => steadyTextsOf(other.row) !== steadyTextsOf(row));
   }
 
   /** It comes and goes, or has gone on to ever new texts, also just now: what stands by now has come to its end. */
-  private isKnown({ place, now }: Change, watched: Watched): boolean {
+  private isKnown({ place, now }: Change): boolean {
     const known = this.told.get(place)?.texts;
     const isEverNew = known !== undefined && [...known].filter(Boolean).length > MOST_STAGES;
-    return known?.has(now) === true || (isEverNew && (watched.get(place)?.turns ?? 0) > 1);
+    return known?.has(now) === true || (isEverNew && (this.watched.get(place)?.turns ?? 0) > 1);
   }
 
-  private watch(reading: PageReading, texts: Texts, watched: Watched): void {
+  private watch(reading: PageReading, texts: Texts): void {
     const now = new Map(reading.texts);
     const at = performance.now();
-    for (const place of new Set([...texts.keys(), ...watched.keys(), ...now.keys()])) {
+    for (const place of new Set([...texts.keys(), ...this.watched.keys(), ...now.keys()])) {
       const [seen, text] = [texts.get(place), now.get(place)];
-      const known = watched.get(place) ?? { texts: new Set([seen]), last: seen, turns: 0, at };
+      const known = this.watched.get(place) ?? { texts: new Set([seen]), last: seen, turns: 0, at };
       if (text !== known.last) Object.assign(known, { last: text, turns: known.turns + 1, at });
       known.texts.add(text);
-      watched.set(place, known);
+      this.watched.set(place, known);
       if (known.turns >= MOST_STAGES) this.restless.set(place, known);
     }
   }
@@ -317,6 +322,9 @@ export class Sight {
     }
   }
 }
+
+/** Of a place in the page's tree. */
+const stepsOf = (place: string) => place.match(/[/@][^/@]*/g) ?? [];
 
 const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE.place;
 

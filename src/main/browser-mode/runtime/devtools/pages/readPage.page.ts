@@ -14,6 +14,7 @@ const UNSPOKEN = "@unspoken";
 const CHOICES = ["checked", "current", "pressed", "selected"];
 
 const TICK = "✓";
+const TRANSPARENT = "rgba(0, 0, 0, 0)";
 
 export function readPage(): PageReading {
   const reading: PageReading = { texts: [], spans: new Map() };
@@ -90,5 +91,6 @@ function addressOf(element: Element): string | undefined {
   if (!isEmpty && element.closest(INTERACTIVE)) return undefined;
   const { backgroundImage, backgroundColor } = getComputedStyle(element);
   if (backgroundImage !== "none") return isEmpty || backgroundImage.includes("url(") ? backgroundImage : undefined;
-  return isEmpty && !element.closest(INTERACTIVE) ? backgroundColor : undefined;
+  const isSwatch = isEmpty && backgroundColor !== TRANSPARENT && !element.closest(INTERACTIVE);
+  return isSwatch ? backgroundColor : undefined;
 }

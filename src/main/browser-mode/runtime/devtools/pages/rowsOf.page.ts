@@ -13,8 +13,8 @@ export interface Row {
   isOwn: boolean;
   /** What the agent is told to stand beside the element. */
   words: string;
-  /** All that a reader passes on the way there, such as an order's number, but for what belongs to others of that name. */
-  above: Texts;
+  /** Where all stands that a reader passes on the way there, such as an order's number, but for others' rows. */
+  above: string[];
   /** The nearest of it. */
   titles: string;
 }
@@ -42,7 +42,7 @@ export function rowsOf(elements: Element[], reading: PageReading): Map<Element, 
   return new Map(groups.flatMap((group) => new Namesakes(group, reading).rows()));
 }
 
-export class Namesakes {
+class Namesakes {
   /** How many of them each element holds. */
   private readonly counts = new Map<Element, number>();
   private readonly levels = new Map<Element, Texts[]>();
@@ -86,9 +86,8 @@ export class Namesakes {
     });
   }
 
-  /** In the order of reading. */
-  above(part: Element): Texts {
-    return this.levelsAbove(part).toReversed().flat();
+  private above(part: Element): Texts {
+    return this.levelsAbove(part).flat();
   }
 
   private rowFrom(element: Element, part: Element): Row {
@@ -99,7 +98,7 @@ export class Namesakes {
       height: ancestorsOf(element).indexOf(part) + 1,
       isOwn: true,
       words: wordsBeside(element, part, this.reading),
-      above: this.above(part),
+      above: this.above(part).map(([place]) => place),
       titles: titles.join(" · "),
     };
   }
