@@ -172,6 +172,12 @@ test.each([
     `Case <i style="background: url(red.png)"></i>`,
     `Case <i style="background: url(blue.png)"></i>`,
   ],
+  [
+    "another picture under words",
+    `<u style="background: url(red.png)">New</u> Case`,
+    `<u style="background: url(blue.png)">New</u> Case`,
+  ],
+  ["another colour", `<i style="background: red"></i> Case`, `<i style="background: blue"></i> Case`],
   ["another link", `<a href="/1">Case</a>`, `<a href="/2">Case</a>`],
 ])("a click follows its row when the page draws its list anew, and never hits %s", async (_what, one, other) => {
   const { ask, evaluate } = await onForm(`<ul></ul><script>
@@ -235,7 +241,7 @@ test("a button that is alone on its page isn't pressed for another card, but bes
   expect(await evaluate("did")).toEqual(["Phone 6s"]);
 });
 
-test("another card at each look has changed for good", async () => {
+test("another card at each look has changed for good, also after a loading", async () => {
   const { ask, evaluate } = await onForm(
     `${FAST_TIME}<script>did = []</script><p id="card">Phone 0</p><button onclick="did.push(card.textContent)">Delete</button>`,
   );
@@ -244,6 +250,10 @@ test("another card at each look has changed for good", async () => {
     await evaluate(`card.textContent = "${name}"`);
     await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(`is now "${name}"`);
   }
+  await ask("browser_snapshot");
+  await evaluate(`card.textContent = "Loading…", setTimeout(() => (card.textContent = "Phone 5"), 900), 0`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("has changed");
+  expect(await ask("browser_snapshot")).not.toHaveProperty("keepsChanging");
   expect(await evaluate("did")).toEqual([]);
 });
 
@@ -251,9 +261,9 @@ test("a button in an order isn't pressed for another order with the same product
   const { ask, evaluate } = await onForm(`<main></main><script>did = [];
     function draw(orders) {
       const main = document.querySelector("main");
-      const button = "<button onclick='did.push(this.parentElement.parentElement.innerText)'>Refund</button>";
+      const button = "<button onclick='did.push(this.parentElement.parentElement.parentElement.innerText)'>Refund</button>";
       while (main.children.length < orders.length) {
-        main.insertAdjacentHTML("beforeend", "<section><b></b>" + ("<p><i></i>" + button + "</p>").repeat(2) + "</section>");
+        main.insertAdjacentHTML("beforeend", "<section><b></b><div>Items" + ("<p><i></i>" + button + "</p>").repeat(2) + "</div></section>");
       }
       while (main.children.length > orders.length) main.lastChild.remove();
       orders.forEach((texts, place) =>
