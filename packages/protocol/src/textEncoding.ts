@@ -23,7 +23,17 @@ export function encodingOf(bytes: Uint8Array): TextEncoding {
 
 /** Without the byte-order mark. */
 export function decodeText(bytes: Uint8Array): string {
-  return new TextDecoder(encodingOf(bytes)).decode(bytes);
+  return decodeAs(encodingOf(bytes), bytes);
+}
+
+/** In one go, Node.js 20 reads the Western code page as Latin-1, which has no "€". Reading on, it doesn't. */
+export function decodeAs(
+  encoding: TextEncoding,
+  bytes: Uint8Array,
+  options?: { fatal?: boolean; ignoreBOM?: boolean },
+): string {
+  const decoder = new TextDecoder(encoding, options);
+  return decoder.decode(bytes, { stream: true }) + decoder.decode();
 }
 
 /**

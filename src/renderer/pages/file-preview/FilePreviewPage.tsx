@@ -26,8 +26,11 @@ function PositionKeeper({ path, initialStat, refreshKey = 0, isActive = true }: 
 function keepPositionsOfOneVersion(): (version: string, visit: string) => PreviewPositionCache {
   let kept: { version: string; visit: string; positions: PreviewPositionCache } | undefined;
   return (version, visit) => {
-    const isSame = kept?.version === version || kept?.visit === visit;
-    kept = { version, visit, positions: (isSame && kept?.positions) || new Map() };
+    // A map of its own: a page that may go online is known by it, and its next version hasn't been agreed to.
+    if (kept?.version !== version) {
+      kept = { version, visit, positions: new Map(kept?.visit === visit ? kept.positions : []) };
+    }
+    kept.visit = visit;
     return kept.positions;
   };
 }

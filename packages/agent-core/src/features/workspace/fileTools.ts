@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
+  decodeAs,
   encodingOf,
   nonEmptyText,
   nonNegativeInteger,
@@ -154,7 +155,7 @@ function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: st
     const content = decoder.decode(bytes.subarray(0, length), { stream: true });
     if (!decoder.decode()) return { content, length };
   }
-  return { content: new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes), length: bytes.length };
+  return { content: decodeAs(encoding, bytes, { ignoreBOM: true }), length: bytes.length };
 }
 
 async function edit(path: string, oldText: string, newText: string, scope: ToolScope): Promise<WorkResult> {
@@ -162,7 +163,7 @@ async function edit(path: string, oldText: string, newText: string, scope: ToolS
   const before = await readFile(path);
   requireText(path, before, scope);
   // Fails on damaged text, which writing back would garble further.
-  const text = new TextDecoder(encodingOf(before), { fatal: true, ignoreBOM: true }).decode(before);
+  const text = decodeAs(encodingOf(before), before, { fatal: true, ignoreBOM: true });
   const pieces = text.split(oldText);
   if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
   const { data, seenFiles, ...written } = await write(path, encodeLike(before, pieces.join(newText), path));
