@@ -26,9 +26,9 @@ export function decodeText(bytes: Uint8Array): string {
   return decodeAs(encodingOf(bytes), bytes);
 }
 
-/** In one go, Node.js 20 reads the Western code page as Latin-1, which has no "€". Reading on, it doesn't. */
+/** As a stream: in one go, Node.js 20 takes the Western code page for Latin-1, which has no "€". */
 export function decodeAs(
-  encoding: TextEncoding,
+  encoding: string,
   bytes: Uint8Array,
   options?: { fatal?: boolean; ignoreBOM?: boolean },
 ): string {
