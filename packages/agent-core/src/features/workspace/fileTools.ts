@@ -52,7 +52,7 @@ export const fileTools = (): Tool[] => [
   defineTool({
     name: "write",
     resultOrigin: "ours",
-    description: "Writes a file, replacing one of that name, which you must have read.",
+    description: "Writes a file, replacing one of that name, which you must have read to its end.",
     writes: true,
     args: openRecord({
       path: nonEmptyText,
@@ -122,7 +122,7 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
       return {
         ok: true,
         data: { ...known, kind: "workbook", ...cells, ...rest },
-        seenFiles,
+        ...(isWhole && { seenFiles }),
         shownAs: "key-value",
       };
     }
@@ -131,7 +131,7 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
     const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);
     const data = { ...known, kind, ...encodingTold(encoding), content, truncated };
     const told = truncated ? { ...data, nextOffset: offset + length } : data;
-    return { ok: true, data: told, seenFiles, shownAs: "key-value" };
+    return { ok: true, data: told, ...(!truncated && { seenFiles }), shownAs: "key-value" };
   } finally {
     await file.close();
   }
