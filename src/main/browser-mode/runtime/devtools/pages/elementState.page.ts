@@ -23,7 +23,7 @@ export function stateOf(element: Element, name: string): ElementState {
 }
 
 /** What stands in its labels, apart from the control itself. */
-function labelTextOf(element: Element): string {
+export function labelTextOf(element: Element): string {
   const labels = "labels" in element && element.labels instanceof NodeList ? [...element.labels] : [];
   const texts = labels.flatMap((label) => [...label.childNodes]).filter((part) => !part.contains(element));
   return texts
