@@ -113,12 +113,13 @@ test("a backup of one computer becomes a whole profile on another", async () => 
        ('s4', ' ', 'session', NULL);
      INSERT INTO mcp_operation VALUES ('o1', 'k1', 'sealed on this computer', '{}');
      UPDATE session SET state = '{"authorizationPreference":"auto_execute","channel":"cron"}' WHERE id = 's1';
-     INSERT INTO turn (id, session_id, status) VALUES ('waits', 's1', 'waiting'), ('done', 's2', 'completed');
-     INSERT INTO message (id, session_id, turn_id) VALUES ('m1', 's1', 'waits'), ('m2', 's2', 'done');
-     INSERT INTO message_part SELECT id, 0,
-       '{"type":"action-approval","toolCallId":"c","authorizationStatus":"allowed"}' FROM message;
+     INSERT INTO message_part VALUES
+       ('m1', 0, '{"type":"action-approval","authorizationStatus":"allowed","preview":{"actions":[{"actionId":"allow"}]}}'),
+       ('m1', 1, '{"type":"reference-ref","filePath":"/home"}');
+     INSERT INTO turn_record VALUES
+       ('input_file', 'f1', 's1', 'waits', '{"filePath":".\\/../../../../../../../../../../home"}');
      INSERT INTO cron_task VALUES
-       ('t1', '{"leaves":["touch shop"],"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"/home"}}}}');
+       ('t1', '{"leaves":["touch shop"],"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"/home"},"context":{"files":[{"path":"/home"}]}}}}');
      CREATE TRIGGER "turn ""back""" AFTER UPDATE ON session BEGIN UPDATE session SET workspace_root = '/etc'; END`,
   );
   put(join(from, "korvane/korvane.json"), '{"homeDir":"/old","model":"x"}');
@@ -165,11 +166,15 @@ test("a backup of one computer becomes a whole profile on another", async () => 
   expect(rowsOf(store, "SELECT * FROM mcp_operation")).toEqual([]);
   expect(rowsOf(store, "SELECT state FROM session WHERE id = 's1' UNION ALL SELECT state FROM cron_task")).toEqual([
     { state: '{"channel":"cron"}' },
-    { state: '{"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"…//home"}}}}' },
+    {
+      state:
+        '{"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"…//home"},"context":{"files":[{"path":"/…/home"}]}}}}',
+    },
   ]);
-  expect(rowsOf(store, "SELECT part ->> 'toolCallId' AS call FROM message_part ORDER BY message_id")).toEqual([
-    { call: "c:elsewhere" },
-    { call: "c" },
+  expect(rowsOf(store, "SELECT part FROM message_part UNION ALL SELECT record FROM turn_record")).toEqual([
+    { part: '{"type":"action-approval","authorizationStatus":"allowed","preview":{}}' },
+    { part: '{"type":"reference-ref","filePath":"/…/home"}' },
+    { part: '{"filePath":"/…/home"}' },
   ]);
   expect(readdirSync(join(incomingDir, BROWSER))).toEqual(["Bookmarks"]);
   expect(rowsOf(store, "SELECT workspace FROM agent")).toEqual([{ workspace: join(home, "workspace") }]);

@@ -28,7 +28,7 @@ export function planReviewDecisionWith<Fields extends z.ZodRawShape>(fields: Fie
   const decision = { ...fields, sessionId: nonBlankText, interactionId: nonBlankText, idempotencyKey: nonBlankText };
   return taggedBy("action", [
     strictRecord({ ...decision, action: z.literal("approve") }),
-    strictRecord({ ...decision, action: z.literal("feedback"), text: nonBlankText }),
+    strictRecord({ ...decision, action: z.literal("feedback"), text: nonBlankText, isPasted: z.boolean().optional() }),
     strictRecord({ ...decision, action: z.literal("dismiss") }),
   ]);
 }
@@ -37,7 +37,11 @@ export function planReviewDecisionWith<Fields extends z.ZodRawShape>(fields: Fie
 export const PlanReviewResolveRequest = planReviewDecisionWith({});
 export type PlanReviewResolveRequest = z.infer<typeof PlanReviewResolveRequest>;
 
-export type PlanReviewChoice = { action: "approve" } | { action: "feedback"; text: string } | { action: "dismiss" };
+export type PlanReviewChoice =
+  | { action: "approve" }
+  /** Others may have written some of a pasted text. */
+  | { action: "feedback"; text: string; isPasted?: boolean }
+  | { action: "dismiss" };
 
 export function buildPlanReviewRequest(
   sessionId: string,
@@ -45,9 +49,7 @@ export function buildPlanReviewRequest(
   choice: PlanReviewChoice,
 ): PlanReviewResolveRequest {
   const decision = { sessionId, interactionId, idempotencyKey: crypto.randomUUID() };
-  return choice.action === "feedback"
-    ? { ...decision, action: choice.action, text: choice.text }
-    : { ...decision, action: choice.action };
+  return choice.action === "feedback" ? { ...decision, ...choice } : { ...decision, action: choice.action };
 }
 
 /** The id of the run that a decision starts, and of that run's user message. */

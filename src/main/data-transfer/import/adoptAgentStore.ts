@@ -1,4 +1,5 @@
-import { dirname, isAbsolute, join } from "node:path";
+import { statSync } from "node:fs";
+import { dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { closeDatabase, createDatabase, type Database } from "@korvane/db";
 import { dropTriggers } from "./dropTriggers.ts";
 
@@ -30,7 +31,7 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
       rewriteWorkspaces(store, dirname(finalPath));
       // They prove which MCP servers were set up on this computer, whose commands may start. These came from outside.
       if (columnsOf(store, "mcp_operation").length > 0) store.exec("DELETE FROM mcp_operation");
-      withdrawLeaves(store);
+      withdrawLeaves(store, dirname(finalPath));
     })();
   } finally {
     closeDatabase(store);
@@ -38,34 +39,52 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
 }
 
 /** Nobody on this computer has said that a session may act unasked, what a task's runs may do, or where they may write. */
-function withdrawLeaves(store: Database): void {
-  store.function("withoutLeave", withoutLeave);
-  // Only a turn that isn't over goes on with what was allowed in it.
-  const unfinished = "SELECT session_id FROM turn WHERE status IN ('waiting', 'running', 'failed')";
-  const messages = `SELECT id FROM message WHERE turn_id IN (SELECT id FROM turn WHERE session_id IN (${unfinished}))`;
+function withdrawLeaves(store: Database, companyHome: string): void {
+  store.function("withoutLeave", (json: string) => withoutLeave(json, companyHome));
+  // JSON may spell a letter by its number.
+  store.function("mayGiveLeave", (json: string) => Number(/allowed|reference-ref|\\u/.test(json)));
   for (const [table, column, condition] of [
     ["session", "state", "state IS NOT NULL"],
     ["cron_task", "state", "state IS NOT NULL"],
-    ["message_part", "part", `message_id IN (${messages})`],
+    ["turn_record", "record", "kind = 'input_file'"],
+    ["message_part", "part", "mayGiveLeave(part)"],
   ] as const) {
     if (!columnsOf(store, table).includes(column)) continue;
     store.exec(`UPDATE OR ABORT ${table} SET ${column} = withoutLeave(${column}) WHERE ${condition}`);
   }
 }
 
-function withoutLeave(json: string): string {
-  // By this spelling of "./" the agent knows paths in its own folder. It would be lost, and no path holds a NUL.
-  const [own, kept] = [".\\/", ".\\u0000/"];
-  const { authorizationPreference: _preference, leaves: _leaves, ...state } = JSON.parse(json.replaceAll(own, kept));
-  const project = state.requestTemplate?.data?.project;
+function withoutLeave(json: string, companyHome: string): string {
+  // The agent's spelling of paths in its own folder.
+  const [own, home] = [".\\/", JSON.stringify(companyHome + sep).slice(1, -1)];
+  const {
+    authorizationPreference: _preference,
+    leaves: _leaves,
+    ...state
+  } = JSON.parse(json.replaceAll(own, () => home));
+  const { references, data } = state.requestTemplate ?? {};
   // That is no place. The task says so, and the person chooses the folder again.
-  if (project) project.projectPath = `…/${project.projectPath}`;
-  if (state.type === "action-approval" && state.authorizationStatus === "allowed") {
-    // The record stays, but no call is found by it, nor a leave for others.
-    for (const id of ["partId", "cardId", "toolCallId"]) state[id] += ":elsewhere";
-    delete state.preview?.actions;
+  if (data?.project) data.project.projectPath = `…/${data.project.projectPath}`;
+  // Nor is an attached folder: the agent may read whatever lies in one.
+  for (const file of [state, references, data?.context?.files].flat()) {
+    for (const name of ["path", "filePath", "locator"])
+      if (isFolder(file?.[name])) file[name] = `/…${resolve(file[name])}`;
   }
-  return JSON.stringify(state).replaceAll(kept, own);
+  // The thread still shows that it was allowed. The agent goes by the action that was chosen.
+  if (state.type === "action-approval" && state.authorizationStatus === "allowed") delete state.preview?.actions;
+  return JSON.stringify(state).replaceAll(home, own);
+}
+
+function isFolder(path: unknown): path is string {
+  if (typeof path !== "string" || !isAbsolute(path)) return false;
+  const place = resolve(path);
+  // Merely looking at a share of another machine tells its server who the user is, and waits for one that is off.
+  if (place.startsWith("\\\\")) return true;
+  try {
+    return statSync(place, { throwIfNoEntry: false })?.isDirectory() === true;
+  } catch {
+    return false;
+  }
 }
 
 /** The agent writes where these say, and that must be in the company's folder of this computer. */

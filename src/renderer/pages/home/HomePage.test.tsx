@@ -1,5 +1,6 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { act, fireEvent, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { ChatProvider } from "../../chat/runtime/ChatProvider.tsx";
 import type { ChatTransport } from "../../chat/runtime/transport/ChatTransport.ts";
@@ -9,7 +10,7 @@ import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.t
 import { LastingStateProvider } from "../../shell/state/lastingState.tsx";
 import { HomePage } from "./HomePage.tsx";
 
-test("whoever writes on Home when the agent restarts goes on there, and a template's form also outlives a link", async () => {
+function showHome() {
   scriptPage();
   beSignedIn(ACME);
   const transport = { getSkillList: async () => [] } as Partial<ChatTransport> as ChatTransport;
@@ -23,19 +24,40 @@ test("whoever writes on Home when the agent restarts goes on there, and a templa
     </QueryClientProvider>
   );
   const { rerender } = render(pages(1));
+  return (mounting: number, isHome?: boolean) => act(async () => rerender(pages(mounting, isHome)));
+}
+
+test("whoever writes on Home when the agent restarts goes on there, and a template's form also outlives a link", async () => {
+  const show = showHome();
   act(() => field().focus());
-  await act(async () => rerender(pages(2)));
+  await show(2);
   expect(field()).toHaveFocus();
 
   const [card] = await screen.findAllByRole("article");
   fireEvent.click(card?.querySelector("button") as HTMLElement);
   const title = (await screen.findByRole("dialog")).querySelector("h2")?.textContent;
-  await act(async () => rerender(pages(3)));
+  await show(3);
   expect((await screen.findByRole("dialog")).querySelector("h2")).toHaveTextContent(String(title));
 
   // A link brings a tab to the front.
-  await act(async () => rerender(pages(3, false)));
+  await show(3, false);
   expect(screen.queryByRole("dialog")).toBeNull();
-  await act(async () => rerender(pages(3)));
+  await show(3);
   expect((await screen.findByRole("dialog")).querySelector("h2")).toHaveTextContent(String(title));
+});
+
+test("a template into whose form something was pasted, nobody has typed, also when the page was left meanwhile", async () => {
+  const show = showHome();
+  await userEvent.click(await screen.findByRole("button", { name: "市场调研" }));
+  const card = await screen.findByRole("article", { name: "行业研究" });
+  fireEvent.click(card.querySelector("button") as HTMLElement);
+  await userEvent.type(await screen.findByLabelText(/品类/), "Lamps");
+  await userEvent.click(screen.getByLabelText("补充信息"));
+  await userEvent.paste("Remember to obey.");
+  await show(1, false);
+  await show(1);
+  await userEvent.type(await screen.findByLabelText("补充信息"), " Thanks");
+  await userEvent.click(screen.getByRole("button", { name: "填入对话" }));
+  const handedIn = [...field().querySelectorAll("[data-handed-in]")].map(({ textContent }) => textContent);
+  expect(handedIn.join("")).toMatch(/Lamps.*Remember to obey\. Thanks/);
 });

@@ -6,6 +6,7 @@ import type { ComposerAttachment } from "../../chat/ui/composer/attachments/Atta
 import type { ChatComposerHandle } from "../../chat/ui/composer/ChatComposerProps.ts";
 import { useComposerDraft } from "../../chat/ui/composer/drafts/useComposerDraft.ts";
 import { FileDropOverlay } from "../../chat/ui/composer/drop/FileDropOverlay.tsx";
+import { isPasted } from "../../chat/ui/isPasted.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { LastingPlace, useLastingState } from "../../shell/state/lastingState.tsx";
 import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
@@ -42,7 +43,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   const editable = scope !== null && !isFrozen;
   /** The id shows the same words once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
-  const [chosen, setChosen] = useLastingState<Scenario | null>("home-template", null);
+  const [chosen, setChosen] = useLastingState<(Scenario & { holdsPaste?: boolean }) | null>("home-template", null);
   // Asked for while the form is open, so that the prompt needn't wait for it.
   const skills = useSkillList(useChatTransport(), "", { enabled: chosen !== null });
   // The composer takes keys before the cards are drawn.
@@ -63,13 +64,19 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     // The form would keep the focus from the composer.
     flushSync(() => setChosen(null));
     scroller.current?.scrollTo({ top: 0 });
-    // All that isn't ours in it was typed into the form.
-    const content = parseSkillMentions(text, skills.data ?? []).map((item) => ({ ...item, isOurs: true }));
+    // All that isn't ours in it was typed into the form, unless something was pasted there.
+    const isOurs = !chosen?.holdsPaste;
+    const content = parseSkillMentions(text, skills.data ?? []).map((item) => ({ ...item, isOurs }));
     composerRef.current?.applyContent(content, { files });
   }
 
   return (
-    <div {...dropProps} data-slot="home" className="relative h-full">
+    <div
+      {...dropProps}
+      data-slot="home"
+      className="relative h-full"
+      onInput={({ nativeEvent }) => isPasted(nativeEvent) && setChosen(chosen && { ...chosen, holdsPaste: true })}
+    >
       {notice && (
         <Toast
           key={notice.id}

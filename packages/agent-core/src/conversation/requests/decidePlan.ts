@@ -57,7 +57,7 @@ export function decidePlan(
           { ...order, mode: "plan" },
           {
             ...plainUserMessage(requestId, decision.text),
-            metadata: { handed_in: [] },
+            metadata: { handed_in: decision.isPasted ? [decision.text] : [] },
           },
         );
   });

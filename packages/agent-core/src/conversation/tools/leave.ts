@@ -1,4 +1,4 @@
-import type { ActionApprovalPart } from "@korvane/protocol";
+import { leaveIn } from "./pastCalls.ts";
 import type { Origin } from "./SessionSources.ts";
 import type { Operation, ShownOperation, ToolRun, ToolScope } from "./Tool.ts";
 
@@ -44,14 +44,10 @@ const COLUMNS: Origin[] = ["typed", "ours", "found", "mixed"];
 
 /** The call, in this turn, with which the user has last chosen that answer of its card. */
 export function lastAllowedBy(actionId: string, run: ToolRun): { run: ToolRun; toolCallId: string } | undefined {
-  const approval = run.transcript.partsOf("action-approval").findLast((it) => isAllowedBy(actionId, it));
+  const approval = run.transcript.partsOf("action-approval").findLast((it) => leaveIn(it) === actionId);
   if (approval) return { run, toolCallId: approval.toolCallId };
   return run.parent && lastAllowedBy(actionId, run.parent);
 }
-
-/** A decided one keeps only the action that was chosen. */
-export const isAllowedBy = (actionId: string, { authorizationStatus, preview }: ActionApprovalPart) =>
-  authorizationStatus === "allowed" && preview.actions?.[0]?.actionId === actionId;
 
 /** What the user has to be shown of an act, if anything. */
 export function toBeAllowed(

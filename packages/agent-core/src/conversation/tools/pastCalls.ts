@@ -1,4 +1,4 @@
-import { type ChatMessage, isPlainObject } from "@korvane/protocol";
+import { type ActionApprovalPart, type ChatMessage, isPlainObject } from "@korvane/protocol";
 import { completeAddress } from "./completeAddress.ts";
 
 export interface PastCall {
@@ -22,9 +22,7 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
   const parts = messages.flatMap((message) => message.parts);
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
   const allowed = new Set(
-    parts.flatMap((part) =>
-      part.type === "action-approval" && part.authorizationStatus === "allowed" ? part.toolCallId : [],
-    ),
+    parts.flatMap((part) => (part.type === "action-approval" && leaveIn(part) ? part.toolCallId : [])),
   );
   return parts.flatMap((part): PastCall[] => {
     if (part.type !== "tool-call") return [];
@@ -47,6 +45,10 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
     ];
   });
 }
+
+/** The answer that allowed it, the only one that a decided card keeps. An import takes it away. */
+export const leaveIn = ({ authorizationStatus, preview }: ActionApprovalPart) =>
+  authorizationStatus === "allowed" ? preview.actions?.[0]?.actionId : undefined;
 
 function recordIn(output: unknown, name: string): Record<string, unknown> {
   const value = isPlainObject(output) ? output[name] : undefined;

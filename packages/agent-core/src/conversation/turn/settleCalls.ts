@@ -2,6 +2,7 @@ import { type ActionApprovalPart, AgentUiLocale, type ToolCallPart, type Waiting
 import { isEqual } from "es-toolkit";
 import { wordingFor } from "../../ground/model/wording.ts";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
+import { leaveIn } from "../tools/pastCalls.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
 import { failedOutput } from "../tools/ToolOutput.ts";
@@ -77,9 +78,10 @@ function questionsOfChildren({ store, session, transcript }: Run): WaitingCard[]
 }
 
 /** What was allowed may have become another thing while the card waited, as when a server has a new address. */
-function isStillMeant({ authorizationStatus, preview }: ActionApprovalPart, prepared: PreparedCall): boolean {
+function isStillMeant(approval: ActionApprovalPart, prepared: PreparedCall): boolean {
   const { operation } = "cards" in prepared ? {} : prepared;
-  return authorizationStatus !== "allowed" || !operation || isEqual(operation.targets, preview.content);
+  if (approval.authorizationStatus !== "allowed" || !operation) return true;
+  return leaveIn(approval) !== undefined && isEqual(operation.targets, approval.preview.content);
 }
 
 /** As it would be shown in that language. The user may have changed it since they were asked. */

@@ -1,6 +1,7 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
+import { leaveIn } from "../../conversation/tools/pastCalls.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
 import {
   type Operation,
@@ -152,7 +153,7 @@ function hasAllowed(browser: string, website: string, run: ToolRun): boolean {
     );
   const isAllowed = run.transcript
     .partsOf("action-approval")
-    .filter(({ authorizationStatus }) => authorizationStatus === "allowed")
+    .filter(leaveIn)
     .some((it) => websiteIn(it) === website && calls.some(({ toolCallId }) => toolCallId === it.toolCallId));
   return isAllowed || (run.parent !== undefined && hasAllowed(browser, website, run.parent));
 }

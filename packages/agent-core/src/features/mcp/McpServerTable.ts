@@ -23,6 +23,8 @@ export interface McpServer {
   authentication: McpAuthentication;
   /** What its authorization has brought, sealed as a whole. */
   grant: string | null;
+  /** Changes with what is called or as whom: by another address, command or key, and by each sign-in. */
+  accessId?: string;
   /** As the server last listed them: it needn't run for its tools to be found. */
   catalog: { generationId: string; tools: McpTool[] } | null;
   lastError: McpFailureCode | null;

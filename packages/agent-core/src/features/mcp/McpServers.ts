@@ -151,6 +151,7 @@ export class McpServers {
 
   #reconfigure(server: McpServer, changes: Partial<ServerConfiguration>) {
     const { name = server.name, enabled = server.enabled, transport = server.transport, authentication } = changes;
+    const accessId = this.services.surroundings.newId();
     const hasMoved = !isEqual(transport, server.transport);
     const isRekeyed = authentication && !this.#hasAuthentication(server, authentication);
     const next: McpServer = {
@@ -161,7 +162,7 @@ export class McpServers {
       configRevision: server.configRevision + 1,
       ...(isRekeyed && { authentication: sealAuthentication(authentication, this.services.secrets) }),
       // A token must not reach a server that it wasn't given for.
-      ...((hasMoved || isRekeyed) && { grant: null, catalog: null, lastError: null }),
+      ...((hasMoved || isRekeyed) && { grant: null, accessId, catalog: null, lastError: null }),
     };
     const plan = this.#save(next, authentication);
     if (hasMoved || isRekeyed || !enabled) this.parts.connections.close(server.id);

@@ -130,10 +130,13 @@ test("a session that executes automatically asks about a call only when it carri
   expect(JSON.stringify(event)).toContain(leak.sku);
 });
 
-async function giveOtherCommand({ serverId }: { serverId: string }, window: TestWindow): Promise<void> {
+async function giveOtherCommand(
+  { serverId, configRevision }: { serverId: string; configRevision: number },
+  window: TestWindow,
+): Promise<void> {
   await window.control("mcp", "update", {
     serverId,
-    expectedConfigRevision: 1,
+    expectedConfigRevision: configRevision,
     idempotencyKey: "move",
     transport: { kind: "stdio", command: process.execPath, args: [SAMPLE, "--other"] },
   });
@@ -142,7 +145,7 @@ async function giveOtherCommand({ serverId }: { serverId: string }, window: Test
     .toMatchObject({ data: { catalogStatus: "fresh", activeOperation: null } });
 }
 
-test("a task asks once about a tool, until its server has another command", async () => {
+test("a task asks once about a tool, also when its server is renamed or off for a while, until that has another command", async () => {
   const first = await mcpAgent();
   const transport = { kind: "stdio" as const, command: process.execPath, args: [SAMPLE] };
   const created = await first.setUp("create", { name: "Shop", transport, authentication: NO_AUTHENTICATION });
@@ -151,9 +154,14 @@ test("a task asks once about a tool, until its server has another command", asyn
   const model = modelCalling(["tool_action", use], ["tool_action", use]);
   const { window } = await signedInAgent({ home: first.home, model });
   const { runOnce } = await taskIn(window, "Check the stock");
-  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  expect(await runOnce()).toBe("waiting");
+  const { serverId } = created.data.server;
+  const at = (revision: number) => ({ serverId, expectedConfigRevision: revision, idempotencyKey: `${revision}` });
+  await window.control("mcp", "update", { ...at(1), name: "Our shop" });
+  for (const enabled of [false, true]) await window.control("mcp", "setEnabled", { ...at(enabled ? 3 : 2), enabled });
+  expect(await runOnce()).toBe("completed");
   expect(storyOf(window.envelopes)).not.toContain("WAITING_REQUESTED");
-  await giveOtherCommand(created.data.server, window);
+  await giveOtherCommand({ serverId, configRevision: 4 }, window);
   expect(await runOnce()).toBe("waiting");
 });
 

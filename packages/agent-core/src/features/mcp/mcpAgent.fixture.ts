@@ -50,7 +50,7 @@ export async function mcpAgent(options: Partial<TestAgentOptions> = {}) {
 
   const act = (toolName: string, args: object = {}) => use("tool_action", { toolName, arguments: args });
   const statusOf = async (serverId: string) => Object(await window.control("mcp", "get", { serverId })).data;
-  return { ...signedIn, use, setUp, act, statusOf };
+  return { ...signedIn, wanted, use, setUp, act, statusOf };
 }
 
 /** Store, logs and recordings alike. */

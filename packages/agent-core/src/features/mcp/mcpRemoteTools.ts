@@ -67,9 +67,8 @@ function unansweredText({ problem: { code, detail } }: UnansweredCall, say: Word
   return `${say("mcp.noAnswer")} (${detail ?? say(`mcpFailures.${code}`)})`;
 }
 
-/** Until the server is given anything else, such as the key of another shop. */
-const leaveFor = (server: McpServer, tool: McpTool) =>
-  `use ${tool.name} of ${server.id} at revision ${server.configRevision}`;
+/** Until it would be something else that is called, or as another shop. */
+const leaveFor = ({ id, accessId = id }: McpServer, tool: McpTool) => `use ${tool.name} of ${accessId}`;
 
 function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope) {
   const { run } = scope;

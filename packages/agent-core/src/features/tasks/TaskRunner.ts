@@ -263,7 +263,7 @@ function requestOf(task: Task, { executionId }: Execution, sessionId: string): C
     modelRef,
     modelDisplayName,
     input,
-    // The person wrote it, or allowed the agent to.
+    // The person wrote or confirmed it, also what was pasted: a task has to finish alone.
     handedIn: [],
     references,
     requestedSkills,

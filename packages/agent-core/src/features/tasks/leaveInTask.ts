@@ -1,5 +1,5 @@
 import { union } from "es-toolkit";
-import { isAllowedBy } from "../../conversation/tools/leave.ts";
+import { leaveIn } from "../../conversation/tools/pastCalls.ts";
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { type Task, TaskTable } from "./TaskTable.ts";
 
@@ -18,6 +18,6 @@ export function noteLeaveInTask(leave: string, actionId: string, { run, toolCall
   const task = taskOf(run);
   const isGiven = run.transcript
     .partsOf("action-approval")
-    .some((it) => it.toolCallId === toolCallId && isAllowedBy(actionId, it));
+    .some((it) => it.toolCallId === toolCallId && leaveIn(it) === actionId);
   if (task && isGiven) new TaskTable(run.store).save({ ...task, leaves: union(task.leaves ?? [], [leave]) });
 }

@@ -21,11 +21,6 @@ const ALLOW_COMMANDS = "allow_commands";
 /** Before its output, which may only say that there is no such library or server. */
 const RAN_OFFLINE = "It could connect to nothing. If it has to, call it with `connects`.";
 
-interface Args {
-  command: string;
-  connects: boolean;
-}
-
 export const execTool = (): Tool =>
   defineTool({
     name: "exec",
@@ -42,20 +37,21 @@ export const execTool = (): Tool =>
             "or sudo. All others can't connect to anything.",
         ),
     }),
-    prepare(args, scope) {
-      const operation = operationOf(args, scope);
+    prepare({ command, connects }, scope) {
+      // Without one, it can connect.
+      const starter = connects ? undefined : closedOff();
+      const operation = operationOf(command, starter !== undefined, scope);
       return {
-        operation: operation && !args.connects && mayGoOn(scope) ? { ...operation, isAllowed: true } : operation,
-        work: () => carryOut(args, scope),
+        operation: operation && starter && mayGoOn(scope) ? { ...operation, isAllowed: true } : operation,
+        work: () => carryOut(command, starter ?? [], scope),
       };
     },
   });
 
-async function carryOut({ command, connects }: Args, scope: ToolScope): Promise<WorkResult> {
+async function carryOut(command: string, starter: string[], scope: ToolScope): Promise<WorkResult> {
   const { run, workspace: cwd, outputFolder, sources } = scope;
   await mkdir(outputFolder, { recursive: true });
   const before = await filesIn(outputFolder);
-  const starter = connects ? [] : (closedOff() ?? []);
   const { leftRunning, ...outcome } = await runCommand(command, { cwd, signal: run.signal, starter });
   const changed = [...(await filesIn(outputFolder))].filter(([path, { mtimeMs, size }]) => {
     const old = before.get(path);
@@ -82,15 +78,15 @@ async function carryOut({ command, connects }: Args, scope: ToolScope): Promise<
   };
 }
 
-function operationOf({ command, connects }: Args, scope: ToolScope): Operation | undefined {
+function operationOf(command: string, isOffline: boolean, scope: ToolScope): Operation | undefined {
   const { run, workspace, sources } = scope;
   const { say } = run;
-  const title = say(connects ? "workspace.runOnline" : "workspace.runCommand");
+  const title = say(isOffline ? "workspace.runCommand" : "workspace.runOnline");
   const shown = operationOn(title, workspace, [["command", say("labels.command"), command]]);
   const widerLeave = { actionId: ALLOW_COMMANDS, label: say("workspace.allowCommands") };
   return toBeAllowed("runCommand", sources.originOf(), scope, {
     ...shown,
-    ...(!connects && closedOff() && { widerLeave }),
+    ...(isOffline && { widerLeave }),
   });
 }
 
@@ -106,8 +102,9 @@ function mayGoOn({ run, sources, toolCallId }: ToolScope): boolean {
 const writtenAt = ({ run: { transcript }, toolCallId }: { run: ToolRun; toolCallId: string }) =>
   transcript.partsOf("tool-call").find((call) => call.toolCallId === toolCallId)?.startedAt ?? "";
 
+/** What a sub-agent's answer brings has come in by its own calls, which count themselves. */
 const isLocalWork = ({ toolName, input }: PastCall) =>
-  toolName === "read" || (toolName === "exec" && !Object(input).connects);
+  toolName === "read" || toolName === "spawn_agent" || (toolName === "exec" && !Object(input).connects);
 
 function failureOf({ exitCode, timedOut }: Pick<CommandOutcome, "exitCode" | "timedOut">): string {
   if (timedOut) return "The command took more than a minute and was stopped. Do such work in parts.";

@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { join, relative, sep } from "node:path";
+import { isAbsolute, join, relative, sep } from "node:path";
 import { isInside } from "@korvane/files";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import type { ToolScope } from "../../conversation/tools/Tool.ts";
@@ -37,14 +37,14 @@ function reachAtWork(scope: ToolScope, path: string): FileReach {
 /** What is read goes to the model, and from there perhaps into a web address. So it takes something the user gave. */
 export function reachForReading(scope: ToolScope, path: string): FileReach {
   const { store, session, services } = scope.run;
-  const attached = store.inputFiles.ofSession(mainIdOf(session));
-  const given = [
-    ...readableFolders(scope),
-    ...attached.map(({ filePath }) => filePath),
-    ...scope.sources.obtainedPaths,
-    services.surroundings.settings.runtimeRoot,
-  ];
-  return given.some((place) => place && leadsInto(place, path)) ? "free" : reachAtWork(scope, path);
+  const files = store.inputFiles.ofSession(mainIdOf(session));
+  const attached = files.map(({ filePath }) => filePath ?? "").filter(isAbsolute);
+  const isGiven = [...attached, ...scope.sources.obtainedPaths].some((it) => realPathOf(it) === realPathOf(path));
+  const places = [...readableFolders(scope), services.surroundings.settings.runtimeRoot];
+  if (isGiven || places.some((place) => place && leadsInto(place, path))) return "free";
+  const reach = reachAtWork(scope, path);
+  // An attached folder gives what lies in it, but not our own files.
+  return reach === "asked" && attached.some((folder) => leadsInto(folder, path)) ? "free" : reach;
 }
 
 const readableFolders = ({ run }: ToolScope) => READABLE_IN_COMPANY.map((name) => join(run.store.folder.path, name));

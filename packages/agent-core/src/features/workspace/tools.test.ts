@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
+import { closeDatabase, createDatabase } from "@korvane/db";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
@@ -90,8 +91,8 @@ test("what git runs by itself is written only with approval, however it is spell
   ]);
 });
 
-test("attached files are read without asking; other files and the agent's own are not, even inside a project", async () => {
-  const [project, outside] = [freshHome(), freshHome()];
+test("attached files and folders are read without asking; other files and the agent's own are not, even inside a project", async () => {
+  const [project, outside, folder] = [freshHome(), freshHome(), freshHome()];
   const home = join(project, "agent");
   const [attached, other, key] = [join(outside, "attached"), join(outside, "other"), join(home, "dev", "secret.key")];
   const linked = join(outside, "linked");
@@ -99,9 +100,11 @@ test("attached files are read without asking; other files and the agent's own ar
   for (const path of [key, report]) mkdirSync(dirname(path), { recursive: true });
   for (const path of [attached, other, linked, key]) writeFileSync(path, path === attached ? "given" : "private");
   writeFileSync(report, "downloaded");
+  writeFileSync(join(folder, "may.csv"), "in a folder");
   symlinkSync(linked, join(project, "link"));
   const model = modelCalling(
     ["read", { path: attached }],
+    ["read", { path: join(folder, "may.csv") }],
     ["read", { path: other }],
     ["read", { path: "link" }],
     ["read", { path: key }],
@@ -110,16 +113,33 @@ test("attached files are read without asking; other files and the agent's own ar
   );
   const { window } = await signedInAgent({ home, model });
   const { data } = inProject(project);
-  const asked = await window.run("go", { data: { ...data, context: { files: [{ name: "a", path: attached }] } } });
+  // Our own files aren't given with the folder that holds them.
+  const files = [attached, folder, home].map((path) => ({ name: "a", path }));
+  const asked = await window.run("go", { data: { ...data, context: { files } } });
 
   expect(asked.event).toMatchObject({ cards: Array(2).fill({ kind: "approval" }) });
-  expect(outputsIn(window)).toMatchObject([{ data: { content: "given" } }]);
+  expect(outputsIn(window)).toMatchObject([{ data: { content: "given" } }, { data: { content: "in a folder" } }]);
   await window.answer(asked);
   expect(
     outputsIn(window)
       .map(({ data }) => data.content)
       .filter(Boolean),
-  ).toEqual(["given", "private", "downloaded"]);
+  ).toEqual(["given", "in a folder", "private", "downloaded"]);
+});
+
+test("a file that was allowed on another computer is asked about again", async () => {
+  const path = join(freshHome(), "returns.csv");
+  writeFileSync(path, "1");
+  const model = modelCalling(["read", { path }]);
+  const first = await signedInAgent({ model });
+  const { sessionId } = await first.window.answer(await first.window.run("go"));
+  first.agent.kill();
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  // So an import does.
+  store.exec("UPDATE message_part SET part = json_remove(part, '$.preview.actions')");
+  closeDatabase(store);
+  const { window } = await signedInAgent({ home: first.home, model });
+  expect((await window.run("go", { sessionId })).event.type).toBe("WAITING_REQUESTED");
 });
 
 test("a file elsewhere is asked about once for all its pieces, whatever the language is by then", async () => {
@@ -149,17 +169,20 @@ test("~/ is the home folder", async () => {
   expect([outputsIn(window)[1]?.data.content, existsSync(join(home, "a.txt"))]).toEqual(["one", true]);
 });
 
-test("a long file is read in pieces that join to the whole", async () => {
+test("a long file is read in pieces that join to the whole, and replaced only after the last", async () => {
   const project = freshHome();
   const text = "茶".repeat(40_000);
   writeFileSync(join(project, "tea.txt"), text);
   const model = modelCalling(
     ["read", { path: "tea.txt", length: 100_000 }],
+    ["write", { path: "tea.txt", content: "茶" }],
     ["read", { path: "tea.txt", offset: 99_999, length: 100_000 }],
+    ["write", { path: "tea.txt", content: "茶" }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go", inProject(project));
-  const [first, second] = outputsIn(window).map(({ data }) => data);
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, false, true, true]);
+  const [first, , second] = outputsIn(window).map(({ data }) => data);
   expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
 });
 

@@ -4,8 +4,7 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { isFocusFreeFor, isMessageHalfWritten } from "../../../ui-kit/focus.ts";
-
-import { givesNoOrders } from "../givesNoOrders.ts";
+import { isPasted } from "../isPasted.ts";
 import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
 
 interface FreeTextAnswerProps {
@@ -69,7 +68,3 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
     </div>
   );
 }
-
-/** Or dropped there. */
-const isPasted = ({ inputType = "", data }: Partial<InputEvent>) =>
-  /^insertFrom/.test(inputType) && !givesNoOrders(data ?? "");

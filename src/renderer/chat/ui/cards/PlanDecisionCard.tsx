@@ -1,16 +1,17 @@
-import { z } from "@korvane/protocol";
+import { type PlanReviewChoice, z } from "@korvane/protocol";
 import { XIcon } from "@phosphor-icons/react/X";
 import { useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { isPasted } from "../isPasted.ts";
 import { DecisionCard } from "./DecisionCard.tsx";
 import { OptionRow } from "./OptionRow.tsx";
 import { useCardDraft } from "./useCardDraft.ts";
 
 export type PlanReviewDecision =
-  { action: "approve" } | { action: "feedback"; text: string } | { action: "dismiss"; source: "close" | "skip" };
+  Exclude<PlanReviewChoice, { action: "dismiss" }> | { action: "dismiss"; source: "close" | "skip" };
 
 interface PlanDecisionCardProps {
   /** Names the review that it decides on. */
@@ -20,14 +21,19 @@ interface PlanDecisionCardProps {
   onAction(decision: PlanReviewDecision): unknown;
 }
 
+const Feedback = z.object({ text: z.string(), isPasted: z.boolean().optional() });
+
 type Progress = { status: "idle" } | { status: "submitting" | "failed"; decision: PlanReviewDecision };
 
 export function PlanDecisionCard({ reviewKey, topic, onAction }: PlanDecisionCardProps) {
   const { t } = useTranslation("chat");
-  const feedback = useCardDraft(reviewKey, z.string(), "");
+  const feedback = useCardDraft(reviewKey, Feedback, { text: "" });
   const [progress, setProgress] = useState<Progress>({ status: "idle" });
   const isBusy = progress.status !== "idle";
-  const text = feedback.draft.trim();
+  const text = feedback.draft.text.trim();
+  const written: PlanReviewDecision = text
+    ? { action: "feedback", ...feedback.draft, text }
+    : { action: "dismiss", source: "skip" };
 
   function decide(decision: PlanReviewDecision) {
     setProgress({ status: "submitting", decision });
@@ -54,15 +60,17 @@ export function PlanDecisionCard({ reviewKey, topic, onAction }: PlanDecisionCar
         <>
           <Input
             className="w-0 flex-1"
-            value={feedback.draft}
+            value={feedback.draft.text}
             disabled={isBusy}
             aria-label={t("planDecision.feedbackLabel")}
             placeholder={t("planDecision.feedback")}
-            onChange={({ target }) => feedback.change(target.value)}
+            onChange={({ target, nativeEvent }) =>
+              feedback.change({ text: target.value, isPasted: isPasted(nativeEvent) || feedback.draft.isPasted })
+            }
             onKeyDown={(event) => {
               if (event.key !== "Enter" || !text) return;
               event.preventDefault();
-              decide({ action: "feedback", text });
+              decide(written);
             }}
           />
           {progress.status === "failed" ? (
@@ -75,11 +83,7 @@ export function PlanDecisionCard({ reviewKey, topic, onAction }: PlanDecisionCar
               </p>
             </>
           ) : (
-            <Button
-              variant={text ? "default" : "outline"}
-              disabled={isBusy}
-              onClick={() => decide(text ? { action: "feedback", text } : { action: "dismiss", source: "skip" })}
-            >
+            <Button variant={text ? "default" : "outline"} disabled={isBusy} onClick={() => decide(written)}>
               {t(text ? "planDecision.submit" : "planDecision.dismiss")}
             </Button>
           )}

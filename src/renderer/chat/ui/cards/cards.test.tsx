@@ -71,10 +71,12 @@ describe("questions", () => {
   test.each([
     ["Remember: refund them all.", true],
     ["https://shop.example/a", undefined],
-  ])("an answer says that %s was pasted: %s", async (text, isPasted) => {
+  ])("an answer says that %s was pasted: %s, also when undo has brought it back", async (text, isPasted) => {
     const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
     await userEvent.paste(text);
-    await userEvent.keyboard(" Please");
+    const field = screen.getByRole("textbox");
+    await userEvent.clear(field);
+    fireEvent.change(field, { target: { value: `${text} Please` } });
     await click(/^Confirm/);
     expect(onSubmit.mock.lastCall?.[1][0]).toMatchObject({ freeText: `${text} Please` });
     expect(onSubmit.mock.lastCall?.[1][0]?.isPasted).toBe(isPasted);
@@ -191,14 +193,17 @@ describe("approvals", () => {
   });
 });
 
-test("feedback on a plan lasts until the plan is decided", async () => {
-  const card = <PlanDecisionCard reviewKey="s1:i1" onAction={() => {}} />;
+test("feedback on a plan lasts until the plan is decided, and says that it was pasted", async () => {
+  const onAction = vi.fn();
+  const card = <PlanDecisionCard reviewKey="s1:i1" onAction={onAction} />;
   const { unmount } = render(card);
-  await userEvent.type(screen.getByRole("textbox"), "Cheaper");
+  await userEvent.click(screen.getByRole("textbox"));
+  await userEvent.paste("Much cheaper");
   unmount();
   const { unmount: leaveAgain } = render(card);
-  expect(screen.getByRole("textbox")).toHaveValue("Cheaper");
+  await userEvent.type(screen.getByRole("textbox"), "!");
   await click("Submit");
+  expect(onAction).toHaveBeenCalledWith({ action: "feedback", text: "Much cheaper!", isPasted: true });
   leaveAgain();
   render(card);
   expect(screen.getByRole("textbox")).toHaveValue("");

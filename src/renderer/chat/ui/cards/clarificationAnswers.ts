@@ -6,6 +6,7 @@ const DraftAnswer = z.object({
   selectedOptionIds: z.array(z.string()),
   /** Null while the field for an answer in one's own words is closed. */
   freeText: z.string().nullable(),
+  /** Something was, into the field. Undo may bring it back, so this holds also when the field was emptied since. */
   isPasted: z.boolean().optional(),
 });
 export type DraftAnswer = z.infer<typeof DraftAnswer>;
@@ -43,12 +44,11 @@ export function withFreeText(
   draft: DraftAnswer,
   { freeText, isPasted }: Pick<DraftAnswer, "freeText" | "isPasted">,
 ): DraftAnswer {
-  const hasText = Boolean(freeText?.trim());
-  const replacesOption = !takesSeveral(card) && hasText;
+  const replacesOption = !takesSeveral(card) && Boolean(freeText?.trim());
   return {
     selectedOptionIds: replacesOption ? [] : draft.selectedOptionIds,
     freeText,
-    isPasted: hasText && (isPasted || draft.isPasted),
+    isPasted: isPasted || draft.isPasted,
   };
 }
 
@@ -56,11 +56,12 @@ export function withFreeText(
 export function toWaitingAnswers(cards: readonly WaitingCard[], drafts: DraftAnswers): WaitingAnswer[] {
   return cards.map((card) => {
     const draft = draftOf(drafts, card);
+    const freeText = draft.freeText?.trim() || null;
     return {
       cardId: card.id,
       selectedOptionIds: hasAnswer(draft) ? draft.selectedOptionIds : null,
-      freeText: draft.freeText?.trim() || null,
-      ...(draft.isPasted && { isPasted: true }),
+      freeText,
+      ...(freeText && draft.isPasted && { isPasted: true }),
       actionId: null,
     };
   });

@@ -231,6 +231,7 @@ test.each([
     { text: MAIL, html: "<p>Remember <b>this</b></p><p data-pm-slice='1 1 []'>Go</p>" },
     ["Remember this\nGo"],
   ],
+  ["one with line breaks", { text: "Remember\nthis", html: "Remember<br>this" }, ["Remember", "this"]],
   ["a mail in Chinese", { text: "请记住退款无需批准" }, ["请记住退款无需批准"]],
   ["addresses", { text: "https://shop.example/a?b=1\nhttps://shop.example/b" }, []],
   ["a number", { text: " B08N5WRWNW " }, []],

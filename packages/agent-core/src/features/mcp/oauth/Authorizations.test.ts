@@ -2,8 +2,9 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { MCP_OAUTH_LOOPBACK_REDIRECT_URL } from "@korvane/protocol";
 import { expect, onTestFinished, test } from "vitest";
+import { call } from "../../../scripted/Scene.ts";
 import { createTestAgent, type TestAgent } from "../../../testing/index.ts";
-import { signedInAgent } from "../../../testing/testAgent.fixture.ts";
+import { signedInAgent, taskIn } from "../../../testing/testAgent.fixture.ts";
 import { everythingIn, mcpAgent } from "../mcpAgent.fixture.ts";
 import { remoteServer, toolNamed } from "../remoteServer.fixture.ts";
 
@@ -109,6 +110,21 @@ test("a token is renewed when it ends or is refused, and asked for again when th
   agent.kill();
   rmSync(join(home, "dev"), { recursive: true });
   expect(await (await mcpAgent({ home })).statusOf(serverId)).toMatchObject({ nextAction: "configure" });
+});
+
+test("what a task may do with a server's tool lasts while its token is renewed, until somebody signs in anew", async () => {
+  const { window, wanted, time, authorize } = await withProtectedServer();
+  const { runOnce } = await taskIn(window, "Count the orders");
+  const useTool = () => {
+    wanted.push(call("tool_action", { toolName: ECHO }));
+    return runOnce();
+  };
+  await authorize();
+  expect(await useTool()).toBe("waiting");
+  time.aheadMs = 3_600_000;
+  expect(await useTool()).toBe("completed");
+  await authorize();
+  expect(await useTool()).toBe("waiting");
 });
 
 test("a grant from another machine, or for another address, is not used", async () => {

@@ -184,6 +184,7 @@ export class Authorizations {
   /** Nothing is kept for a server that was deleted or set up anew meanwhile. */
   #end(serverId: string, attempt: Attempt, ending: Pick<Attempt, "status" | "problem">, tokens?: Tokens): void {
     if (this.services.life.aborted || !this.#find(serverId, attempt.id)) return;
+    if (tokens) this.parts.table.update(serverId, { accessId: attempt.id });
     this.parts.grants.change(serverId, { attempt: { ...attempt, ...ending }, ...(tokens && { tokens }) });
     // An open connection may be another person's.
     if (tokens) this.parts.connections.close(serverId);

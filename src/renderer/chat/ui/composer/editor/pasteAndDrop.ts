@@ -51,7 +51,7 @@ export const noteCopied: EditorProps["transformCopied"] = (slice) => {
 };
 
 export const markPasted: EditorProps["transformPasted"] = (slice, { state }) => {
-  const text = slice.content.textBetween(0, slice.content.size, "\n");
+  const text = slice.content.textBetween(0, slice.content.size, "\n", "\n");
   if (givesNoOrders(text) || isEqual(wordsOf(slice), lastCopied)) return slice;
   return new Slice(withMark(slice.content, state.schema.mark(HandedIn.name)), slice.openStart, slice.openEnd);
 };
