@@ -2,6 +2,7 @@ import { reaches } from "./aiming.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
+import { toldNameOf } from "./elementState.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
@@ -152,7 +153,7 @@ export class Sight {
       : [row.words || wordsBeside(element, sectionOf(element, reading), reading)];
     const changing = changes.flatMap((change) => (isSpoken(change.place) && change.now) || []).slice(0, MOST_TOLD);
     return {
-      name: nameOf(element),
+      name: toldNameOf(element),
       beside: beside.filter(Boolean).join(" · "),
       ...(changing.length > 0 && { changing: changing.join(" · ") }),
     };
