@@ -49,6 +49,13 @@ interface Change {
   now?: string;
 }
 
+/** What is looked for, by which part of the page, as that was seen. */
+interface Wanted {
+  seen: SeenElement;
+  row: Row;
+  texts: Texts;
+}
+
 interface Found {
   element: Element;
   changes: Change[];
@@ -73,7 +80,7 @@ export class Sight {
   private readonly told: Watched;
   /** What has been found since the last press. */
   private watched: Watched = new Map();
-  private last: { seen: SeenElement; row: Row; texts: Texts; reading: PageReading; found: Found } | undefined;
+  private last: { wanted: Wanted; reading: PageReading; found: Found } | undefined;
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -90,7 +97,7 @@ export class Sight {
     this.restless = previous?.restless ?? new Map();
     this.forgetWhatStands();
     this.told = new Map(this.restless);
-    const rows = rowsOf(controlsOnPage(), reading);
+    const rows = rowsOf(elements, controlsOnPage(), reading);
     this.elements = elements.map((element) => ({
       element,
       label: labelOf(element),
@@ -146,7 +153,8 @@ export class Sight {
   /** What was found last, as a person would know it again, and what changes all the time around it. */
   tellFound(): SeenThing {
     if (!this.last) return { name: "", beside: "" };
-    const { row, reading, found } = this.last;
+    const { wanted, reading, found } = this.last;
+    const { row } = wanted;
     const { element, changes } = found;
     const beside = row.isOwn
       ? [wordsBeside(element, partAbove(element, row), reading), row.titles]
@@ -162,8 +170,7 @@ export class Sight {
   /** Whether a press there would reach what was found last, with all that stood around it. */
   isAimedAt(target: EventTarget | null): boolean {
     if (!this.last || !reaches(target, this.last.found.element)) return false;
-    const { seen, row, texts, found } = this.last;
-    const now = this.candidatesFor(seen, row, texts, readPage()).find(({ element }) => element === found.element);
+    const [now] = this.compare([this.last.found.element], this.last.wanted, readPage());
     // More may show as soon as the pointer is there.
     return now?.changes.every((change) => change.before === undefined || this.isKnown(change)) ?? false;
   }
@@ -175,7 +182,8 @@ export class Sight {
   noteAnswer(isPress: boolean): void {
     this.watched = new Map();
     if (!this.last) return;
-    const { seen, reading, found } = this.last;
+    const { wanted, reading, found } = this.last;
+    const { seen } = wanted;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
     const own = placeOf(found.element, reading);
     const above = new Set(seen.row.above);
@@ -208,13 +216,17 @@ export class Sight {
   private async recognise(seen: SeenElement, row: Row, look: Look, [name, view]: [string, string]): Promise<Element> {
     this.last = undefined;
     const { texts, earlier } = look;
+    const wanted = { seen, row, texts };
     const startedAt = performance.now();
     for (; ; await delay(CLOCK_MS)) {
       const reading = readPage();
       // Whoever uses it says so.
       if (seen.element.isConnected && !reading.spans.has(seen.element)) return seen.element;
       this.watch(reading, texts);
-      const all = this.candidatesFor(seen, row, texts, reading);
+      const namesakes = controlsOnPage().filter(
+        (it) => it !== seen.element && seen.label && labelOf(it) === seen.label,
+      );
+      const all = this.compare([seen.element, ...namesakes], wanted, reading);
       const own = all.find(({ element }) => element === seen.element);
       const fewest = Math.min(...all.map(({ changes }) => changes.length));
       const [best, ...equals] = all.filter(({ changes }) => changes.length === fewest);
@@ -223,7 +235,7 @@ export class Sight {
       const isClear =
         fewest === 0 ? best === own || equals.length === 0 : equals.length === 0 && this.isToldApart(seen, row);
       if (best && isClear && news.length === 0) {
-        this.last = { seen, row, texts, reading, found: best };
+        this.last = { wanted, reading, found: best };
         return best.element;
       }
       // A clock has gone on after a second. Anything else has changed for good, unless it was another text at each look:
@@ -242,8 +254,8 @@ export class Sight {
   }
 
   /** With what has changed around each. Those that aren't on show are left out. */
-  private candidatesFor({ element, label, place }: SeenElement, row: Row, texts: Texts, reading: PageReading): Found[] {
-    const namesakes = controlsOnPage().filter((it) => it !== element && label && labelOf(it) === label);
+  private compare(candidates: Element[], { seen, row, texts }: Wanted, reading: PageReading): Found[] {
+    const { element, label, place } = seen;
     const now = new Map(reading.texts);
     const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
     const above = new Set(row.above);
@@ -255,7 +267,7 @@ export class Sight {
       const height = shared < 0 ? 0 : path.length - shared;
       return { place: it, before, height, rest: steps.slice(path.length - height).join("") };
     });
-    return [element, ...namesakes].flatMap((candidate) => {
+    return candidates.flatMap((candidate) => {
       const span = reading.spans.get(partAbove(candidate, row));
       if (!span || !reading.spans.has(candidate)) return [];
       if (candidate !== element && span.place + place.slice(row.place.length) !== placeOf(candidate, reading))

@@ -36,16 +36,21 @@ export function ancestorsOf(element: Element): Element[] {
   return ancestors;
 }
 
-/** Of each element that has namesakes. */
-export function rowsOf(elements: Element[], reading: PageReading): Map<Element, Row> {
-  const groups = [...Map.groupBy(elements, labelOf).values()].filter(({ length }) => length > 1);
-  return new Map(groups.flatMap((group) => new Namesakes(group, reading).rows()));
+/** Of those that have namesakes among all. */
+export function rowsOf(elements: Element[], all: Element[], reading: PageReading): Map<Element, Row> {
+  const wanted = new Set(elements);
+  const groups = [...Map.groupBy(all, labelOf).values()].filter(
+    (group) => group.length > 1 && group.some((it) => wanted.has(it)),
+  );
+  return new Map(groups.flatMap((group) => new Namesakes(group, reading).rows(wanted)));
 }
 
 class Namesakes {
   /** How many of them each element holds. */
   private readonly counts = new Map<Element, number>();
   private readonly levels = new Map<Element, Texts[]>();
+  private readonly keys = new Map<Element, number>();
+  private readonly ids = new Map<string, number>();
 
   constructor(
     private readonly elements: Element[],
@@ -56,7 +61,7 @@ class Namesakes {
     }
   }
 
-  rows(): [Element, Row][] {
+  rows(wanted: Set<Element>): [Element, Row][] {
     const parts = this.elements.map((element) => {
       const part = [element, ...ancestorsOf(element)].findLast((it) => this.counts.get(it) === 1) ?? element;
       return { element, part, content: JSON.stringify([...textsIn(part, this.reading)]) };
@@ -69,13 +74,14 @@ class Namesakes {
     };
     const groups = [...Map.groupBy(parts, ({ content }) => content).values()];
     return groups.flatMap((group) => {
-      if (group.length === 1) return group.map(({ element, part }) => [element, this.rowFrom(element, part)]);
-      const titled = group.map((it) => ({ ...it, above: JSON.stringify(this.above(it.part).map(([, text]) => text)) }));
-      const alike = Map.groupBy(titled, ({ above }) => above);
-      return titled.map(({ element, part, above }): [Element, Row] => {
+      const shown = group.filter(({ element }) => wanted.has(element));
+      if (group.length === 1) return shown.map(({ element, part }) => [element, this.rowFrom(element, part)]);
+      const alike = Map.groupBy(group, ({ part }) => this.keyAbove(part));
+      return shown.map(({ element, part }): [Element, Row] => {
         const row = this.rowFrom(element, part);
         const tellAll = (...words: string[]) => words.filter(Boolean).join(" · ");
-        if (alike.get(above)?.length === 1) return [element, { ...row, words: tellAll(row.words, row.titles) }];
+        if (alike.get(this.keyAbove(part))?.length === 1)
+          return [element, { ...row, words: tellAll(row.words, row.titles) }];
         // Bare icons of one line, say, or those at its beginning.
         const around = ancestorsOf(part).find(hasMore) ?? document.body;
         const { from, to } = this.spanOf(around);
@@ -86,19 +92,28 @@ class Namesakes {
     });
   }
 
-  private above(part: Element): Texts {
-    return this.levelsAbove(part).flat();
+  /** The same for those with the same texts above them. */
+  private keyAbove(part: Element): number {
+    const parent = part.parentElement;
+    if (!parent || part === document.body) return 0;
+    const higher = this.keys.get(parent) ?? this.keyAbove(parent);
+    this.keys.set(parent, higher);
+    const texts = JSON.stringify([higher, ...this.textsBefore(part, parent).map(([, text]) => text)]);
+    const key = this.ids.get(texts) ?? this.ids.size + 1;
+    this.ids.set(texts, key);
+    return key;
   }
 
   private rowFrom(element: Element, part: Element): Row {
     if (part === document.body) return WHOLE_PAGE;
-    const titles = this.levelsAbove(part).map(startOf).filter(Boolean).slice(0, MOST_LEVELS);
+    const levels = this.levelsAbove(part);
+    const titles = levels.map(startOf).filter(Boolean).slice(0, MOST_LEVELS);
     return {
       place: this.spanOf(part).place,
       height: ancestorsOf(element).indexOf(part) + 1,
       isOwn: true,
       words: wordsBeside(element, part, this.reading),
-      above: this.above(part).map(([place]) => place),
+      above: levels.flat().map(([place]) => place),
       titles: titles.join(" · "),
     };
   }
