@@ -1,5 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useAppState } from "../../../shell/state/useAppStateStore.ts";
+import { nameBoardTabs } from "./boardTabs.ts";
 import { dashboardTreeClient } from "./dashboardClients.ts";
 
 export const analysisQueryKeys = {
@@ -16,7 +17,11 @@ const TEMPLATES_FRESH_MS = 5 * 60_000;
 export function useDashboardTree() {
   return useQuery({
     queryKey: analysisQueryKeys.tree,
-    queryFn: () => dashboardTreeClient.getSnapshot(),
+    async queryFn() {
+      const snapshot = await dashboardTreeClient.getSnapshot();
+      nameBoardTabs(snapshot);
+      return snapshot;
+    },
     staleTime: TREE_FRESH_MS,
     enabled: useAgentContextReady(),
   });
