@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
+  decodeAs,
   encodingOf,
   nonEmptyText,
   nonNegativeInteger,
@@ -51,7 +52,7 @@ export const fileTools = (): Tool[] => [
   defineTool({
     name: "write",
     resultOrigin: "ours",
-    description: "Writes a file, replacing one of that name, which you must have read.",
+    description: "Writes a file, replacing one of that name, which you must have read to its end.",
     writes: true,
     args: openRecord({
       path: nonEmptyText,
@@ -121,7 +122,7 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
       return {
         ok: true,
         data: { ...known, kind: "workbook", ...cells, ...rest },
-        seenFiles,
+        ...(isWhole && { seenFiles }),
         shownAs: "key-value",
       };
     }
@@ -130,7 +131,7 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
     const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);
     const data = { ...known, kind, ...encodingTold(encoding), content, truncated };
     const told = truncated ? { ...data, nextOffset: offset + length } : data;
-    return { ok: true, data: told, seenFiles, shownAs: "key-value" };
+    return { ok: true, data: told, ...(!truncated && { seenFiles }), shownAs: "key-value" };
   } finally {
     await file.close();
   }
@@ -154,7 +155,7 @@ function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: st
     const content = decoder.decode(bytes.subarray(0, length), { stream: true });
     if (!decoder.decode()) return { content, length };
   }
-  return { content: new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes), length: bytes.length };
+  return { content: decodeAs(encoding, bytes, { ignoreBOM: true }), length: bytes.length };
 }
 
 async function edit(path: string, oldText: string, newText: string, scope: ToolScope): Promise<WorkResult> {
@@ -162,7 +163,7 @@ async function edit(path: string, oldText: string, newText: string, scope: ToolS
   const before = await readFile(path);
   requireText(path, before, scope);
   // Fails on damaged text, which writing back would garble further.
-  const text = new TextDecoder(encodingOf(before), { fatal: true, ignoreBOM: true }).decode(before);
+  const text = decodeAs(encodingOf(before), before, { fatal: true, ignoreBOM: true });
   const pieces = text.split(oldText);
   if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
   const { data, seenFiles, ...written } = await write(path, encodeLike(before, pieces.join(newText), path));
