@@ -5,7 +5,7 @@ import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionEx
 import { leaveIn } from "../tools/pastCalls.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
-import { failedOutput } from "../tools/ToolOutput.ts";
+import { failedOutput, NOTES } from "../tools/ToolOutput.ts";
 import type { Run, RunChild } from "./Run.ts";
 import { recordArtifacts } from "./recordArtifacts.ts";
 import type { UserNeeded } from "./waitings.ts";
@@ -27,7 +27,11 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
         AgentUiLocale.options.some((locale) => isStillMeant(it, prepareIn(locale, run, call, runChild))),
     );
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
-    else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
+    else if (question) {
+      // The model wrote it without knowing the answer.
+      const data = { toolExecutionStatus: "cancelled" };
+      run.transcript.endCall(call, "cancelled", { ok: false, data, note: NOTES.behindQuestion });
+    } else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
       const { operation } = prepared;
       const leave = leaveOf(operation);
       const isAsked = leave && toApprove.some((it) => leaveOf(it.operation) === leave);
@@ -121,7 +125,7 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
       runChild: (task) => runChild(run, task),
     });
   } catch (error) {
-    return { work: () => Promise.reject(error) };
+    return { work: async () => ({ ...failedOutput(error), isOurs: true }) };
   }
 }
 

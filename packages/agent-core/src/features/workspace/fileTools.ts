@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { type FileHandle, open, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
@@ -23,6 +24,7 @@ import {
   type ToolScope,
   type WorkResult,
 } from "../../conversation/tools/Tool.ts";
+import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import { encodeLike } from "./encodeLike.ts";
 import { type FileReach, isGitsOwn, reachForReading, reachForWriting } from "./fileReach.ts";
 
@@ -43,9 +45,11 @@ export const fileTools = (): Tool[] => [
     }),
     prepare({ path: given, offset, length }, scope) {
       const path = pathOf(scope, given);
+      const operation = outsideRead(scope, path);
+      const found = () => statsOfFile(path).catch(sayIfMissing(scope, path));
       return {
-        operation: outsideRead(scope, path),
-        work: () => read(scope.run, path, { offset, length }).catch(sayIfMissing(scope, path)),
+        operation: operation && { ...operation, asOfNow: () => found().then(() => operation) },
+        work: async () => read(scope.run, path, await found(), { offset, length }),
       };
     },
   }),
@@ -96,17 +100,26 @@ export const fileTools = (): Tool[] => [
 const sayIfMissing =
   ({ run }: ToolScope, path: string) =>
   (error: unknown) => {
-    throw isMissingFileError(error) ? new Error(run.say("workspace.noSuchFile", { path })) : error;
+    throw isMissingFileError(error) ? new OwnWords(run.say("workspace.noSuchFile", { path })) : error;
   };
 
 /** As a shell takes it: "~" is the home folder. */
 const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
-async function read(run: ToolRun, path: string, piece: { offset: number; length: number }): Promise<WorkResult> {
+async function statsOfFile(path: string): Promise<Stats> {
+  const stats = await stat(path);
+  if (!stats.isFile()) throw new OwnWords(`${path} is not a file.`);
+  return stats;
+}
+
+async function read(
+  run: ToolRun,
+  path: string,
+  stats: Stats,
+  piece: { offset: number; length: number },
+): Promise<WorkResult> {
   const { offset, length: most } = piece;
   const { readWorkbook } = run.services.surroundings;
-  const stats = await stat(path);
-  if (!stats.isFile()) throw new Error(`${path} is not a file.`);
   const known = { path, sizeBytes: stats.size };
   const seenFiles = { [path]: stats.mtime.toISOString() };
   const file = await open(path);

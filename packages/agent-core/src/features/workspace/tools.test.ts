@@ -269,6 +269,14 @@ test("a write replaces only what the session has seen, as its program wrote it, 
   ]);
 });
 
+test("what an older file gained during a command may be the user's, and isn't written over", async () => {
+  const write = (content: string): [string, Record<string, unknown>] => ["write", { path: "prices.csv", content }];
+  const model = modelCalling(write("1\n"), ["exec", { command: "echo 2 >> prices.csv" }], write("3\n"));
+  const { window } = await signedInAgent({ model });
+  await window.run("go", { authorizationPreference: "auto_execute" });
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, true, false]);
+});
+
 test("what isn't text is read as its kind, and a failure's text is in its output", async () => {
   const project = freshHome();
   const names = ["a.PNG", "b.pdf", "c.dat"];
@@ -423,6 +431,15 @@ test("an alert shows in the inbox without the model's Markdown", async () => {
   await window.run("go");
   const alert = { eventType: "anomaly_alert", title: "Low stock", description: "Gone in 3 days. Order" };
   expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{}, alert] } });
+});
+
+test("what the model does in the same breath as it asks about it isn't done", async () => {
+  const question = { cards: [{ title: "Replace the prices?", options: [{ label: "Yes" }, { label: "No" }] }] };
+  const write = (path: string): [string, Record<string, unknown>] => ["write", { path, content: "1" }];
+  const model = modelCalling(write("notes.txt"), ["request_user_waiting", question], write("prices.csv"));
+  const { window } = await signedInAgent({ model });
+  await window.answer(await window.run("go"));
+  expect(outputsIn(window)).toMatchObject([{ ok: true }, { ok: false, note: NOTES.behindQuestion }, { ok: true }]);
 });
 
 test("each question gets its own answer, whatever ids the model gives", async () => {
