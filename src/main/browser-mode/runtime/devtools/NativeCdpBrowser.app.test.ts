@@ -125,7 +125,7 @@ describe("working a page", () => {
       ["combobox", "Size", { value: "One" }],
       ["textbox", "typed", {}],
       ["textbox", "", {}],
-      ["checkbox", "Gift wrap", { state: "checked" }],
+      ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
       ["textbox", "Notes", { value: "Old" }],
       ["button", "Clear", {}],
       ["button", "Go", {}],

@@ -1,5 +1,3 @@
-import { labelTextOf } from "./elementState.page.ts";
-
 const BUTTON_TYPES = ["submit", "button", "reset"];
 
 export function nameOf(element: Element): string {
@@ -27,8 +25,5 @@ const hintOf = (element: Element) => element.getAttribute("placeholder") || elem
 /** The snapshot goes to the agent's model, which must never see a filled-in password. */
 function shownValueOf(element: Element): string {
   if (element instanceof HTMLInputElement && element.type === "password") return "";
-  // Nobody sees the value of a box to tick, but its label.
-  const label = element.matches("[type=checkbox], [type=radio]") && labelTextOf(element);
-  if (label) return label;
   return "value" in element && typeof element.value === "string" ? element.value : "";
 }
