@@ -72,7 +72,7 @@ test("a rename is sent once, and its favorite and its tab follow, which also hea
   expect(openTabs()).toEqual(["New"]);
   bridge("getSnapshot").mockResolvedValue(named("By the agent"));
   await queryClient.refetchQueries();
-  expect(openTabs()).toEqual(["By the agent"]);
+  await waitFor(() => expect(openTabs()).toEqual(["By the agent"]));
 });
 
 test("a deletion that fails costs no favorites, and one that succeeds closes the tabs of all that went", async () => {

@@ -1,5 +1,5 @@
 import { type ActionApprovalPart, AgentUiLocale, type ToolCallPart, type WaitingCard } from "@korvane/protocol";
-import { isEqual } from "es-toolkit";
+import { dropWhile, isEqual } from "es-toolkit";
 import { wordingFor } from "../../ground/model/wording.ts";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import { leaveIn } from "../tools/pastCalls.ts";
@@ -12,6 +12,7 @@ import type { UserNeeded } from "./waitings.ts";
 
 /** Runs the open calls that can run. Returns what the rest need of the user: approvals first, then one question. */
 export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNeeded | undefined> {
+  cancelBehindQuestion(run);
   const calls = run.transcript.openCalls();
   const { newId } = run.services.surroundings;
   const toApprove: { call: ToolCallPart; operation: Operation }[] = [];
@@ -27,11 +28,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
         AgentUiLocale.options.some((locale) => isStillMeant(it, prepareIn(locale, run, call, runChild))),
     );
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
-    else if (question) {
-      // The model wrote it without knowing the answer.
-      const data = { toolExecutionStatus: "cancelled" };
-      run.transcript.endCall(call, "cancelled", { ok: false, data, note: NOTES.behindQuestion });
-    } else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
+    else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
       const { operation } = prepared;
       const leave = leaveOf(operation);
       const isAsked = leave && toApprove.some((it) => leaveOf(it.operation) === leave);
@@ -66,6 +63,15 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   if (cards.length > 0) return { kind: "child-approval", waitingId: `child-action:${newId()}`, cards };
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
   return question;
+}
+
+/** The model wrote that without knowing the answer, also when the question turns out to be none that can be shown. */
+function cancelBehindQuestion({ transcript }: Run): void {
+  const isOther = ({ toolName }: ToolCallPart) => toolName !== "request_user_waiting";
+  for (const call of dropWhile(transcript.openCalls(), isOther).filter(isOther)) {
+    const data = { toolExecutionStatus: "cancelled" };
+    transcript.endCall(call, "cancelled", { ok: false, data, note: NOTES.behindQuestion });
+  }
 }
 
 /** What the answer to its card may settle for other calls, too. */

@@ -433,13 +433,18 @@ test("an alert shows in the inbox without the model's Markdown", async () => {
   expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{}, alert] } });
 });
 
-test("what the model does in the same breath as it asks about it isn't done", async () => {
-  const question = { cards: [{ title: "Replace the prices?", options: [{ label: "Yes" }, { label: "No" }] }] };
+test.each([
+  ["is answered", "Replace the prices?"],
+  ["can't be shown", undefined],
+])("what the model does in the same breath as it asks isn't done, when the question %s", async (_how, title) => {
   const write = (path: string): [string, Record<string, unknown>] => ["write", { path, content: "1" }];
+  const question = { cards: [{ title, options: [{ label: "Yes" }, { label: "No" }] }] };
   const model = modelCalling(write("notes.txt"), ["request_user_waiting", question], write("prices.csv"));
   const { window } = await signedInAgent({ model });
-  await window.answer(await window.run("go"));
-  expect(outputsIn(window)).toMatchObject([{ ok: true }, { ok: false, note: NOTES.behindQuestion }, { ok: true }]);
+  const last = await window.run("go");
+  if (title) await window.answer(last);
+  const [prices, notes, asked] = outputsIn(window);
+  expect([notes.ok, prices.note, asked.ok]).toEqual([true, NOTES.behindQuestion, title !== undefined]);
 });
 
 test("each question gets its own answer, whatever ids the model gives", async () => {

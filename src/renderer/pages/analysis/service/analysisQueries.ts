@@ -1,4 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
 import { useAppState } from "../../../shell/state/useAppStateStore.ts";
 import { nameBoardTabs } from "./boardTabs.ts";
 import { dashboardTreeClient } from "./dashboardClients.ts";
@@ -15,16 +16,15 @@ const TEMPLATES_FRESH_MS = 5 * 60_000;
 
 /** Its value is the agent's last snapshot of the whole tree. */
 export function useDashboardTree() {
-  return useQuery({
+  const reading = useQuery({
     queryKey: analysisQueryKeys.tree,
-    async queryFn() {
-      const snapshot = await dashboardTreeClient.getSnapshot();
-      nameBoardTabs(snapshot);
-      return snapshot;
-    },
+    queryFn: () => dashboardTreeClient.getSnapshot(),
     staleTime: TREE_FRESH_MS,
     enabled: useAgentContextReady(),
   });
+  const { data } = reading;
+  useEffect(() => data && nameBoardTabs(data), [data]);
+  return reading;
 }
 
 /** The boards and groups that were opened last, newest first. */

@@ -6,7 +6,6 @@ import { acquireContextLease } from "../../../shell/operations/contextLease.ts";
 import { queryClient } from "../../../shell/operations/queryClient.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { analysisQueryKeys } from "./analysisQueries.ts";
-import { nameBoardTabs } from "./boardTabs.ts";
 import { dashboardTreeClient } from "./dashboardClients.ts";
 import { removeFavoriteBoards, renameFavoriteBoard } from "./favoriteBoards.ts";
 import { stripErrorCodePrefix } from "./stripErrorCodePrefix.ts";
@@ -66,7 +65,6 @@ async function showTree(snapshot: BoardTreeSnapshot): Promise<void> {
   // A reading that is under way may be from before the change.
   await queryClient.cancelQueries({ queryKey: analysisQueryKeys.tree });
   queryClient.setQueryData(analysisQueryKeys.tree, snapshot);
-  nameBoardTabs(snapshot);
   // They may hold an old name, or a board that is gone.
   void queryClient.invalidateQueries({ queryKey: analysisQueryKeys.recent });
 }

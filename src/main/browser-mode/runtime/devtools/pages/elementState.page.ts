@@ -1,4 +1,5 @@
 import { isEditor } from "./controlsOnPage.page.ts";
+import { labelOf, nameOf } from "./elementNames.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 import type { ElementState } from "./pageScriptTerms.ts";
 
@@ -24,8 +25,11 @@ export function stateOf(element: Element, name: string): ElementState {
   return Object.fromEntries(news.map(([kind, text]) => [kind, text.slice(0, MAX_LENGTH)]));
 }
 
+/** For the user, who is asked about it. A box or a field may have no words of its own. */
+export const toldNameOf = (element: Element) => (!labelOf(element) && labelTextOf(element)) || nameOf(element);
+
 /** What stands in its labels, apart from the control itself. */
-export function labelTextOf(element: Element): string {
+function labelTextOf(element: Element): string {
   const labels = "labels" in element && element.labels instanceof NodeList ? [...element.labels] : [];
   const texts = labels.flatMap((label) => [...label.childNodes]).filter((part) => !part.contains(element));
   return texts
