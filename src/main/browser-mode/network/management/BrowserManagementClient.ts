@@ -29,14 +29,14 @@ export interface BrowserManagementRequestOptions {
 export interface BrowserManagementResponse {
   ok: boolean;
   status: number;
-  /** The JSON value, else the text; null when there is none. */
+  /** The JSON value; null when there is none. */
   body: unknown;
   /** By the service's clock. */
   time: number;
 }
 
 export interface BrowserManagementClient extends BrowserManagementClientOptions {
-  /** Every status is an answer. Fails only for the transport, with a `BrowserManagementRequestError`. */
+  /** Every status is an answer. Fails only when the service gave none, with a `BrowserManagementRequestError`. */
   requestJson(path: string, options?: BrowserManagementRequestOptions): Promise<BrowserManagementResponse>;
 }
 
@@ -112,6 +112,7 @@ function requestJson(
       const response = await fetchImpl(url, { method, headers, body, signal });
       const text = await response.text();
       const { ok, status } = response;
+      const answer = parseBody(text, status);
       const size = Buffer.byteLength(text);
       mainNetworkLog.complete(entry.id, { status, size, responseHeaders: Object.fromEntries(response.headers) });
       logBrowserMode(ok ? "log" : "warn", "[browser-management] request completed", {
@@ -120,7 +121,7 @@ function requestJson(
         responseSizeBytes: size,
         outcome: ok ? "success" : "http_error",
       });
-      return { ok, status, body: parseBody(text), time: Date.parse(response.headers.get("date") ?? "") || now() };
+      return { ok, status, body: answer, time: Date.parse(response.headers.get("date") ?? "") || now() };
     } catch (error) {
       const failure = classifyRequestFailure(error, signal.aborted);
       mainNetworkLog.fail(entry.id, failure);
@@ -132,10 +133,11 @@ function requestJson(
   });
 }
 
-function parseBody(text: string): unknown {
+/** A web page comes from a gateway before the service, as while that is updated. It is no word on anybody's rights. */
+function parseBody(text: string, status: number): unknown {
   try {
-    return JSON.parse(text);
-  } catch {
-    return text || null;
+    return text ? JSON.parse(text) : null;
+  } catch (cause) {
+    throw Object.assign(new Error("The service didn't answer", { cause }), { code: `HTTP_${status}` });
   }
 }
