@@ -26,7 +26,10 @@ export async function connectToProfile(profileDir: string): Promise<NativeCdpBro
 export async function findPage(browser: NativeCdpBrowser, address: string): Promise<BrowserPage> {
   const { targetId } = await untilAnswered(async () => {
     const targets = CdpTargetInfo.array().parse(await listTargets(browser.connection));
-    return targets.find(({ type, url }) => type === "page" && url.includes(address));
+    const pages = targets.filter(({ type }) => type === "page");
+    const page = pages.find(({ url }) => url.includes(address));
+    if (!page) throw new Error(`No page is at "${address}", only at ${pages.map(({ url }) => url).join(", ")}`);
+    return page;
   });
   return pageOf(browser, targetId);
 }

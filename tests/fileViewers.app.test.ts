@@ -148,7 +148,9 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
 test("a picture is turned and copied, a report runs without reading other files, and Word files show or say why not", async () => {
   const app = await launch();
   const { page, home } = app;
-  writeFileSync(join(home, "chart.png"), PNG.sync.write(new PNG({ width: 70, height: 50 })));
+  const drawChart = (width: number) =>
+    writeFileSync(join(home, "chart.png"), PNG.sync.write(new PNG({ width, height: 50 })));
+  drawChart(70);
   await openFile(app, "chart.png");
   const isTurned = () =>
     page.evaluate((viewer) => {
@@ -181,13 +183,18 @@ test("a picture is turned and copied, a report runs without reading other files,
   await openFile(app, "report.html");
   await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined,refused");
 
-  writeFileSync(join(home, "chart.png"), PNG.sync.write(new PNG({ width: 90, height: 50 })));
+  drawChart(90);
+  await sendFromComposer(page, "hello");
+  await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toMatch(/^90,90,/);
   writeFileSync(join(home, "report.md"), "![Chart](chart.png)");
+  const widthOf = (viewer: string) => document.querySelector<HTMLImageElement>(`${viewer} img`)?.naturalWidth;
   for (const name of ["chart.png", "report.md"]) {
     await openFile(app, name);
-    const widthOf = (viewer: string) => document.querySelector<HTMLImageElement>(`${viewer} img`)?.naturalWidth;
     await expect.poll(() => page.evaluate(widthOf, VIEWER)).toBe(90);
   }
+  drawChart(110);
+  await sendFromComposer(page, "hello");
+  await expect.poll(() => page.evaluate(widthOf, VIEWER)).toBe(110);
 
   const paragraph = (content: string) => `<w:p>${content}</w:p>`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
@@ -235,6 +242,7 @@ const FILES_AS_PEOPLE_HAVE_THEM: [name: string, content: string | Uint8Array, sh
   ["export.xls", "", ["This file is empty"]],
   ["contract.doc", "{\\rtf1 Contract}", ["Only the newer Word files", "Open Externally"]],
   ["说明.txt", Buffer.from("\xb5\xea\xc6\xcc\xcb\xb5\xc3\xf7", "latin1"), ["店铺说明"]],
+  ["Preise.txt", Buffer.from("Caf\xe9 9,50 \x80", "latin1"), ["Café 9,50 €"]],
   ["returns.md", "3~5 days, returns 7~10 days", ["3~5 days, returns 7~10 days"]],
   ["stock.tsv", "SKU\tLamps 台灯", ["Lamps 台灯"]],
 ];

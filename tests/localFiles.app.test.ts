@@ -10,6 +10,7 @@ import { range } from "es-toolkit";
 import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
+import { sendFromComposer } from "./composerInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { clickOn, screenText, untilShown } from "./onScreen.ts";
 import { loadableAddressOf, messageFromFrame } from "./previewFrames.ts";
@@ -328,6 +329,10 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
   await openFile(app, report);
   await expect.poll(() => heard).toContain("/chart.js");
   expect(await screenText(page)).not.toContain("Load it");
+  writeFileSync(report, `<script src="http://127.0.0.1:${port}/orders.js"></script>`);
+  await sendFromComposer(page, "hello");
+  await untilShown(page, "Load it");
+  expect(heard).not.toContain("/orders.js");
 
   const map = `<script src="http://127.0.0.1:${port}/map.js"></script>`;
   writeFileSync(

@@ -14,7 +14,7 @@ test.each([
   ["UTF-16", Buffer.from("\uFEFF店铺\t1", "utf16le"), "店铺\t1"],
   ["UTF-16, high bytes first", Buffer.from("\uFEFF店铺", "utf16le").swap16(), "店铺"],
   ["GBK", Buffer.from("\xb5\xea\xc6\xcc,\xc9\xcc\xc6\xb7 1", "latin1"), "店铺,商品 1"],
-  ["the Western code page", Buffer.from("Stra\xdfe;Caf\xe9;9,50", "latin1"), "Straße;Café;9,50"],
+  ["the Western code page", Buffer.from("Stra\xdfe;Caf\xe9;9,50 \x80", "latin1"), "Straße;Café;9,50 €"],
   ["the same, with two accents side by side", Buffer.from("DESCRI\xc7\xc3O;Gr\xf6\xdfe", "latin1"), "DESCRIÇÃO;Größe"],
 ])("the text of a file in %s", (_encoding, bytes, text) => {
   expect(decodeText(bytes)).toBe(text);

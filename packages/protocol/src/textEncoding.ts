@@ -23,7 +23,17 @@ export function encodingOf(bytes: Uint8Array): TextEncoding {
 
 /** Without the byte-order mark. */
 export function decodeText(bytes: Uint8Array): string {
-  return new TextDecoder(encodingOf(bytes)).decode(bytes);
+  return decodeAs(encodingOf(bytes), bytes);
+}
+
+/** As a stream: in one go, Node.js 20 takes the Western code page for Latin-1, which has no "€". */
+export function decodeAs(
+  encoding: string,
+  bytes: Uint8Array,
+  options?: { fatal?: boolean; ignoreBOM?: boolean },
+): string {
+  const decoder = new TextDecoder(encoding, options);
+  return decoder.decode(bytes, { stream: true }) + decoder.decode();
 }
 
 /**

@@ -1,6 +1,6 @@
 import { createContext, use, useState } from "react";
 
-/** The id of a message, say: its pictures stay as they were when it was first shown. */
+/** The name of a text, say: its pictures stay as they were when it was first shown. */
 export const PicturesOf = createContext<string | undefined>(undefined);
 
 /**

@@ -26,10 +26,10 @@ export function MarkdownImage({ src = "", localSrc, alt = "", title, width, heig
   const t = useTexts(markdownTexts);
   const { t: chatText } = useTranslation("chat");
   const [allowedSrc, setAllowedSrc] = useState<string>();
-  const [brokenSrc, setBrokenSrc] = useState<string>();
+  const [brokenUrl, setBrokenUrl] = useState<string>();
   const url = parseUrl(useOwnAddress(localSrc) ?? src);
 
-  if (!url || src === brokenSrc || !(localSrc || ["http:", "https:", "data:"].includes(url.protocol))) {
+  if (!url || url.href === brokenUrl || !(localSrc || ["http:", "https:", "data:"].includes(url.protocol))) {
     return (
       <span className={STAND_IN}>
         <ImageBrokenIcon aria-hidden size={16} />
@@ -64,7 +64,7 @@ export function MarkdownImage({ src = "", localSrc, alt = "", title, width, heig
       alt={alt}
       referrerPolicy="no-referrer"
       className="inline-block max-w-full rounded-md"
-      onError={() => setBrokenSrc(src)}
+      onError={() => setBrokenUrl(url.href)}
     />
   );
 }

@@ -220,10 +220,14 @@ function takesFocus(element: Element): boolean {
   if (document.activeElement === element) return true;
   // The root of all pages is no place, and stays in reach when a cover lies over them.
   if (element.hasAttribute("tabindex") || element.parentElement === document.body) return false;
-  // A list or a page takes it only for as long as nothing else does.
+  // A list or a page takes it only for as long as nothing else does, and then nothing is marked by it.
   element.tabIndex = -1;
+  element.style.outline = "none";
   element.focus({ preventScroll: true });
-  const end = () => element.removeAttribute("tabindex");
+  const end = () => {
+    element.removeAttribute("tabindex");
+    element.style.removeProperty("outline");
+  };
   if (document.activeElement !== element) end();
   else element.addEventListener("blur", end, { once: true });
   return document.activeElement === element;

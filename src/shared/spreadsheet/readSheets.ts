@@ -71,8 +71,11 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = fo
 /** Those that would be read as markup. The library knows them by these names, but no other, and no "&#39;". */
 const MARKUP_SIGNS: Record<string, string> = { "<": "&lt;", ">": "&gt;", "&": "&amp;", '"': "&quot;" };
 
-/** The library deletes the white space beside any tag, also between two words. So only a table's own tags stay. */
-const OTHER_TAGS = /<!--.*?-->|<(?!\/?(?:table|t[rdh]|br)\b)[^<>]*>/gis;
+/**
+ * The library deletes the white space beside any tag, also between two words, and all that follows a comment without an
+ * end. So only a table's own tags stay.
+ */
+const OTHER_TAGS = /<!--(?:.*?-->)?|<(?!\/?(?:table|t[rdh]|br)\b)[^<>]*>/gis;
 
 const BLOCK = /^<\/?(?:p|div|li|d[dt]|h[1-6])\b/i;
 

@@ -46,8 +46,8 @@ export interface SecureStorage {
 }
 
 export interface Previews {
-  /** Sets who answers the pages' requests for "file-preview://local…" addresses. */
-  handle(handler: (request: Request) => Promise<Response>): void;
+  /** Sets who answers the requests for "file-preview://local…" addresses. `frame` is the id of the one that asks. */
+  handle(handler: (request: Request, frame: string) => Promise<Response>): void;
   /** Answers with a file: status 200, 206, 403, 404 or 416, and a content type by its extension. */
   fetchFile(path: string, request: Request): Promise<Response>;
   /** Turns a preview address into one that a page can load; any other address stays as it is. */

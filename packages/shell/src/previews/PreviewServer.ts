@@ -13,6 +13,7 @@ import { toLoadable } from "./toLoadable.ts";
 
 const SECRET_HEADER = "x-shell-key";
 const STAMP_HEADER = "x-shell-stamp";
+export const FRAME_HEADER = "x-shell-frame";
 
 /**
  * These hold over the handler's own: only our pages may read a preview, and no preview tells its address. Nor does any
@@ -74,7 +75,7 @@ export class PreviewServer implements Previews {
     private readonly keptFile?: () => string,
   ) {}
 
-  handle(handler: (request: Request) => Promise<Response>): void {
+  handle(handler: Parameters<Previews["handle"]>[0]): void {
     this.#handler = handler;
   }
 
@@ -163,7 +164,7 @@ export class PreviewServer implements Previews {
       }
       // The browser gives every https address a path; the original of "/?path=…" has none.
       const address = FILE_PREVIEW_ORIGIN + (url ?? "").replace(/^\/(?=\?|$)/, "");
-      return await this.#handler(new Request(address, { method, headers, signal }));
+      return await this.#handler(new Request(address, { method, headers, signal }), headers.get(FRAME_HEADER) ?? "");
     } catch (error) {
       this.log(`A preview could not be made: ${error}`);
       return new Response(null, { status: 500 });

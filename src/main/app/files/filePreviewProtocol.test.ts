@@ -18,7 +18,7 @@ function setUp(content: string | Buffer) {
   writeFileSync(path, content);
   return {
     path,
-    request: async (url: string, init?: RequestInit) => handle.mock.lastCall?.[0](new Request(url, init)),
+    request: async (url: string, init?: RequestInit) => handle.mock.lastCall?.[0](new Request(url, init), ""),
   };
 }
 

@@ -2,6 +2,7 @@ import { encodingOf } from "@korvane/protocol";
 import type { Images, Previews } from "@korvane/shell";
 import { filePathOfUrl } from "./filePathOfUrl.ts";
 import { readFirstBytes } from "./readBytes.ts";
+import { notePart } from "./webPageParts.ts";
 
 const THUMBNAIL_PIXELS = 664;
 /** They know a page's own word for its charset only from this many first bytes. */
@@ -9,14 +10,16 @@ const WHERE_BROWSERS_LOOK = 1024;
 
 /** Answers "file-preview://local…" from the disk. The shell decides who may ask and who may read the answer. */
 export function registerFilePreviewProtocol({ previews, images }: { previews: Previews; images: Images }): void {
-  previews.handle(async (request) => {
+  previews.handle(async (request, frame) => {
     const url = new URL(request.url);
     const path = (url.pathname.length > 1 ? filePathOfUrl(url) : url.searchParams.get("path")) ?? "";
     if (!path) return new Response("Missing path", { status: 400 });
     if (url.searchParams.get("thumbnail") === "video") return videoThumbnail(images, path);
 
     const response = await previews.fetchFile(path, request);
-    if (!isWholeHtmlPage(path, request, response)) return response;
+    const isPage = isWholeHtmlPage(path, request, response);
+    await notePart(path, frame, isPage);
+    if (!isPage) return response;
     await nameCharset(response, path);
     return withLoadableImages(response, path, request, previews);
   });

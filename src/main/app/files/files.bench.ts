@@ -49,13 +49,13 @@ async function measureReport(path: string) {
   const row = '<tr><td class="order">2025-06-02</td><td>保温杯, 500 ml</td><td>19.50</td></tr>\n';
   for (let written = 0; written < 50; written++) appendFileSync(path, row.repeat(1e6 / row.length));
   const shell = createTestShell();
-  let answer = async (_request: Request) => new Response();
+  let answer = async (_request: Request, _frame: string) => new Response();
   shell.previews.handle = (handler) => {
     answer = handler;
   };
   registerFilePreviewProtocol(shell);
   const { megabytes, longestPause } = await watch(async () => {
-    const { body } = await answer(new Request(toFilePreviewPathUrl(path)));
+    const { body } = await answer(new Request(toFilePreviewPathUrl(path)), "");
     for await (const _piece of body ?? []);
   });
   return [

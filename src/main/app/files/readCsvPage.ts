@@ -1,6 +1,6 @@
 import { type FileHandle, open } from "node:fs/promises";
 import { extname } from "node:path";
-import { encodingOf, type TextEncoding } from "@korvane/protocol";
+import { decodeAs, encodingOf, type TextEncoding } from "@korvane/protocol";
 import type { CsvCell, CsvPage } from "#shared/files/filePreview.ts";
 import { csvFieldsOf, parseCsvText } from "#shared/files/parseCsvText.ts";
 import { scanCsvRows } from "./csvRows.ts";
@@ -59,7 +59,7 @@ async function locatePage(file: FileHandle, page: number, pageSize: number) {
 
 async function readRows(file: FileHandle, start: number, end: number, encoding: TextEncoding): Promise<string[][]> {
   if (end - start > MAX_PAGE_BYTES) throw new Error("This page of the CSV file is too large to be shown");
-  return parseCsvText(new TextDecoder(encoding).decode(await readBytes(file, start, end - start)));
+  return parseCsvText(decodeAs(encoding, await readBytes(file, start, end - start)));
 }
 
 function wholeNumber(value: unknown): number {

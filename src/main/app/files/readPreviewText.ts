@@ -7,7 +7,8 @@ const TEXT_MAX_BYTES = 1024 * 1024;
 export async function readPreviewText(path: string): Promise<TextPreviewResult> {
   const bytes = await readFirstBytes(path, TEXT_MAX_BYTES + 1);
   const truncated = bytes.length > TEXT_MAX_BYTES;
-  // As a stream, the decoder holds back a character that the cut has split.
   const decoder = new TextDecoder(encodingOf(bytes), { ignoreBOM: true });
-  return { content: decoder.decode(bytes.subarray(0, TEXT_MAX_BYTES), { stream: truncated }), truncated };
+  // As a stream, the decoder holds back a character that the cut has split.
+  const content = decoder.decode(bytes.subarray(0, TEXT_MAX_BYTES), { stream: true });
+  return { content: truncated ? content : content + decoder.decode(), truncated };
 }

@@ -6,6 +6,7 @@ import type { Platform } from "@korvane/shell";
 import type { FilePreviewStat, OpenDisposition, RenderStrategy } from "#shared/files/filePreview.ts";
 import { extensionOf, hasExecutableMagic } from "./programFiles.ts";
 import { readFirstBytes } from "./readBytes.ts";
+import { lastChangeOfParts } from "./webPageParts.ts";
 
 /** Documents above this size go to the system's own application. */
 const DOCUMENT_EXTERNAL_BYTES = 200 * 1024 * 1024;
@@ -51,7 +52,7 @@ export async function statPreviewFile(path: string, platform: Platform): Promise
     fileName,
     previewUrl: (renderStrategy === "html-viewer" ? toFilePreviewPathUrl : toFilePreviewQueryUrl)(resolvedPath),
     size: stats.size,
-    modifiedAt: stats.mtimeMs,
+    modifiedAt: Math.max(stats.mtimeMs, await lastChangeOfParts(resolvedPath)),
     ext,
     mimeType: TYPE_BY_EXTENSION.get(ext)?.mimeType ?? ANY_BYTES,
     isExecutable,

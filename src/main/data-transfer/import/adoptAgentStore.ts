@@ -77,8 +77,11 @@ function withoutLeave(json: string, companyHome: string): string {
 
 function isFolder(path: unknown): path is string {
   if (typeof path !== "string" || !isAbsolute(path)) return false;
+  const place = resolve(path);
+  // Merely looking at a share of another machine tells its server who the user is, and waits for one that is off.
+  if (place.startsWith("\\\\")) return true;
   try {
-    return statSync(resolve(path), { throwIfNoEntry: false })?.isDirectory() === true;
+    return statSync(place, { throwIfNoEntry: false })?.isDirectory() === true;
   } catch {
     return false;
   }

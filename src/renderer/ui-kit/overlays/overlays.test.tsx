@@ -168,6 +168,24 @@ test.each([
   expect(opener).toHaveFocus();
 });
 
+test("the part of a page that takes the focus of a control which has gone isn't framed", async () => {
+  onTestFinished(followFocus());
+  const { rerender } = render(<section aria-label="Boards" />);
+  const install = () => rerender(<section aria-label="Boards" />);
+  rerender(
+    <section aria-label="Boards">
+      <button type="button" onClick={install}>
+        Install
+      </button>
+    </section>,
+  );
+  screen.getByText("Install").focus();
+  await userEvent.keyboard("{Enter}");
+  const page = screen.getByLabelText("Boards");
+  await expect.poll(() => document.activeElement).toBe(page);
+  expect(page.style.outline).toBe("none");
+});
+
 test("placements are read in both spellings", () => {
   expect((["bottomRight", "topStart", "left-end", "top"] as const).map(splitPlacement)).toEqual([
     { side: "bottom", align: "end" },

@@ -1,4 +1,6 @@
+import { sidebarText } from "../../i18n/sidebarTexts.ts";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
+import { toast } from "../../ui-kit/feedback/toast.ts";
 import type { NotificationMessage } from "./notificationRecords.ts";
 import { notificationsClient } from "./notificationsClient.ts";
 import { loadedNotifications } from "./notificationsQuery.ts";
@@ -30,7 +32,7 @@ export async function markAllNotificationsRead(): Promise<void> {
     await notificationsClient.markAllRead(untilSeq, deviceId);
     trackTelemetryEvent("notification_mark_all_read", {});
   } catch (error) {
-    undo();
+    if (undo()) toast.error(sidebarText("notificationsNotMarked"));
     console.warn("Failed to mark all notifications as read", error);
   }
 }
@@ -42,15 +44,19 @@ function unreadIds(isMeant: (message: NotificationMessage) => boolean): string[]
     .map(({ id }) => id);
 }
 
-/** Gives the function that takes back just this change: others may have been made, and have succeeded, meanwhile. */
-function markAtOnce(ids: string[], count: number): () => void {
+/**
+ * Gives the function that takes back just this change: others may have been made, and have succeeded, meanwhile. It
+ * gives false when somebody else is signed in by then.
+ */
+function markAtOnce(ids: string[], count: number): () => boolean {
   const { generation, markedIds, unreadCount } = notificationCenter();
   const taken = Math.min(count, unreadCount);
   updateNotificationCenter({ markedIds: [...markedIds, ...ids], unreadCount: unreadCount - taken });
   return () => {
     const now = notificationCenter();
-    if (now.generation !== generation) return;
+    if (now.generation !== generation) return false;
     const others = now.markedIds.filter((id) => !ids.includes(id));
     updateNotificationCenter({ markedIds: others, unreadCount: now.unreadCount + taken });
+    return true;
   };
 }

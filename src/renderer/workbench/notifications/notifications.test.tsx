@@ -126,7 +126,7 @@ test("while no events can be read, all that is listed can still be marked as rea
   expect(JSON.parse(String(callsTo("/read-all")[0]?.[1].body))).toMatchObject({ until_seq: 2 });
 });
 
-test("a list that can't be loaded says so and offers Retry, and so does a link that leads nowhere", async () => {
+test("a list that can't be loaded says so and offers Retry; a refused mark and a link that leads nowhere are told", async () => {
   const { answers, toasts } = await showBell([message(1, { action_url: "javascript:alert(1)" })]);
   answers.messages = refuse;
   await click(/Open notifications/);
@@ -134,8 +134,10 @@ test("a list that can't be loaded says so and offers Retry, and so does a link t
   expect(screen.queryByText("No new notifications")).toBeNull();
   delete answers.messages;
   await click("Retry");
+  answers["read-all"] = refuse;
+  await click("Mark all as read");
   await click("News 1");
-  expect(toasts).toEqual(["Unable to open this link"]);
+  expect(toasts).toEqual(["Unable to mark the notifications as read", "Unable to open this link"]);
 });
 
 test.each([

@@ -150,11 +150,9 @@ export class SessionSources {
     return call.hasRun && this.#originOfResult(call) !== "ours";
   }
 
-  #originOfResult({ toolName, ok, data }: PastCall): Origin {
-    const tool = this.known.toolNamed(toolName);
-    // That there is no such tool, we say ourselves.
-    if (!tool && !ok) return "ours";
-    const { resultOrigin = "mixed" } = tool ?? {};
+  #originOfResult({ toolName, isOurs, data }: PastCall): Origin {
+    if (isOurs) return "ours";
+    const { resultOrigin = "mixed" } = this.known.toolNamed(toolName) ?? {};
     return typeof resultOrigin === "function" ? resultOrigin(data) : resultOrigin;
   }
 

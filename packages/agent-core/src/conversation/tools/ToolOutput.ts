@@ -11,6 +11,8 @@ export interface ToolOutput {
   sessionId?: string;
   /** What the call has shown or made of files, by path: when each was last changed. The model doesn't read that. */
   seenFiles?: Record<string, string>;
+  /** It failed before anything from outside came in. The model doesn't read that. */
+  isOurs?: boolean;
   /** For the model: one of `NOTES`. */
   note?: string;
 }
@@ -18,6 +20,7 @@ export interface ToolOutput {
 /** Whether a call without a good result was carried out. A model that simply goes on would otherwise do it again. */
 export const NOTES = {
   notBegun: "It was stopped before it began: nothing was done.",
+  behindQuestion: "Nothing was done: your question comes first. Call it again if the answer allows it.",
   cutOff:
     "It was cut off at work, and may have been carried out or still be under way. Find out before you do it again.",
   /** Only a fact: most such commands change nothing, and needn't be followed up. */
@@ -26,9 +29,12 @@ export const NOTES = {
   failed: "It may have taken effect all the same. Find out before you do it again.",
 };
 
+/** Its text is ours, and nothing from outside has come in. */
+export class OwnWords extends Error {}
+
 export function failedOutput(cause: unknown): ToolOutput {
   const errorText = cause instanceof Error ? cause.message : String(cause);
-  return { ok: false, data: { error: errorText }, errorText };
+  return { ok: false, data: { error: errorText }, errorText, ...(cause instanceof OwnWords && { isOurs: true }) };
 }
 
 /** The text that the pages make of a stored output, so that a live result and a replayed one read the same. */

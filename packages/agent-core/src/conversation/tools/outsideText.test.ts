@@ -7,6 +7,7 @@ import { closeDatabase, createDatabase } from "@korvane/db";
 import { buildPlanReviewRequest, type ChatEventMessage, type ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { textOf } from "../../ground/model/messageText.ts";
+import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
 import type { ModelChunk, TurnModel } from "../../testing/index.ts";
@@ -301,6 +302,13 @@ test.each<[string, string, ModelChunk, string?, Partial<ChatRequestMessage>?]>([
   expect(played.asked).toEqual(asked && expect.stringContaining(asked));
 });
 
+test("what fails before anything is read raises no question, neither then nor later", async () => {
+  const paths = [join(freshHome(), "gone.csv"), freshHome()];
+  const calls = [...paths.map((path) => call("read", { path })), call("read", {}), call("exec", { command: "echo 1" })];
+  const { errors, asked } = await play("Count", calls, { authorizationPreference: "auto_execute" });
+  expect([errors.length, asked]).toEqual([3, undefined]);
+});
+
 test("a command asks for what the session's setting says, until the user allows all of the turn", async () => {
   const commands = ["echo 1", "echo 2", "echo 3"].map((command) => call("exec", { command }));
   const { window } = await signedInAgent({ model: modelInRounds([...commands, answer("Done")]) });
@@ -312,10 +320,12 @@ test("a command asks for what the session's setting says, until the user allows 
   expect((await window.run("Count again", { sessionId: first.sessionId })).event.type).toBe("WAITING_REQUESTED");
 });
 
+const BUDGET = { campaignName: "Flasks", oldBudget: "1", newBudget: "2" };
+
 test.each<[string, (origin: string) => ModelChunk]>([
   ["a page", fetching],
   ["a search", () => call("web_search", { query: "lamps" })],
-  ["a mail", () => call("tool_action", { toolName: "mail:inbox#read" })],
+  ["a remote tool's answer", () => call("tool_action", { toolName: UPDATE_CAMPAIGN, arguments: BUDGET })],
   ["the descriptions of remote tools", () => call("tool_search", {})],
 ])(
   "a leave for the turn's commands holds beside data, and ends with %s; a task in the user's words is named by them",
@@ -326,7 +336,8 @@ test.each<[string, (origin: string) => ModelChunk]>([
     const between = [call("board_list", {}), call("dunmere_metric_query", {}), create];
     const rounds = [...echoes.slice(0, 1), ...between, ...echoes.slice(1, 2), hearing(origin), ...echoes.slice(2)];
     const { window } = await signedInAgent({ model: modelInRounds(rounds) });
-    const first = await window.run(`Every morning, count the orders. Read ${origin}`, attached);
+    const fields = { ...attached, authorizationPreference: "auto_execute" as const };
+    const first = await window.run(`Every morning, count the orders. Read ${origin}`, fields);
     const next = await window.answer(first, [{ cardId: cardOf(first)?.id ?? "", actionId: "allow_commands" }]);
     expect(next.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 3" }] }] }] });
     const tasks = await window.control("cronTask", "list", {});

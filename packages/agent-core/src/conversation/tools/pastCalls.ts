@@ -13,6 +13,8 @@ export interface PastCall {
   ok: boolean;
   data: Record<string, unknown>;
   seenFiles: Record<string, unknown>;
+  /** Known of failures only. */
+  isOurs: boolean;
   /** By the user, who was asked. */
   isAllowed: boolean;
 }
@@ -40,6 +42,7 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
         ok: result?.ok ?? false,
         data: recordIn(result?.output, "data"),
         seenFiles: recordIn(result?.output, "seenFiles"),
+        isOurs: Object(result?.output).isOurs === true,
         isAllowed: allowed.has(toolCallId),
       },
     ];

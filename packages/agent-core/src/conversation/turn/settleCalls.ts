@@ -1,17 +1,18 @@
 import { type ActionApprovalPart, AgentUiLocale, type ToolCallPart, type WaitingCard } from "@korvane/protocol";
-import { isEqual } from "es-toolkit";
+import { dropWhile, isEqual } from "es-toolkit";
 import { wordingFor } from "../../ground/model/wording.ts";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import { leaveIn } from "../tools/pastCalls.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
-import { failedOutput } from "../tools/ToolOutput.ts";
+import { failedOutput, NOTES } from "../tools/ToolOutput.ts";
 import type { Run, RunChild } from "./Run.ts";
 import { recordArtifacts } from "./recordArtifacts.ts";
 import type { UserNeeded } from "./waitings.ts";
 
 /** Runs the open calls that can run. Returns what the rest need of the user: approvals first, then one question. */
 export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNeeded | undefined> {
+  cancelBehindQuestion(run);
   const calls = run.transcript.openCalls();
   const { newId } = run.services.surroundings;
   const toApprove: { call: ToolCallPart; operation: Operation }[] = [];
@@ -62,6 +63,15 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   if (cards.length > 0) return { kind: "child-approval", waitingId: `child-action:${newId()}`, cards };
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
   return question;
+}
+
+/** The model wrote that without knowing the answer, also when the question turns out to be none that can be shown. */
+function cancelBehindQuestion({ transcript }: Run): void {
+  const isOther = ({ toolName }: ToolCallPart) => toolName !== "request_user_waiting";
+  for (const call of dropWhile(transcript.openCalls(), isOther).filter(isOther)) {
+    const data = { toolExecutionStatus: "cancelled" };
+    transcript.endCall(call, "cancelled", { ok: false, data, note: NOTES.behindQuestion });
+  }
 }
 
 /** What the answer to its card may settle for other calls, too. */
@@ -121,7 +131,7 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
       runChild: (task) => runChild(run, task),
     });
   } catch (error) {
-    return { work: () => Promise.reject(error) };
+    return { work: async () => ({ ...failedOutput(error), isOurs: true }) };
   }
 }
 

@@ -10,6 +10,7 @@ import {
   z,
 } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
+import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { lookFirst } from "./lastSnapshot.ts";
 import { RunOverlay } from "./RunOverlay.ts";
@@ -80,7 +81,7 @@ export class Browsers {
       stores.learn(checked(StoreList, await this.line.call(listing, signal)).stores);
     }
     const id = stores.idOf(named);
-    if (!id) throw new Error(say("browser.chooseStore", { named, stores: stores.list }));
+    if (!id) throw new OwnWords(say("browser.chooseStore", { named, stores: stores.list }));
     return id;
   }
 

@@ -143,6 +143,17 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
 });
 
+test("a store's name that the model had to learn first raises no question", async () => {
+  const url = "https://shop.example/orders";
+  const stores = ["German", "s2"].map((storeId): [string, Record<string, unknown>] => [
+    "bm_navigate",
+    { storeId, url },
+  ]);
+  const { window } = await agentWithBrowser({ model: modelCalling(...stores) });
+  const { event } = await window.run("What are the latest orders of my German store?");
+  expect(event.type).not.toBe("WAITING_REQUESTED");
+});
+
 test("a form that the user asked for is filled in and sent unasked, and no other button pressed", async () => {
   const elements = [
     { index: 0, role: "textbox", name: "Search", form: 0 },

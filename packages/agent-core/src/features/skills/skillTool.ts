@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { systemErrorCode } from "@korvane/files";
-import { nonBlankText, openRecord, PERSONAL_SOURCE, z } from "@korvane/protocol";
+import { decodeText, nonBlankText, openRecord, PERSONAL_SOURCE, z } from "@korvane/protocol";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { resultsOf } from "../../conversation/turn/resultsOf.ts";
@@ -165,6 +165,6 @@ function fileOf(skill: Skill, file: string) {
   const path = join(skill.folder, entry.relativePath);
   if (statSync(path).size > FILE_LIMIT_BYTES) throw new Error(`${path} is too large to load at once`);
   const bytes = readFileSync(path);
-  const shown = bytes.includes(0) ? { kind: "binary", content: "" } : { kind: "text", content: bytes.toString() };
+  const shown = bytes.includes(0) ? { kind: "binary", content: "" } : { kind: "text", content: decodeText(bytes) };
   return { filename: entry.filename, path, source: skill.source, ...shown };
 }

@@ -1,4 +1,4 @@
-import { encodingOf, type TextEncoding } from "@korvane/protocol";
+import { decodeAs, encodingOf, type TextEncoding } from "@korvane/protocol";
 import { memoize, range } from "es-toolkit";
 
 const MARK = "\uFEFF";
@@ -23,10 +23,9 @@ export function encodeLike(before: Uint8Array, text: string, path: string): Uint
 
 /** By their characters. Node.js reads these encodings, but doesn't write them. */
 const codesOf = memoize((encoding: TextEncoding) => {
-  const decoder = new TextDecoder(encoding);
   const pairs = range(0x81, 0xff).flatMap((first) => range(0x40, 0xff).map((second) => [first, second]));
   const all = [...range(0x100).map((byte) => [byte]), ...pairs].map((code) => {
-    return [decoder.decode(Uint8Array.from(code)), code] as const;
+    return [decodeAs(encoding, Uint8Array.from(code)), code] as const;
   });
   // A few characters have a second code, which nobody writes.
   return new Map(all.filter(([text]) => text.length === 1 && text !== "\uFFFD").reverse());

@@ -49,7 +49,7 @@ export const execTool = (): Tool =>
   });
 
 async function carryOut(command: string, starter: string[], scope: ToolScope): Promise<WorkResult> {
-  const { run, workspace: cwd, outputFolder, sources } = scope;
+  const { run, workspace: cwd, outputFolder } = scope;
   await mkdir(outputFolder, { recursive: true });
   const before = await filesIn(outputFolder);
   const { leftRunning, ...outcome } = await runCommand(command, { cwd, signal: run.signal, starter });
@@ -57,11 +57,8 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
     const old = before.get(path);
     return old?.mtimeMs !== mtimeMs || old.size !== size;
   });
-  // What others had changed in a file before stays unseen.
-  const seen = changed.filter(([path]) => {
-    const old = before.get(path);
-    return !old || sources.hasSeenFile(path, old.mtime.toISOString());
-  });
+  // In an older one, others may have changed something meanwhile.
+  const made = changed.filter(([path]) => !before.has(path));
   const ok = outcome.exitCode === 0;
   const wasStopped = outcome.timedOut || outcome.exitCode === null;
   const notes = [
@@ -71,7 +68,7 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   return {
     ok,
     data: { ...(starter.length > 0 && { offline: RAN_OFFLINE }), command, ...outcome },
-    seenFiles: Object.fromEntries(seen.map(([path, { mtime }]) => [path, mtime.toISOString()])),
+    seenFiles: Object.fromEntries(made.map(([path, { mtime }]) => [path, mtime.toISOString()])),
     files: changed.map(([path]) => path),
     ...(!ok && { errorText: failureOf(outcome) }),
     ...(notes.length > 0 && { note: notes.join(" ") }),

@@ -4,6 +4,7 @@ import { get as getHttps } from "node:https";
 import type { LookupFunction } from "node:net";
 import { pipeline, type Readable } from "node:stream";
 import { createGunzip } from "node:zlib";
+import { decodeAs } from "@korvane/protocol";
 import { textOfHtml } from "./textOfHtml.ts";
 
 const MOST_REDIRECTS = 10;
@@ -72,14 +73,15 @@ function textOf(bytes: Buffer, contentType: string, address: URL): string {
     throw new Error(`This is no text but ${contentType || "a file"}.`);
   const isHtml = /html/i.test(contentType) || (!contentType && /^\s*<(!doctype )?html/i.test(start));
   const charset = /charset=["']?([\w-]+)/i.exec(isHtml ? `${contentType} ${start}` : contentType)?.[1];
-  const text = decoderFor(charset).decode(bytes);
+  const text = decode(bytes, charset);
   return isHtml ? textOfHtml(text, address) : text;
 }
 
-function decoderFor(charset: string | undefined) {
+function decode(bytes: Buffer, charset = "utf-8"): string {
   try {
-    return new TextDecoder(charset);
+    return decodeAs(charset, bytes);
   } catch {
-    return new TextDecoder();
+    // Nobody knows it.
+    return decodeAs("utf-8", bytes);
   }
 }

@@ -1,8 +1,10 @@
+import type { Stats } from "node:fs";
 import { type FileHandle, open, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
+  decodeAs,
   encodingOf,
   nonEmptyText,
   nonNegativeInteger,
@@ -22,6 +24,7 @@ import {
   type ToolScope,
   type WorkResult,
 } from "../../conversation/tools/Tool.ts";
+import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import { encodeLike } from "./encodeLike.ts";
 import { type FileReach, isGitsOwn, reachForReading, reachForWriting } from "./fileReach.ts";
 
@@ -42,16 +45,18 @@ export const fileTools = (): Tool[] => [
     }),
     prepare({ path: given, offset, length }, scope) {
       const path = pathOf(scope, given);
+      const operation = outsideRead(scope, path);
+      const found = () => statsOfFile(path).catch(sayIfMissing(scope, path));
       return {
-        operation: outsideRead(scope, path),
-        work: () => read(scope.run, path, { offset, length }).catch(sayIfMissing(scope, path)),
+        operation: operation && { ...operation, asOfNow: () => found().then(() => operation) },
+        work: async () => read(scope.run, path, await found(), { offset, length }),
       };
     },
   }),
   defineTool({
     name: "write",
     resultOrigin: "ours",
-    description: "Writes a file, replacing one of that name, which you must have read.",
+    description: "Writes a file, replacing one of that name, which you must have read to its end.",
     writes: true,
     args: openRecord({
       path: nonEmptyText,
@@ -95,17 +100,26 @@ export const fileTools = (): Tool[] => [
 const sayIfMissing =
   ({ run }: ToolScope, path: string) =>
   (error: unknown) => {
-    throw isMissingFileError(error) ? new Error(run.say("workspace.noSuchFile", { path })) : error;
+    throw isMissingFileError(error) ? new OwnWords(run.say("workspace.noSuchFile", { path })) : error;
   };
 
 /** As a shell takes it: "~" is the home folder. */
 const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
-async function read(run: ToolRun, path: string, piece: { offset: number; length: number }): Promise<WorkResult> {
+async function statsOfFile(path: string): Promise<Stats> {
+  const stats = await stat(path);
+  if (!stats.isFile()) throw new OwnWords(`${path} is not a file.`);
+  return stats;
+}
+
+async function read(
+  run: ToolRun,
+  path: string,
+  stats: Stats,
+  piece: { offset: number; length: number },
+): Promise<WorkResult> {
   const { offset, length: most } = piece;
   const { readWorkbook } = run.services.surroundings;
-  const stats = await stat(path);
-  if (!stats.isFile()) throw new Error(`${path} is not a file.`);
   const known = { path, sizeBytes: stats.size };
   const seenFiles = { [path]: stats.mtime.toISOString() };
   const file = await open(path);
@@ -121,7 +135,7 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
       return {
         ok: true,
         data: { ...known, kind: "workbook", ...cells, ...rest },
-        seenFiles,
+        ...(isWhole && { seenFiles }),
         shownAs: "key-value",
       };
     }
@@ -130,7 +144,7 @@ async function read(run: ToolRun, path: string, piece: { offset: number; length:
     const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);
     const data = { ...known, kind, ...encodingTold(encoding), content, truncated };
     const told = truncated ? { ...data, nextOffset: offset + length } : data;
-    return { ok: true, data: told, seenFiles, shownAs: "key-value" };
+    return { ok: true, data: told, ...(!truncated && { seenFiles }), shownAs: "key-value" };
   } finally {
     await file.close();
   }
@@ -154,7 +168,7 @@ function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: st
     const content = decoder.decode(bytes.subarray(0, length), { stream: true });
     if (!decoder.decode()) return { content, length };
   }
-  return { content: new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes), length: bytes.length };
+  return { content: decodeAs(encoding, bytes, { ignoreBOM: true }), length: bytes.length };
 }
 
 async function edit(path: string, oldText: string, newText: string, scope: ToolScope): Promise<WorkResult> {
@@ -162,7 +176,7 @@ async function edit(path: string, oldText: string, newText: string, scope: ToolS
   const before = await readFile(path);
   requireText(path, before, scope);
   // Fails on damaged text, which writing back would garble further.
-  const text = new TextDecoder(encodingOf(before), { fatal: true, ignoreBOM: true }).decode(before);
+  const text = decodeAs(encodingOf(before), before, { fatal: true, ignoreBOM: true });
   const pieces = text.split(oldText);
   if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
   const { data, seenFiles, ...written } = await write(path, encodeLike(before, pieces.join(newText), path));

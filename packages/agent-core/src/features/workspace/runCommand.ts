@@ -1,7 +1,7 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable } from "node:stream";
-import { decodeText, encodingOf } from "@korvane/protocol";
+import { decodeAs, decodeText, encodingOf } from "@korvane/protocol";
 import { omitBy } from "es-toolkit";
 
 const TIME_LIMIT_MS = 60_000;
@@ -103,7 +103,7 @@ class KeptOutput {
   text(): string {
     const kept = Buffer.concat([this.#start, this.#end]);
     if (!this.isCut) return decodeText(kept);
-    const [start, end] = [this.#start, this.#end].map((bytes) => new TextDecoder(encodingOf(kept)).decode(bytes));
+    const [start, end] = [this.#start, this.#end].map((bytes) => decodeAs(encodingOf(kept), bytes));
     const note = `[The output has ${this.#length} bytes. Its middle is left out here: print less, or write it to a file and read that.]`;
     // Whole lines, where there are any.
     return `${start?.replace(/[^\n]*$/, "") || start}${note}\n${end?.replace(/^[^\n]*\n/, "")}`;

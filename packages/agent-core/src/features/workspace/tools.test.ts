@@ -169,17 +169,20 @@ test("~/ is the home folder", async () => {
   expect([outputsIn(window)[1]?.data.content, existsSync(join(home, "a.txt"))]).toEqual(["one", true]);
 });
 
-test("a long file is read in pieces that join to the whole", async () => {
+test("a long file is read in pieces that join to the whole, and replaced only after the last", async () => {
   const project = freshHome();
   const text = "茶".repeat(40_000);
   writeFileSync(join(project, "tea.txt"), text);
   const model = modelCalling(
     ["read", { path: "tea.txt", length: 100_000 }],
+    ["write", { path: "tea.txt", content: "茶" }],
     ["read", { path: "tea.txt", offset: 99_999, length: 100_000 }],
+    ["write", { path: "tea.txt", content: "茶" }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go", inProject(project));
-  const [first, second] = outputsIn(window).map(({ data }) => data);
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, false, true, true]);
+  const [first, , second] = outputsIn(window).map(({ data }) => data);
   expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
 });
 
@@ -264,6 +267,14 @@ test("a write replaces only what the session has seen, as its program wrote it, 
     Buffer.from("\uFEFF店铺,5\n商品,4"),
     Buffer.from("店铺"),
   ]);
+});
+
+test("what an older file gained during a command may be the user's, and isn't written over", async () => {
+  const write = (content: string): [string, Record<string, unknown>] => ["write", { path: "prices.csv", content }];
+  const model = modelCalling(write("1\n"), ["exec", { command: "echo 2 >> prices.csv" }], write("3\n"));
+  const { window } = await signedInAgent({ model });
+  await window.run("go", { authorizationPreference: "auto_execute" });
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, true, false]);
 });
 
 test("what isn't text is read as its kind, and a failure's text is in its output", async () => {
@@ -420,6 +431,20 @@ test("an alert shows in the inbox without the model's Markdown", async () => {
   await window.run("go");
   const alert = { eventType: "anomaly_alert", title: "Low stock", description: "Gone in 3 days. Order" };
   expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{}, alert] } });
+});
+
+test.each([
+  ["is answered", "Replace the prices?"],
+  ["can't be shown", undefined],
+])("what the model does in the same breath as it asks isn't done, when the question %s", async (_how, title) => {
+  const write = (path: string): [string, Record<string, unknown>] => ["write", { path, content: "1" }];
+  const question = { cards: [{ title, options: [{ label: "Yes" }, { label: "No" }] }] };
+  const model = modelCalling(write("notes.txt"), ["request_user_waiting", question], write("prices.csv"));
+  const { window } = await signedInAgent({ model });
+  const last = await window.run("go");
+  if (title) await window.answer(last);
+  const [prices, notes, asked] = outputsIn(window);
+  expect([notes.ok, prices.note, asked.ok]).toEqual([true, NOTES.behindQuestion, title !== undefined]);
 });
 
 test("each question gets its own answer, whatever ids the model gives", async () => {

@@ -1,5 +1,5 @@
 import { PAGE_ORIGIN } from "../../pageOrigin.ts";
-import type { PreviewEntrance, PreviewServer } from "../../previews/PreviewServer.ts";
+import { FRAME_HEADER, type PreviewEntrance, type PreviewServer } from "../../previews/PreviewServer.ts";
 import { type DevToolsSession, ignoreDevToolsError } from "../devtools/DevToolsPipe.ts";
 import type { Header, PausedRequest } from "../devtools/protocol.ts";
 import type { PageFile } from "./PageFiles.ts";
@@ -112,13 +112,16 @@ export class RequestGuard {
     this.browser.post("Fetch.continueResponse", { requestId: paused.requestId });
   }
 
-  async #forwardPreview({ requestId, request }: PausedRequest, url: URL): Promise<void> {
+  async #forwardPreview({ requestId, request, frameId }: PausedRequest, url: URL): Promise<void> {
     const server = await this.rules.previews.listen();
     this.browser.post("Fetch.continueRequest", {
       requestId,
       url: server.url + url.pathname + url.search,
       // The browser reads none that it has kept: after our end, a stranger may have answered at this port.
-      headers: [...toHeaders({ ...request.headers, "cache-control": "no-cache" }), server.header],
+      headers: [
+        ...toHeaders({ ...request.headers, "cache-control": "no-cache", [FRAME_HEADER]: frameId }),
+        server.header,
+      ],
     });
   }
 

@@ -202,6 +202,14 @@ test("a row without words of its own is told by what stands beside it, and a cha
   expect(await evaluate("did")).toEqual(["7s"]);
 });
 
+test("a button is asked about in its own words, a box by its label", async () => {
+  const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
+    <label><input type="checkbox"> Gift wrap</label>`);
+  await ask("browser_snapshot");
+  const names = [0, 1].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
+  expect(await Promise.all(names)).toMatchObject([{ name: "Delete account" }, { name: "Gift wrap" }]);
+});
+
 test("a click into a frame takes no longer than another", async () => {
   const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script>
     <iframe srcdoc="<body style='margin: 0'><button onclick='parent.did.push(1)'>Pay" style="border: 0"></iframe>`);

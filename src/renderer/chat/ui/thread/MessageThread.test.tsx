@@ -93,6 +93,13 @@ test("the answer is the message that the finalization names, wherever it stands"
   expect(shownText()).toBe("Wish t1Execution failed");
 });
 
+test("a chart that is made anew within a turn doesn't show as the earlier one", () => {
+  const chart = text("![Chart](/a.png)");
+  showThread({ ...running, messages: [asked("t1"), said("t1:assistant", chart, call("c1", "exec"), chart)] });
+  const [first, second] = screen.getAllByRole("img", { name: "Chart" }).map((image) => image.getAttribute("src"));
+  expect(second).not.toBe(first);
+});
+
 test("a step in the background has a line while it runs, and so have a lost stream and a second try", () => {
   const messages = [asked("t1"), said("t1:assistant", call("s", "spawn_agent", {}, "input-streaming"))];
   const onOpenSubAgent = vi.fn();

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useEndedTurns } from "../../../files/useEndedTurns.ts";
 import { PicturesOf } from "../../../files/useOwnAddress.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { FilePreviewErrorState } from "../FilePreviewErrorState.tsx";
@@ -17,13 +18,15 @@ const BLOCKS_PER_SCREEN = 50;
 
 export function MarkdownViewer({ stat }: ViewerProps) {
   const text = useAnswer(readPreviewText, stat.resolvedPath);
-  const [openedAt] = useState(() => String(Date.now()));
+  const [openedAt] = useState(Date.now);
+  // Each may have made its pictures anew.
+  const endedTurns = useEndedTurns(({ count }) => count);
   if (text.state === "waiting") return null;
   if (text.state === "failed") return <MarkdownFailure />;
   return (
     <TextFileFrame stat={stat} truncated={text.value.truncated}>
       <DocumentPath value={stat.resolvedPath}>
-        <PicturesOf value={openedAt}>
+        <PicturesOf value={`${openedAt} ${endedTurns}`}>
           <MarkdownDocument source={text.value.content} />
         </PicturesOf>
       </DocumentPath>

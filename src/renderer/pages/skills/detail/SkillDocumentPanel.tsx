@@ -1,11 +1,13 @@
 import { CodeIcon } from "@phosphor-icons/react/Code";
 import { EyeIcon } from "@phosphor-icons/react/Eye";
-import { useDeferredValue, useState } from "react";
+import { useMemo, useState } from "react";
+import { parseMarkdownIntoBlocks } from "streamdown";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { ChatMarkdown } from "../../../markdown/ChatMarkdown.tsx";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
+import { useGrowingCount } from "../../../ui-kit/useGrowingCount.ts";
 import { MarkdownDocument } from "../../file-preview/markdown/MarkdownViewer.tsx";
 import { VirtualText } from "../../file-preview/virtual/VirtualText.tsx";
 import { withoutFrontMatter } from "./SkillDetailItem.ts";
@@ -20,6 +22,8 @@ const MODES = [
 
 /** Longer than this, a file is drawn only where the reader is: parsing it in one go would stop the window. */
 const LONG_FILE = 30_000;
+/** Each may be a table. */
+const BLOCKS_A_FRAME = 10;
 
 interface SkillDocumentPanelProps {
   fileName: string;
@@ -71,9 +75,10 @@ export function SkillDocumentPanel({ fileName, content, truncated = false }: Ski
   );
 }
 
-/** With many tables it takes a while, in which the window goes on. */
 function ShortDocument({ source }: { source: string }) {
-  return <ChatMarkdown>{useDeferredValue(source, "")}</ChatMarkdown>;
+  const blocks = useMemo(() => parseMarkdownIntoBlocks(source), [source]);
+  const count = useGrowingCount(blocks.length, BLOCKS_A_FRAME);
+  return <ChatMarkdown>{blocks.slice(0, count).join("")}</ChatMarkdown>;
 }
 
 function LongDocument({ fileName, content, mode }: { fileName: string; content: string; mode: DisplayMode }) {

@@ -194,7 +194,7 @@ function toolMessage(id: string, result: ToolResultPart | undefined, input: unkn
 /** The pages need the whole output. The model has just written a part of it, and needs each failure once. */
 function newsIn(output: unknown, input: unknown): unknown {
   if (!isPlainObject(output)) return output;
-  const { data, error, errorText, seenFiles, ...rest } = output;
+  const { data, error, errorText, seenFiles, isOurs, ...rest } = output;
   const known = { ...Object(input), error: errorText };
   return { ...rest, ...(errorText !== undefined && { error: errorText }), data: withoutRepeats(data, known) };
 }

@@ -2,6 +2,7 @@ import { reaches } from "./aiming.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
+import { toldNameOf } from "./elementState.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isChoice, isWithin, type PageReading, readPage, textsIn, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
@@ -127,7 +128,7 @@ export class Sight {
     const isTitled = (around: Element) => around.querySelector(HEADINGS) && wordsBeside(element, around, reading);
     const section = part === document.body ? (ancestorsOf(element).find(isTitled) ?? part) : part;
     const mark = (place: string, text: string) => (this.isRestless(place) ? `${text} ${GOES_ON}` : text);
-    return { name: nameOf(element), beside: wordsBeside(element, section, reading, mark) };
+    return { name: toldNameOf(element), beside: wordsBeside(element, section, reading, mark) };
   }
 
   /** Whether a press there would reach what was found last, with all that stood around it. */

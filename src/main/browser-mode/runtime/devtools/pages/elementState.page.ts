@@ -1,3 +1,4 @@
+import { labelOf, nameOf } from "./elementNames.page.ts";
 import type { ElementState } from "./pageScriptTerms.ts";
 
 const MAX_LENGTH = 120;
@@ -21,6 +22,9 @@ export function stateOf(element: Element, name: string): ElementState {
   const news = Object.entries(known).filter(([, text]) => text && text !== name);
   return Object.fromEntries(news.map(([kind, text]) => [kind, text.slice(0, MAX_LENGTH)]));
 }
+
+/** For the user, who is asked about it. A box or a field may have no words of its own. */
+export const toldNameOf = (element: Element) => (!labelOf(element) && labelTextOf(element)) || nameOf(element);
 
 /** What stands in its labels, apart from the control itself. */
 function labelTextOf(element: Element): string {

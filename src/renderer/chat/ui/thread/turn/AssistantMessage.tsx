@@ -1,6 +1,7 @@
 import { parseProposedPlan } from "@korvane/protocol";
 import { use } from "react";
 import { assertNever } from "#shared/assertNever.ts";
+import { PicturesOf } from "../../../../files/useOwnAddress.ts";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { ChatMarkdown } from "../../../../markdown/ChatMarkdown.tsx";
 import { ProcessToolTimeline } from "../../tool-lines/lines/ProcessToolTimeline.tsx";
@@ -42,13 +43,11 @@ export function AssistantMessage({
   const copied = (shownPlan && planIn(shownPlan)?.markdown) ?? textsOf(message).join("\n\n");
 
   function draw(block: MessageBlock) {
-    const { key } = block;
     switch (block.kind) {
       case "text":
         if (plan)
           return (
             <PlanText
-              key={key}
               text={block.content}
               messageId={message.id}
               isHidden={isPastWork || block !== shownPlan}
@@ -56,27 +55,22 @@ export function AssistantMessage({
             />
           );
         return (
-          <ChatMarkdown key={key} isAnimating={streaming} tone={isPastWork ? "execution" : "default"}>
+          <ChatMarkdown isAnimating={streaming} tone={isPastWork ? "execution" : "default"}>
             {block.content}
           </ChatMarkdown>
         );
       case "reasoning":
         return (
-          <ReasoningBlock
-            key={key}
-            steps={block.steps}
-            streaming={streaming}
-            isOver={block.isFollowed || sessionTerminal}
-          />
+          <ReasoningBlock steps={block.steps} streaming={streaming} isOver={block.isFollowed || sessionTerminal} />
         );
       case "tools":
-        return <ToolCallList key={key} parts={block.parts} onToolCallClick={onToolCallClick} />;
+        return <ToolCallList parts={block.parts} onToolCallClick={onToolCallClick} />;
       case "tool-search":
-        return <ProcessToolTimeline key={key} tools={block.calls} onToolCallClick={onToolCallClick} />;
+        return <ProcessToolTimeline tools={block.calls} onToolCallClick={onToolCallClick} />;
       case "sub-agents":
-        return <SubAgentActivity key={key} entries={block.entries} onOpen={onOpenSubAgent} />;
+        return <SubAgentActivity entries={block.entries} onOpen={onOpenSubAgent} />;
       case "approval":
-        return <ApprovalHistoryCard key={key} approval={block.approval} />;
+        return <ApprovalHistoryCard approval={block.approval} />;
       default:
         return assertNever(block);
     }
@@ -84,7 +78,12 @@ export function AssistantMessage({
 
   return (
     <>
-      {blocks.map(draw)}
+      {blocks.map((block) => (
+        // A chart that is made anew later in the turn leaves the earlier one as it was.
+        <PicturesOf key={block.key} value={`${message.id} ${block.key}`}>
+          {draw(block)}
+        </PicturesOf>
+      ))}
       <ArtifactList artifacts={artifacts} onOpenFile={onOpenFile} />
       {offersActions && turnId && (
         <AnswerActions turnId={turnId} storedRating={message.feedback?.value} text={copied} />

@@ -1,5 +1,4 @@
 import { use, useState } from "react";
-import { PicturesOf } from "../../../../files/useOwnAddress.ts";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import type { UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
 import { ProcessToolLine } from "../../tool-lines/lines/ProcessToolLine.tsx";
@@ -30,13 +29,12 @@ export function AssistantTurn({ header, endsStopped, work, answers, artifacts, p
     <>
       {header && <ExecutionHeader {...header} expanded={expanded} onToggle={() => setExpanded(!expanded)} />}
       {shown.map((entry, index) => (
-        <PicturesOf key={entry.message.id} value={entry.message.id}>
-          <AssistantMessage
-            {...entry}
-            blocks={blocks[index] ?? []}
-            isPastWork={header?.finalized === true && work.includes(entry)}
-          />
-        </PicturesOf>
+        <AssistantMessage
+          key={entry.message.id}
+          {...entry}
+          blocks={blocks[index] ?? []}
+          isPastWork={header?.finalized === true && work.includes(entry)}
+        />
       ))}
       {endsStopped && <p className="text-muted-foreground text-xs">{t("actions.statusStopped")}</p>}
       <ArtifactList artifacts={artifacts} onOpenFile={onOpenFile} />

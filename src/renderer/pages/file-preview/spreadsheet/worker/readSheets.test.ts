@@ -81,14 +81,17 @@ test("words of a web page's cell stay apart beside its tags", async () => {
     "Anna <b>Smith</b>",
     "<span>12</span>&#160;<i>34</i>",
     "<b>Qty:</b>&nbsp;12<!-- <td> --><br> pcs",
-    "<div>Shirt</div><div>Red</div>",
+    "<div>Shirt</div><div>Red</div><!-- sold out",
   ];
   const [sheet] = await readSheets(
     utf8(
-      `<?xml version="1.0"?><html><script>"<tr><td>x"</script><table><tr>\n<td> <p>${cells.join("</p>\n</td>\n<td><p>")}</p></td></tr></table>`,
+      `<?xml version="1.0"?><html><script>"<tr><td>x"</script><table><tr>\n<td> <p>${cells.join("</p>\n</td>\n<td><p>")}</p></td></tr><tr><td>7</td></tr></table>`,
     ),
   );
-  expect(textsOf(sheet)).toEqual([["Anna Smith", "12\u00A034", "Qty:\u00A012\npcs", "Shirt Red"]]);
+  expect(textsOf(sheet)).toEqual([
+    ["Anna Smith", "12\u00A034", "Qty:\u00A012\npcs", "Shirt Red sold out"],
+    ["7", "", "", ""],
+  ]);
 });
 
 test("a workbook's cells show as formatted, and a merged area comes first, from its own corner", async () => {
