@@ -29,7 +29,7 @@ export interface BrowserManagementRequestOptions {
 export interface BrowserManagementResponse {
   ok: boolean;
   status: number;
-  /** The JSON value; null when there is none. */
+  /** The JSON value, else the text; null when there is none. */
   body: unknown;
   /** By the service's clock. */
   time: number;
@@ -112,7 +112,9 @@ function requestJson(
       const response = await fetchImpl(url, { method, headers, body, signal });
       const text = await response.text();
       const { ok, status } = response;
-      const answer = parseBody(text, status);
+      // It comes from a gateway, as while the service is updated, and says nothing of anybody's rights.
+      const isWebPage = /^text\/html/i.test(response.headers.get("content-type") ?? "");
+      if (isWebPage) throw Object.assign(new Error("The service didn't answer"), { code: `HTTP_${status}` });
       const size = Buffer.byteLength(text);
       mainNetworkLog.complete(entry.id, { status, size, responseHeaders: Object.fromEntries(response.headers) });
       logBrowserMode(ok ? "log" : "warn", "[browser-management] request completed", {
@@ -121,7 +123,7 @@ function requestJson(
         responseSizeBytes: size,
         outcome: ok ? "success" : "http_error",
       });
-      return { ok, status, body: answer, time: Date.parse(response.headers.get("date") ?? "") || now() };
+      return { ok, status, body: parseBody(text), time: Date.parse(response.headers.get("date") ?? "") || now() };
     } catch (error) {
       const failure = classifyRequestFailure(error, signal.aborted);
       mainNetworkLog.fail(entry.id, failure);
@@ -133,11 +135,10 @@ function requestJson(
   });
 }
 
-/** A web page comes from a gateway before the service, as while that is updated. It is no word on anybody's rights. */
-function parseBody(text: string, status: number): unknown {
+function parseBody(text: string): unknown {
   try {
-    return text ? JSON.parse(text) : null;
-  } catch (cause) {
-    throw Object.assign(new Error("The service didn't answer", { cause }), { code: `HTTP_${status}` });
+    return JSON.parse(text);
+  } catch {
+    return text || null;
   }
 }

@@ -64,7 +64,7 @@ test("whichever step fails, its error is told and no session stays behind", asyn
     [{ path: "*/runtime-sessions", status: 200 }, [FETCH_FAILED, "runtime-sessions 响应缺少 sessionId", undefined]],
     [{ path: config, status: 500, body: { message: "Down" } }, [FETCH_FAILED, "Down", 500]],
     [{ path: config, status: 404, body: {} }, ["PROXY_DEVICE_EXPIRED", "fetch launch-config failed: 404", 404]],
-    [{ path: config, raw: "<html>" }, [FETCH_FAILED, expect.stringContaining(lost), undefined]],
+    [{ path: config, raw: "<html>" }, [FETCH_FAILED, "launch-config 响应格式无效", undefined]],
     [{ path: config, cut: true }, [FETCH_FAILED, expect.stringContaining(lost), undefined]],
   ];
   for (const [fault, expected] of cases) {

@@ -29,7 +29,8 @@ test("a heartbeat's body decides, and only a lost answer fails it", async () => 
 test("a web page is no word of the service, whatever its status: no store closes and no cookies are dropped for it", async () => {
   const { management } = await startTestManagement();
   for (const status of [200, 403, 404]) {
-    const options = { fetchImpl: async () => new Response("<html>", { status }) };
+    const headers = { "content-type": "text/html; charset=utf-8" };
+    const options = { fetchImpl: async () => new Response("<html>", { status, headers }) };
     const calls = [
       management.heartbeatRuntimeSession("s1", "r1", options),
       management.prepareStoreRuntimeLaunch("s1", "e1", options),

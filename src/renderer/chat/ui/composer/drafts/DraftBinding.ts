@@ -41,6 +41,7 @@ export class DraftBinding {
   readonly onDraftChange = (draft: ChatSendPayload | null | undefined): void => {
     if (draft && this.#latest && legacyIncompleteDrafts.has(this.#latest)) legacyIncompleteDrafts.add(draft);
     this.#latest = draft ?? null;
+    if (!draft) this.isUnsaved.setState(false);
     this.loaded.setState(undefined, true);
     this.place?.store.stage(this.place.scope, this.activeKey, this.#latest);
   };
