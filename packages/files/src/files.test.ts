@@ -33,7 +33,7 @@ afterEach(() => {
 
 describe.each([replaceFile, replaceFileSync])("$name", (replace) => {
   test("replaces content and permissions, in a folder that it makes", async () => {
-    const path = join(folder, "new/state.json");
+    const path = join(folder, "new", `${"长".repeat(80)}.json`);
     await replace(path, "[1]");
     await replace(path, "[2]", { mode: 0o600 });
     expect([readJsonFile(path), statSync(path).mode & 0o777]).toEqual([[2], 0o600]);

@@ -41,5 +41,6 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
 }
 
 function temporarySibling(path: string, { temporaryName }: ReplaceFileOptions): string {
-  return temporaryName ? join(dirname(path), temporaryName) : `${path}.${randomUUID()}.tmp`;
+  // Not behind the file's own name, which may be as long as a name can be.
+  return join(dirname(path), temporaryName ?? `${randomUUID()}.tmp`);
 }

@@ -85,6 +85,8 @@ export * from "./process/supervisorRequests.ts";
 export * from "./process/supervisorResults.ts";
 export * from "./process/testRunMessages.ts";
 export * from "./requestTracker.ts";
+export * from "./schedules/describeSchedule.ts";
+export * from "./schedules/TaskSchedule.ts";
 export * from "./textEncoding.ts";
 export * from "./tool-presentation/presentationEntries.ts";
 export * from "./tool-presentation/presentationFields.ts";

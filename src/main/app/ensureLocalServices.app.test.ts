@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -65,6 +65,22 @@ test("when the services die, nobody else gets their port, and others take over t
     await expect.poll(announcedPid).not.toBe(pid);
     expect(await ensureLocalServices(launchIn(dir))).toBe(port);
   }
+});
+
+test("after a power cut the services start anew, and stay", async () => {
+  const dir = temporaryFolder();
+  const file = join(dir, "services.json");
+  const port = await ensureLocalServices(launchIn(dir));
+  const left = readFileSync(file, "utf8");
+  process.kill(JSON.parse(left).pid);
+  await expect.poll(() => existsSync(file)).toBe(false);
+  writeFileSync(file, left);
+
+  expect(await ensureLocalServices(launchIn(dir, port))).toBe(port);
+  await delay(500);
+  const { pid } = Object(readJsonFile(file));
+  expect(pid).toEqual(expect.any(Number));
+  process.kill(pid);
 });
 
 test("deleting the folder after a quit resets the data, though the last run's server is still there", async () => {

@@ -58,12 +58,13 @@ async function startServer({ dir, port, serverCommand: [executable, ...args] }: 
 
 /**
  * Whoever holds the port has to show that it knows the token, which lies where only this user can read it. It isn't
- * sent: after a crash or a reboot the port may be anybody's.
+ * sent: after a crash or a reboot the port may be anybody's. Or it is already that of the server that we are starting, while
+ * the file still names the one before.
  */
 async function findRunning(dir: string) {
   const announced = check(Announcement, readJsonFile(join(dir, "services.json")));
   if (!announced.ok) return undefined;
-  const { port, token } = announced.value;
+  const { pid, port, token } = announced.value;
   const challenge = randomUUID();
   const answer = await fetch(`http://127.0.0.1:${port}/__local/proof?challenge=${challenge}`, {
     redirect: "error",
@@ -71,6 +72,6 @@ async function findRunning(dir: string) {
   })
     .then((response) => response.text())
     .catch(() => undefined);
-  const proof = createHmac("sha256", token).update(`${port} ${challenge}`).digest("hex");
+  const proof = createHmac("sha256", token).update(`${pid} ${port} ${challenge}`).digest("hex");
   return answer === proof ? announced.value : undefined;
 }

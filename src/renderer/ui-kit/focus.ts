@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { isFieldAwaited, isFieldInUse } from "./fieldInUse.ts";
 import { isComposingKey } from "./isComposingKey.ts";
+import { isRepeatedClick } from "./repeatedClicks.ts";
 
 const CONTROLS = "button, a, summary, [role=menuitem], [role=option]";
 const TEXTS = "input, textarea, [contenteditable=true]";
@@ -35,6 +36,7 @@ export function followFocus(): () => void {
   document.addEventListener("focusin", noteFocus, listening);
   document.addEventListener("focusout", noteLoss, listening);
   document.addEventListener("pointerdown", notePointer, listening);
+  document.addEventListener("mousedown", stayInText, listening);
   document.addEventListener("pointerup", noteSelection, listening);
   document.addEventListener("click", noteClick, listening);
   document.addEventListener("keydown", noteKey, listening);
@@ -149,6 +151,12 @@ function notePointer(): void {
   lastKey = unwantedKey = "";
   isTyping = false;
   isByPointer = true;
+}
+
+/** The second press of a double click was meant for the control that has led to this text, and would take it the focus. */
+function stayInText(press: MouseEvent): void {
+  const isOnControl = press.target instanceof Element && press.target.closest(CONTROLS);
+  if (isOnControl && isRepeatedClick(press) && document.activeElement?.matches(TEXTS)) press.preventDefault();
 }
 
 /** Whoever selects a text wants to copy it. In a field that takes the focus, the selection would be gone. */

@@ -40,7 +40,7 @@ const OPERATIONS: Record<string, (controls: Controls, request: ServiceRequest) =
 export async function answerControlCall(controls: Controls, token: string, request: ServiceRequest): Promise<Answer> {
   // Asked before the token is sent, so that it goes to no stranger who has taken the port.
   if (request.url.pathname === "/__local/proof") {
-    const question = `${controls.port()} ${request.url.searchParams.get("challenge")}`;
+    const question = `${process.pid} ${controls.port()} ${request.url.searchParams.get("challenge")}`;
     return bytes(createHmac("sha256", token).update(question).digest("hex"), "text/plain");
   }
   // The shell is given nothing but an address to post to, so the token may stand in the query.

@@ -49,9 +49,12 @@ test("a board's actions wait until it is reached, also by keys", async () => {
   expect(screen.getByLabelText("Open actions for C")).toHaveFocus();
 });
 
-test("a rename is sent once, and its favorite and its tab follow", async () => {
+test("a rename is sent once, and its favorite and its tab follow, which also hears of others' renames", async () => {
   const { bridge } = show(nav, "A(B) C");
-  bridge("renameNode").mockResolvedValue(treeOf("A(New) C"));
+  const named = (name: string) => ({
+    tree: { nodes: makeBoardTree("B C").map((it, at) => (at ? it : { ...it, name })) },
+  });
+  bridge("renameNode").mockResolvedValue(named("New"));
   bridge("list").mockResolvedValue([{ itemId: "B", data: { name: "B", url: "/bi/a1/b.md" } }]);
   bridge("add").mockResolvedValue(undefined);
   openBoard("B");
@@ -67,6 +70,9 @@ test("a rename is sent once, and its favorite and its tab follow", async () => {
     expect(bridge("add")).toHaveBeenCalledWith("dashboard", "B", { name: "New", url: "/bi/a1/b.md" }),
   );
   expect(openTabs()).toEqual(["New"]);
+  bridge("getSnapshot").mockResolvedValue(named("By the agent"));
+  await queryClient.refetchQueries();
+  await waitFor(() => expect(openTabs()).toEqual(["By the agent"]));
 });
 
 test("a deletion that fails costs no favorites, and one that succeeds closes the tabs of all that went", async () => {

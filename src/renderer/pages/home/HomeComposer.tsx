@@ -19,6 +19,7 @@ interface HomeComposerProps {
   scopeKey: string | null;
   editable: boolean;
   draft: ChatSendPayload | null | undefined;
+  isUnsaved: boolean;
   onDraftChange(draft: ChatSendPayload | null): void;
   onNotice(message: string): void;
 }
@@ -53,6 +54,7 @@ export function HomeComposer(props: HomeComposerProps) {
       authorizationControl={<AuthorizationControl preference={authorization} />}
       restoreDraft={draft}
       onDraftChange={onDraftChange}
+      isUnsaved={props.isUnsaved}
       requestedMode={requestedMode}
       onRequestedModeChange={setRequestedMode}
     />

@@ -39,7 +39,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   const { t } = useTranslation("common");
   const composerRef = useRef<ChatComposerHandle>(null);
   const scroller = useRef<HTMLDivElement>(null);
-  const { draft, onDraftChange, isFrozen } = useComposerDraft("home", scope);
+  const { isFrozen, isUnsaved, draft, onDraftChange } = useComposerDraft("home", scope);
   const editable = scope !== null && !isFrozen;
   /** The id shows the same words once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
@@ -91,7 +91,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
         <section className="mx-auto max-w-3xl">
           <h1 className="mb-6 text-center font-medium text-3xl tracking-[-0.01em]">{t("homeGreeting")}</h1>
           <HomeComposer
-            {...{ composerRef, scope, scopeKey, editable, draft, onDraftChange }}
+            {...{ composerRef, scope, scopeKey, editable, draft, isUnsaved, onDraftChange }}
             onNotice={(message) => setNotice({ id: Date.now(), message })}
           />
         </section>

@@ -9,7 +9,7 @@ export function skillNameProblem(name: string, say: Wording): string | undefined
     case "characters":
       return say("skillLibrary.skillNameInvalidCharacters");
     case "length":
-      return say("skillLibrary.skillNameMaxLength_other", { count: SKILL_NAME_MAX_LENGTH });
+      return say("skillLibrary.skillNameMaxLength", { count: SKILL_NAME_MAX_LENGTH });
     default:
       return undefined;
   }

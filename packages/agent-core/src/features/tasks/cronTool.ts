@@ -4,6 +4,7 @@ import {
   type CronTask,
   checked,
   cronTaskOperations,
+  describeCron,
   nonBlankText,
   openRecord,
   type PickedSkill,
@@ -93,7 +94,9 @@ function operationOf(
   const { run, sources } = scope;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const doing = run.say(`actions.${action}`);
-  const shown = operationOn(run.say("tasks.change"), name || doing, namedArguments(run, { action: doing, ...task }));
+  const time = task.cron !== undefined && describeCron(task.cron, (key, values) => run.say(`schedule.${key}`, values));
+  const details = namedArguments(run, { action: doing, ...task, ...(time && { cron: time }) });
+  const shown = operationOn(run.say("tasks.change"), name || doing, details);
   if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);
   // "Every morning" names no hour, but says that it is once.
   const isAtMostDaily = !task.cron || /^\d+ \d+ /.test(task.cron);

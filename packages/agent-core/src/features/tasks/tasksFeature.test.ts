@@ -697,6 +697,15 @@ test("the model can change, pause and delete tasks", async () => {
   });
 });
 
+test("the question about a new task tells when it runs, in words", async () => {
+  const task = { name: "Orders", cron: "0 9 * * 1", input: "Count the orders" };
+  const { window, create, runNow } = await agentWithTasks({
+    model: modelCalling(["cron", { action: "create", task }]),
+  });
+  const { sessionId } = await runNow((await create("go", { cron: null })).id);
+  expect(JSON.stringify((await questionIn(window, sessionId)).event)).toContain("Every Mon at 09:00");
+});
+
 test("a run that nobody watches makes another task only when the user allows it", async () => {
   const { window, create, runNow, expectRuns } = await agentWithTasks();
   const { id } = await create("cron * * * * * hello", { cron: null });

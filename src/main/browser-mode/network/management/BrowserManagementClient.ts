@@ -36,7 +36,7 @@ export interface BrowserManagementResponse {
 }
 
 export interface BrowserManagementClient extends BrowserManagementClientOptions {
-  /** Every status is an answer. Fails only for the transport, with a `BrowserManagementRequestError`. */
+  /** Every status is an answer. Fails only when the service gave none, with a `BrowserManagementRequestError`. */
   requestJson(path: string, options?: BrowserManagementRequestOptions): Promise<BrowserManagementResponse>;
 }
 
@@ -112,6 +112,9 @@ function requestJson(
       const response = await fetchImpl(url, { method, headers, body, signal });
       const text = await response.text();
       const { ok, status } = response;
+      // It comes from a gateway, as while the service is updated, and says nothing of anybody's rights.
+      const isWebPage = /^text\/html/i.test(response.headers.get("content-type") ?? "");
+      if (isWebPage) throw Object.assign(new Error("The service didn't answer"), { code: `HTTP_${status}` });
       const size = Buffer.byteLength(text);
       mainNetworkLog.complete(entry.id, { status, size, responseHeaders: Object.fromEntries(response.headers) });
       logBrowserMode(ok ? "log" : "warn", "[browser-management] request completed", {

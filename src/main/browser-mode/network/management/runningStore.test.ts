@@ -26,6 +26,21 @@ test("a heartbeat's body decides, and only a lost answer fails it", async () => 
   });
 });
 
+test("a web page is no word of the service, whatever its status: no store closes and no cookies are dropped for it", async () => {
+  const { management } = await startTestManagement();
+  for (const status of [200, 403, 404]) {
+    const headers = { "content-type": "text/html; charset=utf-8" };
+    const options = { fetchImpl: async () => new Response("<html>", { status, headers }) };
+    const calls = [
+      management.heartbeatRuntimeSession("s1", "r1", options),
+      management.prepareStoreRuntimeLaunch("s1", "e1", options),
+      management.uploadStoreCookies("s1", "e1", [], options),
+    ];
+    const noWord = { code: "ENV_CONFIG_FETCH_FAILED", status: undefined };
+    for (const call of calls) await expect(call).rejects.toMatchObject(noWord);
+  }
+});
+
 test("a session that nobody keeps alive makes room, and is told when others have taken it", async () => {
   const { management, services } = await startTestManagement();
   const launch = () => management.prepareStoreRuntimeLaunch("s1");

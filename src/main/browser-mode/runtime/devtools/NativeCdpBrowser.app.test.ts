@@ -112,7 +112,7 @@ describe("working a page", () => {
     const pageId = await open(`<span id="label"> Labelled </span>
       <a href="#" aria-label="Home">x</a><div role="tab" aria-labelledby="label">x</div>
       <select aria-label="Size"><option>One</select><input value="typed"><input type="password" value="secret">
-      <label><input type="checkbox" checked> Gift wrap</label>
+      <label><input type="checkbox" checked> Gift wrap</label><div contenteditable aria-label="Notes"><p>Old</p></div>
       <input type="reset" value="Clear"><input type="image" alt="Go"><input type="file" aria-label="Photo">
       <button>${"n".repeat(200)}</button>
       <input type="hidden"><button hidden>x</button><button style="opacity: 0">x</button>
@@ -126,6 +126,7 @@ describe("working a page", () => {
       ["textbox", "typed", {}],
       ["textbox", "", {}],
       ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
+      ["textbox", "Notes", { value: "Old" }],
       ["button", "Clear", {}],
       ["button", "Go", {}],
       ["button", "Photo", {}],
@@ -179,6 +180,23 @@ describe("working a page", () => {
     await browser.evaluate(pageId, `document.querySelector("button").hidden = true`);
     await expect(browser.click(pageId, 3)).rejects.toThrow(/elementIndex 3 is not visible$/);
     await expectNoSessionOn(pageId);
+  });
+
+  test("typing replaces all paragraphs of an editor that keeps its text itself, and no page that is editable as a whole", async () => {
+    const pageId = await open(`<div contenteditable><p>old</p><p contenteditable>text</p></div><script>
+      const editor = document.querySelector("div");
+      let [text, isTyped] = [editor.innerHTML, false];
+      editor.onbeforeinput = () => (isTyped = true);
+      new MutationObserver(() => {
+        if (isTyped) text = editor.innerHTML;
+        else if (editor.innerHTML !== text) editor.innerHTML = text;
+        isTyped = false;
+      }).observe(editor, { childList: true, subtree: true, characterData: true })</script>`);
+    expect((await browser.snapshot(pageId)).elements).toHaveLength(1);
+    await browser.type(pageId, 0, "new\ntext");
+    expect(await browser.evaluate(pageId, "editor.innerText.split(/\\n+/)")).toEqual(["new", "text"]);
+    await browser.evaluate(pageId, "document.body.contentEditable = true");
+    expect((await browser.snapshot(pageId)).elements).toEqual([]);
   });
 
   test.each(["hidden", "inert"])("text for a field that became %s never goes into another", async (attribute) => {

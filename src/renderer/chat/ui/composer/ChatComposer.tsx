@@ -6,6 +6,7 @@ import { useStore } from "zustand";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
+import { STATUS_COLORS } from "../../../ui-kit/feedback/status.ts";
 import { AttachmentScroller } from "./attachments/AttachmentScroller.tsx";
 import { ComposerAttachmentChip } from "./attachments/ComposerAttachmentChip.tsx";
 import type { ChatComposerProps } from "./ChatComposerProps.ts";
@@ -82,6 +83,11 @@ export function ChatComposer(props: ChatComposerProps) {
           )}
         />
         <EditorLists editor={editor} side={side} />
+        {props.isUnsaved && (
+          <p role="alert" className={cn("px-3 pt-2 text-xs", STATUS_COLORS.warning.text)}>
+            {t("common:composerDraftSaveFailed")}
+          </p>
+        )}
         <div ref={toolbarRef} className="flex shrink-0 items-center gap-1 p-2">
           <div inert={!editable} className="contents">
             <ComposerActionsMenu

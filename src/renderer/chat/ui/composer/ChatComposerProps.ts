@@ -56,6 +56,8 @@ export interface ChatComposerProps
 
   /** Shown once. Handing it in again, or one that the composer has reported itself, undoes no typing. */
   restoreDraft?: ChatSendPayload | null;
+  /** Says that what stands here would be lost with the page. */
+  isUnsaved?: boolean;
   /** With `onRequestedModeChange` the host holds the mode, else the composer does. */
   requestedMode?: ChatTurnMode;
   onRequestedModeChange?(mode: "plan" | undefined): void;

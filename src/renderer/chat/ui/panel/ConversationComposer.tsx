@@ -103,6 +103,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
       authorizationControl={!props.archived && <AuthorizationControl preference={authorization} />}
       restoreDraft={composer.storedDraft}
       onDraftChange={composer.onDraftChange}
+      isUnsaved={composer.isUnsaved}
       requestedMode={composer.requestedMode}
       onRequestedModeChange={composer.setRequestedMode}
     />

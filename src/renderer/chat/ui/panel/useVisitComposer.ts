@@ -56,6 +56,7 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
     draftKey: draft.draftKey,
     outliveSession: draft.outliveSession,
     storedDraft: draft.draft,
+    isUnsaved: draft.isUnsaved,
     onDraftChange: draft.onDraftChange,
     onMessageSubmitted(_payload: ChatSendPayload, requestId?: string) {
       if (!sessionId) {

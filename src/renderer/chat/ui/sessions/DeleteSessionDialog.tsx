@@ -1,5 +1,6 @@
-import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
+import { sessionListTexts } from "./sessionListTexts.ts";
 
 interface DeleteSessionDialogProps {
   title: string;
@@ -9,6 +10,7 @@ interface DeleteSessionDialogProps {
 
 export function DeleteSessionDialog({ title, onConfirm, onClose }: DeleteSessionDialogProps) {
   const { t } = useTranslation("chat");
+  const texts = useTexts(sessionListTexts);
   return (
     <Dialog
       open
@@ -25,6 +27,7 @@ export function DeleteSessionDialog({ title, onConfirm, onClose }: DeleteSession
       }}
     >
       <span className="wrap-anywhere">{t("session.delete.body", { title })}</span>
+      <span className="mt-2 block">{texts("deletesFiles")}</span>
     </Dialog>
   );
 }

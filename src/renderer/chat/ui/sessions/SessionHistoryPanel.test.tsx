@@ -146,6 +146,7 @@ test("archiving opens nothing, and deleting asks first", async () => {
 
   await choose("Hoses", "Delete");
   expect(await screen.findByText(/want to delete "Hoses"/)).toBeVisible();
+  expect(screen.getByText(/^Its files are deleted, too/)).toBeVisible();
   expect(agent.deleteSession).not.toHaveBeenCalled();
   await userEvent.click(screen.getByRole("button", { name: "Delete" }));
   await waitFor(() => expect(host.onDeleteSession).toHaveBeenCalledExactlyOnceWith("Hoses"));

@@ -12,6 +12,7 @@ import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
+import { isRepeatedClick } from "../../../ui-kit/repeatedClicks.ts";
 import type { WorkspacePageProps } from "../../../workbench/registry/workspacePageProps.ts";
 import { AccessForbiddenPage } from "../../../workbench/workspace/errorPages.tsx";
 import { OnceShown } from "../../../workbench/workspace/OnceShown.tsx";
@@ -130,7 +131,12 @@ function AddToChatButton({ nodeId, name, shownBoard, disabled }: AddToChatButton
   }
 
   return (
-    <Button size="sm" disabled={disabled} loading={isAdding} onClick={add}>
+    <Button
+      size="sm"
+      disabled={disabled}
+      loading={isAdding}
+      onClick={(event) => void (isRepeatedClick(event) || add())}
+    >
       <ChatCircleTextIcon size={16} />
       {t("addToChat")}
     </Button>

@@ -16,8 +16,9 @@ import {
 } from "../../../ui-kit/overlays/DropdownMenu.tsx";
 import { boardsTexts } from "../boardsTexts.ts";
 import { useDashboardTree } from "../service/analysisQueries.ts";
+import { closeBoardTabs } from "../service/boardTabs.ts";
 import { findTreeNode, whatGoesWith } from "../service/boardTree.ts";
-import { closeBoardTabs, useDeleteBoardTreeNode } from "../service/boardTreeChanges.ts";
+import { useDeleteBoardTreeNode } from "../service/boardTreeChanges.ts";
 import { BoardTreeDeleteDialog } from "../tree/BoardTreeDeleteDialog.tsx";
 import { BoardShareDialog } from "./BoardShareDialog.tsx";
 import { useBoardFavorite } from "./useBoardFavorite.ts";

@@ -1,5 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
 import { useAppState } from "../../../shell/state/useAppStateStore.ts";
+import { nameBoardTabs } from "./boardTabs.ts";
 import { dashboardTreeClient } from "./dashboardClients.ts";
 
 export const analysisQueryKeys = {
@@ -14,12 +16,15 @@ const TEMPLATES_FRESH_MS = 5 * 60_000;
 
 /** Its value is the agent's last snapshot of the whole tree. */
 export function useDashboardTree() {
-  return useQuery({
+  const reading = useQuery({
     queryKey: analysisQueryKeys.tree,
     queryFn: () => dashboardTreeClient.getSnapshot(),
     staleTime: TREE_FRESH_MS,
     enabled: useAgentContextReady(),
   });
+  const { data } = reading;
+  useEffect(() => data && nameBoardTabs(data), [data]);
+  return reading;
 }
 
 /** The boards and groups that were opened last, newest first. */

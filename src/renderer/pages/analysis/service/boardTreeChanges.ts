@@ -5,7 +5,6 @@ import { translate } from "../../../i18n/i18n.ts";
 import { acquireContextLease } from "../../../shell/operations/contextLease.ts";
 import { queryClient } from "../../../shell/operations/queryClient.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { workspaceTabs } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { analysisQueryKeys } from "./analysisQueries.ts";
 import { dashboardTreeClient } from "./dashboardClients.ts";
 import { removeFavoriteBoards, renameFavoriteBoard } from "./favoriteBoards.ts";
@@ -20,11 +19,9 @@ export function useMoveAnalysisNode() {
 }
 
 export function useRenameBoardTreeNode() {
-  return useTreeChange(dashboardTreeClient.renameNode, "analysis:failedToRename", ({ nodeId, name }) => {
-    const { tabs, updateTabTitle } = workspaceTabs();
-    for (const tab of tabs) if (boardIdOf(tab) === nodeId) updateTabTitle(tab.id, name);
-    return renameFavoriteBoard(nodeId, name);
-  });
+  return useTreeChange(dashboardTreeClient.renameNode, "analysis:failedToRename", ({ nodeId, name }) =>
+    renameFavoriteBoard(nodeId, name),
+  );
 }
 
 export interface BoardDeletion {
@@ -41,16 +38,6 @@ export function useDeleteBoardTreeNode() {
     void queryClient.invalidateQueries({ queryKey: analysisQueryKeys.templates });
     return removeFavoriteBoards(affectedNodeIds);
   });
-}
-
-export function closeBoardTabs(nodeIds: string[]): void {
-  const { tabs, closeTab } = workspaceTabs();
-  for (const tab of tabs) if (nodeIds.some((nodeId) => nodeId === boardIdOf(tab))) closeTab(tab.id);
-}
-
-/** The node of a board's tab. */
-function boardIdOf({ kind, payload }: { kind: string; payload?: unknown }): unknown {
-  return kind === "analysis-board" && Object(payload).nodeId;
 }
 
 /** The agent answers each change with the whole tree, which every page then shows. A failure is told in a toast. */

@@ -1,12 +1,8 @@
 import type { BoardTreeDeleteMode, BoardTreeNode } from "@korvane/protocol";
 import { type ReactNode, useState } from "react";
+import { closeBoardTabs } from "../service/boardTabs.ts";
 import { findTreeNode, whatGoesWith } from "../service/boardTree.ts";
-import {
-  closeBoardTabs,
-  useCreateAnalysisNode,
-  useDeleteBoardTreeNode,
-  useRenameBoardTreeNode,
-} from "../service/boardTreeChanges.ts";
+import { useCreateAnalysisNode, useDeleteBoardTreeNode, useRenameBoardTreeNode } from "../service/boardTreeChanges.ts";
 import { BoardTreeDeleteDialog } from "./BoardTreeDeleteDialog.tsx";
 
 export interface BoardTreeEditing {

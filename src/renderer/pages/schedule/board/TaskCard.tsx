@@ -1,3 +1,4 @@
+import { describeCron } from "@korvane/protocol";
 import { ClockIcon } from "@phosphor-icons/react/Clock";
 import { memo, useRef } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
@@ -5,7 +6,6 @@ import { cn } from "../../../ui-kit/cn.ts";
 import { TruncatedTextWithTooltip } from "../../../ui-kit/display/TruncatedTextWithTooltip.tsx";
 import { Tooltip } from "../../../ui-kit/overlays/Tooltip.tsx";
 import { useIsCut } from "../../../ui-kit/useIsCut.ts";
-import { describeCron } from "../model/describeSchedule.ts";
 import type { ScheduledTaskItem } from "../service/ScheduledTask.ts";
 import type { TaskActions } from "../TaskActions.ts";
 import { TaskMenu } from "../TaskMenu.tsx";

@@ -1,9 +1,9 @@
+import { WEEKDAYS } from "@korvane/protocol";
 import { type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { monthOf, startOfDay } from "../../../ui-kit/date/calendarDays.ts";
 import { formatDate } from "../../../ui-kit/date/formatDate.ts";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
-import { WEEKDAYS } from "../model/describeSchedule.ts";
 import type { DayHandlers } from "./CalendarDayCell.tsx";
 import type { CalendarViewHandle, CalendarViewProps } from "./CalendarViewProps.ts";
 import { CalendarWeekRow } from "./CalendarWeekRow.tsx";

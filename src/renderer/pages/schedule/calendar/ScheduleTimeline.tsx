@@ -1,9 +1,9 @@
+import { cronToSchedule } from "@korvane/protocol";
 import { type UseQueryResult, useQueries } from "@tanstack/react-query";
 import { type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { monthOf, startOfDay } from "../../../ui-kit/date/calendarDays.ts";
-import { cronToSchedule } from "../model/TaskSchedule.ts";
 import { runsInSpanQuery } from "../service/scheduleQueries.ts";
 import type { CalendarViewHandle, CalendarViewProps } from "./CalendarViewProps.ts";
 import { endOfWeek, sundaysOf } from "./calendarMonths.ts";

@@ -1,7 +1,7 @@
+import { describeCron } from "@korvane/protocol";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
-import { describeCron } from "../model/describeSchedule.ts";
 import { nextRunText } from "../model/scheduleDates.ts";
 import type { ScheduledTaskItem } from "../service/ScheduledTask.ts";
 import { useTaskDetail } from "../service/scheduleQueries.ts";

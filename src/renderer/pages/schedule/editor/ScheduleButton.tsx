@@ -1,7 +1,7 @@
+import { describeCron, describeSchedule } from "@korvane/protocol";
 import { ClockIcon } from "@phosphor-icons/react/Clock";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui-kit/overlays/Popover.tsx";
-import { describeCron, describeSchedule } from "../model/describeSchedule.ts";
 import { scheduleTexts } from "../scheduleTexts.ts";
 import { SchedulePicker, type SchedulePickerProps } from "./SchedulePicker.tsx";
 import { ToolbarButton } from "./ToolbarButton.tsx";

@@ -1,3 +1,4 @@
+import { type ScheduleType, type TaskSchedule, WEEKDAYS } from "@korvane/protocol";
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { ClockIcon } from "@phosphor-icons/react/Clock";
@@ -5,8 +6,6 @@ import { range } from "es-toolkit";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Dropdown } from "../../../ui-kit/overlays/Dropdown.tsx";
-import { WEEKDAYS } from "../model/describeSchedule.ts";
-import type { ScheduleType, TaskSchedule } from "../model/TaskSchedule.ts";
 import { DayToggles } from "./DayToggles.tsx";
 import { IntervalField } from "./IntervalField.tsx";
 import { TimeOfDayPicker } from "./TimeOfDayPicker.tsx";

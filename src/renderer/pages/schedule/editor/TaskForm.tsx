@@ -1,4 +1,4 @@
-import type { CronSessionPolicy } from "@korvane/protocol";
+import { type CronSessionPolicy, cronToSchedule, scheduleToCron, type TaskSchedule } from "@korvane/protocol";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useChatTransport } from "../../../chat/runtime/ChatProvider.tsx";
 import type { ChatSendPayload } from "../../../chat/runtime/requests/ChatSendPayload.ts";
@@ -21,7 +21,6 @@ import {
   toComposerPayload,
   toTaskRequest,
 } from "../model/TaskRequest.ts";
-import { cronToSchedule, scheduleToCron, type TaskSchedule } from "../model/TaskSchedule.ts";
 import { scheduleTexts } from "../scheduleTexts.ts";
 import type { ScheduledTaskDetail, ScheduledTaskForm } from "../service/ScheduledTask.ts";
 import type { TaskTemplate } from "../service/scheduleService.ts";

@@ -1,8 +1,8 @@
-import type { CronTaskExecution, CronTaskSummary } from "@korvane/protocol";
+import { type CronTaskExecution, type CronTaskSummary, cronToSchedule, type TaskSchedule } from "@korvane/protocol";
+import { range } from "es-toolkit";
 import { startOfDay } from "../../../ui-kit/date/calendarDays.ts";
 import { formatDate } from "../../../ui-kit/date/formatDate.ts";
 import { clockLabel } from "./scheduleDates.ts";
-import { cronToSchedule, hoursOfInterval, type TaskSchedule } from "./TaskSchedule.ts";
 
 /** One time that a task runs or has run. */
 export interface ScheduleTimelineEntry {
@@ -85,3 +85,6 @@ function entryOf({ id, name }: Task, time: Date, status: ScheduleTimelineEntry["
 }
 
 const inOrder = (entries: ScheduleTimelineEntry[]) => entries.sort((a, b) => a.timestamp - b.timestamp);
+
+/** The hours of a day at which an interval runs. Like its cron it starts anew at midnight, where 24 isn't a multiple. */
+const hoursOfInterval = (every: number, anchorHour = 0) => range(24 % every === 0 ? anchorHour % every : 0, 24, every);

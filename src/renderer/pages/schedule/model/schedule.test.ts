@@ -1,9 +1,8 @@
+import { cronToSchedule, describeCron, describeSchedule, scheduleToCron, type TaskSchedule } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { bindTranslate } from "../../../i18n/i18n.ts";
-import { describeCron, describeSchedule } from "./describeSchedule.ts";
 import { expandTaskOccurrences, occurrencesBetween } from "./occurrences.ts";
 import { formatFirstRunTime, monthTitle, shortDay } from "./scheduleDates.ts";
-import { cronToSchedule, scheduleToCron, type TaskSchedule } from "./TaskSchedule.ts";
 
 const t = bindTranslate("schedule", "en");
 const time = "08:00";

@@ -1,10 +1,10 @@
+import { cronToSchedule } from "@korvane/protocol";
 import { useMutation } from "@tanstack/react-query";
 import type { PrefixedKey } from "#shared/i18n/translationResources.ts";
 import { translate } from "../../../i18n/i18n.ts";
 import { buildObservabilityMeta, queryClient } from "../../../shell/operations/queryClient.ts";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { cronToSchedule } from "../model/TaskSchedule.ts";
 import type { ScheduledTaskForm } from "./ScheduledTask.ts";
 import { changeTasks, deferredService, refetchRunsOf, refetchTasks, scheduleKeys } from "./scheduleCache.ts";
 

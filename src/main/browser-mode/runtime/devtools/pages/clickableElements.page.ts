@@ -1,5 +1,5 @@
 import { centreOf } from "./centreOf.page.ts";
-import { controlsOnPage } from "./controlsOnPage.page.ts";
+import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
@@ -51,7 +51,8 @@ function isOnScreen(element: Element): boolean {
 
 function formOf(element: Element): { form?: number; submits?: number } {
   const isButton = element.matches(BUTTONS);
-  const owner = isButton || element.matches("input, textarea, select") ? (element as HTMLInputElement).form : null;
+  if (!isButton && !isEditor(element) && !element.matches("input, textarea, select")) return {};
+  const owner = (element as Partial<HTMLInputElement>).form ?? element.closest("form");
   if (!owner) return {};
   const place = [...document.forms].indexOf(owner);
   if (!isButton) return { form: place };
@@ -61,5 +62,10 @@ function formOf(element: Element): { form?: number; submits?: number } {
 function roleOf(element: Element): string {
   const tag = element.tagName.toLowerCase();
   const { type = "" } = element as Partial<HTMLInputElement>;
-  return element.getAttribute("role") || ROLES_WITHOUT_TEXT[type] || ROLE_BY_TAG[tag] || tag;
+  return (
+    element.getAttribute("role") ||
+    ROLES_WITHOUT_TEXT[type] ||
+    ROLE_BY_TAG[tag] ||
+    (isEditor(element) ? "textbox" : tag)
+  );
 }

@@ -3,5 +3,11 @@ export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, texta
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {
-  return [...document.querySelectorAll(INTERACTIVE)].filter((element) => element.checkVisibility());
+  const controls = [...document.querySelectorAll(`${INTERACTIVE}, body [contenteditable]`)];
+  return controls.filter((element) => (element.matches(INTERACTIVE) || isEditor(element)) && element.checkVisibility());
+}
+
+/** A field for a text with paragraphs, as a whole. A page that can be edited everywhere is none. */
+export function isEditor(element: Element): element is HTMLElement {
+  return element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable;
 }

@@ -1,4 +1,6 @@
+import { isEditor } from "./controlsOnPage.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
+import { shownTextOf } from "./fieldValues.page.ts";
 import type { ElementState } from "./pageScriptTerms.ts";
 
 const MAX_LENGTH = 120;
@@ -17,9 +19,9 @@ export function stateOf(element: Element, name: string): ElementState {
   const known = {
     label: labelTextOf(element),
     state: states.filter(Boolean).join(", "),
-    value: element.matches(VALUE_FIELD) ? shownIn(element) : "",
+    value: element.matches(VALUE_FIELD) || isEditor(element) ? shownIn(element).trim() : "",
   };
-  const news = Object.entries(known).filter(([, text]) => text && text !== name);
+  const news = Object.entries(known).filter(([, text]) => text && text !== name.trim());
   return Object.fromEntries(news.map(([kind, text]) => [kind, text.slice(0, MAX_LENGTH)]));
 }
 
@@ -45,6 +47,7 @@ function tickOf(element: Element): string {
 }
 
 function shownIn(field: Element): string {
-  if (field instanceof HTMLSelectElement) return [...field.selectedOptions].map(({ label }) => label).join(", ");
-  return field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : "";
+  return field instanceof HTMLSelectElement
+    ? [...field.selectedOptions].map(({ label }) => label).join(", ")
+    : shownTextOf(field);
 }

@@ -18,7 +18,6 @@ export function prepareField(element: Element, index: number, text: string): Pre
   if (shownTextOf(field) === text) return { field, expected: text, isFilled: true };
   const focused = document.activeElement;
   empty(field);
-  field.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: "" }));
   // A row of boxes for a code goes on to the next one at every change.
   if (focused instanceof HTMLElement && document.activeElement !== focused) focused.focus();
   // The page may have written something at once, such as a unit.
@@ -70,9 +69,14 @@ function takeFocus(element: HTMLElement): HTMLElement | undefined {
   return takesText(focused) ? focused : element;
 }
 
-/** Through the setter of the element's type: a framework that put its own on the element would miss the change. */
-function empty(element: HTMLElement): void {
-  if (element instanceof HTMLInputElement) Reflect.set(HTMLInputElement.prototype, "value", "", element);
-  else if (element instanceof HTMLTextAreaElement) Reflect.set(HTMLTextAreaElement.prototype, "value", "", element);
-  else element.textContent = "";
+/** An editor keeps its text itself, and would miss the change: there, what is selected gives way to what is typed. */
+function empty(field: HTMLElement): void {
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) {
+    getSelection()?.selectAllChildren(field);
+    return;
+  }
+  // Through the setter of the element's type: a framework that put its own on the element would miss the change.
+  const { prototype } = field instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
+  Reflect.set(prototype, "value", "", field);
+  field.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: "" }));
 }

@@ -22,13 +22,14 @@ export class DraftBinding {
   readonly loaded = createStore<ChatSendPayload | undefined>(() => undefined);
   /** Until the first try at loading has ended. Content put in before that would keep the stored draft out. */
   readonly isLoading = createStore(() => true);
+  /** It couldn't be saved once more, as when it is too long, and would be gone with this page. */
+  readonly isUnsaved = createStore(() => false);
   /** Loaded or reported; null once the composer was emptied. */
   #latest: ChatSendPayload | null | undefined;
 
   constructor(
     private readonly place: DraftPlace | undefined,
     public activeKey: ComposerDraftKey,
-    private readonly onSaveKeepsFailing: () => void,
   ) {
     // After an agent restart somebody may be typing already. A draft that came later than the first letter would be lost.
     const known = place?.store.known(place.scope, activeKey);
@@ -40,6 +41,7 @@ export class DraftBinding {
   readonly onDraftChange = (draft: ChatSendPayload | null | undefined): void => {
     if (draft && this.#latest && legacyIncompleteDrafts.has(this.#latest)) legacyIncompleteDrafts.add(draft);
     this.#latest = draft ?? null;
+    if (!draft) this.isUnsaved.setState(false);
     this.loaded.setState(undefined, true);
     this.place?.store.stage(this.place.scope, this.activeKey, this.#latest);
   };
@@ -69,6 +71,7 @@ export class DraftBinding {
     };
     const stopListening = place.store.subscribe(() => {
       this.#showGivenBack(place);
+      if (!place.store.hasError(place.scope, this.activeKey)) this.isUnsaved.setState(false);
       void retryIfNeeded();
     });
     void retryIfNeeded();
@@ -97,16 +100,13 @@ export class DraftBinding {
   }
 
   async #retry({ store, scope }: DraftPlace, signal: AbortSignal): Promise<void> {
-    let hasWarned = false;
     for (let attempt = 0; !signal.aborted && store.hasError(scope, this.activeKey); attempt++) {
       try {
         await delay(backoffMs(attempt, DRAFT_RETRY_BACKOFF), { signal });
         const stored = await store.retry(scope, this.activeKey);
         if (stored) this.#show(stored, signal);
       } catch {
-        if (signal.aborted || hasWarned || !this.#latest) continue;
-        hasWarned = true;
-        this.onSaveKeepsFailing();
+        if (!signal.aborted) this.isUnsaved.setState(Boolean(this.#latest));
       }
     }
   }

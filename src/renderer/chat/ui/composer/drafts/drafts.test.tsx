@@ -13,7 +13,7 @@ const draft = (text: string): ChatSendPayload => ({ text, handedIn: [], data: {}
 
 /** The page's store over the main process's real table. Every call takes 10 ms. */
 function setUp() {
-  const { toasts } = scriptPage();
+  scriptPage();
   vi.useFakeTimers();
   const database = openMainDatabase(":memory:");
   const table = createChatDraftStore(database);
@@ -42,7 +42,6 @@ function setUp() {
   return {
     api,
     table,
-    toasts,
     store: getComposerDraftStore() as ComposerDraftStore,
     stored: () => Object.fromEntries(rows.raw().all()),
     storeRaw: (key: string, record: object) =>
@@ -92,8 +91,8 @@ test("a quit waits for messages being handed over, saves every key, and hears of
   await Promise.all([expect(store.flushAll()).rejects.toThrow("cannot exceed 262144 bytes"), pass(20)]);
 });
 
-test("the store tries a failed save three more times; a composer goes on trying, and warns once", async () => {
-  const { store, api, stored, toasts } = setUp();
+test("the store tries a failed save three more times; a composer goes on trying, and says so until it is saved", async () => {
+  const { store, api, stored } = setUp();
   const save = api.save.getMockImplementation();
   api.save.mockRejectedValue(new Error("The disk is full"));
   store.stage(ACME, "new", draft("Raise"));
@@ -102,13 +101,10 @@ test("the store tries a failed save three more times; a composer goes on trying,
 
   const { result } = bind("new");
   await pass(60_000);
-  expect([result.current.draft, toasts]).toEqual([
-    draft("Raise"),
-    ["The draft could not be saved. Copy it before you leave."],
-  ]);
+  expect([result.current.draft, result.current.isUnsaved]).toEqual([draft("Raise"), true]);
   api.save.mockImplementation(save ?? (async () => {}));
   await pass(31_000);
-  expect(stored()).toEqual({ "c1 new": "Raise" });
+  expect([stored(), result.current.isUnsaved]).toEqual([{ "c1 new": "Raise" }, false]);
 });
 
 test("a draft that couldn't be read isn't overwritten, and shows once it can be", async () => {

@@ -1,7 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { useStore } from "zustand";
-import { translate } from "../../../../i18n/i18n.ts";
-import { toast } from "../../../../ui-kit/feedback/toast.ts";
 import type { ComposerDraftKey, DraftScope } from "./ComposerDraftStore.ts";
 import { DraftBinding } from "./DraftBinding.ts";
 import { getComposerDraftStore } from "./getComposerDraftStore.ts";
@@ -11,7 +9,7 @@ const WITHOUT_STORE = { subscribe: () => () => {}, isFrozen: () => false };
 /** A composer's stored draft, and the way to store its changes. Mount the caller anew whenever the composer is. */
 export function useComposerDraft(draftKey: ComposerDraftKey, scope: DraftScope | null | undefined) {
   const store = getComposerDraftStore();
-  const bind = () => new DraftBinding(store && scope ? { store, scope } : undefined, draftKey, warnOfUnsavedDraft);
+  const bind = () => new DraftBinding(store && scope ? { store, scope } : undefined, draftKey);
   const owner = JSON.stringify([scope?.accountId, scope?.companyId]);
   const [held, setHeld] = useState(() => ({ owner, draftKey, binding: bind() }));
   let { binding } = held;
@@ -26,12 +24,9 @@ export function useComposerDraft(draftKey: ComposerDraftKey, scope: DraftScope |
   return {
     draft: useStore(binding.loaded),
     isLoading: useStore(binding.isLoading) && Boolean(store && scope),
+    isUnsaved: useStore(binding.isUnsaved),
     onDraftChange: binding.onDraftChange,
     claimPendingKey: binding.claimPendingKey,
     isFrozen: useSyncExternalStore(subscribe, isFrozen),
   };
-}
-
-function warnOfUnsavedDraft(): void {
-  toast.warning(translate("composerDraftSaveFailed"));
 }

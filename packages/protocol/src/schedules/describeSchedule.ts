@@ -1,10 +1,15 @@
-import { isEqual } from "es-toolkit";
-import type { Translate } from "../../../i18n/i18n.ts";
 import { ascending, cronToSchedule, type TaskSchedule } from "./TaskSchedule.ts";
 
-type T = Translate<"schedule">;
+type Weekday = "Sunday" | "Monday" | "Tuesday" | "Wednesday" | "Thursday" | "Friday" | "Saturday";
+type TextKey =
+  | "manualTrigger"
+  | `scheduleText${"Daily" | "Workdays" | "WeeklyDays" | "WeeklyCount" | "MonthlyDays" | "MonthlyCount"}AtTime`
+  | "scheduleTextIntervalHours"
+  | `weekday${Weekday}Short`;
+/** Reads the texts of `schedule.json`. One with a `count` has a form for each number. */
+type T = (key: TextKey, values?: Record<string, string | number>) => string;
 
-const WORKDAYS = [1, 2, 3, 4, 5];
+const WORKDAYS = "1,2,3,4,5";
 /** More days than this are counted instead of named. */
 const MOST_NAMED_DAYS = 3;
 
@@ -47,7 +52,7 @@ function describeWeekly(days: number[], time: string, t: T): string {
     const names = days.map((day) => (WEEKDAYS[day] ? t(WEEKDAYS[day].short) : day));
     return t("scheduleTextWeeklyDaysAtTime", { days: names.join("/"), time });
   }
-  if (isEqual(days, WORKDAYS)) return t("scheduleTextWorkdaysAtTime", { time });
+  if (days.join() === WORKDAYS) return t("scheduleTextWorkdaysAtTime", { time });
   return t("scheduleTextWeeklyCountAtTime", { count, time });
 }
 

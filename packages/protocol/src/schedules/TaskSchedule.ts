@@ -1,5 +1,3 @@
-import { range, uniq } from "es-toolkit";
-
 /** What the editor can express. A task's cron may say more; it is then shown and kept as it is. */
 export type TaskSchedule =
   | { type: "daily"; time: string }
@@ -43,15 +41,10 @@ export function cronToSchedule(cron: string | null): TaskSchedule | null {
   if (isEveryDay) return { type: "daily", time };
   if (monthDay === "*") {
     const weekDays = numbersIn(weekDay, 0, 7);
-    return weekDays && { type: "weekly", weekDays: uniq(weekDays.map((day) => day % 7)), time };
+    return weekDays && { type: "weekly", weekDays: [...new Set(weekDays.map((day) => day % 7))], time };
   }
   const monthDays = weekDay === "*" ? numbersIn(monthDay, 1, 31) : null;
-  return monthDays && { type: "monthly", monthDays: uniq(monthDays), time };
-}
-
-/** The hours of a day at which an interval runs. Like its cron it starts anew at midnight, where 24 isn't a multiple. */
-export function hoursOfInterval(every: number, anchorHour = 0): number[] {
-  return range(HOURS_OF_A_DAY % every === 0 ? anchorHour % every : 0, HOURS_OF_A_DAY, every);
+  return monthDays && { type: "monthly", monthDays: [...new Set(monthDays)], time };
 }
 
 export const ascending = (numbers: number[]): number[] => numbers.toSorted((a, b) => a - b);
