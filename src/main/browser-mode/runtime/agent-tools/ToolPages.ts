@@ -57,7 +57,11 @@ export class ToolPages {
     const { browser, livePages } = this.parts;
     const previous = this.chosenPageId;
     const pageId = await this.open(isBehind);
-    if (url === "about:blank" || (await browser.navigate(pageId, url)) === "page") return { pageId };
+    if (url === "about:blank") return { pageId };
+    if ((await browser.navigate(pageId, url)) === "page") {
+      browser.watch(pageId);
+      return { pageId };
+    }
     if (previous && !isBehind) livePages.choosePage(this.storeKey, previous);
     if (previous || this.ownPageId) await browser.closePage(pageId);
     return { isDownload: true };

@@ -253,15 +253,15 @@ test("another card at each look has changed for good, also after a loading", asy
   const { ask, evaluate } = await onForm(
     `${FAST_TIME}<script>did = []</script><p id="card">Phone 0</p><button onclick="did.push(card.textContent)">Delete</button>`,
   );
+  await ask("browser_snapshot");
+  await evaluate(`card.textContent = "Loading…", setTimeout(() => (card.textContent = "Phone X"), 900), 0`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("has changed");
+  expect(await ask("browser_snapshot")).not.toHaveProperty("keepsChanging");
   for (const name of ["Phone 1", "Phone 2", "Phone 3", "Phone 4"]) {
     await ask("browser_snapshot");
     await evaluate(`card.textContent = "${name}"`);
     await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(`is now "${name}"`);
   }
-  await ask("browser_snapshot");
-  await evaluate(`card.textContent = "Loading…", setTimeout(() => (card.textContent = "Phone 5"), 900), 0`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("has changed");
-  expect(await ask("browser_snapshot")).not.toHaveProperty("keepsChanging");
   expect(await evaluate("did")).toEqual([]);
 });
 

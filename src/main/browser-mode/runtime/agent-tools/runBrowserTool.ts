@@ -124,7 +124,9 @@ const TOOLS: Record<string, ToolWork> = {
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
     if (params.flag("sparesTypedText") && (await browser.holdsTypedText(pageId))) return pages.openInNewTab(url, true);
     const reached = await unlessDialogOpens(dialogs, () => browser.navigate(pageId, url));
-    return reached === "download" ? { isDownload: true } : undefined;
+    if (reached === "download") return { isDownload: true };
+    browser.watch(pageId);
+    return undefined;
   },
   // With a target it tells only of that, and the last snapshot stays the one that counts.
   [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope) => {

@@ -200,6 +200,11 @@ export class NativeCdpBrowser {
     await this.evaluate(pageId, pageActionScript("setPageIdentity", pageId));
   }
 
+  /** Nobody waits for it: the next snapshot then knows what changes by itself. */
+  watch(pageId: string): void {
+    this.evaluate(pageId, onceThereIsContent(pageActionScript("watch"))).catch(() => {});
+  }
+
   /** Gives the page's visible controls fresh indexes, by which the other operations name them. */
   async snapshot(pageId: string): Promise<PageSnapshot> {
     return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));

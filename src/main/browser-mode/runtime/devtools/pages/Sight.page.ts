@@ -7,14 +7,13 @@ import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts"
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { ancestorsOf, isWholePage, partAbove, type Row, rowsOf, WHOLE_PAGE } from "./rowsOf.page.ts";
+import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
 /** Longer than the second in which a clock goes on. */
 const CLOCK_MS = 1200;
-/** Longer than most pictures and counts stand still that a page renews by itself. */
-const SLOW_MS = 15_000;
-/** The texts before, during and after a loading. */
-const MOST_STAGES = 3;
 const MOST_TOLD = 5;
+/** Of what is loaded anew from time to time: before, meanwhile and after. */
+const MOST_TEXTS = 3;
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 
 interface SeenElement {
@@ -27,20 +26,12 @@ interface SeenElement {
 /** By place. */
 type Texts = Map<string, string>;
 
-interface Look {
+interface Picture {
   texts: Texts;
-  /** Those of the look before. */
-  earlier?: Texts;
-}
-
-interface Picture extends Look {
   shows: "snapshot" | "screen" | "whole page";
   /** Where each thing lay. */
   spots: Set<string>;
 }
-
-/** By place, what has been found there, how often it has changed, and since when the last of it stands. */
-type Watched = Map<string, { texts: Set<string | undefined>; last?: string; turns: number; at: number }>;
 
 /** The place is the one where it was seen. */
 interface Change {
@@ -69,17 +60,13 @@ export class Sight {
   /** The fields that the agent has filled in since. The page may write their texts in its own way. */
   readonly filled: Element[] = [];
   private readonly url = location.href;
-  private readonly rows: Look;
+  private readonly rows: Texts;
   /** What stands around elements that are alone of their name. */
-  private readonly page: Look;
+  private readonly page: Texts;
   /** The same for points. It is that of this snapshot when there is no other. */
   private picture: Picture;
-  /** What goes on changing while it is watched: between two looks, anything may have happened. */
-  private readonly restless: Watched;
-  /** That of which the agent knows it by this snapshot. */
-  private readonly told: Watched;
-  /** What has been found since the last press. */
-  private watched: Watched = new Map();
+  /** What goes on changing, as the agent knows by this snapshot. */
+  private readonly told: Map<string, Watched>;
   private last: { wanted: Wanted; reading: PageReading; found: Found } | undefined;
 
   static get latest(): Sight | undefined {
@@ -87,16 +74,14 @@ export class Sight {
   }
 
   constructor(elements: Element[]) {
-    const previous = Sight.latest?.isOfThisPage ? Sight.latest : undefined;
     const reading = readPage();
-    const earlier = previous?.page.texts;
-    this.page = { texts: new Map(reading.texts), earlier };
-    this.rows = { texts: new Map(reading.texts), earlier };
+    this.page = new Map(reading.texts);
+    this.rows = new Map(reading.texts);
     const picture = Sight.latest?.picture;
     this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
-    this.restless = previous?.restless ?? new Map();
-    this.forgetWhatStands();
-    this.told = new Map(this.restless);
+    Watch.current.note(reading);
+    this.told = new Map(Watch.current.goingOn());
+    void Watch.current.goOn();
     const rows = rowsOf(elements, controlsOnPage(), reading);
     this.elements = elements.map((element) => ({
       element,
@@ -110,14 +95,14 @@ export class Sight {
   /** What may be another text by the next click. */
   tellRestless(): string {
     const texts = [...this.told.keys()].flatMap((place) => {
-      const text = this.page.texts.get(place);
+      const text = this.page.get(place);
       return text ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [];
     });
     return listOf([...new Set(texts)]);
   }
 
   takePicture(shows: Picture["shows"]): void {
-    this.picture = { ...pictureOf(readPage(), shows), earlier: this.picture.texts };
+    this.picture = pictureOf(readPage(), shows);
   }
 
   /** The element that was seen under this index. Fails when there is none by now. */
@@ -147,7 +132,7 @@ export class Sight {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const seen = { element, label: "", place: placeOf(element, reading), row: WHOLE_PAGE };
-    return this.recognise(seen, WHOLE_PAGE, this.picture, [`what lies at ${x}, ${y}`, "picture"]);
+    return this.recognise(seen, WHOLE_PAGE, this.picture.texts, [`what lies at ${x}, ${y}`, "picture"]);
   }
 
   /** What was found last, as a person would know it again, and what changes all the time around it. */
@@ -180,7 +165,6 @@ export class Sight {
    * press only choices are none, and what the control itself says: with other words around it, it may be the next thing's.
    */
   noteAnswer(isPress: boolean): void {
-    this.watched = new Map();
     if (!this.last) return;
     const { wanted, reading, found } = this.last;
     const { seen } = wanted;
@@ -193,9 +177,9 @@ export class Sight {
       const text = after.get(place);
       if (before.get(place) === text || isNews(place)) continue;
       const isInRow = !isWholePage(seen.row) && (isWithin(place, seen.row.place) || above.has(place));
-      for (const look of [this.page, this.picture, isInRow && this.rows]) {
-        if (look && text === undefined) look.texts.delete(place);
-        else if (look && text) look.texts.set(place, text);
+      for (const texts of [this.page, this.picture.texts, isInRow && this.rows]) {
+        if (texts && text === undefined) texts.delete(place);
+        else if (texts && text) texts.set(place, text);
       }
     }
   }
@@ -213,16 +197,15 @@ export class Sight {
    * Pages draw other things into the same nodes, and the same things into new ones. So it is the element around which the
    * least has changed, and nothing may have but what the agent knows to change all the time.
    */
-  private async recognise(seen: SeenElement, row: Row, look: Look, [name, view]: [string, string]): Promise<Element> {
+  private async recognise(seen: SeenElement, row: Row, texts: Texts, [name, view]: [string, string]): Promise<Element> {
     this.last = undefined;
-    const { texts, earlier } = look;
     const wanted = { seen, row, texts };
     const startedAt = performance.now();
     for (; ; await delay(CLOCK_MS)) {
       const reading = readPage();
       // Whoever uses it says so.
       if (seen.element.isConnected && !reading.spans.has(seen.element)) return seen.element;
-      this.watch(reading, texts);
+      Watch.current.note(reading);
       const namesakes = controlsOnPage().filter(
         (it) => it !== seen.element && seen.label && labelOf(it) === seen.label,
       );
@@ -238,14 +221,13 @@ export class Sight {
         this.last = { wanted, reading, found: best };
         return best.element;
       }
-      // A clock has gone on after a second. Anything else has changed for good, unless it was another text at each look:
-      // that may be something slower, or come back.
+      // What comes and goes in a moment is back after a second. What goes on slowly has to be seen doing so.
       const stands = ({ place }: Change) => {
-        const isOther = earlier && earlier.get(place) !== texts.get(place);
-        const stoodFor = performance.now() - (this.watched.get(place)?.at ?? startedAt);
-        return stoodFor >= (isOther || this.told.has(place) ? SLOW_MS : CLOCK_MS);
+        const stoodFor = performance.now() - (Watch.current.at(place)?.at ?? startedAt);
+        return stoodFor >= (this.told.has(place) ? SLOW_MS : CLOCK_MS);
       };
-      const isUntold = news.every(({ place }) => this.restless.has(place) && !this.told.has(place));
+      const goingOn = new Map(Watch.current.goingOn());
+      const isUntold = news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
       if (!best || !isClear || isUntold || news.some(stands)) {
         const change = own ? tellChange(seen, own, own.changes.filter(isNews), reading) : "is gone";
         throw refusal(`${name} ${change}, and nothing was done; take a new ${isUntold ? "snapshot" : view}`);
@@ -295,44 +277,21 @@ export class Sight {
   private isToldApart({ label }: SeenElement, row: Row): boolean {
     if (isWholePage(row)) return true;
     const steadyTextsOf = (it: Row) => {
-      const inRow = [...this.rows.texts].filter(([place]) => isWithin(place, it.place));
+      const inRow = [...this.rows].filter(([place]) => isWithin(place, it.place));
       const own = inRow.map(([place, text]) => [place.slice(it.place.length), text] as const);
       const steady = own.filter(([place]) => !this.told.has(row.place + place));
-      return JSON.stringify([
-        steady,
-        it.above.flatMap((place) => (this.told.has(place) ? [] : this.rows.texts.get(place))),
-      ]);
+      return JSON.stringify([steady, it.above.flatMap((place) => (this.told.has(place) ? [] : this.rows.get(place)))]);
     };
     const others = this.elements.filter((it) => it.label === label && it.row.place !== row.place);
     return others.every((other) => steadyTextsOf(other.row) !== steadyTextsOf(row));
   }
 
-  /** It comes and goes, or has gone on to ever new texts, also just now: what stands by now has come to its end. */
+  /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
   private isKnown({ place, now }: Change): boolean {
-    const known = this.told.get(place)?.texts;
-    const isEverNew = known !== undefined && [...known].filter(Boolean).length > MOST_STAGES;
-    return known?.has(now) === true || (isEverNew && (this.watched.get(place)?.turns ?? 0) > 1);
-  }
-
-  private watch(reading: PageReading, texts: Texts): void {
-    const now = new Map(reading.texts);
-    const at = performance.now();
-    for (const place of new Set([...texts.keys(), ...this.watched.keys(), ...now.keys()])) {
-      const [seen, text] = [texts.get(place), now.get(place)];
-      const known = this.watched.get(place) ?? { texts: new Set([seen]), last: seen, turns: 0, at };
-      if (text !== known.last) Object.assign(known, { last: text, turns: known.turns + 1, at });
-      known.texts.add(text);
-      this.watched.set(place, known);
-      if (known.turns >= MOST_STAGES) this.restless.set(place, known);
-    }
-  }
-
-  private forgetWhatStands(): void {
-    for (const [place, known] of this.restless) {
-      const text = this.page.texts.get(place);
-      if (text !== known.last) this.restless.set(place, { ...known, last: text, at: performance.now() });
-      else if (performance.now() - known.at > SLOW_MS) this.restless.delete(place);
-    }
+    const [told, watched] = [this.told.get(place), Watch.current.at(place)];
+    if (!told || !watched) return false;
+    const isEverNew = [...told.texts].filter(Boolean).length > MOST_TEXTS;
+    return told.texts.has(now) || (isEverNew && watched.turns - told.turns > 1);
   }
 }
 

@@ -5,6 +5,7 @@ import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint }
 import { refusal } from "./refusal.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
+import { Watch } from "./Watch.page.ts";
 import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 export default {
@@ -68,7 +69,12 @@ export default {
     return content;
   },
 
-  noteAnswer: () => Sight.latest?.noteAnswer(true),
+  noteAnswer() {
+    Sight.latest?.noteAnswer(true);
+    Watch.beginAnew();
+  },
+
+  watch: Watch.beginAnew,
 
   missesNextEnter: () => missesNext("key", (target) => hasFocus(Sight.latest?.filled.at(-1), target)),
 

@@ -94,6 +94,8 @@ export interface PageActions {
   readPreparedField(expected: string): Promise<FieldContent>;
   /** What the page chooses at once after a press is no news to the agent. */
   noteAnswer(): void;
+  /** For a while, to know by the first look what changes by itself. */
+  watch(): void;
   /** Of the field that was filled last. */
   missesNextEnter(): Promise<boolean>;
   /** Gives how many pixels of the screen one of the page's takes. */

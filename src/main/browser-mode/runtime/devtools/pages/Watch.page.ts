@@ -1,0 +1,68 @@
+import delay from "./delay.page.ts";
+import { type PageReading, readPage } from "./readPage.page.ts";
+
+export interface Watched {
+  /** All that has stood there. Nothing is one, too. */
+  texts: ReadonlySet<string | undefined>;
+  last?: string;
+  turns: number;
+  /** Since when the last of it stands. */
+  at: number;
+}
+
+const PAUSE_MS = 1000;
+/** Longer than most pictures and counts stand still that a page renews by itself. */
+export const SLOW_MS = 15_000;
+/** A loading makes two. */
+const MOST_ONCE = 2;
+const KEY = Symbol.for("korvane.watch");
+
+/** What changes by itself, by place: seen while the agent thinks, so that it needn't wait for that. */
+export class Watch {
+  private readonly places = new Map<string, Watched>();
+  private until = 0;
+
+  static get current(): Watch {
+    return Reflect.get(document, KEY) ?? new Watch([]);
+  }
+
+  private constructor(known: [string, Watched][]) {
+    this.places = new Map(known);
+    Reflect.set(document, KEY, this);
+  }
+
+  /** After the agent has used the page: what that has changed doesn't count. */
+  static beginAnew(): void {
+    void new Watch(Watch.current.goingOn()).goOn();
+  }
+
+  async goOn(): Promise<void> {
+    const isRunning = performance.now() < this.until;
+    this.until = performance.now() + SLOW_MS;
+    while (!isRunning && performance.now() < this.until && Watch.current === this) {
+      this.note(readPage());
+      await delay(PAUSE_MS);
+    }
+  }
+
+  note({ texts }: PageReading): void {
+    const now = new Map(texts);
+    const at = performance.now();
+    for (const place of new Set([...this.places.keys(), ...now.keys()])) {
+      const text = now.get(place);
+      const known = this.places.get(place) ?? { texts: new Set([text]), last: text, turns: 0, at };
+      const isNew = text !== known.last;
+      const next = { texts: new Set([...known.texts, text]), last: text, turns: known.turns + 1, at };
+      this.places.set(place, isNew ? next : known);
+    }
+  }
+
+  goingOn(): [string, Watched][] {
+    const isLate = ({ at }: Watched) => performance.now() - at < SLOW_MS;
+    return [...this.places].filter(([, it]) => it.turns > MOST_ONCE && isLate(it));
+  }
+
+  at(place: string): Watched | undefined {
+    return this.places.get(place);
+  }
+}
