@@ -81,7 +81,7 @@ export class Browsers {
       stores.learn(checked(StoreList, await this.line.call(listing, signal)).stores);
     }
     const id = stores.idOf(named);
-    if (!id) throw new OwnWords(say("browser.chooseStore", { named, stores: stores.list }));
+    if (!id) throw new OwnWords(say("browser.chooseStore", { named, stores: stores.list || "-" }));
     return id;
   }
 

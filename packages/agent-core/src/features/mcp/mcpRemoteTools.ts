@@ -7,7 +7,7 @@ import { lastAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
-import { startOf } from "../../ground/model/messageText.ts";
+import { quotable, startOf } from "../../ground/model/messageText.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import { isAllowedHere } from "./allowedCommand.ts";
@@ -37,7 +37,8 @@ const ENDINGS = new Map(
 export function mcpRemoteTools(server: McpServer, connections: McpConnections): RemoteTool[] {
   return (server.catalog?.tools ?? []).map((tool) => ({
     name: remoteNameOf(server, tool),
-    description: tool.description,
+    // Two shops' servers may have the same tools, and their keys hold only plain letters.
+    description: `“${quotable(startOf(server.name, 80))}”: ${tool.description}`,
     parameters: tool.inputSchema,
     isHidden: !server.enabled,
     prepare(given, scope) {

@@ -97,6 +97,13 @@ test("the pairs change a server by revision, and a retry gets its operation back
   expect(await window.control("mcp", "get", { serverId })).toMatchObject(refusal("NOT_FOUND", "SERVER_NOT_FOUND"));
 });
 
+test("of two shops with the same tools, the model finds the one that the user names", async () => {
+  const { setUp, use } = await mcpAgent();
+  for (const name of ["上海店", "广州店"]) await setUp("create", { ...at((await remoteServer()).url), name });
+  const { items } = (await use("tool_search", { query: "广州店" })).data;
+  expect(items).toMatchObject([{ name: "mcp:server-2#echo", description: expect.stringContaining("广州店") }]);
+});
+
 test("each window hears of changed tools under its own generation", async () => {
   const remote = await remoteServer();
   const { agent, window, setUp } = await mcpAgent();
