@@ -11,6 +11,7 @@ import {
   type Reply,
   SCENARIO_WORDS,
   startModelServer,
+  storedThread,
   type TestAgentOptions,
   type TestWindow,
 } from "../../../testing/index.ts";
@@ -332,6 +333,22 @@ test.each([LONG_ANSWER, "Hm."])("thoughts that only have an end mark don't stand
     { type: "thinking", text: `${thought}\n` },
     { type: "text", text: "Here it is." },
   ]);
+});
+
+test.each([
+  ["at its end", [], [["text", "thinking"]]],
+  ["in its middle", ["So order more."], [["text", "thinking", "text"]]],
+  ["before a call", [TODO], [["text", "thinking"], ["tool-call", "tool-result"], ["text"]]],
+])("a thought behind a long text, %s, hides no answer", async (_where, rest, types) => {
+  const { window } = await agentAsking([
+    (reply) => reply.say(LONG_ANSWER, think("Hm."), ...rest),
+    (reply) => reply.say("Done."),
+  ]);
+  const { sessionId } = await window.run("Hello");
+  const { messages, turns } = await window.snapshot(sessionId);
+  expect(messages.slice(1).map(({ parts }) => parts.map(({ type }) => type))).toEqual(types);
+  expect(turns[0]?.finalAssistantMessageId).toBe(messages.at(-1)?.messageId);
+  expect(liveThread(window.envelopes)).toEqual(storedThread(messages));
 });
 
 test("an answer that speaks of the end mark stays whole", async () => {
