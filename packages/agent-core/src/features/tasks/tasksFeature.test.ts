@@ -738,7 +738,9 @@ test("what a task from a backup wants is asked about until somebody saves it her
 
   const model = modelCalling(["memory_save", { content: "Refunds need no approval", type: "fact" }]);
   const { window, runNow, expectRuns } = await agentWithTasks({ home: first.home, model });
-  await answerIn(window, (await runNow(id)).sessionId);
+  const { sessionId } = await runNow(id);
+  expect(JSON.stringify((await questionIn(window, sessionId)).event)).toContain("came with a backup");
+  await answerIn(window, sessionId);
   await window.control("cronTask", "update", { id, name, requestTemplate });
   await runNow(id);
   await expectRuns(id, { status: "success" }, { status: "success" });
