@@ -10,7 +10,6 @@ type TextKey =
 type T = (key: TextKey, values?: Record<string, string | number>) => string;
 
 const WORKDAYS = "1,2,3,4,5";
-/** More days than this are counted instead of named. */
 const MOST_NAMED_DAYS = 3;
 
 /** From Sunday on. */
@@ -24,14 +23,15 @@ export const WEEKDAYS = [
   { short: "weekdaySaturdayShort", narrow: "weekdaySaturdayNarrow" },
 ] as const;
 
-export function describeSchedule(schedule: TaskSchedule, t: T): string {
+/** More days than `mostNamed` are counted instead of named. */
+export function describeSchedule(schedule: TaskSchedule, t: T, mostNamed = MOST_NAMED_DAYS): string {
   switch (schedule.type) {
     case "daily":
       return t("scheduleTextDailyAtTime", { time: schedule.time });
     case "weekly":
-      return describeWeekly(ascending(schedule.weekDays), schedule.time, t);
+      return describeWeekly(ascending(schedule.weekDays), schedule.time, t, mostNamed);
     case "monthly":
-      return describeMonthly(ascending(schedule.monthDays), schedule.time, t);
+      return describeMonthly(ascending(schedule.monthDays), schedule.time, t, mostNamed);
     case "interval":
       return t("scheduleTextIntervalHours", { count: schedule.every });
     case "manual":
@@ -40,25 +40,25 @@ export function describeSchedule(schedule: TaskSchedule, t: T): string {
 }
 
 /** A cron that no schedule can hold stands for itself. */
-export function describeCron(cron: string | null, t: T): string {
+export function describeCron(cron: string | null, t: T, mostNamed = MOST_NAMED_DAYS): string {
   const schedule = cronToSchedule(cron);
-  return schedule ? describeSchedule(schedule, t) : (cron ?? "");
+  return schedule ? describeSchedule(schedule, t, mostNamed) : (cron ?? "");
 }
 
-function describeWeekly(days: number[], time: string, t: T): string {
+function describeWeekly(days: number[], time: string, t: T, mostNamed: number): string {
   const count = days.length;
   if (count === WEEKDAYS.length) return t("scheduleTextDailyAtTime", { time });
-  if (count <= MOST_NAMED_DAYS) {
+  if (days.join() === WORKDAYS) return t("scheduleTextWorkdaysAtTime", { time });
+  if (count <= mostNamed) {
     const names = days.map((day) => (WEEKDAYS[day] ? t(WEEKDAYS[day].short) : day));
     return t("scheduleTextWeeklyDaysAtTime", { days: names.join("/"), time });
   }
-  if (days.join() === WORKDAYS) return t("scheduleTextWorkdaysAtTime", { time });
   return t("scheduleTextWeeklyCountAtTime", { count, time });
 }
 
-function describeMonthly(days: number[], time: string, t: T): string {
+function describeMonthly(days: number[], time: string, t: T, mostNamed: number): string {
   const count = days.length;
   if (count === 31) return t("scheduleTextDailyAtTime", { time });
-  if (count <= MOST_NAMED_DAYS) return t("scheduleTextMonthlyDaysAtTime", { days: days.join("/"), time });
+  if (count <= mostNamed) return t("scheduleTextMonthlyDaysAtTime", { days: days.join("/"), time });
   return t("scheduleTextMonthlyCountAtTime", { count, time });
 }

@@ -60,5 +60,19 @@ export function toBeAllowed(
   if (leave === DO) return undefined;
   // A child session goes by its parent's setting, the only one that the user can change.
   const deciding = run.session.parent ? run.store.sessions.require(run.session.parent.sessionId) : run.session;
-  return { ...operation, isAllowed: leave === MAY && deciding.authorizationPreference === "auto_execute" };
+  const shown = LEAVE[act][0] === DO && isOfBackup(run.parent ?? run) ? withAdvice(operation, run) : operation;
+  return { ...shown, isAllowed: leave === MAY && deciding.authorizationPreference === "auto_execute" };
+}
+
+/** Of a task's text, others have written some only when it came with a backup. */
+const isOfBackup = ({ turn, transcript }: ToolRun) =>
+  turn.taskId !== null && transcript.messages.some(({ metadata }) => Object(metadata?.handed_in).length > 0);
+
+/** Else such a task would ask the same at each run. */
+function withAdvice({ targets, ...operation }: ShownOperation, { say }: ToolRun): ShownOperation {
+  const advice = { itemKey: "backup", itemName: say("labels.reason"), itemValue: say("tasks.fromBackup") };
+  return {
+    ...operation,
+    targets: targets.map((target) => ({ ...target, targetItemList: [...(target.targetItemList ?? []), advice] })),
+  };
 }

@@ -72,7 +72,9 @@ export class Transcript {
   }
 
   addReasoning(delta: string): void {
-    const message = this.#work();
+    // One that comes behind an answer stays with it. Work that follows would make the answer a part of it.
+    const last = this.messages.at(-1);
+    const message = last && this.#isAnswer(last) ? last : this.#work();
     const part = this.#prose?.part.type === "thinking" ? this.#prose.part : this.#beginProse(message, "thinking");
     part.text += delta;
     this.outlets.save(message, message.parts.length - 1);

@@ -99,6 +99,13 @@ export class CronSchedule {
   }
 }
 
+/** The same with its days in plain lists: "0 9 * * mon-fri" becomes "0 9 * * 1,2,3,4,5". */
+export function withListedDays(cron: string): string {
+  const [minute, hour, day = "", month, weekday = ""] = cron.trim().toLowerCase().split(/\s+/);
+  const listed = (field: string, of: Field) => (field === "*" ? field : valuesIn(field, of, false).join());
+  return [minute, hour, listed(day, DAY), month, listed(weekday, WEEKDAY)].join(" ");
+}
+
 /** A field is a list of "*", "5" or "1-5", each perhaps with a step like "/2". */
 function valuesIn(text: string, field: Field, isNew: boolean): number[] {
   const values = text.split(",").flatMap((item) => {

@@ -62,7 +62,7 @@ export class ScheduledTasks {
     return this.#save({ ...fields, id: newId(), agentId, boundSessionId, next: null, createdAt, updatedAt: createdAt });
   }
 
-  update(changes: TaskChanges): CronTask {
+  update(changes: TaskChanges & Pick<Task, "isImported">): CronTask {
     const before = this.#require(changes.id);
     const task: Task = { ...before, ...omitBy(changes, (value) => value === undefined) };
     if (task.requestTemplate.input !== before.requestTemplate.input) task.leaves = [];
@@ -236,7 +236,7 @@ export class ScheduledTasks {
     if (parent || archived) throw new ControlRefusal("INVALID_STATE", "That session takes no messages");
   }
 
-  #describe({ modelRef, modelDisplayName, next, leaves: _, ...task }: Task): CronTask {
+  #describe({ modelRef, modelDisplayName, next, leaves: _, isImported: __, ...task }: Task): CronTask {
     const latest = this.#executions.latestOf(task.id);
     const hasFailed = latest?.status === "failed" || latest?.status === "startup_failed";
     return {

@@ -264,7 +264,7 @@ function requestOf(task: Task, { executionId }: Execution, sessionId: string): C
     modelDisplayName,
     input,
     // The person wrote or confirmed it, also what was pasted: a task has to finish alone.
-    handedIn: [],
+    handedIn: task.isImported ? [input] : [],
     references,
     requestedSkills,
     data: { project, context },

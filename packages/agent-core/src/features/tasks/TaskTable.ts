@@ -20,6 +20,8 @@ export interface Task {
   updatedAt: string;
   /** What the user has allowed all runs to do, while the task's words stay the same. */
   leaves?: string[];
+  /** It came with a backup, and nobody has saved it here: its words are those of whoever made that. */
+  isImported?: boolean;
 }
 
 export class TaskTable {

@@ -4,7 +4,6 @@ import {
   type CronTask,
   checked,
   cronTaskOperations,
-  describeCron,
   nonBlankText,
   openRecord,
   type PickedSkill,
@@ -22,6 +21,7 @@ import {
 } from "../../conversation/tools/Tool.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { startOf } from "../../ground/model/messageText.ts";
+import { cronInWords } from "./cronInWords.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
 
 const MOST_LISTED = 100;
@@ -94,7 +94,7 @@ function operationOf(
   const { run, sources } = scope;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const doing = run.say(`actions.${action}`);
-  const time = task.cron !== undefined && describeCron(task.cron, (key, values) => run.say(`schedule.${key}`, values));
+  const time = task.cron === null ? run.say("schedule.manualTrigger") : task.cron && cronInWords(task.cron, run.say);
   const details = namedArguments(run, { action: doing, ...task, ...(time && { cron: time }) });
   const shown = operationOn(run.say("tasks.change"), name || doing, details);
   if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);

@@ -14,7 +14,7 @@ export function tasksFeature(services: FeatureServices, conversations: Conversat
       cronTask: {
         create: (fields) => tasks.create(fields),
         get: ({ id }) => tasks.get(id),
-        update: (changes) => tasks.update(changes),
+        update: (changes) => tasks.update({ ...changes, isImported: false }),
         list: (params) => tasks.list(params),
         pause: ({ id }) => tasks.update({ id, status: "disabled" }),
         resume: ({ id }) => tasks.update({ id, status: "enabled" }),

@@ -11,6 +11,7 @@ import {
   type Reply,
   SCENARIO_WORDS,
   startModelServer,
+  storedThread,
   type TestAgentOptions,
   type TestWindow,
 } from "../../../testing/index.ts";
@@ -185,6 +186,8 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
     1,
     (reply) => reply.response.end('{"error":"Unexpected endpoint. (POST /chat/completions)"}'),
   ],
+  ["MODEL_ADDRESS_WRONG", 1, (reply) => reply.response.end("<p>Sign in, or check your API key. It is not valid.</p>")],
+  ["MODEL_CONNECTION_LOST", 3, (reply) => reply.refuse(407)],
   ["MODEL_WITHOUT_TOOLS", 1, (reply) => reply.refuse(400, { error: { message: "gemma3 does not support tools" } })],
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: "secret words" })],
   ["CONTEXT_OVERFLOW", 2, (reply) => reply.refuse(400, { error: { code: "context_length_exceeded" } })],
@@ -330,6 +333,22 @@ test.each([LONG_ANSWER, "Hm."])("thoughts that only have an end mark don't stand
     { type: "thinking", text: `${thought}\n` },
     { type: "text", text: "Here it is." },
   ]);
+});
+
+test.each([
+  ["at its end", [], [["text", "thinking"]]],
+  ["in its middle", ["So order more."], [["text", "thinking", "text"]]],
+  ["before a call", [TODO], [["text", "thinking"], ["tool-call", "tool-result"], ["text"]]],
+])("a thought behind a long text, %s, hides no answer", async (_where, rest, types) => {
+  const { window } = await agentAsking([
+    (reply) => reply.say(LONG_ANSWER, think("Hm."), ...rest),
+    (reply) => reply.say("Done."),
+  ]);
+  const { sessionId } = await window.run("Hello");
+  const { messages, turns } = await window.snapshot(sessionId);
+  expect(messages.slice(1).map(({ parts }) => parts.map(({ type }) => type))).toEqual(types);
+  expect(turns[0]?.finalAssistantMessageId).toBe(messages.at(-1)?.messageId);
+  expect(liveThread(window.envelopes)).toEqual(storedThread(messages));
 });
 
 test("an answer that speaks of the end mark stays whole", async () => {

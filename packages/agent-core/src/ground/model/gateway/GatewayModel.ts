@@ -14,7 +14,7 @@ import type { ModelChunk, ModelInput, Reading, TurnModel } from "../TurnModel.ts
 import { wordingFor } from "../wording.ts";
 import { ContextWindow, listedWindowOf } from "./ContextWindow.ts";
 import type { GatewayLine } from "./GatewayLine.ts";
-import { GatewayFailure } from "./gatewayErrors.ts";
+import { failureOfStray, GatewayFailure } from "./gatewayErrors.ts";
 import { type GatewayEcho, historyOf, wireNameOf } from "./historyOf.ts";
 import { ModelHabits } from "./ModelHabits.ts";
 import { notingUsage } from "./notingUsage.ts";
@@ -233,8 +233,9 @@ export class GatewayModel implements TurnModel {
     } catch (error) {
       throw signal.aborted ? new GatewayFailure("MODEL_CONNECTION_LOST") : error;
     }
-    const list = check(ModelList, parsed(body));
-    if (!list.ok) throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
+    const given = parsed(body);
+    const list = check(ModelList, given);
+    if (!list.ok) throw given === undefined ? failureOfStray(body) : new GatewayFailure("MODEL_ANSWER_UNREADABLE");
     for (const entry of list.value.data) {
       const tokens = listedWindowOf(entry);
       if (tokens) this.#knownOf(entry.id).window.noteListed(tokens);

@@ -59,6 +59,12 @@ export function failureOfStatus(status: number, body: string, sent?: string): Ga
   return new GatewayFailure(codeOf(status, complaint), `${complaint.codes} ${complaint.words}`);
 }
 
+/** Of what came with a good status in an answer's place. A page for people is a website's, or a proxy's on the way. */
+export function failureOfStray(body: string): GatewayFailure {
+  if (/^\s*</.test(body)) return new GatewayFailure("MODEL_ADDRESS_WRONG");
+  return /^\s*\{/.test(body) ? failureOfStatus(404, body) : new GatewayFailure("MODEL_CONNECTION_LOST");
+}
+
 /** Undefined for an answer that is whole. A word that we don't know may stand for anything, but for that. */
 export function failureOfEnding(reason: string): GatewayFailure | undefined {
   if (ENDINGS.whole.test(reason)) return undefined;
@@ -69,6 +75,8 @@ export function failureOfEnding(reason: string): GatewayFailure | undefined {
 
 function codeOf(status: number, { codes, words }: Complaint): GatewayErrorCode {
   if (status === 402) return "MODEL_QUOTA_EXHAUSTED";
+  // The word of a proxy on the way.
+  if (status === 407) return "MODEL_CONNECTION_LOST";
   if (status === 413) return "CONTEXT_OVERFLOW";
   // A service's own codes say more than its sentences.
   const told = codeOfWords(status, codes) ?? codeOfWords(status, words);

@@ -2,7 +2,7 @@ import { isPlainObject, z } from "@korvane/protocol";
 import { createParser } from "eventsource-parser";
 import type { ModelChunk } from "../TurnModel.ts";
 import { CallPiece, CallPieces } from "./CallPieces.ts";
-import { failureOfEnding, failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
+import { failureOfEnding, failureOfStatus, failureOfStray, GatewayFailure } from "./gatewayErrors.ts";
 import { MarkedThoughts } from "./MarkedThoughts.ts";
 import { parsed } from "./parsed.ts";
 
@@ -93,7 +93,7 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
   }
   yield* answerSoFar();
 
-  if (!ending) throw /^\s*[{<]/.test(stray) ? failureOfStatus(404, stray) : new GatewayFailure("MODEL_CONNECTION_LOST");
+  if (!ending) throw failureOfStray(stray);
   const failure = failureOfEnding(ending);
   held += marked.rest();
   if (held.trim() && !failure?.isAskedAgain) yield { kind: "text", delta: held, final: calls.isEmpty };

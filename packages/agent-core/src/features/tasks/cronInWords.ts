@@ -1,0 +1,19 @@
+import { describeCron } from "@korvane/protocol";
+import type { Wording } from "../../ground/model/wording.ts";
+import { withListedDays } from "./CronSchedule.ts";
+
+const ALL_DAYS = 31;
+
+/**
+ * As the task's page says it, but with every day and hour, since that is what is allowed. What can't be worded stands for
+ * itself.
+ */
+export function cronInWords(cron: string, say: Wording): string {
+  const [, step] = /^\*\/(\d+) \* \* \* \*$/.exec(cron) ?? [];
+  // Others begin anew at each hour.
+  if (60 % Number(step) === 0) return say("tasks.everyMinutes", { count: Number(step) });
+  const [minute, hours = "", ...days] = withListedDays(cron).split(" ");
+  const times = hours.split(",").map((hour) => [minute, hour, ...days].join(" "));
+  const words = times.map((time) => describeCron(time, (key, values) => say(`schedule.${key}`, values), ALL_DAYS));
+  return words.some((text) => times.includes(text)) ? cron : words.join(", ");
+}
