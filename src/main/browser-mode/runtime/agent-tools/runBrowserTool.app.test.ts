@@ -179,24 +179,27 @@ test.each([
   ],
   ["another colour", `<i style="background: red"></i> Case`, `<i style="background: blue"></i> Case`],
   ["another link", `<a href="/1">Case</a>`, `<a href="/2">Case</a>`],
-])("a click follows its row when the page draws its list anew, and never hits %s", async (_what, one, other) => {
-  const { ask, evaluate } = await onForm(`<ul></ul><script>
+])(
+  "a click goes along with its row, and hits nothing when the page draws others into it, such as %s",
+  async (_what, one, other) => {
+    const { ask, evaluate } = await onForm(`<ul></ul><script>
     function draw(...rows) {
       const list = document.querySelector("ul");
       while (list.children.length < rows.length) {
-        list.insertAdjacentHTML("beforeend", "<li><span></span><button onclick='did.push(this.previousSibling.innerHTML)'>Delete");
+        list.insertAdjacentHTML("beforeend", "<li><span></span><button onclick='did.push(this.previousSibling.innerHTML.split(/ data-bm-idx=.../).join([]))'>Delete");
       }
       rows.forEach((row, place) => (list.children[place].firstChild.innerHTML = row));
     }
     did = []; draw(${JSON.stringify(one)}, "Lamp")</script>`);
-  const { elements } = Object(await ask("browser_snapshot"));
-  const elementIndex = elements.findIndex(({ name }: { name: string }) => name === "Delete");
-  await evaluate(`draw("Sofa", ${JSON.stringify(one)})`);
-  await ask("browser_click", { elementIndex });
-  await evaluate(`draw(${JSON.stringify(other)}, "Lamp")`);
-  await expect(ask("browser_click", { elementIndex })).rejects.toThrow("stands beside");
-  expect(await evaluate("did")).toEqual([one]);
-});
+    const { elements } = Object(await ask("browser_snapshot"));
+    const elementIndex = elements.findIndex(({ name }: { name: string }) => name === "Delete");
+    await evaluate(`const first = document.querySelector("li"); first.before(first.cloneNode(true)); draw("Sofa")`);
+    await ask("browser_click", { elementIndex });
+    await evaluate(`draw("Sofa", ${JSON.stringify(other)}, "Lamp")`);
+    await expect(ask("browser_click", { elementIndex })).rejects.toThrow("stands beside");
+    expect(await evaluate("did")).toEqual([one]);
+  },
+);
 
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
   const { ask, evaluate } = await onForm(`<div style="display: flex">
@@ -280,10 +283,10 @@ test("a button in an order isn't pressed for another order with the same product
     draw([["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])</script>`);
   await ask("browser_snapshot");
   await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])`);
-  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"1000" is now "1001"');
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 2 });
   expect(await evaluate("did")).toEqual([expect.stringMatching(/^1000/)]);
-  await evaluate(`draw([["998", "Mug", "Cup"]])`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"1000" is now "998"');
 });
 
 test("a point of a picture is clicked only while the same thing lies there, however large the page is shown", async () => {

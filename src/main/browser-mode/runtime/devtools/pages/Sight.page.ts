@@ -6,7 +6,7 @@ import { toldNameOf } from "./elementState.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
-import { ancestorsOf, isWholePage, partAbove, type Row, rowsOf, WHOLE_PAGE } from "./rowsOf.page.ts";
+import { ancestorsOf, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
 /** Longer than the second in which a clock goes on. */
@@ -40,18 +40,19 @@ interface Change {
   now?: string;
 }
 
-/** What is looked for, by which part of the page, as that was seen. */
+/** What is looked for, and all that was seen with it. */
 interface Wanted {
   seen: SeenElement;
-  row: Row;
   texts: Texts;
 }
 
 interface Found {
   element: Element;
   changes: Change[];
+  reading: PageReading;
 }
 
+const WHOLE_PAGE = "";
 const KEY = Symbol.for("korvane.sight");
 
 /** The page as the agent last saw it. It is kept in the page, and goes with it. */
@@ -67,7 +68,7 @@ export class Sight {
   private picture: Picture;
   /** What goes on changing, as the agent knows by this snapshot. */
   private readonly told: Map<string, Watched>;
-  private last: { wanted: Wanted; reading: PageReading; found: Found } | undefined;
+  private last: { wanted: Wanted; found: Found } | undefined;
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -87,7 +88,7 @@ export class Sight {
       element,
       label: labelOf(element),
       place: placeOf(element, reading),
-      row: rows.get(element) ?? WHOLE_PAGE,
+      row: rows.get(element) ?? rowOf(document.body, WHOLE_PAGE),
     }));
     Reflect.set(document, KEY, this);
   }
@@ -110,11 +111,15 @@ export class Sight {
     const seen = this.elements[index];
     if (!seen) throw refusal(`elementIndex ${index} not found`);
     this.requireThisPage();
-    const { place, row } = seen;
+    const { element, place, row } = seen;
+    const isAlone = row.place === WHOLE_PAGE;
     // A text in a wrong field does harm only once a button is pressed.
-    const less = isWholePage(row) ? { ...WHOLE_PAGE, place, height: 0 } : { ...row, above: [], titles: "" };
-    const look = isWholePage(row) ? this.page : this.rows;
-    return this.recognise(seen, isPress ? row : less, look, [`elementIndex ${index}`, "snapshot"]);
+    const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
+    const wanted = { ...seen, row: isPress ? row : less };
+    return this.recognise({ seen: wanted, texts: isAlone ? this.page : this.rows }, [
+      `elementIndex ${index}`,
+      "snapshot",
+    ]);
   }
 
   /** What lay there in the last picture. Fails when it is something else by now. */
@@ -131,19 +136,17 @@ export class Sight {
     if (!this.picture.spots.has(spotOf(element, reading))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
-    const seen = { element, label: "", place: placeOf(element, reading), row: WHOLE_PAGE };
-    return this.recognise(seen, WHOLE_PAGE, this.picture.texts, [`what lies at ${x}, ${y}`, "picture"]);
+    const seen = { element, label: "", place: placeOf(element, reading), row: rowOf(document.body, WHOLE_PAGE) };
+    return this.recognise({ seen, texts: this.picture.texts }, [`what lies at ${x}, ${y}`, "picture"]);
   }
 
   /** What was found last, as a person would know it again, and what changes all the time around it. */
   tellFound(): SeenThing {
     if (!this.last) return { name: "", beside: "" };
-    const { wanted, reading, found } = this.last;
-    const { row } = wanted;
-    const { element, changes } = found;
-    const beside = row.isOwn
-      ? [wordsBeside(element, partAbove(element, row), reading), row.titles]
-      : [row.words || wordsBeside(element, sectionOf(element, reading), reading)];
+    const { row } = this.last.wanted.seen;
+    const { element, changes, reading } = this.last.found;
+    const part = row.place === WHOLE_PAGE ? sectionOf(element, reading) : row.part;
+    const beside = [wordsBeside(element, part, reading), row.titles];
     const changing = changes.flatMap((change) => (isSpoken(change.place) && change.now) || []).slice(0, MOST_TOLD);
     return {
       name: toldNameOf(element),
@@ -155,7 +158,7 @@ export class Sight {
   /** Whether a press there would reach what was found last, with all that stood around it. */
   isAimedAt(target: EventTarget | null): boolean {
     if (!this.last || !reaches(target, this.last.found.element)) return false;
-    const [now] = this.compare([this.last.found.element], this.last.wanted, readPage());
+    const now = this.look(this.last.wanted);
     // More may show as soon as the pointer is there.
     return now?.changes.every((change) => change.before === undefined || this.isKnown(change)) ?? false;
   }
@@ -166,17 +169,17 @@ export class Sight {
    */
   noteAnswer(isPress: boolean): void {
     if (!this.last) return;
-    const { wanted, reading, found } = this.last;
-    const { seen } = wanted;
+    const { row } = this.last.wanted.seen;
+    const { element, reading } = this.last.found;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
-    const own = placeOf(found.element, reading);
-    const above = new Set(seen.row.above);
+    const own = placeOf(element, reading);
+    const around = new Set(row.around);
     const isNews = (place: string) =>
       isPress && !isWithin(place, own) && ![before.get(place), after.get(place)].every(isChoice);
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
       if (before.get(place) === text || isNews(place)) continue;
-      const isInRow = !isWholePage(seen.row) && (isWithin(place, seen.row.place) || above.has(place));
+      const isInRow = row.place !== WHOLE_PAGE && (isWithin(place, row.place) || around.has(place));
       for (const texts of [this.page, this.picture.texts, isInRow && this.rows]) {
         if (texts && text === undefined) texts.delete(place);
         else if (texts && text) texts.set(place, text);
@@ -193,33 +196,19 @@ export class Sight {
     throw refusal("the tab has gone on to another address since it was last looked at; take a new snapshot");
   }
 
-  /**
-   * Pages draw other things into the same nodes, and the same things into new ones. So it is the element around which the
-   * least has changed, and nothing may have but what the agent knows to change all the time.
-   */
-  private async recognise(seen: SeenElement, row: Row, texts: Texts, [name, view]: [string, string]): Promise<Element> {
+  /** Pages draw other things into the same nodes. So all that the agent has seen around it has to be as it was. */
+  private async recognise(wanted: Wanted, [name, view]: [string, string]): Promise<Element> {
     this.last = undefined;
-    const wanted = { seen, row, texts };
     const startedAt = performance.now();
     for (; ; await delay(CLOCK_MS)) {
-      const reading = readPage();
+      const found = this.look(wanted);
+      if (!found) throw refusal(`${name} is gone, and nothing was done; take a new ${view}`);
       // Whoever uses it says so.
-      if (seen.element.isConnected && !reading.spans.has(seen.element)) return seen.element;
-      Watch.current.note(reading);
-      const namesakes = controlsOnPage().filter(
-        (it) => it !== seen.element && seen.label && labelOf(it) === seen.label,
-      );
-      const all = this.compare([seen.element, ...namesakes], wanted, reading);
-      const own = all.find(({ element }) => element === seen.element);
-      const fewest = Math.min(...all.map(({ changes }) => changes.length));
-      const [best, ...equals] = all.filter(({ changes }) => changes.length === fewest);
-      const isNews = (change: Change) => !this.isKnown(change);
-      const news = best?.changes.filter(isNews) ?? [];
-      const isClear =
-        fewest === 0 ? best === own || equals.length === 0 : equals.length === 0 && this.isToldApart(seen, row);
-      if (best && isClear && news.length === 0) {
-        this.last = { wanted, reading, found: best };
-        return best.element;
+      if (!found.reading.spans.has(found.element)) return found.element;
+      const news = found.changes.filter((change) => !this.isKnown(change));
+      if (news.length === 0) {
+        this.last = { wanted, found };
+        return found.element;
       }
       // What comes and goes in a moment is back after a second. What goes on slowly has to be seen doing so.
       const stands = ({ place }: Change) => {
@@ -228,62 +217,62 @@ export class Sight {
       };
       const goingOn = new Map(Watch.current.goingOn());
       const isUntold = news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
-      if (!best || !isClear || isUntold || news.some(stands)) {
-        const change = own ? tellChange(seen, own, own.changes.filter(isNews), reading) : "is gone";
+      if (isUntold || news.some(stands)) {
+        const change = tellChange(wanted.seen, { ...found, changes: news });
         throw refusal(`${name} ${change}, and nothing was done; take a new ${isUntold ? "snapshot" : view}`);
       }
     }
   }
 
-  /** With what has changed around each. Those that aren't on show are left out. */
-  private compare(candidates: Element[], { seen, row, texts }: Wanted, reading: PageReading): Found[] {
-    const { element, label, place } = seen;
-    const now = new Map(reading.texts);
-    const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
-    const above = new Set(row.above);
-    const path = stepsOf(row.place);
-    const known = [...texts].flatMap(([it, before]) => {
-      if (!isWithin(it, row.place) && !above.has(it)) return [];
-      const steps = stepsOf(it);
-      const shared = path.findIndex((step, index) => step !== steps[index]);
-      const height = shared < 0 ? 0 : path.length - shared;
-      return { place: it, before, height, rest: steps.slice(path.length - height).join("") };
-    });
-    return candidates.flatMap((candidate) => {
-      const span = reading.spans.get(partAbove(candidate, row));
-      if (!span || !reading.spans.has(candidate)) return [];
-      if (candidate !== element && span.place + place.slice(row.place.length) !== placeOf(candidate, reading))
-        return [];
-      const around = stepsOf(span.place);
-      const roots = path.map((_step, height) => around.slice(0, around.length - height).join(""));
-      const changes = known.flatMap(({ height, rest, ...change }): Change | [] => {
-        const where = (roots[height] ?? "") + rest;
-        const text = now.get(where);
-        return text === change.before || filled.some((field) => isWithin(where, field)) ? [] : { ...change, now: text };
-      });
-      // A row with more in it is another one. A page only gets more to read.
-      for (const [it, text] of isWholePage(row) ? [] : reading.texts.slice(span.from, span.to)) {
-        const seenAt = row.place + it.slice(span.place.length);
-        const isFilled = filled.some((field) => isWithin(it, field));
-        if (!texts.has(seenAt) && !isFilled) changes.push({ place: seenAt, now: text });
-      }
-      // "Delete" may by now mean "Yes, delete".
-      if (label && labelOf(candidate) !== label) changes.push({ place, before: label, now: labelOf(candidate) });
-      return { element: candidate, changes };
-    });
+  /** With what has changed around it. */
+  private look({ seen, texts }: Wanted): Found | undefined {
+    const reading = readPage();
+    Watch.current.note(reading);
+    const { label, place } = seen;
+    if (seen.element.isConnected) return this.compare(seen.element, seen.row, { seen, texts }, reading);
+    // Some pages draw all of themselves anew, and nothing else may have changed then.
+    const same = controlsOnPage().find((it) => placeOf(it, reading) === place && labelOf(it) === label);
+    return same && this.compare(same, rowOf(document.body, WHOLE_PAGE), { seen, texts: this.page }, reading);
   }
 
-  /** Whether the other rows differed in more than what changes all the time. */
-  private isToldApart({ label }: SeenElement, row: Row): boolean {
-    if (isWholePage(row)) return true;
-    const steadyTextsOf = (it: Row) => {
-      const inRow = [...this.rows].filter(([place]) => isWithin(place, it.place));
-      const own = inRow.map(([place, text]) => [place.slice(it.place.length), text] as const);
-      const steady = own.filter(([place]) => !this.told.has(row.place + place));
-      return JSON.stringify([steady, it.above.flatMap((place) => (this.told.has(place) ? [] : this.rows.get(place)))]);
+  private compare(element: Element, row: Row, { seen, texts }: Wanted, reading: PageReading): Found {
+    const { label, place } = seen;
+    const now = new Map(reading.texts);
+    const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
+    const changes: Change[] = [];
+    const check = (was: string, where: string) => {
+      const [before, text] = [texts.get(was), now.get(where)];
+      if (before === text || filled.some((field) => isWithin(where, field))) return;
+      changes.push({ place: was, before, now: text });
     };
-    const others = this.elements.filter((it) => it.label === label && it.row.place !== row.place);
-    return others.every((other) => steadyTextsOf(other.row) !== steadyTextsOf(row));
+    const span = reading.spans.get(row.part) ?? { place: row.place, from: 0, to: 0 };
+    for (const it of texts.keys()) if (isWithin(it, row.place)) check(it, span.place + it.slice(row.place.length));
+    // A row with more in it is another one. A page only gets more to read.
+    for (const [it] of row.place === WHOLE_PAGE ? [] : reading.texts.slice(span.from, span.to)) {
+      const was = row.place + it.slice(span.place.length);
+      if (!texts.has(was)) check(was, it);
+    }
+    // On the way up from it, the places may have others by now.
+    const [path, steps] = [stepsOf(row.place), stepsOf(span.place)];
+    for (const it of row.around.filter((where) => texts.has(where))) {
+      const own = stepsOf(it);
+      const shared = path.findIndex((step, index) => step !== own[index]);
+      check(it, [...steps.slice(0, steps.length - path.length + shared), ...own.slice(shared)].join(""));
+    }
+    // A list only gets and loses rows, as long as the page doesn't draw others into them.
+    for (const other of row.rows) {
+      const there = reading.spans.get(other.part);
+      for (const it of there && other.part !== row.part ? other.texts.filter((where) => texts.has(where)) : []) {
+        check(it, there?.place + it.slice(other.place.length));
+      }
+    }
+    // It may have been that one, of two that say the same.
+    const twins = this.elements.filter((it) => it.label === label && it.row.told === seen.row.told);
+    const gone = row.rows.length > 0 ? twins.filter((it) => !it.element.isConnected) : [];
+    changes.push(...gone.map((it) => ({ place: it.place, before: it.label })));
+    // "Delete" may by now mean "Yes, delete".
+    if (label && labelOf(element) !== label) changes.push({ place, before: label, now: labelOf(element) });
+    return { element, changes, reading };
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
@@ -298,7 +287,7 @@ export class Sight {
 /** Of a place in the page's tree. */
 const stepsOf = (place: string) => place.match(/[/@][^/@]*/g) ?? [];
 
-const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE.place;
+const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE;
 
 /** What is under the nearest heading. */
 function sectionOf(element: Element, reading: PageReading): Element {
@@ -317,10 +306,11 @@ function spotOf(element: Element, reading: PageReading): string {
   return JSON.stringify([placeOf(element, reading), ...[left, top, width, height].map(Math.round)]);
 }
 
-function tellChange({ place, row }: SeenElement, { element }: Found, changes: Change[], reading: PageReading): string {
+function tellChange({ place, row }: SeenElement, { element, changes, reading }: Found): string {
   if (changes.some((change) => isWithin(change.place, place))) return `is now ${JSON.stringify(nameOf(element))}`;
-  if (row.isOwn && changes.some((change) => isWithin(change.place, row.place))) {
-    const words = wordsBeside(element, partAbove(element, row), reading);
+  const isOwn = row.place !== WHOLE_PAGE && row.part.contains(element);
+  if (isOwn && changes.some((change) => isWithin(change.place, row.place))) {
+    const words = wordsBeside(element, row.part, reading);
     return `now stands beside ${row.words === words ? "another picture or link" : JSON.stringify(words)}`;
   }
   const told = changes.map(({ before, now }) => {

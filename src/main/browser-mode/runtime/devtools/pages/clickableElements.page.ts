@@ -25,7 +25,7 @@ export default function snapshotClickableElements(): PageSnapshot {
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
     ...stateOf(element, nameOf(element)),
     ...centreOf(element.getBoundingClientRect()),
-    ...(row.words && { row: row.words }),
+    ...(row.told && { row: row.told }),
     ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
