@@ -1,6 +1,7 @@
 import { chmodSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { startDisplay } from "@korvane/shell/testing";
+import { expect, onTestFinished, test } from "vitest";
 import { type KorvaneOptions, launchKorvane } from "./launchKorvane.ts";
 import { dialogsShown } from "./processWatching.ts";
 
@@ -45,4 +46,16 @@ test.each<[string, KorvaneOptions, RegExp]>([
   // Nobody answered the box, which is how it goes when it can't be shown.
   await expect.poll(() => app.output().split("Startup Failed\n").at(-1)).toMatch(reason);
   await expect.poll(app.allProcessIds).toEqual([]);
+});
+
+test('a signal ends it also while "Startup Failed" is open', async () => {
+  const display = await startDisplay();
+  onTestFinished(display.stop);
+  const app = await launchKorvane({ ...withSettings("{"), display: display.name, onSystemDesktop: true });
+  const titles = () => display.run("xdotool", "search", "--onlyvisible", "--name", "", "getwindowname", "%@");
+  await expect.poll(titles, { timeout: 30_000 }).toContain("Startup Failed");
+  app.process.kill("SIGTERM");
+  expect(await app.exited).not.toBeNull();
+  await expect.poll(app.allProcessIds).toEqual([]);
+  expect(titles()).not.toContain("Startup Failed");
 });

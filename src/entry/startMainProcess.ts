@@ -26,6 +26,7 @@ export async function startMainProcess(): Promise<void> {
   const profile = chooseProfile(shell.app, process.argv);
   shell.windowsOnly?.setUserModelId(getAppProfile(RELEASE_CHANNEL).windowsAppId);
   keepFoldersPrivate(shell, diagnostics);
+  let earlyEvents: EarlyEvents | undefined;
   try {
     // The crash session and the queue of reports belong to the launch that holds the lock; a second leaves them alone.
     if (!shell.app.requestSingleInstanceLock()) return shell.app.quit();
@@ -33,7 +34,7 @@ export async function startMainProcess(): Promise<void> {
       const { startLocalServices } = await import("./startLocalServices.ts");
       return startLocalServices(wanted, { shell, profile, diagnostics });
     });
-    const earlyEvents = new EarlyEvents(shell.app);
+    earlyEvents = new EarlyEvents(shell.app);
     // The build names this file after its content, and so after all that it loads.
     keepCompiledCode(resolveUserDataPaths(shell.app.path("userData")).compiledCodeDir, basename(import.meta.url));
     const [settings, { assembleApplication }] = await Promise.all([settingsLoad, import("./assembleApplication.ts")]);
@@ -41,6 +42,8 @@ export async function startMainProcess(): Promise<void> {
   } catch (failure) {
     diagnostics.recordEarlyFailure(failure);
     diagnostics.log.error("[bootstrap] startup failed:", failure);
+    // Nobody will take them up, and a held quit would leave only the dialog's button to end this.
+    earlyEvents?.handOver({ onLaunch() {}, onLink() {} });
     void showStartupFailedDialog(failure, shell, diagnostics.log);
   }
 }

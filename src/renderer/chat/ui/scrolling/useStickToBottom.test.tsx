@@ -74,6 +74,14 @@ test("a jump upwards counts before the browser has told of it", () => {
   expect(growTo(2500)).toBe(100);
 });
 
+test("the view also follows when a line above the text goes as more comes below", () => {
+  const { log, growTo } = showThread();
+  growTo(1000);
+  // So the browser keeps a text in place, unless it is told not to.
+  if (log.style.overflowAnchor !== "none") log.scrollTop -= 28;
+  expect(growTo(1100)).toBe(700);
+});
+
 test("what the user unfolds doesn't push its heading out of view", () => {
   const { growTo } = showThread();
   growTo(1000);

@@ -75,6 +75,11 @@ export function useStickToBottom(content: DependencyList): StickToBottom {
     else scrollToBottom();
   }, [reader, scrollToBottom, ...content]);
 
+  // Where something above the text goes, the browser would move the view after it. That would pass for the reader's doing.
+  useLayoutEffect(() => {
+    if (containerRef.current) containerRef.current.style.overflowAnchor = atBottom ? "none" : "";
+  }, [atBottom]);
+
   return { containerRef, atBottom, scrollToBottom };
 }
 
