@@ -49,11 +49,10 @@ export class Watch {
     const now = new Map(texts);
     const at = performance.now();
     for (const place of new Set([...this.places.keys(), ...now.keys()])) {
-      const text = now.get(place);
-      const known = this.places.get(place) ?? { texts: new Set([text]), last: text, turns: 0, at };
-      const isNew = text !== known.last;
-      const next = { texts: new Set([...known.texts, text]), last: text, turns: known.turns + 1, at };
-      this.places.set(place, isNew ? next : known);
+      const [known, last] = [this.places.get(place), now.get(place)];
+      if (known && known.last === last) continue;
+      const turns = known ? known.turns + 1 : 0;
+      this.places.set(place, { texts: new Set([...(known?.texts ?? []), last]), last, turns, at });
     }
   }
 
