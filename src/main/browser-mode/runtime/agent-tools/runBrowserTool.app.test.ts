@@ -241,11 +241,11 @@ test("a click into a frame takes no longer than another, and one is noticed with
 test("a button that is alone on its page isn't pressed for another card, but beside a clock it is, once that is told", async () => {
   const { ask, evaluate } = await onForm(`<p id="card">Phone 6s</p><p id="clock"></p>
     <div><i>In stock</i> <button onclick="did.push(card.textContent)">Delete</button></div>
-    <script>did = []; setInterval(() => (clock.innerHTML = "<b>" + Date.now() + "</b>"), 30)</script>`);
+    <script>did = []; setInterval(() => (clock.innerHTML = "<b>" + Date.now() + "</b>"), 300)</script>`);
   await expect.poll(() => evaluate("clock.textContent")).not.toBe("");
-  await ask("browser_snapshot");
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("take a new snapshot");
-  expect(await ask("browser_snapshot")).toMatchObject({ keepsChanging: expect.stringMatching(/^"\d+"$/) });
+  // The page is watched from the beginning, while the agent thinks.
+  const tells = { keepsChanging: expect.stringMatching(/^"\d+"$/) };
+  await expect.poll(() => ask("browser_snapshot"), { timeout: 10_000 }).toMatchObject(tells);
   await ask("browser_click", { elementIndex: 0 });
   await evaluate(`card.textContent = "Phone 7s"`);
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Phone 6s" is now "Phone 7s"');
@@ -314,6 +314,22 @@ test("no point of a whole page's picture is clicked, nor scrolled to, until ther
   await ask("browser_screenshot");
   await ask("browser_click_by_coordinates", { x: 10, y: 123 });
   expect(await evaluate("did")).toBe(0);
+});
+
+test("rows that the agent's own clicks change need no new look", async () => {
+  const { ask, evaluate } = await onForm(
+    `<ul>${["Mug", "Cup", "Mug"]
+      .map((it) => `<li><b>New</b> ${it} <button onclick="ship(this.parentElement)">Ship</button></li>`)
+      .join(
+        "",
+      )}</ul><script>did = 0; const ship = (row) => (did++, setTimeout(() => (row.firstChild.textContent = "Sent"), 300))</script>`,
+  );
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1, 2]) {
+    await ask("browser_click", { elementIndex });
+    await expect.poll(() => evaluate(`document.body.innerText.split("Sent").length - 1`)).toBe(elementIndex + 1);
+  }
+  expect(await evaluate("did")).toBe(3);
 });
 
 test("a second press isn't for what has come into the place of the first", async () => {

@@ -60,6 +60,8 @@ export class Sight {
   readonly elements: SeenElement[];
   /** The fields that the agent has filled in since. The page may write their texts in its own way. */
   readonly filled: Element[] = [];
+  /** The rows in which the agent has pressed since: what changes there is its own doing. */
+  private readonly used = new Set<Element>();
   private readonly url = location.href;
   private readonly rows: Texts;
   /** What stands around elements that are alone of their name. */
@@ -170,6 +172,7 @@ export class Sight {
   noteAnswer(isPress: boolean): void {
     if (!this.last) return;
     const { row } = this.last.wanted.seen;
+    if (isPress) this.used.add(row.part);
     const { element, reading } = this.last.found;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
     const own = placeOf(element, reading);
@@ -260,15 +263,16 @@ export class Sight {
       check(it, [...steps.slice(0, steps.length - path.length + shared), ...own.slice(shared)].join(""));
     }
     // A list only gets and loses rows, as long as the page doesn't draw others into them.
-    for (const other of row.rows) {
+    for (const other of row.rows.filter(({ part }) => part !== row.part && !this.used.has(part))) {
       const there = reading.spans.get(other.part);
-      for (const it of there && other.part !== row.part ? other.texts.filter((where) => texts.has(where)) : []) {
+      for (const it of there ? other.texts.filter((where) => texts.has(where)) : []) {
         check(it, there?.place + it.slice(other.place.length));
       }
     }
     // It may have been that one, of two that say the same.
     const twins = this.elements.filter((it) => it.label === label && it.row.told === seen.row.told);
-    const gone = row.rows.length > 0 ? twins.filter((it) => !it.element.isConnected) : [];
+    const gone =
+      row.rows.length > 0 ? twins.filter((it) => !it.element.isConnected && !this.used.has(it.row.part)) : [];
     changes.push(...gone.map((it) => ({ place: it.place, before: it.label })));
     // "Delete" may by now mean "Yes, delete".
     if (label && labelOf(element) !== label) changes.push({ place, before: label, now: labelOf(element) });

@@ -74,7 +74,7 @@ export default {
     Watch.beginAnew();
   },
 
-  watch: Watch.beginAnew,
+  watch: () => void Watch.current.goOn(),
 
   missesNextEnter: () => missesNext("key", (target) => hasFocus(Sight.latest?.filled.at(-1), target)),
 
