@@ -376,6 +376,22 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });
 
+test("one of the suggestions that a page draws itself can be chosen", async () => {
+  const { ask, evaluate } = await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>
+    const [brand, offers] = [document.querySelector("input"), document.createElement("div")];
+    offers.style = "height: 90px; overflow: auto";
+    offers.innerHTML = Array.from({ length: 300 }, (_, number) => "<div role=option>Brand " + number + "</div>").join("");
+    offers.onmousedown = (event) => event.preventDefault();
+    offers.onclick = ({ target }) => { brand.value = target.textContent; brand.blur(); };</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Brand" });
+  const { elements } = Object(await ask("browser_snapshot"));
+  expect(elements.length).toBeLessThan(100);
+  const { index: elementIndex } = elements.find(({ name }: { name: string }) => name === "Brand 9");
+  await ask("browser_click", { elementIndex });
+  expect(await evaluate("[brand.value, offers.isConnected]")).toEqual(["Brand 9", false]);
+});
+
 test("a caller works in its own tab behind the others, and hears when it has gone", async () => {
   const { ask, evaluate, manager, launcher } = await onForm();
   await ask("browser_snapshot");
