@@ -376,8 +376,21 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });
 
+test("a field that holds another text once it is left is told with the next click or text", async () => {
+  const { ask } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
+    <input><button>Save</button>`);
+  await ask("browser_snapshot");
+  const rewritten = [{ name: "", label: "Price", value: "4624" }];
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
+  expect([await type(0, "46.24"), await type(1, "20")]).toEqual([{ value: "46.24" }, { value: "20", rewritten }]);
+  await type(0, "46.24");
+  expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
+  expect(await ask("browser_click", { elementIndex: 2 })).toBeUndefined();
+});
+
 test("one of the suggestions that a page draws itself can be chosen", async () => {
-  const { ask, evaluate } = await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>
+  const { ask, evaluate } =
+    await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>
     const [brand, offers] = [document.querySelector("input"), document.createElement("div")];
     offers.style = "height: 90px; overflow: auto";
     offers.innerHTML = Array.from({ length: 300 }, (_, number) => "<div role=option>Brand " + number + "</div>").join("");

@@ -3,8 +3,8 @@ import { CdpError } from "../connection/CdpError.ts";
 import { readRecord } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
-import { FieldContentAnswer, PreparedFieldAnswer, pageActionScript } from "./pageScripts.ts";
-import type { Point } from "./pageScriptTerms.ts";
+import { FieldContentAnswer, PreparedFieldAnswer, pageActionScript, RewrittenAnswer } from "./pageScripts.ts";
+import type { Point, RewrittenField } from "./pageScriptTerms.ts";
 
 export type MouseButton = "left" | "middle" | "right";
 
@@ -30,7 +30,18 @@ export function sendClicksAtAim(
       );
     }
     await noteAnswer(connection, sessionId);
+    return tellRewritten(connection, sessionId);
   });
+}
+
+/** Nothing when the input has taken the page away. */
+async function tellRewritten(connection: CdpConnection, sessionId: string): Promise<Rewritten | undefined> {
+  const expression = pageActionScript("tellRewritten");
+  const rewritten = readRecord(
+    RewrittenAnswer,
+    await evaluateInSession(connection, sessionId, { expression }).catch(() => {}),
+  );
+  return rewritten && { rewritten };
 }
 
 /** It fails when the input has taken the page away. */
@@ -64,7 +75,12 @@ async function pressAndRelease(
   }
 }
 
-export interface TypedText {
+/** Fields that the agent has filled in before, with what they hold by now instead. */
+export interface Rewritten {
+  rewritten?: RewrittenField[];
+}
+
+export interface TypedText extends Rewritten {
   /** What the field then holds, unless that is a secret. */
   value?: string;
   /** Why no Enter was pressed, though it was asked for. */
@@ -99,13 +115,13 @@ export function typeInto(
       );
     }
     const typed = content.value === undefined ? {} : { value: content.value };
-    if (!submit) return typed;
+    if (!submit) return { ...typed, ...(await tellRewritten(connection, sessionId)) };
     // A field for codes may have passed the focus on by itself, to whatever comes next.
     const missed = await guard(connection, sessionId, "missesNextEnter");
     await pressEnter(connection, sessionId);
     if (await missed()) return { ...typed, notSubmitted: "the focus has gone on, so Enter was not pressed" };
     await noteAnswer(connection, sessionId);
-    return typed;
+    return { ...typed, ...(await tellRewritten(connection, sessionId)) };
   });
 }
 
