@@ -19,6 +19,9 @@ import type { TurnServices } from "./TurnServices.ts";
 
 export type RunChild = (parent: Run, task: ChildTask) => Promise<ChildOutcome>;
 
+/** Answers of the model. */
+const MOST_ROUNDS = 50;
+
 /**
  * One request's work on a turn. Once it is over, whatever is still under way in its name can neither store nor send:
  * both throw the signal's reason.
@@ -73,6 +76,10 @@ export class Run implements ToolRun {
       emit: (event) => this.emit(event),
       timestamp: surroundings.timestamp,
     });
+  }
+
+  get roundsLeft(): number {
+    return MOST_ROUNDS - this.roundsDone;
   }
 
   get store(): CompanyStore {
