@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { type FileHandle, open, readFile, stat } from "node:fs/promises";
+import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
@@ -14,6 +14,7 @@ import {
   z,
 } from "@korvane/protocol";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
+import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
   defineTool,
@@ -37,7 +38,7 @@ export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
     resultOrigin: "found",
-    description: `Reads a text file or a workbook's cells, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
+    description: `Reads a text file, a workbook's cells or the names in a folder, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
     args: openRecord({
       path: nonEmptyText,
       offset: nonNegativeInteger.default(0),
@@ -108,7 +109,7 @@ const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, g
 
 async function statsOfFile(path: string): Promise<Stats> {
   const stats = await stat(path);
-  if (!stats.isFile()) throw new OwnWords(`${path} is not a file.`);
+  if (!stats.isFile() && !stats.isDirectory()) throw new OwnWords(`${path} is not a file.`);
   return stats;
 }
 
@@ -120,6 +121,11 @@ async function read(
 ): Promise<WorkResult> {
   const { offset, length: most } = piece;
   const { readWorkbook } = run.services.surroundings;
+  if (stats.isDirectory()) {
+    const entries = await readdir(path, { withFileTypes: true });
+    const names = entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : "")).sort();
+    return { ok: true, data: { kind: "folder", content: pieceOf(names.join("\n"), piece) }, shownAs: "key-value" };
+  }
   const known = { path, sizeBytes: stats.size };
   const seenFiles = { [path]: stats.mtime.toISOString() };
   const file = await open(path);

@@ -72,6 +72,15 @@ test("a write that leaves the workspace, by its path or by a link, waits for app
   expect(written()).toEqual(["a"]);
 });
 
+test("a plan can go by the files that a project has", async () => {
+  const project = freshHome();
+  mkdirSync(join(project, "old"));
+  writeFileSync(join(project, "prices.csv"), "");
+  const { window } = await signedInAgent({ model: modelCalling(["read", { path: "." }]) });
+  await window.run("go", { ...inProject(project), requestedMode: "plan" });
+  expect(outputsIn(window)).toMatchObject([{ data: { kind: "folder", content: "old/\nprices.csv" } }]);
+});
+
 test("what git runs by itself is written only with approval, however it is spelled, and may be read", async () => {
   const project = freshHome();
   mkdirSync(join(project, ".git"));
