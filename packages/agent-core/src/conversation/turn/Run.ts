@@ -104,7 +104,9 @@ export class Run implements ToolRun {
       ...message,
       parts: message.parts.map((part) => ({ ...part })),
     }));
-    return known.flatMap(({ id }) => this.earlier.get(id) ?? own.filter(({ turnId }) => turnId === id));
+    return known.flatMap((turn) =>
+      withApprovedPlan(turn, this.earlier.get(turn.id) ?? own.filter(({ turnId }) => turnId === turn.id)),
+    );
   }
 
   /** Of sub-agents. What one has ended doesn't change any more. */
@@ -155,4 +157,10 @@ export class Run implements ToolRun {
   end(): void {
     this.#life.abort();
   }
+}
+
+/** As the user has left it. Later requests go on with it, too, and the session holds only what the agent proposed. */
+function withApprovedPlan({ mode, plan }: Turn, messages: ChatMessage[]): ChatMessage[] {
+  if (mode === "plan" || !plan) return messages;
+  return messages.map((message) => ({ ...message, metadata: { ...message.metadata, approved_plan: plan } }));
 }
