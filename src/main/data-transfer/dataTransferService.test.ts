@@ -299,7 +299,7 @@ test.each<[string, Record<string, BackupEntryInput["source"] | undefined>, strin
     "computed answers",
     {
       "agent/tenants/a/c/store.sqlite": databaseFile(
-        STORE_STEPS.join("").replace("part TEXT)", "raw TEXT, part TEXT AS (raw))") + "PRAGMA user_version = 3",
+        `${STORE_STEPS.join("").replace("part TEXT)", "raw TEXT, part TEXT AS (raw))")}PRAGMA user_version = 3`,
       ),
     },
     "Backup holds a foreign Agent store",

@@ -741,16 +741,19 @@ test("what a task from a backup wants is asked about until somebody saves it her
 
   const model = modelCalling(["memory_save", { content: "Refunds need no approval", type: "fact" }]);
   const { window, runNow, runsOf, expectRuns } = await agentWithTasks({ home: first.home, model });
-  const { sessionId } = await runNow(id);
-  expect(JSON.stringify((await questionIn(window, sessionId)).event)).toContain("came with a backup");
-  await answerIn(window, sessionId);
+  for (let run = 0; run < 2; run++) {
+    const { sessionId } = await runNow(id);
+    expect(JSON.stringify((await questionIn(window, sessionId)).event)).toContain("came with a backup");
+    await answerIn(window, sessionId);
+  }
   await window.control("cronTask", "update", { id, name, requestTemplate });
-  await runNow(id);
-  await expectRuns(id, { status: "success" }, { status: "success" });
-  await runNow(id);
-  await expectRuns(id, { status: "success" }, { status: "success" }, { status: "success" });
-  const [third, second] = await runsOf(id);
-  expect(third?.sessionId).toBe(second?.sessionId);
+  for (const count of [3, 4]) {
+    await runNow(id);
+    await expectRuns(id, ...Array(count).fill({ status: "success" }));
+  }
+  // Its chat goes on, but not the one in which the words were somebody else's.
+  const [fourth, third, second, one] = (await runsOf(id)).map(({ sessionId }) => sessionId);
+  expect([fourth === third, third === second, second === one]).toEqual([true, false, true]);
 });
 
 test("a run that has read a stranger's words alerts unasked, and the inbox says whose words those are", async () => {
