@@ -48,7 +48,9 @@ function requireOwnTables(store: Database): void {
     for (const step of STORE_STEPS.slice(0, Number(store.pragma("user_version", { simple: true })))) own.exec(step);
     const query = "SELECT encoding || sql FROM sqlite_schema, pragma_encoding WHERE name = ? COLLATE NOCASE";
     for (const table of ["session", "cron_task", "turn_record", "message_part", "mcp_operation"]) {
-      const [theirs, ours] = [store, own].map((database) => database.prepare(query).pluck().get(table));
+      const [theirs, ours] = [store, own].map((database) =>
+        String(database.prepare(query).pluck().get(table)).replace(/\s/g, ""),
+      );
       if (theirs !== ours) throw new BackupArchiveError("Backup holds a foreign Agent store");
     }
   } finally {
