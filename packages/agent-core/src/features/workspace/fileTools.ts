@@ -47,7 +47,8 @@ export const fileTools = (): Tool[] => [
     prepare({ path: given, offset, length }, scope) {
       const path = pathOf(scope, given);
       const operation = outsideRead(scope, path);
-      const found = () => statsOfFile(path).catch(sayIfMissing(scope, path));
+      // Nobody needs to be asked about a list of names.
+      const found = () => statsOfFile(path, !operation).catch(sayIfMissing(scope, path));
       return {
         operation: operation && { ...operation, asOfNow: () => found().then(() => operation) },
         work: async () => read(scope.run, path, await found(), { offset, length }),
@@ -107,9 +108,9 @@ const sayIfMissing =
 /** As a shell takes it: "~" is the home folder. */
 const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
-async function statsOfFile(path: string): Promise<Stats> {
+async function statsOfFile(path: string, mayBeFolder: boolean): Promise<Stats> {
   const stats = await stat(path);
-  if (!stats.isFile() && !stats.isDirectory()) throw new OwnWords(`${path} is not a file.`);
+  if (!stats.isFile() && !(mayBeFolder && stats.isDirectory())) throw new OwnWords(`${path} is not a file.`);
   return stats;
 }
 
