@@ -47,7 +47,7 @@ export const fileTools = (): Tool[] => [
     prepare({ path: given, offset, length }, scope) {
       const path = pathOf(scope, given);
       const operation = outsideRead(scope, path);
-      // Nobody needs to be asked about a list of names.
+      // A folder elsewhere isn't worth a question, so it fails.
       const found = () => statsOfFile(path, !operation).catch(sayIfMissing(scope, path));
       return {
         operation: operation && { ...operation, asOfNow: () => found().then(() => operation) },
