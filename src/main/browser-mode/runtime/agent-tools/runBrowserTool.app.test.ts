@@ -377,7 +377,7 @@ test("the answer to a text is what the field then holds, and what isn't taken as
 });
 
 test("a field that holds another text once it is left is told with the next click or text", async () => {
-  const { ask } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
+  const { ask, evaluate } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
     <input><button>Save</button>`);
   await ask("browser_snapshot");
   const rewritten = [{ name: "", label: "Price", value: "4624" }];
@@ -385,7 +385,12 @@ test("a field that holds another text once it is left is told with the next clic
   expect([await type(0, "46.24"), await type(1, "20")]).toEqual([{ value: "46.24" }, { value: "20", rewritten }]);
   await type(0, "46.24");
   expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
+
+  // What the button does with the fields is another matter.
+  await evaluate("document.querySelector('button').onclick = () => (document.querySelector('input').value = 'Next')");
+  await type(0, "89");
   expect(await ask("browser_click", { elementIndex: 2 })).toBeUndefined();
+  expect(await type(1, "21")).toEqual({ value: "21" });
 });
 
 test("one of the suggestions that a page draws itself can be chosen", async () => {

@@ -114,14 +114,17 @@ export function typeInto(
         `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
-    const typed = content.value === undefined ? {} : { value: content.value };
-    if (!submit) return { ...typed, ...(await tellRewritten(connection, sessionId)) };
+    const typed = {
+      ...(content.value !== undefined && { value: content.value }),
+      ...(await tellRewritten(connection, sessionId)),
+    };
+    if (!submit) return typed;
     // A field for codes may have passed the focus on by itself, to whatever comes next.
     const missed = await guard(connection, sessionId, "missesNextEnter");
     await pressEnter(connection, sessionId);
     if (await missed()) return { ...typed, notSubmitted: "the focus has gone on, so Enter was not pressed" };
     await noteAnswer(connection, sessionId);
-    return { ...typed, ...(await tellRewritten(connection, sessionId)) };
+    return typed;
   });
 }
 

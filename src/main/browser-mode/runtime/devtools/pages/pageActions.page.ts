@@ -3,7 +3,7 @@ import { aimAt } from "./aiming.page.ts";
 import { endWatch, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { noteFilled, tellRewritten } from "./rewrittenFields.page.ts";
+import { compareAtRelease, filledFields, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { Watch } from "./Watch.page.ts";
@@ -46,7 +46,10 @@ export default {
 
   endWatch,
 
-  missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
+  missesNextPress() {
+    compareAtRelease();
+    return missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true);
+  },
 
   async prepareField(index, text, isPress) {
     const sight = sightOf(index);
@@ -66,7 +69,7 @@ export default {
   async readPreparedField(expected) {
     const field = Sight.latest?.filled.at(-1);
     const content = await readField(field, expected);
-    if (field && content.value !== undefined) noteFilled(field, content.value);
+    if (field && content.value !== undefined) filledFields().texts.set(field, content.value);
     noteAgentTyping(false);
     Sight.latest?.noteAnswer(false);
     return content;
@@ -74,6 +77,7 @@ export default {
 
   noteAnswer() {
     Sight.latest?.noteAnswer(true);
+    filledFields().texts.clear();
     Watch.beginAnew();
   },
 

@@ -100,7 +100,7 @@ export interface PageActions {
   readPreparedField(expected: string): Promise<FieldContent>;
   /** What the page chooses at once after a press is no news to the agent. */
   noteAnswer(): void;
-  /** Of the fields that the agent has filled in, those that hold another text than it knows. */
+  /** Of the fields that the agent has filled in, those that held another text once they were left. */
   tellRewritten(): RewrittenField[];
   /** For a while, to know by the first look what changes by itself. */
   watch(): void;

@@ -5,23 +5,34 @@ import type { RewrittenField } from "./pageScriptTerms.ts";
 
 const KEY = Symbol.for("korvane.filled");
 
-/** What the agent has been told that the fields hold which it has filled in. */
-function knownTexts(): Map<Element, string> {
-  const known = Reflect.get(document, KEY) ?? new Map();
-  Reflect.set(document, KEY, known);
-  return known;
+interface Filled {
+  /** What the agent knows that the fields hold which it has filled in since the last press. */
+  texts: Map<Element, string>;
+  untold: RewrittenField[];
 }
 
-export function noteFilled(field: Element, text: string): void {
-  knownTexts().set(field, text);
+export function filledFields(): Filled {
+  const filled: Filled = Reflect.get(document, KEY) ?? { texts: new Map(), untold: [] };
+  Reflect.set(document, KEY, filled);
+  return filled;
 }
 
 /** Pages write some texts anew, or drop them, once their field is left: "46.24" may by now be "4624". */
+function compare(): void {
+  const { texts, untold } = filledFields();
+  for (const [field, text] of texts) {
+    if (!field.isConnected || shownTextOf(field) === text) continue;
+    texts.set(field, shownTextOf(field));
+    untold.push({ name: labelOf(field), value: "", ...stateOf(field, "") });
+  }
+}
+
+/** By then the field is left, and the page hasn't handled the click: after a "Save" it may show the next product there. */
+export function compareAtRelease(): void {
+  addEventListener("pointerup", compare, { capture: true, once: true });
+}
+
 export function tellRewritten(): RewrittenField[] {
-  const known = knownTexts();
-  const rewritten = [...known].filter(([field, text]) => field.isConnected && shownTextOf(field) !== text);
-  return rewritten.map(([field]) => {
-    known.set(field, shownTextOf(field));
-    return { name: labelOf(field), value: "", ...stateOf(field, "") };
-  });
+  compare();
+  return filledFields().untold.splice(0);
 }
