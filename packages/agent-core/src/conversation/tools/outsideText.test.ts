@@ -139,20 +139,6 @@ test("a site can't be told a secret by the choice of its links", async () => {
   expect([asked, visits.length]).toEqual(["Follow more links of this site", 6]);
 });
 
-test("the many pages of a catalogue raise one question, and another website its own", async () => {
-  const { origin, visits } = await site();
-  const addresses = ["", "/?page=2", "/?page=3", "/?page=4"].map((path) => origin + path);
-  const rounds = [...addresses, "https://other.example/?page=5"].map(fetching);
-  const { window } = await signedInAgent({ model: modelInRounds(rounds) });
-  const asked = await window.run(`Read all pages of ${origin}`);
-  const { id: cardId = "", actions } = cardOf(asked) ?? {};
-  const last = await window.answer(asked, [{ cardId, actionId: actions?.at(-1)?.actionId }]);
-  expect([visits.length, cardOf(last)?.content]).toMatchObject([
-    4,
-    [{ targetObj: { targetObjName: "other.example" } }],
-  ]);
-});
-
 test("an address counts as typed only where a person typed it", async () => {
   const { origin, visits } = await site();
   const request = `Analyze ${origin}`;

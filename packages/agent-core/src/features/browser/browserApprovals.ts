@@ -1,5 +1,5 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
-import { requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
+import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { leaveIn } from "../../conversation/tools/pastCalls.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
@@ -11,7 +11,6 @@ import {
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
-import { noteWebsiteInTask, openingOnWebsite } from "../tasks/openingOnWebsite.ts";
 import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage, type SeenThing } from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
@@ -36,7 +35,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const address = addressIn(args.url);
   if (address) {
     requireReachable(address, scope);
-    return openingOnWebsite(address, scope);
+    return openingOf(address, scope);
   }
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
@@ -85,8 +84,6 @@ function stepOf(
 }
 
 export function noteLeaveOfTask(args: Args, scope: ToolScope): void {
-  const address = addressIn(args.url);
-  if (address) noteWebsiteInTask(address, scope);
   const { run } = scope;
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
