@@ -68,7 +68,7 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.NAVIGATE,
     description:
-      "Opens an address in your tab and waits for it. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
+      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
     present: openedPage,
   },

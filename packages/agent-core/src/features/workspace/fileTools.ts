@@ -110,8 +110,8 @@ const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, g
 
 async function statsOfFile(path: string, mayBeFolder: boolean): Promise<Stats> {
   const stats = await stat(path);
-  if (!stats.isFile() && !(mayBeFolder && stats.isDirectory())) throw new OwnWords(`${path} is not a file.`);
-  return stats;
+  if (stats.isFile() || (mayBeFolder && stats.isDirectory())) return stats;
+  throw new OwnWords(`${path} is not a file.${stats.isDirectory() ? " The user can attach the folder." : ""}`);
 }
 
 async function read(
