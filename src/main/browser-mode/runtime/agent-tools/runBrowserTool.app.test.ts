@@ -391,6 +391,10 @@ test("a field that holds another text once it is left is told with the next clic
   await type(0, "89");
   expect(await ask("browser_click", { elementIndex: 2 })).toBeUndefined();
   expect(await type(1, "21")).toEqual({ value: "21" });
+
+  await evaluate("document.querySelector('button').onclick = () => (location.href = '/saved')");
+  await type(0, "46.24");
+  expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
 });
 
 test("one of the suggestions that a page draws itself can be chosen", async () => {

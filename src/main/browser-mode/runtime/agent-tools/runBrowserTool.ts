@@ -100,8 +100,8 @@ function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork
     throwIfCancelled(scope.signal);
     const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
     const result = await (presses ? browser.keepInPlace(use) : use());
-    // The tab may have moved on meanwhile, and then this is the content of the next page.
-    if (result !== undefined) rule.assertWebPage((await pages.describe(pageId)).url);
+    // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
+    if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
   };
 }

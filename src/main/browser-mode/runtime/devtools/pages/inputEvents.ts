@@ -20,9 +20,10 @@ export function sendClicksAtAim(
   { aim, clicks, ...press }: Point & { aim: { name: string; seenIn: string }; button: MouseButton; clicks: number },
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
+    let rewritten: Rewritten | undefined;
     const missed = await guard(connection, sessionId, "missesNextPress");
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
-      await pressAndRelease(connection, sessionId, { ...press, clickCount });
+      rewritten = (await pressAndRelease(connection, sessionId, { ...press, clickCount })) ?? rewritten;
       if (!(await missed())) continue;
       throw new CdpError(
         "EVALUATE_FAILED",
@@ -30,11 +31,10 @@ export function sendClicksAtAim(
       );
     }
     await noteAnswer(connection, sessionId);
-    return tellRewritten(connection, sessionId);
+    return rewritten;
   });
 }
 
-/** Nothing when the input has taken the page away. */
 async function tellRewritten(connection: CdpConnection, sessionId: string): Promise<Rewritten | undefined> {
   const expression = pageActionScript("tellRewritten");
   const rewritten = readRecord(
@@ -69,10 +69,14 @@ async function pressAndRelease(
 ) {
   const opensTab = pageActionScript("opensTabAt", press);
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
+  let rewritten: Rewritten | undefined;
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
     await connection.send("Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
+    // Now the fields are left, and the page hasn't handled the click: a "Save" may take it away.
+    if (type === "mousePressed") rewritten = await tellRewritten(connection, sessionId);
   }
+  return rewritten;
 }
 
 /** Fields that the agent has filled in before, with what they hold by now instead. */
@@ -101,6 +105,7 @@ export function typeInto(
       await evaluate(pageActionScript("prepareField", elementIndex, text, submit)),
     );
     if ("takesFile" in field) throw fileNeeded(elementIndex);
+    const rewritten = await tellRewritten(connection, sessionId);
     if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
     const content = readRecord(
       FieldContentAnswer,
@@ -114,10 +119,7 @@ export function typeInto(
         `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
-    const typed = {
-      ...(content.value !== undefined && { value: content.value }),
-      ...(await tellRewritten(connection, sessionId)),
-    };
+    const typed = { ...(content.value !== undefined && { value: content.value }), ...rewritten };
     if (!submit) return typed;
     // A field for codes may have passed the focus on by itself, to whatever comes next.
     const missed = await guard(connection, sessionId, "missesNextEnter");

@@ -3,7 +3,7 @@ import { aimAt } from "./aiming.page.ts";
 import { endWatch, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { compareAtRelease, filledFields, tellRewritten } from "./rewrittenFields.page.ts";
+import { filledTexts, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { Watch } from "./Watch.page.ts";
@@ -46,10 +46,7 @@ export default {
 
   endWatch,
 
-  missesNextPress() {
-    compareAtRelease();
-    return missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true);
-  },
+  missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
 
   async prepareField(index, text, isPress) {
     const sight = sightOf(index);
@@ -69,7 +66,7 @@ export default {
   async readPreparedField(expected) {
     const field = Sight.latest?.filled.at(-1);
     const content = await readField(field, expected);
-    if (field && content.value !== undefined) filledFields().texts.set(field, content.value);
+    if (field && content.value !== undefined) filledTexts().set(field, content.value);
     noteAgentTyping(false);
     Sight.latest?.noteAnswer(false);
     return content;
@@ -77,7 +74,7 @@ export default {
 
   noteAnswer() {
     Sight.latest?.noteAnswer(true);
-    filledFields().texts.clear();
+    filledTexts().clear();
     Watch.beginAnew();
   },
 
