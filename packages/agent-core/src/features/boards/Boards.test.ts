@@ -11,7 +11,7 @@ import {
   type TestAgentOptions,
   type TestWindow,
 } from "../../testing/index.ts";
-import { companyFolderIn, modelCalling } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, modelCalling, taskIn } from "../../testing/testAgent.fixture.ts";
 import { agentWithBoards, dataOf, outlineIn, refusal, startConsole, topLevelIn } from "./boards.fixture.ts";
 import { validateSql } from "./validateSql.ts";
 
@@ -207,6 +207,25 @@ test("the scenario publishes beside what is there or under the node referred to,
     tracked: { result: "failure", error_code: "INVALID_STATE" },
   });
   expect(await outlineIn(window)).toBe("Reports(Sales overview*(Sales overview 3*) Sales overview 2*)");
+});
+
+test("a task that keeps a board up to date asks once, and again for another board", async () => {
+  const model = modelCalling();
+  const { window } = await agentWithBoards({ model });
+  const [sales, stock] = await Promise.all(["Sales", "Stock"].map((name) => dataOf(publish(window, { name }))));
+  let nodeId = sales?.nodeId;
+  model.respond = async function* (input) {
+    const update = call("board_publish", { mode: "update", nodeId, markdown: "# Today" });
+    yield [call("tool_search", {}), call("board_read", { nodeId }), update][sceneOf(input).results.length] ??
+      answer("Done");
+  };
+  const { runOnce } = await taskIn(window, "Write today's figures on the board");
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  expect(await dataOf(window.control("board", "read", { nodeId: sales?.nodeId ?? "" }))).toMatchObject({
+    markdown: "# Today",
+  });
+  nodeId = stock?.nodeId;
+  expect(await runOnce()).toBe("waiting");
 });
 
 test("an update asks only on a board with others' words, and overwrites nothing that the model hasn't read", async () => {

@@ -12,6 +12,7 @@ import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
+import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
@@ -69,12 +70,19 @@ export const boardTools = (boards: Boards): Tool[] => [
       const { say } = scope.run;
       const details = detailsOf(publication, boards, say);
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
+      const leave = `publish ${publication.mode === "update" ? publication.nodeId : "new boards"}`;
+      const asked = lastingChange(scope, say("boards.publish"), name, details);
+      // Each run brings new figures from outside, and nobody is there to be asked.
+      const widerLeave = taskOf(scope.run) && { actionId: leave, label: say("tasks.allowInTask") };
       return {
-        operation: lastingChange(scope, say("boards.publish"), name, details),
-        work: async () => ({
-          ok: true,
-          data: { node: told(await publishFromChat(boards, publication, scope, { replaced, isOurs })) },
-        }),
+        operation: asked && { ...asked, widerLeave, isAllowed: hasLeaveInTask(leave, scope.run) },
+        async work() {
+          noteLeaveInTask(leave, leave, scope);
+          return {
+            ok: true,
+            data: { node: told(await publishFromChat(boards, publication, scope, { replaced, isOurs })) },
+          };
+        },
       };
     },
   }),
