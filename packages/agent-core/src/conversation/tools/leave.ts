@@ -31,7 +31,7 @@ const LEAVE = {
   useRemoteTool:                                                   [MAY,   MAY,  MAY,   MAY],
   /**
    * A memory, skill, board, alert, task or MCP server. A task's own run alerts unasked: the inbox then quotes it. The user
-   * may allow it a board in all its runs.
+   * may allow it new figures on a board in all its runs.
    */
   keepForLater:                                                    [DO,    DO,   ASK,   ASK],
   /** Nobody watches a task's own run, which could make one more each time. */

@@ -8,6 +8,8 @@ import {
   openRecord,
   z,
 } from "@korvane/protocol";
+import { difference } from "es-toolkit";
+import { addressesToldBy } from "../../conversation/tools/addressesIn.ts";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
@@ -70,12 +72,12 @@ export const boardTools = (boards: Boards): Tool[] => [
       const { say } = scope.run;
       const details = detailsOf(publication, boards, say);
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
-      const leave = `publish ${publication.mode === "update" ? publication.nodeId : "new boards"}`;
       const asked = lastingChange(scope, say("boards.publish"), name, details);
-      // Each run brings new figures from outside, and nobody is there to be asked.
-      const widerLeave = taskOf(scope.run) && { actionId: leave, label: say("tasks.allowInTask") };
+      const leave = `update board ${publication.nodeId}`;
+      const widerLeave = { actionId: leave, label: say("tasks.allowInTask") };
+      const mayGoOn = taskOf(scope.run) && replaced !== undefined && bringsOnlyText(publication, replaced, boards);
       return {
-        operation: asked && { ...asked, widerLeave, isAllowed: hasLeaveInTask(leave, scope.run) },
+        operation: asked && mayGoOn ? { ...asked, widerLeave, isAllowed: hasLeaveInTask(leave, scope.run) } : asked,
         async work() {
           noteLeaveInTask(leave, leave, scope);
           return {
@@ -95,6 +97,19 @@ export const boardTools = (boards: Boards): Tool[] => [
     prepare: ({ sql }) => ({ work: async () => ({ ok: true, data: validateSql(sql) }) }),
   }),
 ];
+
+/**
+ * A task has new figures from outside each time, and nobody is there to be asked. A yes to those is none to another name, or
+ * to an address: that could lead the board's readers astray, or tell somebody what was read.
+ */
+function bringsOnlyText({ nodeId = "", name, markdown }: BoardPublication, replaced: string, boards: Boards): boolean {
+  // Markdown takes also "//shop.example/a".
+  const [known = [], shown = []] = [replaced, markdown].map((text) =>
+    addressesToldBy(text.replaceAll("//", " https://")).map(({ href }) => href),
+  );
+  const isNamedSo = name === undefined || name === boards.tree.require(nodeId).name;
+  return isNamedSo && difference(shown, known).length === 0;
+}
 
 /** For the person who is asked: names in the place of ids. */
 function detailsOf(publication: BoardPublication, boards: Boards, say: Wording): Partial<Record<string, string>> {
