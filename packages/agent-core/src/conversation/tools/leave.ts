@@ -29,10 +29,7 @@ const LEAVE = {
    * allow a server's tool for the whole turn, and in a task for all its runs.
    */
   useRemoteTool:                                                   [MAY,   MAY,  MAY,   MAY],
-  /**
-   * A memory, skill, board, alert, task or MCP server. A task's own run alerts unasked: the inbox then quotes it. The user
-   * may allow it new figures on a board in all its runs.
-   */
+  /** A memory, skill, board, alert, task or MCP server. A task's own run alerts unasked: the inbox then quotes it. */
   keepForLater:                                                    [DO,    DO,   ASK,   ASK],
   /** Nobody watches a task's own run, which could make one more each time. */
   changeTasksInTask:                                               [MAY,   MAY,  ASK,   ASK],

@@ -11,7 +11,7 @@ import {
   type TestAgentOptions,
   type TestWindow,
 } from "../../testing/index.ts";
-import { companyFolderIn, modelCalling, taskIn } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, modelCalling } from "../../testing/testAgent.fixture.ts";
 import { agentWithBoards, dataOf, outlineIn, refusal, startConsole, topLevelIn } from "./boards.fixture.ts";
 import { validateSql } from "./validateSql.ts";
 
@@ -207,35 +207,6 @@ test("the scenario publishes beside what is there or under the node referred to,
     tracked: { result: "failure", error_code: "INVALID_STATE" },
   });
   expect(await outlineIn(window)).toBe("Reports(Sales overview*(Sales overview 3*) Sales overview 2*)");
-});
-
-test("a task that keeps a board up to date asks once, and again for another board, a new name or an address", async () => {
-  const model = modelCalling();
-  const { window } = await agentWithBoards({ model });
-  const [sales, stock] = await Promise.all(["Sales", "Stock"].map((name) => dataOf(publish(window, { name }))));
-  const nodeId = sales?.nodeId ?? "";
-  const { runOnce } = await taskIn(window, "Write today's figures on the board");
-  const runWith = (changes: Partial<BoardPublication>) => {
-    const update = { mode: "update", nodeId, name: "Sales", markdown: "# 12.50 today", ...changes };
-    const steps = [
-      call("tool_search", {}),
-      call("board_read", { nodeId: update.nodeId }),
-      call("board_publish", update),
-    ];
-    model.respond = async function* (input) {
-      yield steps[sceneOf(input).results.length] ?? answer("Done");
-    };
-    return runOnce();
-  };
-  expect([await runWith({}), await runWith({ markdown: "# 13.50 today" })]).toEqual(["waiting", "completed"]);
-  expect((await dataOf(window.control("board", "read", { nodeId }))).markdown).toBe("# 13.50 today");
-  for (const changes of [
-    { nodeId: stock?.nodeId, name: "Stock" },
-    { markdown: "![](//evil.example/?ann)" },
-    { name: "Sign in again" },
-  ]) {
-    expect(await runWith(changes)).toBe("waiting");
-  }
 });
 
 test("an update asks only on a board with others' words, and overwrites nothing that the model hasn't read", async () => {

@@ -8,13 +8,10 @@ import {
   openRecord,
   z,
 } from "@korvane/protocol";
-import { difference } from "es-toolkit";
-import { addressesToldBy } from "../../conversation/tools/addressesIn.ts";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
-import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
@@ -72,19 +69,12 @@ export const boardTools = (boards: Boards): Tool[] => [
       const { say } = scope.run;
       const details = detailsOf(publication, boards, say);
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
-      const asked = lastingChange(scope, say("boards.publish"), name, details);
-      const leave = `update board ${publication.nodeId}`;
-      const widerLeave = { actionId: leave, label: say("tasks.allowInTask") };
-      const mayGoOn = taskOf(scope.run) && replaced !== undefined && bringsOnlyText(publication, replaced, boards);
       return {
-        operation: asked && mayGoOn ? { ...asked, widerLeave, isAllowed: hasLeaveInTask(leave, scope.run) } : asked,
-        async work() {
-          noteLeaveInTask(leave, leave, scope);
-          return {
-            ok: true,
-            data: { node: told(await publishFromChat(boards, publication, scope, { replaced, isOurs })) },
-          };
-        },
+        operation: lastingChange(scope, say("boards.publish"), name, details),
+        work: async () => ({
+          ok: true,
+          data: { node: told(await publishFromChat(boards, publication, scope, { replaced, isOurs })) },
+        }),
       };
     },
   }),
@@ -97,19 +87,6 @@ export const boardTools = (boards: Boards): Tool[] => [
     prepare: ({ sql }) => ({ work: async () => ({ ok: true, data: validateSql(sql) }) }),
   }),
 ];
-
-/**
- * A task has new figures from outside each time, and nobody is there to be asked. A yes to those is none to another name, or
- * to an address: that could lead the board's readers astray, or tell somebody what was read.
- */
-function bringsOnlyText({ nodeId = "", name, markdown }: BoardPublication, replaced: string, boards: Boards): boolean {
-  // Markdown takes also "//shop.example/a".
-  const [known = [], shown = []] = [replaced, markdown].map((text) =>
-    addressesToldBy(text.replaceAll("//", " https://")).map(({ href }) => href),
-  );
-  const isNamedSo = name === undefined || name === boards.tree.require(nodeId).name;
-  return isNamedSo && difference(shown, known).length === 0;
-}
 
 /** For the person who is asked: names in the place of ids. */
 function detailsOf(publication: BoardPublication, boards: Boards, say: Wording): Partial<Record<string, string>> {
