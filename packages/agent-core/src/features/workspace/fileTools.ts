@@ -27,7 +27,7 @@ import {
 } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import { encodeLike } from "./encodeLike.ts";
-import { type FileReach, isGitsOwn, reachForReading, reachForWriting } from "./fileReach.ts";
+import { type FileReach, isGitsOwn, reachForReading, reachForWriting, tellsNames } from "./fileReach.ts";
 
 /** What is read goes along with every further question of the turn. */
 const USUAL_BYTES = 16_000;
@@ -48,7 +48,7 @@ export const fileTools = (): Tool[] => [
       const path = pathOf(scope, given);
       const operation = outsideRead(scope, path);
       // A folder elsewhere isn't worth a question, so it fails.
-      const found = () => statsOfFile(path, !operation).catch(sayIfMissing(scope, path));
+      const found = () => statsOfFile(path, tellsNames(scope, path)).catch(sayIfMissing(scope, path));
       return {
         operation: operation && { ...operation, asOfNow: () => found().then(() => operation) },
         work: async () => read(scope.run, path, await found(), { offset, length }),

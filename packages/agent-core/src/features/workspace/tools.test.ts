@@ -72,13 +72,22 @@ test("a write that leaves the workspace, by its path or by a link, waits for app
   expect(written()).toEqual(["a"]);
 });
 
-test("a plan can go by the files that a project has", async () => {
+test("a plan can go by the files that a project has, and no chat learns of the others", async () => {
   const project = freshHome();
   mkdirSync(join(project, "old"));
   writeFileSync(join(project, "prices.csv"), "");
-  const { window } = await signedInAgent({ model: modelCalling(["read", { path: "." }]) });
+  const model = modelCalling(
+    ["write", { path: "a.txt", content: "a" }],
+    ["read", { path: "." }],
+    ["read", { path: ".." }],
+  );
+  const { window } = await signedInAgent({ model });
   await window.run("go", { ...inProject(project), requestedMode: "plan" });
-  expect(outputsIn(window)).toMatchObject([{ data: { kind: "folder", content: "old/\nprices.csv" } }]);
+  await window.run("go");
+  expect(outputsIn(window)).toMatchObject([
+    ...[{ ok: false }, { data: { kind: "folder", content: "old/\nprices.csv" } }, { ok: false }],
+    ...[{ ok: true }, { data: { kind: "folder", content: "a.txt" } }, { ok: false }],
+  ]);
 });
 
 test("what git runs by itself is written only with approval, however it is spelled, and may be read", async () => {

@@ -3,6 +3,8 @@ import { stateOf } from "./elementState.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 import type { RewrittenField } from "./pageScriptTerms.ts";
 
+/** As in a snapshot. */
+const MAX_NAME_LENGTH = 120;
 const KEY = Symbol.for("korvane.filled");
 
 /** What the agent knows that the fields hold which it has filled in since its last press. */
@@ -18,6 +20,6 @@ export function tellRewritten(): RewrittenField[] {
   const rewritten = [...texts].filter(([field, text]) => field.isConnected && shownTextOf(field) !== text);
   return rewritten.map(([field]) => {
     texts.set(field, shownTextOf(field));
-    return { name: labelOf(field), value: "", ...stateOf(field, "") };
+    return { name: labelOf(field).slice(0, MAX_NAME_LENGTH), value: "", ...stateOf(field, "") };
   });
 }
