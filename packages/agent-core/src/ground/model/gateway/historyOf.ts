@@ -126,6 +126,8 @@ function workOf(
   const isCrowded = parts.some((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
   const limit = isRunning ? (isCrowded ? share : RESULT_LENGTH.running) : Math.min(share, RESULT_LENGTH.earlier);
+  // A rule may stand at the end of a skill, so that stays whole, unless its turn had no room for it.
+  const limitOf = ({ toolName }: ToolCallPart) => (toolName === "skill" && !isCrowded ? RESULT_LENGTH.running : limit);
   let thoughtsField: string | undefined;
   const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
     if (input === undefined) return json ?? "{}";
@@ -150,7 +152,7 @@ function workOf(
           extras: echoOf(call.toolCallId)?.extras,
         })),
       },
-      ...named.map(({ id, call, result }) => toolMessage(id, result, call.input, limit)),
+      ...named.map(({ id, call, result }) => toolMessage(id, result, call.input, limitOf(call))),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
         ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures, isScreenshot: true }]
