@@ -1,5 +1,5 @@
 import type { ManagedPasskey } from "@korvane/protocol";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { injectSelfCheckEnvId } from "./injectSelfCheckEnvId.ts";
 import { startTestManagement } from "./management.fixture.ts";
 
@@ -39,6 +39,15 @@ test("a web page is no word of the service, whatever its status: no store closes
     const noWord = { code: "ENV_CONFIG_FETCH_FAILED", status: undefined };
     for (const call of calls) await expect(call).rejects.toMatchObject(noWord);
   }
+});
+
+test("when a proxy token ends is seen also by a computer whose clock is three hours behind", async () => {
+  const { management, services } = await startTestManagement();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 10_800_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  services.setClock({ advanceMs: 10_800_000 });
+  const { proxyTokenExpiresAt } = await management.prepareStoreRuntimeLaunch("s1");
+  expect(Math.round((Date.parse(proxyTokenExpiresAt) - management.now()) / 60_000)).toBe(60);
 });
 
 test("a session that nobody keeps alive makes room, and is told when others have taken it", async () => {
