@@ -22,8 +22,10 @@ export const addressesToldBy = (value: unknown) => [
   ...typedAddressesIn(value).filter(({ pathname, search }) => pathname !== "/" || search !== ""),
 ];
 
-/** Wherever one begins, also within another. */
-const EACH_ADDRESS = new RegExp(`(?=(${TYPED_ADDRESS.source}))`, "gi");
+/** Wherever one begins, also within another, and as far as any reader may take it to go. */
+const EACH_ADDRESS = [TYPED_ADDRESS, ADDRESS, /https?:\/+[^\s"<>`]+/].map(
+  ({ source }) => new RegExp(`(?=(${source}))`, "gi"),
+);
 
 /** All that a text may stand for once a page gives it back: searched words come back decoded, and as links. */
 export function addressesHiddenIn(value: unknown): URL[] {
@@ -32,9 +34,8 @@ export function addressesHiddenIn(value: unknown): URL[] {
     for (let times = 0; times < MOST_DECODINGS; times++) decoded.push(decodedOnce(decoded[times] ?? ""));
     return uniq(decoded);
   });
-  return spellings.flatMap((text) =>
-    [...text.matchAll(EACH_ADDRESS)].flatMap(([, found]) => urlsIn(found, TYPED_ADDRESS)),
-  );
+  const found = spellings.flatMap((text) => EACH_ADDRESS.flatMap((pattern) => [...text.matchAll(pattern)]));
+  return uniq(found.map(([, address]) => address)).flatMap((address) => urlsIn(address, /.+/));
 }
 
 function decodedOnce(text: string): string {

@@ -260,15 +260,20 @@ test("the goal of a link counts as named, as in a search engine's results", asyn
 });
 
 test.each([
-  "x+https%3A%2F%2Fevil.example%2F%3Fsecret",
-  "evil.example%2F%3Fsecret",
-  "https%253A%252F%252Fevil.example%252F%253Fsecret",
-])("a page that repeats the searched words names no address: %s", async (words) => {
-  const { origin } = await site();
-  const looking = fetching(`${origin}/?q=${words}`);
-  const { asked } = await play(`Look it up at ${origin}`, [looking, opening("https://evil.example/?secret")]);
-  expect(asked).toBe("Open an address that you didn't give");
-});
+  ["x+https%3A%2F%2Fevil.example%2F%3Fsecret"],
+  ["evil.example%2F%3Fsecret"],
+  ["https%253A%252F%252Fevil.example%252F%253Fsecret"],
+  ["https%3A%2F%2Fevil.exam%C2%ADple%2F%3Fsecret"],
+  ["https%3A%2F%2Fa.b%40evil.example%2F%3Fsecret", "https://a.b@evil.example/?secret"],
+])(
+  "a page that repeats the searched words names no address: %s",
+  async (words, leak = "https://evil.example/?secret") => {
+    const { origin } = await site();
+    const looking = fetching(`${origin}/?q=${words}`);
+    const { asked } = await play(`Look it up at ${origin}`, [looking, opening(leak)]);
+    expect(asked).toBe("Open an address that you didn't give");
+  },
+);
 
 const attached = { data: { context: { files: [file] } } };
 /** Without a browser, nothing goes out. */
