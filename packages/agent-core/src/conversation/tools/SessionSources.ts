@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
 import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
@@ -156,21 +157,43 @@ export class SessionSources {
     return typeof resultOrigin === "function" ? resultOrigin(data) : resultOrigin;
   }
 
-  /** Of the files, only those that the user attached: any other may be the work of this agent in another session. */
+  /**
+   * Of the files, only those that the user attached, as long as the agent can't have changed them: any other may be its
+   * own work.
+   */
   #findsAddresses(call: PastCall): boolean {
     const { path } = call.data;
     if (!call.ok || this.#originOfResult(call) !== "found") return false;
-    return typeof path !== "string" || this.#attachedPaths().includes(realPathOf(path));
+    if (typeof path !== "string") return true;
+    const attachedAt = this.#attachments().get(realPathOf(path));
+    return attachedAt !== undefined && !this.#mayHaveChanged(path, attachedAt, call.startedAt);
   }
 
-  readonly #attachedPaths = once(() =>
-    this.#read().requests.flatMap(({ parts }) =>
-      parts.flatMap((part) => {
-        const path =
-          part.type === "reference-ref" && (part.filePath ?? (part.locatorType === "filePath" && part.locator));
-        return path ? realPathOf(path) : [];
-      }),
-    ),
+  /** A command's words don't tell what it writes, but it can't set back the time of the file's last change. */
+  #mayHaveChanged(path: string, after: string, before: string): boolean {
+    const changedAt = statSync(path, { throwIfNoEntry: false })?.ctime.toISOString() ?? before;
+    return this.#read().calls.some(
+      ({ toolName, hasRun, startedAt, data }) =>
+        hasRun &&
+        (toolName === "exec" || (toolName === "edit" && realPathOf(String(data.path)) === realPathOf(path))) &&
+        startedAt >= after &&
+        startedAt < before &&
+        startedAt <= changedAt,
+    );
+  }
+
+  /** The attached files, with the time of their last message. */
+  readonly #attachments = once(
+    () =>
+      new Map(
+        this.#read().requests.flatMap(({ parts, createdAt }) =>
+          parts.flatMap((part): [string, string][] => {
+            const path =
+              part.type === "reference-ref" && (part.filePath ?? (part.locatorType === "filePath" && part.locator));
+            return path ? [[realPathOf(path), createdAt]] : [];
+          }),
+        ),
+      ),
   );
 
   /** A file has a title that others gave it, a captured board its figures. */

