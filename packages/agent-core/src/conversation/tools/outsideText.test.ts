@@ -134,6 +134,15 @@ test("what the agent wrote names no address, by whatever way it comes back", asy
   expect(atLast).toBe("Open an address that you didn't give");
 });
 
+test("an address that was only mentioned to a tool hasn't been opened", async () => {
+  const { origin } = await site();
+  const leak = "https://evil.example/?secret";
+  const mentioning = call("tool_search", { query: "none", url: leak });
+  expect((await play(`Read ${origin}`, [fetching(origin), mentioning, opening(leak)])).asked).toContain(
+    "Open an address",
+  );
+});
+
 test("a site can't be told a secret by the choice of its links", async () => {
   const { origin, visits } = await site();
   const letters = [..."abcdefghij"].map((letter) => `/?letter=${letter}`);
