@@ -168,7 +168,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
     { state: '{"channel":"cron"}' },
     {
       state:
-        '{"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"…//home"},"context":{"files":[{"path":"/…/home"}]}}},"isImported":true}',
+        '{"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"…//home"},"context":{"files":[{"path":"/…/home"}]}}},"isImported":true,"boundSessionId":null}',
     },
   ]);
   expect(rowsOf(store, "SELECT part FROM message_part UNION ALL SELECT record FROM turn_record")).toEqual([

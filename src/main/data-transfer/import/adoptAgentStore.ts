@@ -62,7 +62,7 @@ function withoutLeave(json: string, companyHome: string): string {
     leaves: _leaves,
     ...state
   } = JSON.parse(json.replaceAll(own, () => home));
-  if (state.requestTemplate) state.isImported = true;
+  if (state.requestTemplate) Object.assign(state, { isImported: true, boundSessionId: null });
   const { references, data } = state.requestTemplate ?? {};
   // That is no place. The task says so, and the person chooses the folder again.
   if (data?.project) data.project.projectPath = `…/${data.project.projectPath}`;
