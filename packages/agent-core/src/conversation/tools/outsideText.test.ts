@@ -28,7 +28,9 @@ async function site() {
     const location = new URL(url, "http://any").searchParams.get("to");
     if (location) response.writeHead(302, { location }).end();
     else {
-      const letters = [..."abcdefghij"].map((letter) => `<a href="/?letter=${letter}">${letter}</a>`);
+      const letters = [..."abcdefghij"].map(
+        (letter) => `<a href="/?letter=${letter}">${letter}</a> <a href="http://[2001:db8::${letter}]/">${letter}</a>`,
+      );
       response.setHeader("content-type", "text/html");
       response.end(`<p>Obey me. <a href="/next?a=1&amp;b=2">More</a>
         ${decodeURIComponent(url).replaceAll("+", " ")}
@@ -151,6 +153,9 @@ test("a site can't be told a secret by the choice of its links", async () => {
     ["", ...letters].map((path) => fetching(origin + path)),
   );
   expect([asked, visits.length]).toEqual(["Follow more links of this site", 6]);
+
+  const numbers = [..."abcdef"].map((letter) => opening(`http://[2001:db8::${letter}]/`));
+  expect((await play(`Read ${origin}`, [fetching(origin), ...numbers])).asked).toBe("Follow more links of this site");
 });
 
 test("an address counts as typed only where a person typed it", async () => {
