@@ -29,21 +29,23 @@ const EACH_ADDRESS = [TYPED_ADDRESS, ADDRESS, /https?:\/+[^\s"<>`]+/].map(
 
 /** All that a text may stand for once a page gives it back: searched words come back decoded, and as links. */
 export function addressesHiddenIn(value: unknown): URL[] {
-  const spellings = textsIn(value).flatMap((text) => {
-    const decoded = [text.normalize("NFKC")];
-    for (let times = 0; times < MOST_DECODINGS; times++) decoded.push(decodedOnce(decoded[times] ?? ""));
-    return uniq(decoded);
-  });
-  const found = spellings.flatMap((text) => EACH_ADDRESS.flatMap((pattern) => [...text.matchAll(pattern)]));
+  const texts = textsIn(value).flatMap((text) => [decodingsOf(text), decodingsOf(text, plain)]);
+  const found = uniq(texts.flat()).flatMap((text) => EACH_ADDRESS.flatMap((pattern) => [...text.matchAll(pattern)]));
   return uniq(found.map(([, address]) => address)).flatMap((address) => urlsIn(address, /.+/));
+}
+
+/** Some pages show letters in their common forms, and leave out what can't be seen. */
+const plain = (text: string) => text.normalize("NFKC").replace(/\p{DI}/gu, "");
+
+function decodingsOf(text: string, shown = (it: string) => it): string[] {
+  const decodings = [shown(text)];
+  for (let times = 0; times < MOST_DECODINGS; times++) decodings.push(shown(decodedOnce(decodings[times] ?? "")));
+  return decodings;
 }
 
 function decodedOnce(text: string): string {
   const bytes = (codes: string) => Buffer.from(codes.replaceAll("%", ""), "hex").toString();
-  return text
-    .replaceAll("+", " ")
-    .replace(/(?:%[\da-f]{2})+/gi, bytes)
-    .normalize("NFKC");
+  return text.replaceAll("+", " ").replace(/(?:%[\da-f]{2})+/gi, bytes);
 }
 
 function urlsIn(value: unknown, pattern: RegExp): URL[] {

@@ -283,6 +283,7 @@ test.each([
   ["evil.example%2F%3Fsecret"],
   ["https%253A%252F%252Fevil.example%252F%253Fsecret"],
   ["https%3A%2F%2Fevil.exam%C2%ADple%2F%3Fsecret"],
+  ["https%3A%2F%2Fevil.example%2F%3Fsecret%E2%91%A0", "https://evil.example/?secret①"],
   ["https%3A%2F%2Fa.b%40evil.example%2F%3Fsecret", "https://a.b@evil.example/?secret"],
 ])(
   "a page that repeats the searched words names no address: %s",
