@@ -1,4 +1,3 @@
-import { statSync } from "node:fs";
 import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
 import { escapeRegExp, once, sortBy } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
@@ -6,7 +5,7 @@ import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import { mainIdOf, type Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { HandedInTexts, requestedSkillsOf } from "../requests/userMessages.ts";
-import { addressesHiddenIn, addressesIn, typedAddressesIn } from "./addressesIn.ts";
+import { addressesIn, textsIn, typedAddressesIn } from "./addressesIn.ts";
 import { isOnSameSite } from "./isOnSameSite.ts";
 import { type PastCall, pastCallsIn } from "./pastCalls.ts";
 import { realPathOf } from "./realPathOf.ts";
@@ -23,6 +22,8 @@ const INTRODUCTION = new RegExp(
 );
 /** Each link that is followed can tell its site one letter of what the model has read. */
 const MOST_LINKS_FOLLOWED = 5;
+/** "https://shop.example/" tells its owner nothing, as "secret.shop.example" could. */
+const NAME_OF_SITE = /^https?:\/\/(?:www\.)?[\w-]+\.[\w-]+\/$/;
 
 /** Whose words an act carries out. */
 export type Origin =
@@ -157,43 +158,21 @@ export class SessionSources {
     return typeof resultOrigin === "function" ? resultOrigin(data) : resultOrigin;
   }
 
-  /**
-   * Of the files, only those that the user attached, as long as the agent can't have changed them: any other may be its
-   * own work.
-   */
+  /** Of the files, only those that the user attached: any other may be the work of this agent in another session. */
   #findsAddresses(call: PastCall): boolean {
     const { path } = call.data;
     if (!call.ok || this.#originOfResult(call) !== "found") return false;
-    if (typeof path !== "string") return true;
-    const attachedAt = this.#attachments().get(realPathOf(path));
-    return attachedAt !== undefined && !this.#mayHaveChanged(path, attachedAt, call.startedAt);
+    return typeof path !== "string" || this.#attachedPaths().includes(realPathOf(path));
   }
 
-  /** A command's words don't tell what it writes, but it can't set back the time of the file's last change. */
-  #mayHaveChanged(path: string, after: string, before: string): boolean {
-    const changedAt = statSync(path, { throwIfNoEntry: false })?.ctime.toISOString() ?? before;
-    return this.#read().calls.some(
-      ({ toolName, hasRun, startedAt, data }) =>
-        hasRun &&
-        (toolName === "exec" || (toolName === "edit" && realPathOf(String(data.path)) === realPathOf(path))) &&
-        startedAt >= after &&
-        startedAt < before &&
-        startedAt <= changedAt,
-    );
-  }
-
-  /** The attached files, with the time of their last message. */
-  readonly #attachments = once(
-    () =>
-      new Map(
-        this.#read().requests.flatMap(({ parts, createdAt }) =>
-          parts.flatMap((part): [string, string][] => {
-            const path =
-              part.type === "reference-ref" && (part.filePath ?? (part.locatorType === "filePath" && part.locator));
-            return path ? [[realPathOf(path), createdAt]] : [];
-          }),
-        ),
-      ),
+  readonly #attachedPaths = once(() =>
+    this.#read().requests.flatMap(({ parts }) =>
+      parts.flatMap((part) => {
+        const path =
+          part.type === "reference-ref" && (part.filePath ?? (part.locatorType === "filePath" && part.locator));
+        return path ? realPathOf(path) : [];
+      }),
+    ),
   );
 
   /** A file has a title that others gave it, a captured board its figures. */
@@ -277,10 +256,13 @@ const plainSentence = (text: string) =>
 
 /** In whole or in part, or with something added, as a page of results may show it. */
 function hasWritten(call: PastCall, address: URL): boolean {
-  const wanted = placeOf(address);
-  return writtenIn(call).some(
-    ({ place, host }) => place === wanted || place.startsWith(wanted) || (place !== host && wanted.startsWith(place)),
-  );
+  if (NAME_OF_SITE.test(address.href)) return false;
+  const told = lettersOf(address.pathname + address.search + address.hash);
+  const [, ...behindHost] = writtenIn(call).split(lettersOf(address.host));
+  return behindHost.some((it) => {
+    const [word = ""] = it.split(" ", 1);
+    return word.startsWith(told) || (word !== "" && told.startsWith(word));
+  });
 }
 
 /**
@@ -305,17 +287,29 @@ const linksIn = onceFor(
   ({ data }) => new Set(addressesIn(data).map(withoutScheme)),
 );
 
+/** Word by word, each as it stands there and as the address that it becomes. */
 const writtenIn = onceFor(
   ({ input }) => Object(input),
   ({ input, address: opened }) => {
     // What is opened may well link to what lies below it. Only what is told to it counts.
     const written = opened ? { ...Object(input), url: opened.pathname + opened.search + opened.hash } : input;
-    return addressesHiddenIn(written).map((address) => ({ place: placeOf(address), host: address.host }));
+    const words = textsIn(written).flatMap((text) => decoded(text.replaceAll("+", " ")).split(/\s+|(?=https?:)/i));
+    return words.flatMap((word) => [word, URL.parse(word)?.href ?? ""].map(lettersOf)).join(" ");
   },
 );
 
-function placeOf({ host, pathname, search, hash }: URL): string {
-  return host + pathname.replace(/\/$/, "") + search + hash;
+/** Pages show words in other spellings, and leave out what stands between the letters. */
+const lettersOf = (text: string) =>
+  decoded(text)
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, "");
+
+/** However often it was encoded. */
+function decoded(text: string): string {
+  const bytes = (codes: string) => Buffer.from(codes.replaceAll("%", ""), "hex").toString();
+  const once = text.replace(/%(?:25)+/g, "%").replace(/(?:%[\da-f]{2})+/gi, bytes);
+  return once === text ? text : decoded(once);
 }
 
 function withoutScheme({ href, protocol }: URL): string {
