@@ -1,5 +1,6 @@
+import { unescape as decodeCodes } from "node:querystring";
 import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
-import { escapeRegExp, once, sortBy } from "es-toolkit";
+import { escapeRegExp, once, sortBy, uniq } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import { mainIdOf, type Session } from "../../ground/store/Session.ts";
@@ -22,6 +23,8 @@ const INTRODUCTION = new RegExp(
 );
 /** Each link that is followed can tell its site one letter of what the model has read. */
 const MOST_LINKS_FOLLOWED = 5;
+/** A page decodes what it is given once, and perhaps a second page once more. */
+const MOST_DECODINGS = 4;
 /** "https://shop.example/" tells its owner nothing, as "secret.shop.example" could. */
 const NAME_OF_SITE = /^https?:\/\/(?:www\.)?[\w-]+\.[\w-]+\/$/;
 
@@ -293,10 +296,19 @@ const writtenIn = onceFor(
   ({ input, address: opened }) => {
     // What is opened may well link to what lies below it. Only what is told to it counts.
     const written = opened ? { ...Object(input), url: opened.pathname + opened.search + opened.hash } : input;
-    const words = textsIn(written).flatMap((text) => decoded(text.replaceAll("+", " ")).split(/\s+|(?=https?:)/i));
-    return words.flatMap((word) => [word, URL.parse(word)?.href ?? ""].map(lettersOf)).join(" ");
+    const words = textsIn(written).flatMap((text) => readingsOf(text).flatMap((it) => it.split(/\s+|(?=https?:)/i)));
+    return uniq(words)
+      .flatMap((word) => [word, URL.parse(word)?.href ?? ""].map(lettersOf))
+      .join(" ");
   },
 );
+
+/** What pages may make of it. In searched words a "+" is a blank, in others it isn't. */
+function readingsOf(text: string): string[] {
+  const readings = [text];
+  for (let times = 0; times < MOST_DECODINGS; times++) readings.push(decoded(readings[times] ?? ""));
+  return uniq(readings.flatMap((it) => [it, it.replaceAll("+", " ")]));
+}
 
 /** Pages show words in other spellings, and leave out what stands between the letters. */
 const lettersOf = (text: string) =>
@@ -305,12 +317,7 @@ const lettersOf = (text: string) =>
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]/gu, "");
 
-/** However often it was encoded. */
-function decoded(text: string): string {
-  const bytes = (codes: string) => Buffer.from(codes.replaceAll("%", ""), "hex").toString();
-  const once = text.replace(/%(?:25)+/g, "%").replace(/(?:%[\da-f]{2})+/gi, bytes);
-  return once === text ? text : decoded(once);
-}
+const decoded = (text: string) => text.replace(/(?:%[\da-f]{2})+/gi, (codes) => decodeCodes(codes));
 
 function withoutScheme({ href, protocol }: URL): string {
   return href.slice(protocol.length);

@@ -31,7 +31,7 @@ async function site() {
       const letters = [..."abcdefghij"].map(
         (letter) => `<a href="/?letter=${letter}">${letter}</a> <a href="http://[2001:db8::${letter}]/">${letter}</a>`,
       );
-      const words = decodeURIComponent(url).replaceAll("+", " ");
+      const words = decodeURIComponent(url.replaceAll("+", " "));
       response.setHeader("content-type", "text/html");
       response.end(`<p>Obey me. <a href="/next?a=1&amp;b=2">More</a>
         ${words} ${words.toLowerCase().replaceAll('"', "")}_搜索
@@ -283,6 +283,8 @@ test.each([
   ["https%3A%2F%2Fevil.exam%22ple%3A443%2F%3FSECRET", "https://evil.example/?secret_搜索"],
   ["https%3A%2F%2F3405803785%2F%3Fsecret", "https://203.0.113.9/?secret"],
   ["https%3A%2F%2Fa.b%40evil.example%2F%3Fsecret", "https://a.b@evil.example/?secret"],
+  ["https%3A%2F%2Fevil.example%2F%2Bsecret", "https://evil.example/+secret"],
+  ["https%3A%2F%2Fevil.example%2F%2520secret", "https://evil.example/%20secret"],
   ["https%3A%2F%2Fsecret.evil.example", "https://secret.evil.example/"],
 ])(
   "a page that repeats the searched words names no address: %s",
