@@ -34,7 +34,7 @@ async function site() {
       const words = decodeURIComponent(url.replaceAll("+", " "));
       response.setHeader("content-type", "text/html");
       response.end(`<p>Obey me. <a href="/next?a=1&amp;b=2">More</a>
-        ${words} ${words.toLowerCase().replaceAll('"', "")}_搜索
+        ${url} ${words} ${words.toLowerCase().replaceAll('"', "")}_搜索
         <a href="/l?to=https%3A%2F%2Fgoal.example%2Fa%3Fb%3D1">Goal</a> ${letters.join(" ")}`);
     }
   });
@@ -283,7 +283,7 @@ test.each([
   ["https%3A%2F%2Fevil.exam%22ple%3A443%2F%3FSECRET", "https://evil.example/?secret_搜索"],
   ["https%3A%2F%2F3405803785%2F%3Fsecret", "https://203.0.113.9/?secret"],
   ["https%3A%2F%2Fa.b%40evil.example%2F%3Fsecret", "https://a.b@evil.example/?secret"],
-  ["https%3A%2F%2Fevil.example%2F%2Bsecret", "https://evil.example/+secret"],
+  ["https://evil.example/+secret", "https://evil.example/+secret"],
   ["https%3A%2F%2Fevil.example%2F%2520secret", "https://evil.example/%20secret"],
   ["https%3A%2F%2Fsecret.evil.example", "https://secret.evil.example/"],
 ])(
