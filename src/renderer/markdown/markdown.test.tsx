@@ -56,6 +56,12 @@ test("a path with spaces is a link, and a remark in brackets isn't", async () =>
   expect(openFile.mock.calls).toEqual([["/home/Ann Lee/12月 报告 #1 (100%).xlsx"]]);
 });
 
+test("a question about a link tells letters apart that look alike", async () => {
+  render(<ChatMarkdown>{"<a href='https://\u0430mazon.com'>Amazon</a>"}</ChatMarkdown>);
+  await userEvent.click(screen.getByRole("link"));
+  expect(screen.getByRole("dialog")).toHaveTextContent("https://xn--mazon-3ve.com/");
+});
+
 test("a link asks first, and stays open when the system refuses it", async () => {
   const shell = { openFile: vi.fn(async () => "No application"), openExternal: vi.fn(async () => {}) };
   vi.stubGlobal("authAPI", {});
