@@ -1,5 +1,6 @@
 import { statSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { isAbsolute, join } from "node:path";
+import { PASTED_PICTURES } from "@korvane/files";
 import type { ChatMessage, ChatMessagePart, ChatRequestMessage, ProjectBinding } from "@korvane/protocol";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { Session } from "../../ground/store/Session.ts";
@@ -26,7 +27,9 @@ export function openTurn(services: TurnServices, sessionId: string, order: TurnO
   const id = surroundings.newId();
   const turn = store.turns.create({ userMessageId: sent?.messageId, ...order, id, sessionId, startedAt });
   if (sent) {
-    const parts = sent.parts.map((part) => withKeptPicture(part, store.folder.ofSession(sessionId)));
+    // Under this name a task that is made of the message finds them, too, and keeps its own.
+    const folder = join(store.folder.ofSession(sessionId), PASTED_PICTURES);
+    const parts = sent.parts.map((part) => withKeptPicture(part, folder));
     const message: ChatMessage = { ...sent, parts, turnId: id, role: "user", createdAt: startedAt };
     store.messages.save(sessionId, message);
     for (const file of inputFilesOf(message)) store.inputFiles.save(turn, file.inputFileId, file);

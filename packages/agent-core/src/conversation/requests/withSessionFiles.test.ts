@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PASTED_PICTURES } from "@korvane/files";
 import type { ChatReference } from "@korvane/protocol";
@@ -26,7 +26,7 @@ test("files that a message names by their ids get their paths, but only within t
   expect(await storedPaths(await window.run("hello").then(({ sessionId }) => ({ sessionId })))).toEqual([]);
 });
 
-test("a pasted picture stays with its session when the system empties the temporary folder", async () => {
+test("a pasted picture outlasts the temporary folder, and in a task that is made of it the chat, too", async () => {
   const folder = join(freshHome(), PASTED_PICTURES);
   const path = join(folder, "clip-1.png");
   mkdirSync(folder);
@@ -35,5 +35,15 @@ test("a pasted picture stays with its session when the system empties the tempor
   const { sessionId } = await window.run("hello", { data: { context: { files: [{ name: "image.png", path }] } } });
   rmSync(folder, { recursive: true });
   const { inputFiles } = await window.query({ type: "chat-context-strip-get", sessionId }, "chat-context-strip-result");
-  expect(inputFiles.map(({ filePath }) => readFileSync(`${filePath}`, "utf8"))).toEqual(["picture"]);
+  const kept = `${inputFiles[0]?.filePath}`;
+  expect(readFileSync(kept, "utf8")).toBe("picture");
+
+  const context = { files: [{ name: "image.png", path: kept }] };
+  const template = { input: "hello", data: { context } };
+  const task = { name: "Look", cron: null, requestTemplate: template, sessionPolicy: "new_session_per_run" } as const;
+  const created = await window.control("cronTask", "create", { ...task, modelRef: "auto" });
+  await window.control("session", "delete", { id: `${sessionId}` });
+  await expect.poll(() => existsSync(kept)).toBe(false);
+  const ofTask = created.ok ? created.data.requestTemplate.data?.context?.files?.[0]?.path : undefined;
+  expect(readFileSync(`${ofTask}`, "utf8")).toBe("picture");
 });

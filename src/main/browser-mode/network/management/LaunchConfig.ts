@@ -32,7 +32,7 @@ export async function fetchLaunchConfig(
 ): Promise<LaunchConfig> {
   const path = endpoint`shops/${session.shopId}/runtime-sessions/${session.sessionId}/launch-config`;
   const response = await requestBrowserManagement(client, path, { logName: "launch-config" });
-  if (response.ok) return parseLaunchConfig(response.body, session, client.getCompanyId(), response.time);
+  if (response.ok) return parseLaunchConfig(response.body, session, client.getCompanyId(), client.now());
   const code = response.status === 404 ? "PROXY_DEVICE_EXPIRED" : "ENV_CONFIG_FETCH_FAILED";
   throw refusalOf(response, "fetch launch-config", code);
 }
