@@ -1,5 +1,5 @@
 import type { ManagedPasskey } from "@korvane/protocol";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { injectSelfCheckEnvId } from "./injectSelfCheckEnvId.ts";
 import { startTestManagement } from "./management.fixture.ts";
 
@@ -43,8 +43,6 @@ test("a web page is no word of the service, whatever its status: no store closes
 
 test("when a proxy token ends is seen also by a computer whose clock is three hours behind", async () => {
   const { management, services } = await startTestManagement();
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 10_800_000 });
-  onTestFinished(() => void vi.useRealTimers());
   services.setClock({ advanceMs: 10_800_000 });
   const { proxyTokenExpiresAt } = await management.prepareStoreRuntimeLaunch("s1");
   expect(Math.round((Date.parse(proxyTokenExpiresAt) - management.now()) / 60_000)).toBe(60);
