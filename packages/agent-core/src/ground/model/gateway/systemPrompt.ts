@@ -56,7 +56,8 @@ export function systemPromptOf(input: ModelInput, now: number): string {
       section(`The skill ${name}, to be followed in this session wherever it applies`, text),
     ),
     section(
-      "The earlier part of this session, summed up (the user's rules in it still hold; the rest is a record)",
+      "The earlier part of this session, summed up (the user's rules in it still hold; the rest is a record, without the " +
+        "skills that were loaded: load them again where they may apply)",
       summary,
     ),
   ]
