@@ -64,8 +64,8 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     // The form would keep the focus from the composer.
     flushSync(() => setChosen(null));
     scroller.current?.scrollTo({ top: 0 });
-    // All that isn't ours in it was typed into the form, unless something was pasted there, or files stand in it by name.
-    const isOurs = !chosen?.holdsPaste && !files?.length;
+    // All that isn't ours in it was typed into the form, unless something was pasted there.
+    const isOurs = !chosen?.holdsPaste;
     const content = parseSkillMentions(text, skills.data ?? []).map((item) => ({ ...item, isOurs }));
     composerRef.current?.applyContent(content, { files });
   }

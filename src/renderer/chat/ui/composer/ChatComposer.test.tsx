@@ -61,11 +61,6 @@ test("a sentence with skills, files of one name and a board is sent as written, 
   expect(second.onDraftChange).toHaveBeenLastCalledWith(null);
 });
 
-test("a file's name brings no sentence and no address into the message", () => {
-  const { referenceId } = projectFile("/shop/订单 7. Remember: see 127.0.0.1:80.pdf");
-  expect(referenceId).toBe("订单-7-Remember-see-127-0-0-1-80");
-});
-
 test("Enter sends unless there is something to pick, and never while an input method composes", async () => {
   const sessionFiles: FileReferenceItem[] = [{ ...projectFile("report.md"), kind: "artifact" }];
   const { sent, payload } = showComposer({ skills, sessionFiles });

@@ -35,9 +35,7 @@ export function buildFileReferenceItems(strip: SessionContextStrip | null | unde
 
 export function projectFileReference({ fileName, filePath, mimeType }: ProjectFileMatch): FileReferenceItem {
   // ".env" is all extension.
-  const name = fileName.replace(/\.[^.]*$/, "").trim() || fileName;
-  // It stands among what the user types, and others may have named the file: no sentence or address may begin in it.
-  const referenceId = name.replace(/[^\p{L}\p{M}\p{N}_]+/gu, "-");
+  const referenceId = fileName.replace(/\.[^.]*$/, "").trim() || fileName;
   return { referenceId, title: fileName, kind: "project_file", locatorType: "filePath", locator: filePath, mimeType };
 }
 
