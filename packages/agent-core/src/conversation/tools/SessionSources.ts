@@ -260,7 +260,8 @@ function speakingNamesIn({ parts }: ChatMessage): string[] {
     if (part.type === "skill-ref") return part.skillId;
     return part.type === "bi-dashboard-ref" ? part.title : "";
   });
-  return names.filter((name) => name.split(SENTENCE_ENDS).length > 1 || typedAddressesIn(name).length > 0);
+  // Behind the "@", a name such as "prices.final" is no address, but one within it is.
+  return names.filter((name) => name.split(SENTENCE_ENDS).length > 1 || typedAddressesIn(`@${name}`).length > 0);
 }
 
 const plainSentence = (text: string) =>

@@ -343,7 +343,20 @@ test.each<[string, string, ModelChunk, string?, Partial<ChatRequestMessage>?]>([
     "Open an address",
     naming("from shop.test"),
   ],
-  ["a task about a file", "Every day, check @price list", daily("check @price list"), undefined, naming("price list")],
+  [
+    "a task about a file",
+    "Every day, check @prices.final",
+    daily("check @prices.final"),
+    undefined,
+    naming("prices.final"),
+  ],
+  [
+    "a site beside its file",
+    "See shop.test and @shop.test",
+    opening("http://shop.test"),
+    undefined,
+    naming("shop.test"),
+  ],
   [
     "what a board's name says",
     `Update [${ORDER}]`,
