@@ -273,10 +273,10 @@ const plainSentence = (text: string) =>
 /** In whole or in part, or with something added, as a page of results may show it. */
 function hasWritten(call: PastCall, address: URL): boolean {
   if (NAME_OF_SITE.test(address.href)) return false;
-  const told = lettersOf(address.pathname + address.search + address.hash);
+  const told = withoutLastSlash(lettersOf(address.pathname + address.search + address.hash));
   const [, ...behindHost] = writtenIn(call).split(lettersOf(address.host));
   return behindHost.some((it) => {
-    const [word = ""] = it.split(" ", 1);
+    const word = withoutLastSlash(it.split(" ", 1)[0] ?? "");
     return word.startsWith(told) || (word !== "" && told.startsWith(word));
   });
 }
@@ -323,12 +323,18 @@ function readingsOf(text: string): string[] {
   return uniq(readings.flatMap((it) => [it, it.replaceAll("+", " ")]));
 }
 
-/** Pages show words in other spellings, and leave out what stands between the letters. */
+/**
+ * Pages show words in other spellings, and leave out what stands between the letters, but never what parts a site's name
+ * from what is told to it: else "shop.example,lamps" in a table would name a page of that shop.
+ */
 const lettersOf = (text: string) =>
   decoded(text)
     .normalize("NFKD")
     .toLowerCase()
-    .replace(/[^\p{L}\p{N}]/gu, "");
+    .replace(/[^\p{L}\p{N}/?#\\]/gu, "")
+    .replace(/[/?#\\]+/g, "/");
+
+const withoutLastSlash = (path: string) => path.replace(/\/$/, "");
 
 const decoded = (text: string) => text.replace(/(?:%[\da-f]{2})+/gi, (codes) => decodeCodes(codes));
 

@@ -299,6 +299,7 @@ test.each([
 test.each([
   ["goal.example+a+lamp", "https://goal.example/a?b=1"],
   ["https%3A%2F%2Fgoal.example", "https://goal.example/"],
+  ["Goal,goal.example,a,https://goal.example/", "https://goal.example/a?b=1"],
 ])("a site that was searched by its name opens unasked: %s", async (words, result) => {
   const { origin } = await site();
   const calls = [fetching(`${origin}/?q=${words}`), opening(result)];
