@@ -268,6 +268,18 @@ test("another card at each look has changed for good, also after a loading", asy
   expect(await evaluate("did")).toEqual([]);
 });
 
+test("a click beside what drifts on to ever new texts has an end, and goes through once that is told", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<p id="visitors"></p><button onclick="did++">Save</button>
+    <script>did = 0; turn = 0; among = 2; setInterval(() => (visitors.textContent = "Visitors: " + (turn++ % among)), 200)</script>`);
+  await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
+  await evaluate("turn = 2, among = 1000, 0");
+  await expect.poll(() => evaluate("turn")).toBeGreaterThan(3);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("take a new snapshot");
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toBe(1);
+});
+
 test("a button in an order isn't pressed for another order with the same product in it", async () => {
   const { ask, evaluate } = await onForm(`<main></main><script>did = [];
     function draw(orders) {

@@ -3,6 +3,7 @@ import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { toldNameOf } from "./elementState.page.ts";
+import { PATIENCE_MS } from "./missesNext.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
@@ -109,7 +110,7 @@ export class Sight {
   }
 
   /** The element that was seen under this index. Fails when there is none by now. */
-  async find(index: number, isPress: boolean): Promise<Element> {
+  async find(index: number, isPress: boolean, patienceMs?: number): Promise<Element> {
     const seen = this.elements[index];
     if (!seen) throw refusal(`elementIndex ${index} not found`);
     this.requireThisPage();
@@ -118,14 +119,12 @@ export class Sight {
     // A text in a wrong field does harm only once a button is pressed.
     const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
     const wanted = { ...seen, row: isPress ? row : less };
-    return this.recognise({ seen: wanted, texts: isAlone ? this.page : this.rows }, [
-      `elementIndex ${index}`,
-      "snapshot",
-    ]);
+    const texts = isAlone ? this.page : this.rows;
+    return this.recognise({ seen: wanted, texts }, [`elementIndex ${index}`, "snapshot"], patienceMs);
   }
 
   /** What lay there in the last picture. Fails when it is something else by now. */
-  async findAt({ x, y }: Point): Promise<Element> {
+  async findAt({ x, y }: Point, patienceMs?: number): Promise<Element> {
     this.requireThisPage();
     if (this.picture.shows === "whole page") {
       throw refusal(
@@ -139,7 +138,8 @@ export class Sight {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const seen = { element, label: "", place: placeOf(element, reading), row: rowOf(document.body, WHOLE_PAGE) };
-    return this.recognise({ seen, texts: this.picture.texts }, [`what lies at ${x}, ${y}`, "picture"]);
+    const texts = this.picture.texts;
+    return this.recognise({ seen, texts }, [`what lies at ${x}, ${y}`, "picture"], patienceMs);
   }
 
   /** What was found last, as a person would know it again, and what changes all the time around it. */
@@ -200,7 +200,7 @@ export class Sight {
   }
 
   /** Pages draw other things into the same nodes. So all that the agent has seen around it has to be as it was. */
-  private async recognise(wanted: Wanted, [name, view]: [string, string]): Promise<Element> {
+  private async recognise(wanted: Wanted, [name, view]: string[], patienceMs = PATIENCE_MS): Promise<Element> {
     this.last = undefined;
     const startedAt = performance.now();
     for (; ; await delay(CLOCK_MS)) {
@@ -219,7 +219,9 @@ export class Sight {
         return stoodFor >= (this.told.has(place) ? SLOW_MS : CLOCK_MS);
       };
       const goingOn = new Map(Watch.current.goingOn());
-      const isUntold = news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
+      // It may go on to ever new texts, of which the last snapshot knew too few.
+      const isLate = performance.now() - startedAt + CLOCK_MS > patienceMs;
+      const isUntold = isLate || news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
       if (isUntold || news.some(stands)) {
         const change = tellChange(wanted.seen, { ...found, changes: news });
         throw refusal(`${name} ${change}, and nothing was done; take a new ${isUntold ? "snapshot" : view}`);

@@ -1,5 +1,5 @@
 /** Below the time after which the main process gives up on a script. */
-const PATIENCE_MS = 4000;
+export const PATIENCE_MS = 4000;
 const END = Symbol.for("korvane.endWatch");
 /** In the order in which they come. Nothing but the click follows the release, in the same task. */
 const EVENTS = {

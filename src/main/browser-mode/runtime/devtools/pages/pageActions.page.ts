@@ -5,8 +5,11 @@ import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint }
 import { refusal } from "./refusal.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
-import { Watch } from "./Watch.page.ts";
+import { SLOW_MS, Watch } from "./Watch.page.ts";
 import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+
+/** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
+const LOOK_MS = 2 * SLOW_MS;
 
 export default {
   setPageIdentity(pageId) {
@@ -30,8 +33,8 @@ export default {
   },
 
   async describeTarget(target) {
-    if ("x" in target) await findAtPoint(target);
-    else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress);
+    if ("x" in target) await findAtPoint(target, LOOK_MS);
+    else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress, LOOK_MS);
     const found = Sight.latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target && liesInFrame(target) ? { ...found, isFrame: true } : found;
   },
@@ -111,9 +114,9 @@ function findMarked(index: number): Element | null {
 }
 
 /** Without a look at the page there is nothing to compare. */
-async function findAtPoint({ seenUrl, ...point }: SeenPoint): Promise<void> {
+async function findAtPoint({ seenUrl, ...point }: SeenPoint, patienceMs?: number): Promise<void> {
   if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new picture`);
-  await Sight.latest?.findAt(point);
+  await Sight.latest?.findAt(point, patienceMs);
 }
 
 /** Also within a web component. */
