@@ -373,6 +373,17 @@ test("Enter goes to the field that was filled in, and to nothing else", async ()
   expect(await evaluate("did")).toEqual(["15%"]);
 });
 
+test("what the agent's typing changes isn't told to change by itself", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<b id="profit">0</b>
+    ${"<input oninput='profit.textContent = Number(profit.textContent) + Number(this.value)'>".repeat(4)}`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1, 2, 3]) await ask("browser_type", { elementIndex, text: "12" });
+  expect([await evaluate("profit.textContent"), await ask("browser_snapshot")]).toEqual([
+    "48",
+    expect.not.objectContaining({ keepsChanging: expect.anything() }),
+  ]);
+});
+
 test("the answer to a text is what the field then holds, and what isn't taken as it is fails", async () => {
   const { ask, evaluate } = await onForm(`<form onsubmit="did = 'sent'; return false"><script>did = ""</script>
     <input oninput="this.value = this.value.replace('.', '')"><input maxlength="3"><input type="password"><button hidden></button></form>

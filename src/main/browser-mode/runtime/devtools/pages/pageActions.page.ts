@@ -69,6 +69,7 @@ export default {
     const content = await readField(Sight.latest?.filled.at(-1), expected);
     noteAgentTyping(false);
     Sight.latest?.noteAnswer(false);
+    Watch.beginAnew();
     return content;
   },
 
