@@ -215,7 +215,7 @@ export class Sight {
       }
       // What comes and goes in a moment is back after a second. What goes on slowly has to be seen doing so.
       const stands = ({ place }: Change) => {
-        const stoodFor = performance.now() - (Watch.current.at(place)?.at ?? startedAt);
+        const stoodFor = performance.now() - (Watch.current.at(place)?.since ?? startedAt);
         return stoodFor >= (this.told.has(place) ? SLOW_MS : CLOCK_MS);
       };
       const goingOn = new Map(Watch.current.goingOn());

@@ -46,7 +46,7 @@ async function guard(connection: CdpConnection, sessionId: string, action: "miss
   // Scripts run in order, but input may overtake them.
   await evaluate("0");
   return async () => {
-    await evaluate(pageActionScript("endWatch")).catch(() => {});
+    await evaluate(pageActionScript("endGuard")).catch(() => {});
     return (await missed) === true;
   };
 }

@@ -1,6 +1,6 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt } from "./aiming.page.ts";
-import { endWatch, missesNext } from "./missesNext.page.ts";
+import { endGuard, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 import { Sight } from "./Sight.page.ts";
@@ -46,7 +46,7 @@ export default {
 
   aimAtPoint: findAtPoint,
 
-  endWatch,
+  endGuard,
 
   missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
 

@@ -85,8 +85,8 @@ export interface PageActions {
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
   aimAtPoint(point: SeenPoint): Promise<void>;
-  /** Of the next two, which last until the input has come. */
-  endWatch(): void;
+  /** Of `missesNextPress` and `missesNextEnter`, which last until the input has come. */
+  endGuard(): void;
   /** Of what was aimed at last. */
   missesNextPress(): Promise<boolean>;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */

@@ -17,7 +17,7 @@ export interface Row {
   /** Where all that stands, but for what belongs to others of that name, and what follows at the end of the page. */
   around: string[];
   /** Of all of that name. Where its words stand, too. */
-  rows: { part: Element; place: string; texts: string[]; content: string }[];
+  rows: { part: Element; place: string; texts: string[] }[];
 }
 
 const MOST_WORDS = 5;
