@@ -141,6 +141,10 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(done()).toBe("snapshot");
   const second = await window.answer(first);
   expect(done()).toBe("snapshot,click,snapshot,click,snapshot");
+  const steps = heard.all.flatMap((it) =>
+    "tool" in it && it.tool === "browser_click" ? [Object(it.params).step] : [],
+  );
+  expect(steps).toEqual([3, 4]);
   expect(await asked(second)).toBe("Click “link” | The standard browser | ads.example | Allow on this website");
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
 });

@@ -72,6 +72,10 @@ export class Sight {
   /** What goes on changing, as the agent knows by this snapshot. */
   private readonly told: Map<string, Watched>;
   private last: { wanted: Wanted; found: Found } | undefined;
+  /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
+  step = 0;
+  /** What has been told of changes above a list, such as how many are open, when a press there was refused. */
+  private above: { step: number; rows: Row["rows"]; texts: Map<string, string | undefined> } | undefined;
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -224,9 +228,22 @@ export class Sight {
       const isUntold = isLate || news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
       if (isUntold || news.some(stands)) {
         const change = tellChange(wanted.seen, { ...found, changes: news });
-        throw refusal(`${name} ${change}, and nothing was done; take a new ${isUntold ? "snapshot" : view}`);
+        const again =
+          !isUntold && this.noteAbove(news, wanted.seen.row) ? "call it again if that is all right, or " : "";
+        throw refusal(`${name} ${change}, and nothing was done; ${again}take a new ${isUntold ? "snapshot" : view}`);
       }
     }
+  }
+
+  /** Whether presses in the list may have made these changes, which are told whole and mix up no rows. */
+  private noteAbove(changes: Change[], { rows, aboveAll }: Row): boolean {
+    const isAbove = changes.every(({ place }) => isSpoken(place) && aboveAll.includes(place));
+    const hasPressed = rows.some(({ part }) => this.used.has(part));
+    if (!isAbove || !hasPressed || changes.length > MOST_TOLD) return false;
+    const known = this.above?.rows === rows ? this.above.texts : [];
+    const texts = new Map([...known, ...changes.map(({ place, now }) => [place, now] as const)]);
+    this.above = { step: this.step, rows, texts };
+    return true;
   }
 
   /** With what has changed around it. */
@@ -245,8 +262,10 @@ export class Sight {
     const now = new Map(reading.texts);
     const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
     const changes: Change[] = [];
+    const hasRead = this.above?.rows === row.rows && this.above.step !== this.step;
+    const read = hasRead ? this.above?.texts : undefined;
     const check = (was: string, where: string) => {
-      const [before, text] = [texts.get(was), now.get(where)];
+      const [before, text] = [read?.has(was) ? read.get(was) : texts.get(was), now.get(where)];
       if (before === text || filled.some((field) => isWithin(where, field))) return;
       changes.push({ place: was, before, now: text });
     };

@@ -34,7 +34,11 @@ export default {
 
   async describeTarget(target) {
     if ("x" in target) await findAtPoint(target, LOOK_MS);
-    else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress, LOOK_MS);
+    else {
+      const sight = sightOf(target.elementIndex);
+      sight.step = target.step;
+      await sight.find(target.elementIndex, target.isPress, LOOK_MS);
+    }
     const found = Sight.latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target && liesInFrame(target) ? { ...found, isFrame: true } : found;
   },
