@@ -149,8 +149,7 @@ export class TaskRunner {
       title: task.name,
       isTitleSettled: true,
     });
-    if (task.sessionPolicy === "reuse_bound_session" && !task.isImported)
-      this.tasks.save({ ...task, boundSessionId: session.id });
+    if (task.sessionPolicy === "reuse_bound_session") this.tasks.save({ ...task, boundSessionId: session.id });
     return session;
   }
 

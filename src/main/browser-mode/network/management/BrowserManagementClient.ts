@@ -113,7 +113,7 @@ function requestJson(
       const text = await response.text();
       const { ok, status } = response;
       // It comes from a gateway, as while the service is updated, and says nothing of anybody's rights.
-      const isWebPage = /^text\/html/i.test(response.headers.get("content-type") ?? "") && /^\s*</.test(text);
+      const isWebPage = /^text\/html/i.test(response.headers.get("content-type") ?? "");
       if (isWebPage) throw Object.assign(new Error("The service didn't answer"), { code: `HTTP_${status}` });
       const size = Buffer.byteLength(text);
       mainNetworkLog.complete(entry.id, { status, size, responseHeaders: Object.fromEntries(response.headers) });
