@@ -382,6 +382,14 @@ test("a second press isn't for what has come into the place of the first", async
   expect(await evaluate("did")).toEqual(["sent", "Tea", "Phone"]);
 });
 
+test("a click that keeps the page busy for long isn't told as one that didn't happen", async () => {
+  const { ask } = await onForm(
+    `<button onclick="for (const end = Date.now() + 5500; Date.now() < end; );">Refund</button>`,
+  );
+  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("may have been carried out");
+});
+
 test("Enter goes to the field that was filled in, and to nothing else", async () => {
   const { ask, evaluate } = await onForm(`<script>did = []</script>
     <input oninput="if (this.value) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>
