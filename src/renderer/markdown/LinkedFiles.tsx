@@ -3,13 +3,13 @@ import { loadable } from "@korvane/shell/page";
 import { type ComponentProps, type MouseEvent, use } from "react";
 import type { ExtraProps } from "streamdown";
 import { pageSettings } from "../shell/pageSettings.ts";
-import { LinkedFileOpener, NamedFiles } from "./linkedFileContexts.ts";
+import { LinkedFileOpener, NamedFiles, ProjectFolder } from "./linkedFileContexts.ts";
 import { MarkdownImage } from "./MarkdownImage.tsx";
 import { MarkdownLink } from "./MarkdownLink.tsx";
 
 export function ChatLink({ href = "", ...props }: ComponentProps<"a"> & ExtraProps) {
   const openFile = use(LinkedFileOpener);
-  const path = pathNamedBy(href, use(NamedFiles));
+  const path = usePathNamedBy(href);
 
   function open(event: MouseEvent) {
     if (!path || !openFile) return;
@@ -22,17 +22,21 @@ export function ChatLink({ href = "", ...props }: ComponentProps<"a"> & ExtraPro
 }
 
 export function ChatImage({ node: _node, src = "", ...props }: ComponentProps<"img"> & ExtraProps) {
-  const path = pathNamedBy(src, use(NamedFiles));
+  const path = usePathNamedBy(src);
   return <MarkdownImage {...props} src={src} localSrc={path && loadable(toFilePreviewPathUrl(path))} />;
 }
 
 /** The file that an address names. Merely looking at another machine's would tell that one who the user is. */
-function pathNamedBy(address: string, knownPaths: readonly string[]): string | undefined {
+function usePathNamedBy(address: string): string | undefined {
+  const knownPaths = use(NamedFiles);
+  const project = use(ProjectFolder);
   try {
     const path = decodeURIComponent(address).replace(/^~(?=[\\/])/, () => pageSettings().homeDir);
     if (/^(\/(?![\\/])|[a-z]:[\\/](?![\\/]))/i.test(path)) return path;
     const end = `/${path.replaceAll("\\", "/").replace(/^\.\//, "")}`;
-    return path ? knownPaths.findLast((known) => known.replaceAll("\\", "/").endsWith(end)) : undefined;
+    const known = path ? knownPaths.findLast((it) => it.replaceAll("\\", "/").endsWith(end)) : undefined;
+    const isWebAddress = /^(#|\/\/|[a-z][\w+.-]*:|$)/i.test(path);
+    return known ?? (project && !isWebAddress ? project + end : undefined);
   } catch {
     // A malformed escape names no file.
     return undefined;

@@ -2,7 +2,7 @@ import { render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { ChatMarkdown } from "./ChatMarkdown.tsx";
-import { LinkedFileOpener, NamedFiles } from "./linkedFileContexts.ts";
+import { LinkedFileOpener, NamedFiles, ProjectFolder } from "./linkedFileContexts.ts";
 import { fileUrlToLocalPath } from "./openLinkUrl.ts";
 
 afterEach(() => {
@@ -95,6 +95,9 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
       <ChatMarkdown>{text("June")}</ChatMarkdown>
       <NamedFiles value={["C:\\out\\stock.csv", "/out/my-stock.csv"]}>
         <ChatMarkdown>{"[Stock](./stock.csv) [Other](other.csv) [Saved](~/Downloads/a.csv)"}</ChatMarkdown>
+        <ProjectFolder value="/home/u/shop">
+          <ChatMarkdown>{"[Orders](<in/Dec 29.csv>) [Shop](//shop.example)"}</ChatMarkdown>
+        </ProjectFolder>
       </NamedFiles>
     </LinkedFileOpener>,
   );
@@ -104,12 +107,15 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
   await userEvent.click(screen.getAllByRole("link", { name: "Windows" })[0] as Element);
   await userEvent.click(screen.getByRole("link", { name: "Stock" }));
   await userEvent.click(screen.getByRole("link", { name: "Saved" }));
+  await userEvent.click(screen.getByRole("link", { name: "Orders" }));
   expect(openFile.mock.calls).toEqual([
     ...[["/home/u/a b/100%.csv"], ["C:/Users/u/报告.md"], ["C:\\out\\stock.csv"]],
-    ["/home/u/Downloads/a.csv"],
+    ...[["/home/u/Downloads/a.csv"], ["/home/u/shop/in/Dec 29.csv"]],
   ]);
   expect(screen.queryByRole("dialog")).toBeNull();
   expect(screen.getAllByRole<HTMLImageElement>("img", { name: "Chart" })[0]?.src).toMatch(/\/home\/u\/chart\.png\?/);
+  await userEvent.click(screen.getByRole("link", { name: "Shop" }));
+  expect(screen.getByRole("dialog")).toHaveTextContent("//shop.example");
 });
 
 test("an address in quotation marks is linked without them", () => {
