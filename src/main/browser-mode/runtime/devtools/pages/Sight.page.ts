@@ -229,7 +229,9 @@ export class Sight {
       if (isUntold || news.some(stands)) {
         const change = tellChange(wanted.seen, { ...found, changes: news });
         const again =
-          !isUntold && this.noteAbove(news, wanted.seen.row) ? "call it again if that is all right, or " : "";
+          !isUntold && this.noteAbove(news, wanted.seen.row)
+            ? "call it again only if it is still what you mean, or "
+            : "";
         throw refusal(`${name} ${change}, and nothing was done; ${again}take a new ${isUntold ? "snapshot" : view}`);
       }
     }

@@ -73,7 +73,8 @@ async function sendInput(
 ): Promise<void> {
   await connection.send(method, event, sessionId).catch((error) => {
     if (!(error instanceof CdpError) || error.code !== "CDP_COMMAND_TIMEOUT") throw error;
-    const advice = "it may have been carried out, so don't repeat it before a new snapshot shows that it wasn't";
+    const advice =
+      "it may have been carried out, so don't repeat it before the page's text or a picture shows that it wasn't";
     throw new CdpError(error.code, `the page is still busy with this: ${advice}`);
   });
 }
