@@ -345,23 +345,25 @@ test("rows that the agent's own clicks change need no new look", async () => {
 });
 
 test("how many are left above a list is told when it has changed, and seen by what the model writes after that", async () => {
-  const { ask, evaluate } = await onForm(`<p id="count">4 open</p>
+  const { ask, evaluate } = await onForm(`<p id="count">4 open</p><input id="amount" value="10.00">
     <ul>${["Mug", "Cup", "Lamp", "Vase"].map((it) => `<li>${it} <button onclick="ship('${it}')">Ship</button></li>`).join("")}</ul>
     <script>did = []; const ship = (it) => (did.push(it), (count.textContent = 4 - did.length + " open"))</script>`);
   await ask("browser_snapshot");
   const press = (elementIndex: number, step: number) => ask("browser_click", { elementIndex, step });
-  await press(0, 1);
-  for (const elementIndex of [1, 2]) {
+  await press(1, 1);
+  for (const elementIndex of [2, 3]) {
     await expect(press(elementIndex, 2)).rejects.toThrow(
       '"4 open" is now "3 open", and nothing was done; call it again',
     );
   }
-  await press(1, 3);
-  await expect(press(2, 3)).rejects.toThrow('"3 open" is now "2 open"');
+  await press(2, 3);
+  await expect(press(3, 3)).rejects.toThrow('"3 open" is now "2 open"');
   await evaluate(`count.textContent = "Order 18"`);
-  await expect(press(2, 4)).rejects.toThrow('"2 open" is now "Order 18"');
+  await expect(press(3, 4)).rejects.toThrow('"2 open" is now "Order 18"');
+  await evaluate(`amount.value = "89.00"`);
+  await expect(press(3, 5)).rejects.toThrow('"10.00" is now "89.00", and nothing was done; take a new snapshot');
   await evaluate(`document.querySelector("li:last-child").firstChild.data = "Sofa"`);
-  await expect(press(3, 5)).rejects.toThrow('stands beside "Sofa", and nothing was done; take a new snapshot');
+  await expect(press(4, 5)).rejects.toThrow('stands beside "Sofa", and nothing was done; take a new snapshot');
   expect(await evaluate("did")).toEqual(["Mug", "Cup"]);
 });
 

@@ -239,7 +239,8 @@ export class Sight {
 
   /** Whether presses in the list may have made these changes, which are told whole and mix up no rows. */
   private noteAbove(changes: Change[], { rows, aboveAll }: Row): boolean {
-    const isAbove = changes.every(({ place }) => isSpoken(place) && aboveAll.includes(place));
+    // What a field holds there may be what the press is to do.
+    const isAbove = changes.every(({ place }) => !place.includes("@") && aboveAll.includes(place));
     const hasPressed = rows.some(({ part }) => this.used.has(part));
     if (!isAbove || !hasPressed || changes.length > MOST_TOLD) return false;
     const known = this.above?.rows === rows ? this.above.texts : [];
