@@ -121,6 +121,21 @@ test.each([
   expect([tries, window.envelopes.at(-2)?.event]).toMatchObject([asked, { type: "RUN_ERROR", errorCode }]);
 });
 
+test("a model that needs more steps than a turn has is told so before its last one, and can still answer", async () => {
+  let asked = 0;
+  const model = modelCalling();
+  model.respond = async function* ({ messages }) {
+    asked += 1;
+    yield JSON.stringify(messages).includes("ends this turn")
+      ? answer("12 of 30 pages")
+      : call("read", { path: "page" });
+  };
+  const { window } = await signedInAgent({ model });
+  await window.run("Read 30 pages");
+  const end = window.envelopes.findLast(({ event }) => event.type === "TURN_FINALIZED");
+  expect([asked, end?.event]).toMatchObject([50, { status: "completed" }]);
+});
+
 test("a retry goes on after what the failed turn has done, and says anew only what was cut off", async () => {
   const model = modelCalling();
   let hasFailed = false;

@@ -79,7 +79,7 @@ export function historyOf(
   });
 }
 
-function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, notes: string[]): HistoryMessage {
+function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boolean, notes: string[]): HistoryMessage {
   const lines: string[] = [];
   const pictures: string[] = [];
   for (const part of parts) {
@@ -96,6 +96,8 @@ function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, notes:
       if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
     }
   }
+  if (metadata?.approved_plan)
+    lines.push(`[The approved plan, to be carried out as it stands]\n${metadata.approved_plan}`);
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
   if (isRunning) lines.push(...notes);

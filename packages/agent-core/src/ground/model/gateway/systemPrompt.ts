@@ -51,7 +51,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
         catalogLines(input.skillCatalog),
       ),
     section("This session", session.filter(Boolean).join("\n\n")),
-    section(mode === "plan" ? "The plan to revise" : "The approved plan, to be carried out as it stands", plan),
+    mode === "plan" && section("The plan to revise", plan),
     ...skills.map(({ name, text }) =>
       section(`The skill ${name}, to be followed in this session wherever it applies`, text),
     ),
