@@ -367,30 +367,6 @@ test("how many are left above a list is told when it has changed, and seen by wh
   expect(await evaluate("did")).toEqual(["Mug", "Cup"]);
 });
 
-test("what the agent has filled in has to stand there at each further press, but for rows that are done", async () => {
-  const { ask, evaluate } =
-    await onForm(`<label>Amount <input id="amount" onblur="this.value = Number(this.value).toFixed(2)"></label>
-    <ul>${["Mug", "Cup", "Lamp"].map((it) => `<li>${it} <input> <button onclick="refund(this)">Refund</button></li>`).join("")}</ul><script>
-    did = []; resets = false;
-    const refund = (button) => {
-      did.push(button.parentElement.innerText.split(" ")[0] + " " + amount.value);
-      button.previousElementSibling.value = "";
-      if (resets) amount.value = "89.00";
-    }</script>`);
-  await ask("browser_snapshot");
-  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
-  const press = (elementIndex: number) => ask("browser_click", { elementIndex });
-  await type(0, "10");
-  await press(2);
-  await type(3, "Broken");
-  await evaluate("resets = true");
-  await press(4);
-  await expect(press(6)).rejects.toThrow('"10.00" is now "89.00", and nothing was done; take a new snapshot');
-  await type(0, "12");
-  await press(6);
-  expect(await evaluate("did")).toEqual(["Mug 10.00", "Cup 10.00", "Lamp 12.00"]);
-});
-
 test("a second press isn't for what has come into the place of the first", async () => {
   const { ask, evaluate } = await onForm(`<ul>${["Phone", "Lamp", "Sofa"]
     .map((it) => `<li>${it} <button onclick="did.push('${it}'); this.parentElement.remove()">Delete</button></li>`)

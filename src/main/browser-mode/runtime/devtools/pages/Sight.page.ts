@@ -3,12 +3,10 @@ import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { toldNameOf } from "./elementState.page.ts";
-import { shownTextOf } from "./fieldValues.page.ts";
 import { PATIENCE_MS } from "./missesNext.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
-import { filledTexts } from "./rewrittenFields.page.ts";
 import { ancestorsOf, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
@@ -61,10 +59,8 @@ const KEY = Symbol.for("korvane.sight");
 /** The page as the agent last saw it. It is kept in the page, and goes with it. */
 export class Sight {
   readonly elements: SeenElement[];
-  /** The fields that the agent has filled in since its last press. The page may write their texts in its own way. */
+  /** The fields that the agent has filled in since. The page may write their texts in its own way. */
   readonly filled: Element[] = [];
-  /** Those of earlier presses, with what they held as it pressed. */
-  private readonly sent = new Map<Element, string>();
   /** The rows in which the agent has pressed since: what changes there is its own doing. */
   private readonly used = new Set<Element>();
   private readonly url = location.href;
@@ -178,10 +174,6 @@ export class Sight {
    * press only choices are none, and what the control itself says: with other words around it, it may be the next thing's.
    */
   noteAnswer(isPress: boolean): void {
-    if (isPress) {
-      for (const [field, text] of filledTexts()) this.sent.set(field, text);
-      this.filled.length = 0;
-    }
     if (!this.last) return;
     const { row } = this.last.wanted.seen;
     if (isPress) this.used.add(row.part);
@@ -271,7 +263,7 @@ export class Sight {
   private compare(element: Element, row: Row, { seen, texts }: Wanted, reading: PageReading): Found {
     const { label, place } = seen;
     const now = new Map(reading.texts);
-    const filled = [...this.filled, ...this.sent.keys()].flatMap((field) => reading.spans.get(field)?.place ?? []);
+    const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
     const changes: Change[] = [];
     const hasRead = this.above?.rows === row.rows && this.above.step !== this.step;
     const read = hasRead ? this.above?.texts : undefined;
@@ -301,8 +293,6 @@ export class Sight {
         check(it, there?.place + it.slice(other.place.length));
       }
     }
-    const isPress = row.place === WHOLE_PAGE || row.rows.length > 0;
-    if (isPress) changes.push(...this.resetFields(row, reading));
     // It may have been that one, of two that say the same.
     const twins = this.elements.filter((it) => it.label === label && it.row.told === seen.row.told);
     const gone =
@@ -311,16 +301,6 @@ export class Sight {
     // "Delete" may by now mean "Yes, delete".
     if (label && labelOf(element) !== label) changes.push({ place, before: label, now: labelOf(element) });
     return { element, changes, reading };
-  }
-
-  /** After a press, a page may set back what it was for, such as the amount. In a row that is done, that is all the same. */
-  private resetFields({ part }: Row, reading: PageReading): Change[] {
-    const done = [...this.used].filter((it) => it !== part && it !== document.body);
-    return [...this.sent].flatMap(([field, before]) => {
-      const now = shownTextOf(field);
-      const counts = reading.spans.has(field) && !this.filled.includes(field) && !done.some((it) => it.contains(field));
-      return counts && now !== before ? { place: placeOf(field, reading), before, now } : [];
-    });
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
