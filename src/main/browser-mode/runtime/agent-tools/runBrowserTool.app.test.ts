@@ -280,6 +280,20 @@ test("a click beside what drifts on to ever new texts has an end, and goes throu
   expect(await evaluate("did")).toBe(1);
 });
 
+test("a button isn't pressed for what a search has drawn into its place, but is after a new look", async () => {
+  const { ask, evaluate } = await onForm(`<input oninput="draw(this.value)"><ul></ul><script>
+    did = [];
+    const draw = (text) => (document.querySelector("ul").innerHTML = ["Mug", "Cup", "Lamp"].filter((it) => it.includes(text))
+      .map((it) => "<li>" + it + " <button onclick='did.push(this.previousSibling.data.trim())'>Refund</button></li>").join(""));
+    draw("")</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Lamp" });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow('"Mug" is now "Lamp", and nothing was done');
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual(["Lamp"]);
+});
+
 test("a button in an order isn't pressed for another order with the same product in it", async () => {
   const { ask, evaluate } = await onForm(`<main></main><script>did = [];
     function draw(orders) {

@@ -257,7 +257,12 @@ export class Sight {
     if (seen.element.isConnected) return this.compare(seen.element, seen.row, { seen, texts }, reading);
     // Some pages draw all of themselves anew, and nothing else may have changed then.
     const same = controlsOnPage().find((it) => placeOf(it, reading) === place && labelOf(it) === label);
-    return same && this.compare(same, rowOf(document.body, WHOLE_PAGE), { seen, texts: this.page }, reading);
+    if (!same) return undefined;
+    const found = this.compare(same, rowOf(document.body, WHOLE_PAGE), { seen, texts: this.page }, reading);
+    if (seen.row.place === WHOLE_PAGE) return found;
+    // What the agent has typed elsewhere, such as a search, may have drawn another row there.
+    const inRow = this.compare(same, rowOf(seen.row.part, seen.row.place), { seen, texts: this.rows }, reading);
+    return { ...found, changes: [...found.changes, ...inRow.changes] };
   }
 
   private compare(element: Element, row: Row, { seen, texts }: Wanted, reading: PageReading): Found {
