@@ -1,5 +1,6 @@
 import { toFilePreviewPathUrl } from "@korvane/protocol";
 import { loadable } from "@korvane/shell/page";
+import { minBy } from "es-toolkit";
 import { type ComponentProps, type MouseEvent, use } from "react";
 import type { ExtraProps } from "streamdown";
 import { pageSettings } from "../shell/pageSettings.ts";
@@ -33,12 +34,17 @@ function usePathNamedBy(address: string): string | undefined {
   try {
     const path = decodeURIComponent(address).replace(/^~(?=[\\/])/, () => pageSettings().homeDir);
     if (/^(\/(?![\\/])|[a-z]:[\\/](?![\\/]))/i.test(path)) return path;
-    const end = `/${path.replaceAll("\\", "/").replace(/^\.\//, "")}`;
-    const known = path ? knownPaths.findLast((it) => it.replaceAll("\\", "/").endsWith(end)) : undefined;
+    const end = `/${withSlashes(path).replace(/^\.\//, "")}`;
+    const named = path ? knownPaths.filter((it) => withSlashes(it).endsWith(end)) : [];
+    const newest = withSlashes(named.at(-1) ?? "");
+    const around = named.filter((it) => newest.startsWith(withSlashes(it).slice(0, 1 - end.length)));
     const isWebAddress = /^(#|\/\/|[a-z][\w+.-]*:|$)/i.test(path);
-    return known ?? (project && !isWebAddress ? project + end : undefined);
+    // Of "sum.md" and "2026/sum.md", the first is meant.
+    return minBy(around, (it) => it.length) ?? (project && !isWebAddress ? project + end : undefined);
   } catch {
     // A malformed escape names no file.
     return undefined;
   }
 }
+
+const withSlashes = (path: string) => path.replaceAll("\\", "/");

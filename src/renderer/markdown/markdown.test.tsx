@@ -56,6 +56,12 @@ test("a path with spaces is a link, and a remark in brackets isn't", async () =>
   expect(openFile.mock.calls).toEqual([["/home/Ann Lee/12月 报告 #1 (100%).xlsx"]]);
 });
 
+test("a question about a link tells letters apart that look alike", async () => {
+  render(<ChatMarkdown>{"<a href='https://\u0430mazon.com'>Amazon</a>"}</ChatMarkdown>);
+  await userEvent.click(screen.getByRole("link"));
+  expect(screen.getByRole("dialog")).toHaveTextContent("https://xn--mazon-3ve.com/");
+});
+
 test("a link asks first, and stays open when the system refuses it", async () => {
   const shell = { openFile: vi.fn(async () => "No application"), openExternal: vi.fn(async () => {}) };
   vi.stubGlobal("authAPI", {});
@@ -93,10 +99,12 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
     <LinkedFileOpener value={openFile}>
       <ChatMarkdown>{text("May")}</ChatMarkdown>
       <ChatMarkdown>{text("June")}</ChatMarkdown>
-      <NamedFiles value={["C:\\out\\stock.csv", "/out/my-stock.csv"]}>
+      <NamedFiles
+        value={["C:\\out\\stock.csv", "/out/my-stock.csv", "/home/u/shop/sum.md", "/home/u/shop/2026/sum.md"]}
+      >
         <ChatMarkdown>{"[Stock](./stock.csv) [Other](other.csv) [Saved](~/Downloads/a.csv)"}</ChatMarkdown>
         <ProjectFolder value="/home/u/shop">
-          <ChatMarkdown>{"[Orders](<in/Dec 29.csv>) [Shop](//shop.example)"}</ChatMarkdown>
+          <ChatMarkdown>{"[Orders](<in/Dec 29.csv>) [Sum](sum.md) [Shop](//shop.example)"}</ChatMarkdown>
         </ProjectFolder>
       </NamedFiles>
     </LinkedFileOpener>,
@@ -108,9 +116,10 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
   await userEvent.click(screen.getByRole("link", { name: "Stock" }));
   await userEvent.click(screen.getByRole("link", { name: "Saved" }));
   await userEvent.click(screen.getByRole("link", { name: "Orders" }));
+  await userEvent.click(screen.getByRole("link", { name: "Sum" }));
   expect(openFile.mock.calls).toEqual([
     ...[["/home/u/a b/100%.csv"], ["C:/Users/u/报告.md"], ["C:\\out\\stock.csv"]],
-    ...[["/home/u/Downloads/a.csv"], ["/home/u/shop/in/Dec 29.csv"]],
+    ...[["/home/u/Downloads/a.csv"], ["/home/u/shop/in/Dec 29.csv"], ["/home/u/shop/sum.md"]],
   ]);
   expect(screen.queryByRole("dialog")).toBeNull();
   expect(screen.getAllByRole<HTMLImageElement>("img", { name: "Chart" })[0]?.src).toMatch(/\/home\/u\/chart\.png\?/);

@@ -26,8 +26,6 @@ export const NOTES = {
   /** Only a fact: most such commands change nothing, and needn't be followed up. */
   ended: "It ran until it ended. What it had done by then stays done.",
   leftRunning: "No command goes on after its call. These still ran, and were ended:",
-  lastAnswer:
-    "Your next answer ends this turn, so call nothing in it: say all that you have found and done, and what is left.",
   failed: "It may have taken effect all the same. Find out before you do it again.",
 };
 

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isStreamControlEvent } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { requestNotesOf } from "../../ground/model/gateway/systemPrompt.ts";
 import { MessageTable } from "../../ground/store/MessageTable.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import {
@@ -124,9 +125,9 @@ test.each([
 test("a model that needs more steps than a turn has is told so before its last one, and can still answer", async () => {
   let asked = 0;
   const model = modelCalling();
-  model.respond = async function* ({ messages }) {
+  model.respond = async function* (input) {
     asked += 1;
-    yield JSON.stringify(messages).includes("ends this turn")
+    yield requestNotesOf(input).join().includes("had all steps")
       ? answer("12 of 30 pages")
       : call("read", { path: "page" });
   };

@@ -27,6 +27,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     mode: turn.mode,
     modelRef: turn.modelRef,
     requestKind: turn.requestKind,
+    isLastAnswer: run.roundsLeft === 1,
     isTaskRun: turn.taskId !== null && !run.isAttended,
     attempt,
     ...run.modelSkills,

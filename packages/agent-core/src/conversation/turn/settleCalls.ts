@@ -163,8 +163,6 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
     if (isWaiting) return;
     note(statusOf(output.ok, targetOutcomes), output.errorText, targetOutcomes);
     const artifacts = recordArtifacts(run, files);
-    // What it has found would be lost with a turn that fails.
-    if (run.roundsLeft === 1) output.note = [output.note, NOTES.lastAnswer].filter(Boolean).join(" ");
     run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, { artifacts, shownAs });
   }
   if (approval) {
