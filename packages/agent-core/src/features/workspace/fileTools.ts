@@ -33,6 +33,8 @@ import { type FileReach, isGitsOwn, reachForReading, reachForWriting, tellsNames
 const USUAL_BYTES = 16_000;
 const MOST_BYTES = 100_000;
 const PREVIEW_LENGTH = 2_000;
+/** Under such a name no program opens a text. */
+const NEVER_TEXT = /\.(xls[xmb]|docx|pptx|od[tsp]|pdf|png|jpe?g|gif|webp|zip)$/i;
 
 export const fileTools = (): Tool[] => [
   defineTool({
@@ -199,6 +201,9 @@ async function replacementFor(path: string, content: string, encoding: BufferEnc
     if (!isMissingFileError(error)) throw error;
   });
   if (modifiedAt && !sources.hasSeenFile(path, modifiedAt)) throw new Error(run.say("workspace.unseenFile", { path }));
+  if (!modifiedAt && encoding !== "base64" && NEVER_TEXT.test(path)) {
+    throw new Error(run.say("workspace.notMadeOfText", { path }));
+  }
   if (!modifiedAt || encoding === "base64") return Buffer.from(content, encoding);
   const before = await readFile(path);
   requireText(path, before, scope);

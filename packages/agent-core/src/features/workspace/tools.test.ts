@@ -258,6 +258,7 @@ test("a write replaces only what the session has seen, as its program wrote it, 
     () => ["stock.xlsx", "gbk.csv", "marked.csv", "page.html"].map((path) => call("read", { path })),
     () => [
       write("stock.xlsx", "sku,units"),
+      write("new.xlsx", "sku,units"),
       call("edit", { path: "gbk.csv", oldText: "1", newText: "2" }),
       write("gbk.csv", "店铺,3"),
       write("marked.csv", "店铺,3"),
@@ -275,7 +276,7 @@ test("a write replaces only what the session has seen, as its program wrote it, 
   await window.run("go", inProject(project));
   expect(outputsIn(window).map(({ ok }) => ok)).toEqual([
     ...[false, true, true, true, true],
-    ...[false, true, true, true, true],
+    ...[false, false, true, true, true, true],
     ...[true, false],
   ]);
   const contents = ["stock.xlsx", "gbk.csv", "marked.csv", "page.html"].map((name) => readFileSync(pathOf(name)));
