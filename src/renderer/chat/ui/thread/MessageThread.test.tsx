@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, render, screen, waitFor, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { LinkedFileOpener } from "../../../markdown/linkedFileContexts.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { followFocus } from "../../../ui-kit/focus.ts";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
@@ -41,16 +42,18 @@ function showThread(given: Partial<MessageThreadProps> = {}) {
   const thread = (changes?: Partial<MessageThreadProps>) => (
     <QueryClientProvider client={client}>
       <ChatProvider {...host}>
-        <ArtifactBrowserHost>
-          <MessageThread
-            messages={answered}
-            sessionStatus="completed"
-            isStreaming={false}
-            finalizationsByTurnId={finalized("t1")}
-            {...given}
-            {...changes}
-          />
-        </ArtifactBrowserHost>
+        <LinkedFileOpener value={given.onOpenFile}>
+          <ArtifactBrowserHost>
+            <MessageThread
+              messages={answered}
+              sessionStatus="completed"
+              isStreaming={false}
+              finalizationsByTurnId={finalized("t1")}
+              {...given}
+              {...changes}
+            />
+          </ArtifactBrowserHost>
+        </LinkedFileOpener>
       </ChatProvider>
     </QueryClientProvider>
   );
@@ -239,6 +242,16 @@ test("six output files show, pictures first; the rest are found in the browser, 
   expect(browser.getAllByRole("button").at(-1)).toHaveFocus();
   await userEvent.keyboard("{Escape}");
   await waitFor(() => expect(button("Show 2 more artifacts")).toHaveFocus());
+});
+
+test("an attached file opens also by its name alone", async () => {
+  const onOpenFile = vi.fn();
+  const file = { type: "reference-ref", kind: "input_file", locatorType: "filePath", partId: "1" } as const;
+  const orders = { ...file, title: "orders.csv", locator: "/home/ann/orders.csv" };
+  const answer = said("t1:final", text("See [the orders](orders.csv)."));
+  showThread({ onOpenFile, messages: [asked("t1", text("Check this"), orders), answer] });
+  await userEvent.click(await screen.findByRole("link", { name: "the orders" }));
+  expect(onOpenFile).toHaveBeenCalledWith("/home/ann/orders.csv");
 });
 
 test("a plan is a line while it is written, then a card that is editable only while it waits; suggestions wait too", async () => {

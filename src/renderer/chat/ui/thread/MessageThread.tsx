@@ -17,6 +17,7 @@ import { ModelRetryLine, PlanningLine, ReconnectingLine } from "./statusLines.ts
 import { type LiveSteps, ThreadContext, type ThreadOpeners } from "./ThreadContext.ts";
 import { AssistantTurn } from "./turn/AssistantTurn.tsx";
 import { ExecutionHeader } from "./turn/ExecutionHeader.tsx";
+import { attachmentsOf } from "./user/MessageAttachments.tsx";
 import { ModelSwitchNoticeLine } from "./user/ModelSwitchNoticeLine.tsx";
 import { UserMessageBubble } from "./user/UserMessageBubble.tsx";
 import { type ThreadContent, useThreadLayout } from "./useThreadLayout.ts";
@@ -44,8 +45,13 @@ export function MessageThread(props: MessageThreadProps) {
   const surroundings = useThreadSurroundings(messages, props);
   const { ratings, dialog } = useTurnFeedback(props.onFeedback);
   const onRetry = useSteadyCallback(readOnly ? undefined : props.onRetry);
-  const { artifactsMap } = props;
-  const filePaths = useMemo(() => compact([...(artifactsMap?.values() ?? [])].flat().map(pathOf)), [artifactsMap]);
+  const { artifactsMap, payloadMap } = props;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a piece of text brings no new file
+  const filePaths = useMemo(() => {
+    const attached = messages.flatMap((message) => attachmentsOf(message, payloadMap?.get(message.id)));
+    const made = [...(artifactsMap?.values() ?? [])].flat();
+    return compact([...attached.map(({ path }) => path), ...made.map(pathOf)]);
+  }, [messages.length, payloadMap, artifactsMap]);
   const isActive = isSessionActive(props.sessionStatus);
   useDuplicateIdWarning(messages);
 
