@@ -333,7 +333,10 @@ export class NativeCdpBrowser {
     this.sidePanelStands = Promise.all([width, opening])
       .then(([before]) => this.untilResized(pageId, before))
       .catch(() => {});
-    await opening;
+    if (!(await opening)) return;
+    // It has taken the keys, even from an address bar that still looks as if it had them.
+    const takeBack = (sessionId: string) => this.connection.send("Page.bringToFront", {}, sessionId);
+    await withBarePageSession(this.connection, pageId, takeBack);
   }
 
   /** The panel slides open, and the page gets its new size at the end. One that lies behind another gets it later. */
