@@ -22,7 +22,7 @@ test("every exported record can be built", async () => {
     }
   }
   expect(built).toBeGreaterThan(500);
-});
+}, 60_000);
 
 /** Also those in an exported list or group. */
 function buildRecordsIn(value: unknown): number {

@@ -1,6 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { bootstrapAgentDatabase } from "@korvane/agent-core/store";
+import { bootstrapAgentDatabase, STORE_STEPS } from "@korvane/agent-core/store";
 import { closeDatabase, createDatabase } from "@korvane/db";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { foldersInTheWay } from "#shared/dataTransfer/lackOfRoom.ts";
@@ -168,7 +168,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
     { state: '{"channel":"cron"}' },
     {
       state:
-        '{"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"…//home"},"context":{"files":[{"path":"/…/home"}]}}},"isImported":true}',
+        '{"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"…//home"},"context":{"files":[{"path":"/…/home"}]}}},"isImported":true,"boundSessionId":null}',
     },
   ]);
   expect(rowsOf(store, "SELECT part FROM message_part UNION ALL SELECT record FROM turn_record")).toEqual([
@@ -294,6 +294,15 @@ test.each<[string, Record<string, BackupEntryInput["source"] | undefined>, strin
       ),
     },
     "Imported Agent session has an unsafe id",
+  ],
+  [
+    "computed answers",
+    {
+      "agent/tenants/a/c/store.sqlite": databaseFile(
+        `${STORE_STEPS.join("").replace("part TEXT)", "raw TEXT, part TEXT AS (raw))")}PRAGMA user_version = 3`,
+      ),
+    },
+    "Backup holds a foreign Agent store",
   ],
 ])("a backup with %s leaves no trace", async (_fault, changes, refusal) => {
   const [userDataDir, folder] = [temporaryFolder(), temporaryFolder()];

@@ -1,6 +1,8 @@
 import { statSync } from "node:fs";
 import { dirname, isAbsolute, join, resolve, sep } from "node:path";
+import { STORE_STEPS } from "@korvane/agent-core/store";
 import { closeDatabase, createDatabase, type Database } from "@korvane/db";
+import { BackupArchiveError } from "../archive/backupManifest.ts";
 import { dropTriggers } from "./dropTriggers.ts";
 
 /** They belong to folders of another computer. */
@@ -29,12 +31,30 @@ export function adoptAgentStore(stagedPath: string, finalPath: string): void {
       // One could turn the new paths back.
       dropTriggers(store);
       rewriteWorkspaces(store, dirname(finalPath));
+      requireOwnTables(store);
       // They prove which MCP servers were set up on this computer, whose commands may start. These came from outside.
       if (columnsOf(store, "mcp_operation").length > 0) store.exec("DELETE FROM mcp_operation");
       withdrawLeaves(store, dirname(finalPath));
     })();
   } finally {
     closeDatabase(store);
+  }
+}
+
+/** In others, a column could be computed or change by itself, and so bring back what is taken out here. */
+function requireOwnTables(store: Database): void {
+  const own = createDatabase(":memory:");
+  try {
+    for (const step of STORE_STEPS.slice(0, Number(store.pragma("user_version", { simple: true })))) own.exec(step);
+    const query = "SELECT encoding || sql FROM sqlite_schema, pragma_encoding WHERE name = ? COLLATE NOCASE";
+    for (const table of ["session", "cron_task", "turn_record", "message_part", "mcp_operation"]) {
+      const [theirs, ours] = [store, own].map((database) =>
+        String(database.prepare(query).pluck().get(table)).replace(/\s/g, ""),
+      );
+      if (theirs !== ours) throw new BackupArchiveError("Backup holds a foreign Agent store");
+    }
+  } finally {
+    closeDatabase(own);
   }
 }
 
@@ -62,7 +82,7 @@ function withoutLeave(json: string, companyHome: string): string {
     leaves: _leaves,
     ...state
   } = JSON.parse(json.replaceAll(own, () => home));
-  if (state.requestTemplate) state.isImported = true;
+  if (state.requestTemplate) Object.assign(state, { isImported: true, boundSessionId: null });
   const { references, data } = state.requestTemplate ?? {};
   // That is no place. The task says so, and the person chooses the folder again.
   if (data?.project) data.project.projectPath = `…/${data.project.projectPath}`;

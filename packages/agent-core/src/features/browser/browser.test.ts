@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { closeDatabase, createDatabase } from "@korvane/db";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -188,6 +189,18 @@ test("the card of a click tells what changes all the time there", async () => {
   const { window, targets } = await agentWithBrowser({ model });
   targets.push({ name: "Refund", beside: "Order 5", changing: "Order 5" });
   expect(JSON.stringify((await window.run("go")).event)).toContain("“Order 5” on this page changes all the time");
+});
+
+test("the card of a text that a restored task fills in tells where the task came from", async () => {
+  const model = modelCalling(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text: "lamp" }]);
+  const { home, window } = await agentWithBrowser({ model });
+  const { id } = await taskIn(window, "Look for a lamp on shop.example");
+  const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
+  store.exec("UPDATE cron_task SET state = json_set(state, '$.isImported', json('true'))");
+  closeDatabase(store);
+  const run = await window.control("cronTask", "runNow", { id });
+  const cards = async () => (await window.snapshot((run.ok && run.data.sessionId) || "")).detail.waiting?.cards;
+  await expect.poll(async () => JSON.stringify(await cards())).toContain("came with a backup");
 });
 
 test("no page is told anything by scrolling to and fro, or by the time between", async () => {

@@ -26,8 +26,11 @@ const MAX_NAME_LENGTH = 80;
 
 type Args = Record<string, unknown>;
 
-/** What the user has to allow before this call, if anything. Throws for an address that is out of bounds. */
-export function approvalOf(name: string, args: Args, scope: ToolScope): Operation | undefined {
+/**
+ * What the user has to allow before this call, if anything. Throws for an address that is out of bounds. `seen` is what
+ * has been found there just now.
+ */
+export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: SeenThing): Operation | undefined {
   const { run, sources } = scope;
   const address = addressIn(args.url);
   if (address) {
@@ -42,7 +45,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope): Operatio
   const choosesOften = name === "bm_scroll" && isChoice(args) && choicesIn(browser, run) >= MOST_CHOICES;
   if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
-  const shown = touchOn(browser, page, args, run);
+  const shown = touchOn(browser, page, args, run, seen);
   if (hasAllowed(browser, websiteOf(page), run) || hasLeaveInTask(leaveFor(browser, page), run)) return undefined;
   if (choosesOften)
     return toBeAllowed("chooseOften", sources.originOf(), scope, { ...shown, title: run.say("browser.scroll") });
@@ -97,8 +100,8 @@ export async function requireOpenable(url: unknown, args: Args, scope: ToolScope
   else requireReachable(address, scope);
 }
 
-/** One yes holds for the website, until the turn ends. `seen` is what has been found there just now. */
-export function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): ShownOperation {
+/** One yes holds for the website, until the turn ends. */
+function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): ShownOperation {
   const { say } = run;
   const { elementIndex, text, submit, x, y } = args;
   const element = page.elements.find(({ index }) => index === elementIndex);

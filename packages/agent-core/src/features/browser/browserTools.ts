@@ -21,7 +21,7 @@ import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { approvalOf, noteLeaveOfTask, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
+import { noteLeaveOfTask, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
 import { browserOf, lastSnapshot } from "./lastSnapshot.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
@@ -165,7 +165,7 @@ export function browserTools(browsers: Browsers): Tool[] {
       resultOrigin: "found",
       args: openRecord({ ...args, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
-        operation: asSeenNow(approvalOf(name, given, scope), name, given, scope, browsers),
+        operation: asSeenNow(name, given, scope, browsers),
         async work() {
           const { run } = scope;
           const { storeId, ...params } = given;

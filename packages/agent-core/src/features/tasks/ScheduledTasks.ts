@@ -67,8 +67,9 @@ export class ScheduledTasks {
     const task: Task = { ...before, ...omitBy(changes, (value) => value === undefined) };
     if (task.requestTemplate.input !== before.requestTemplate.input) task.leaves = [];
     if (task.modelRef !== before.modelRef) task.modelDisplayName = changes.modelDisplayName;
-    // A session keeps the project that it was first bound to, so another project needs another session.
-    const leavesSession = projectOf(task) !== projectOf(before) && !changes.boundSessionId;
+    // A session keeps the project that it was first bound to, and whose words its messages are.
+    const isOther = projectOf(task) !== projectOf(before) || (before.isImported && !task.isImported);
+    const leavesSession = isOther && !changes.boundSessionId;
     if (leavesSession || task.sessionPolicy === "new_session_per_run") task.boundSessionId = null;
     const saved = this.#save({ ...task, updatedAt: this.services.surroundings.timestamp() }, before);
     if (task.status === "enabled" || before.status === "disabled") return saved;

@@ -28,9 +28,9 @@ test("a heartbeat's body decides, and only a lost answer fails it", async () => 
 
 test("a web page is no word of the service, whatever its status: no store closes and no cookies are dropped for it", async () => {
   const { management } = await startTestManagement();
-  for (const status of [200, 403, 404]) {
+  for (const [status, page] of [200, 403, 404].flatMap((it) => [[it, "<html>"] as const, [it, ""] as const])) {
     const headers = { "content-type": "text/html; charset=utf-8" };
-    const options = { fetchImpl: async () => new Response("<html>", { status, headers }) };
+    const options = { fetchImpl: async () => new Response(page, { status, headers }) };
     const calls = [
       management.heartbeatRuntimeSession("s1", "r1", options),
       management.prepareStoreRuntimeLaunch("s1", "e1", options),

@@ -180,6 +180,14 @@ test.each<[string, Partial<MessageThreadProps>, string[]]>([
   ["an answer", {}, ["Like"]],
   ["an answer in a read-only session", { readOnly: true }, []],
   ["a stopped answer", { sessionStatus: "interrupted" }, []],
+  [
+    "an answer that was stopped during a thought",
+    {
+      sessionStatus: "interrupted",
+      messages: [asked("t1"), said("t1:final", text("Sales rose."), thinking("Hmm", 4000))],
+    },
+    [],
+  ],
   ["a failed turn", failure, ["Retry", "Report"]],
   ["a failed turn in a read-only session", { ...failure, readOnly: true }, []],
   [

@@ -49,7 +49,7 @@ export function layOutTurn(
   }
 
   const last = turn.at(-1);
-  const endsInText = last?.message.parts.at(-1)?.type === "text";
+  const endsInText = last?.message.parts.findLast(({ type }) => type !== "thinking")?.type === "text";
   return {
     kind: "turn",
     header: headerOf(work, state),
