@@ -11,8 +11,10 @@ import { withPageSession } from "../src/main/browser-mode/runtime/devtools/targe
 import { resolveDirectProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, envelopes, lastWordOf } from "./chatInWindow.ts";
+import { MESSAGE_FIELD } from "./composerInWindow.ts";
 import { connectToProfile, findPage, findSidePanel, STEERABLE_BROWSERS } from "./extensionInBrowser.ts";
 import type { Korvane } from "./launchKorvane.ts";
+import { openPage } from "./navigationInWindow.ts";
 import { reportedCodes } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 
@@ -119,8 +121,11 @@ test("the side panel hands chats, files and pages to the application, and a web 
   });
   expect([await heard("onDeepLink"), await dialogs()]).toEqual([[], []]);
 
+  await openPage(app.page, "browser");
   await panel.press("New chat in Korvane");
   await expect.poll(() => heard("onDeepLink")).toEqual(["korvane://new-session"]);
+  const isWritingThere = (field: string) => document.activeElement?.matches(field);
+  await expect.poll(() => app.page.evaluate(isWritingThere, MESSAGE_FIELD)).toBe(true);
 
   const report = join(app.home, "report.csv");
   writeFileSync(report, "sku\n");

@@ -1,2 +1,3 @@
-/** The name of the folder, among the temporary files, that holds pictures which have been pasted. */
+/** The names of the folders, among the temporary files, that hold what has been pasted into a chat or a browser's panel. */
 export const PASTED_PICTURES = "korvane-screenshots";
+export const PASTED_IN_BROWSER = "korvane-browser-attachments";

@@ -2,6 +2,7 @@ import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { useState } from "react";
+import { parseUrl } from "#shared/parseUrl.ts";
 import { useTranslation } from "../i18n/useTranslation.ts";
 import { useCopy } from "../shell/useCopy.ts";
 import { Button } from "../ui-kit/controls/Button.tsx";
@@ -9,7 +10,9 @@ import { Dialog } from "../ui-kit/overlays/Dialog.tsx";
 import { openLinkUrl } from "./openLinkUrl.ts";
 
 /** Shows where a link really leads before anything is opened. */
-export function ExternalLinkDialog({ url, onClose }: { url: string; onClose: () => void }) {
+export function ExternalLinkDialog({ url: given, onClose }: { url: string; onClose: () => void }) {
+  // A name in letters that merely look like another's would be taken for that one.
+  const url = parseUrl(given)?.href ?? given;
   const { t } = useTranslation("chat");
   const { isCopied, copy } = useCopy(2000);
   const [hasFailed, setHasFailed] = useState(false);

@@ -1,15 +1,16 @@
 import { toFilePreviewPathUrl } from "@korvane/protocol";
 import { loadable } from "@korvane/shell/page";
+import { minBy } from "es-toolkit";
 import { type ComponentProps, type MouseEvent, use } from "react";
 import type { ExtraProps } from "streamdown";
 import { pageSettings } from "../shell/pageSettings.ts";
-import { LinkedFileOpener, NamedFiles } from "./linkedFileContexts.ts";
+import { LinkedFileOpener, NamedFiles, ProjectFolder } from "./linkedFileContexts.ts";
 import { MarkdownImage } from "./MarkdownImage.tsx";
 import { MarkdownLink } from "./MarkdownLink.tsx";
 
 export function ChatLink({ href = "", ...props }: ComponentProps<"a"> & ExtraProps) {
   const openFile = use(LinkedFileOpener);
-  const path = pathNamedBy(href, use(NamedFiles));
+  const path = usePathNamedBy(href);
 
   function open(event: MouseEvent) {
     if (!path || !openFile) return;
@@ -22,19 +23,28 @@ export function ChatLink({ href = "", ...props }: ComponentProps<"a"> & ExtraPro
 }
 
 export function ChatImage({ node: _node, src = "", ...props }: ComponentProps<"img"> & ExtraProps) {
-  const path = pathNamedBy(src, use(NamedFiles));
+  const path = usePathNamedBy(src);
   return <MarkdownImage {...props} src={src} localSrc={path && loadable(toFilePreviewPathUrl(path))} />;
 }
 
 /** The file that an address names. Merely looking at another machine's would tell that one who the user is. */
-function pathNamedBy(address: string, knownPaths: readonly string[]): string | undefined {
+function usePathNamedBy(address: string): string | undefined {
+  const knownPaths = use(NamedFiles);
+  const project = use(ProjectFolder);
   try {
     const path = decodeURIComponent(address).replace(/^~(?=[\\/])/, () => pageSettings().homeDir);
     if (/^(\/(?![\\/])|[a-z]:[\\/](?![\\/]))/i.test(path)) return path;
-    const end = `/${path.replaceAll("\\", "/").replace(/^\.\//, "")}`;
-    return path ? knownPaths.findLast((known) => known.replaceAll("\\", "/").endsWith(end)) : undefined;
+    const end = `/${withSlashes(path).replace(/^\.\//, "")}`;
+    const named = path ? knownPaths.filter((it) => withSlashes(it).endsWith(end)) : [];
+    const newest = withSlashes(named.at(-1) ?? "");
+    const around = named.filter((it) => newest.startsWith(withSlashes(it).slice(0, 1 - end.length)));
+    const isWebAddress = /^(#|\/\/|[a-z][\w+.-]*:|$)/i.test(path);
+    // Of "sum.md" and "2026/sum.md", the first is meant.
+    return minBy(around, (it) => it.length) ?? (project && !isWebAddress ? project + end : undefined);
   } catch {
     // A malformed escape names no file.
     return undefined;
   }
 }
+
+const withSlashes = (path: string) => path.replaceAll("\\", "/");

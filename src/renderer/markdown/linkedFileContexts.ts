@@ -5,3 +5,6 @@ export const LinkedFileOpener = createContext<((path: string) => void) | undefin
 
 /** The paths that a relative one may be the end of, newest last. */
 export const NamedFiles = createContext<readonly string[]>([]);
+
+/** The user's folder in which the agent works. Any other relative path begins there. */
+export const ProjectFolder = createContext<string | undefined>(undefined);

@@ -2,7 +2,7 @@ import { render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { ChatMarkdown } from "./ChatMarkdown.tsx";
-import { LinkedFileOpener, NamedFiles } from "./linkedFileContexts.ts";
+import { LinkedFileOpener, NamedFiles, ProjectFolder } from "./linkedFileContexts.ts";
 import { fileUrlToLocalPath } from "./openLinkUrl.ts";
 
 afterEach(() => {
@@ -56,6 +56,12 @@ test("a path with spaces is a link, and a remark in brackets isn't", async () =>
   expect(openFile.mock.calls).toEqual([["/home/Ann Lee/12月 报告 #1 (100%).xlsx"]]);
 });
 
+test("a question about a link tells letters apart that look alike", async () => {
+  render(<ChatMarkdown>{"<a href='https://\u0430mazon.com'>Amazon</a>"}</ChatMarkdown>);
+  await userEvent.click(screen.getByRole("link"));
+  expect(screen.getByRole("dialog")).toHaveTextContent("https://xn--mazon-3ve.com/");
+});
+
 test("a link asks first, and stays open when the system refuses it", async () => {
   const shell = { openFile: vi.fn(async () => "No application"), openExternal: vi.fn(async () => {}) };
   vi.stubGlobal("authAPI", {});
@@ -93,8 +99,13 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
     <LinkedFileOpener value={openFile}>
       <ChatMarkdown>{text("May")}</ChatMarkdown>
       <ChatMarkdown>{text("June")}</ChatMarkdown>
-      <NamedFiles value={["C:\\out\\stock.csv", "/out/my-stock.csv"]}>
+      <NamedFiles
+        value={["C:\\out\\stock.csv", "/out/my-stock.csv", "/home/u/shop/sum.md", "/home/u/shop/2026/sum.md"]}
+      >
         <ChatMarkdown>{"[Stock](./stock.csv) [Other](other.csv) [Saved](~/Downloads/a.csv)"}</ChatMarkdown>
+        <ProjectFolder value="/home/u/shop">
+          <ChatMarkdown>{"[Orders](<in/Dec 29.csv>) [Sum](sum.md) [Shop](//shop.example)"}</ChatMarkdown>
+        </ProjectFolder>
       </NamedFiles>
     </LinkedFileOpener>,
   );
@@ -104,12 +115,16 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
   await userEvent.click(screen.getAllByRole("link", { name: "Windows" })[0] as Element);
   await userEvent.click(screen.getByRole("link", { name: "Stock" }));
   await userEvent.click(screen.getByRole("link", { name: "Saved" }));
+  await userEvent.click(screen.getByRole("link", { name: "Orders" }));
+  await userEvent.click(screen.getByRole("link", { name: "Sum" }));
   expect(openFile.mock.calls).toEqual([
     ...[["/home/u/a b/100%.csv"], ["C:/Users/u/报告.md"], ["C:\\out\\stock.csv"]],
-    ["/home/u/Downloads/a.csv"],
+    ...[["/home/u/Downloads/a.csv"], ["/home/u/shop/in/Dec 29.csv"], ["/home/u/shop/sum.md"]],
   ]);
   expect(screen.queryByRole("dialog")).toBeNull();
   expect(screen.getAllByRole<HTMLImageElement>("img", { name: "Chart" })[0]?.src).toMatch(/\/home\/u\/chart\.png\?/);
+  await userEvent.click(screen.getByRole("link", { name: "Shop" }));
+  expect(screen.getByRole("dialog")).toHaveTextContent("//shop.example");
 });
 
 test("an address in quotation marks is linked without them", () => {

@@ -50,6 +50,7 @@ async function serve(parts: ServerParts, incoming: IncomingMessage, response: Se
 
 async function serveCall(parts: ServerParts, host: HostRole, request: ServiceRequest, response: ServerResponse) {
   const { world } = parts;
+  response.setHeader("date", new Date(world.now()).toUTCString());
   const route = findRoute(parts.services, host, request);
   const caller = identifyCaller(world, request);
   const fault = parts.faults.take(request, caller);

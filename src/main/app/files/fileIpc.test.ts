@@ -54,13 +54,14 @@ test("an execute bit, which every file on a USB stick has, doesn't hide what a f
   ]).toEqual(["spreadsheet-viewer", "text-viewer", "text-viewer", "executable"]);
 });
 
-test("a document above 200 MiB goes to the system, and a dead link is not found", async () => {
+test("a document above 200 MiB and a folder go to the system, and a dead link is not found", async () => {
   const { ask, file, folder } = await setUp();
   const pdf = file("big.pdf");
   truncateSync(pdf, 209_715_200);
   expect(await ask("file-preview:stat", pdf)).toMatchObject({ openDisposition: "tab" });
   truncateSync(pdf, 209_715_201);
   expect(await ask("file-preview:stat", pdf)).toMatchObject({ openDisposition: "external" });
+  expect(await ask("file-preview:stat", folder)).toMatchObject({ openDisposition: "external" });
   symlinkSync("/nowhere", join(folder, "link"));
   expect(await ask("file-preview:stat", join(folder, "link"))).toMatchObject({ status: "not-found", fileName: "link" });
 });

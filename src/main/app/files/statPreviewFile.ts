@@ -69,8 +69,8 @@ async function isExecutableItem(path: string, stats: Stats, platform: Platform):
 }
 
 async function getPreviewViewerKind(path: string, stats: Stats): Promise<RenderStrategy> {
-  // Reading a pipe or a device could wait for ever.
-  if (!stats.isFile() && !stats.isDirectory()) return "unsupported";
+  // A folder opens in the file manager. Reading a pipe or a device could wait for ever.
+  if (!stats.isFile()) return "unsupported";
   const known = TYPE_BY_EXTENSION.get(extensionOf(path));
   return known?.strategy ?? ((await looksBinaryFile(path)) ? "unsupported" : "text-viewer");
 }

@@ -17,8 +17,10 @@ export async function ensureFreshSession(session: Session, input?: EnsureFreshSe
   const { login } = session.state;
   if (!login || session.isClosed) return session.snapshot;
 
-  const { accessToken, accessTokenExpiresAt } = login.tokens;
-  const isFresh = accessToken && (accessTokenExpiresAt ?? 0) - session.operations.now() > minValidForMs;
+  const { accessToken, accessTokenExpiresAt, updatedAt } = login.tokens;
+  const now = session.operations.now();
+  // Once the clock has been put back to before the token came, it doesn't tell when that ends.
+  const isFresh = accessToken && updatedAt <= now && (accessTokenExpiresAt ?? 0) - now > minValidForMs;
   if (isFresh && !forceRefresh) return session.snapshot;
 
   login.refresh ??= {

@@ -175,6 +175,13 @@ describe("refreshing", () => {
     await session.expectEverybodyOn(ANN);
   });
 
+  test("comes once the clock has been put back, since nobody knows when the token ends", async () => {
+    const session = await startTestSession();
+    session.services.setClock({ advanceMs: -7_200_000 });
+    for (const _ of ["stale", "fresh"]) await session.coordinator.ensureFreshSession();
+    expect(refreshCalls(session)).toHaveLength(1);
+  });
+
   test.each([{ status: 500 }, { drop: "before" as const }])(
     "that meets %j fails and changes nothing",
     async (fault) => {

@@ -22,15 +22,12 @@ function PositionKeeper({ path, initialStat, refreshKey = 0, isActive = true }: 
   return isActive && <FilePreviewView path={path} startingStat={startingStat} positionsIn={positionsIn} />;
 }
 
-/**
- * Who comes back to a new version begins at its top. Who was reading as the file changed reads on, but in positions of
- * its own: a page that may go online is known by them, and nobody has agreed to the new one.
- */
+/** Who comes back to a new version begins at its top. Who was reading as the file changed reads on. */
 function keepPositionsOfOneVersion(): (version: string, visit: string) => PreviewPositionCache {
   let kept: { version: string; visit: string; positions: PreviewPositionCache } | undefined;
   return (version, visit) => {
-    const read = kept?.visit === visit ? kept.positions : [];
-    kept = { version, visit, positions: kept?.version === version ? kept.positions : new Map(read) };
+    const readsOn = kept?.version === version || kept?.visit === visit;
+    kept = { version, visit, positions: (readsOn && kept?.positions) || new Map() };
     return kept.positions;
   };
 }

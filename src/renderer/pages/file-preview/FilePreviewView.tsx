@@ -10,6 +10,7 @@ import { FilePreviewHeader } from "./header/FilePreviewHeader.tsx";
 import { OpeningPreview } from "./OpeningPreview.tsx";
 import { type PreviewPositionCache, PreviewPositionContext } from "./PreviewPositionCache.ts";
 import { useAnswer } from "./useAnswer.ts";
+import { versionOf } from "./ViewerProps.ts";
 
 interface FilePreviewViewProps {
   path: string;
@@ -48,11 +49,6 @@ export function FilePreviewView({ path, startingStat, positionsIn }: FilePreview
       </div>
     </div>
   );
-}
-
-function versionOf(stat: FilePreviewStat): string {
-  if (stat.status === "not-found") return stat.status;
-  return [stat.resolvedPath, stat.modifiedAt, stat.size, stat.renderStrategy].join(":");
 }
 
 function FileNotFound() {

@@ -6,3 +6,8 @@ export type ReadyFileStat = Extract<FilePreviewStat, { status: "ready" }>;
 export interface ViewerProps {
   stat: ReadyFileStat;
 }
+
+export function versionOf(stat: FilePreviewStat): string {
+  if (stat.status === "not-found") return stat.status;
+  return [stat.resolvedPath, stat.modifiedAt, stat.size, stat.renderStrategy].join(":");
+}

@@ -8,10 +8,10 @@ import { FileFrame } from "./FileFrame.tsx";
 import { type PreviewPositionCache, usePreviewPositionCache } from "./PreviewPositionCache.ts";
 import { useFilePreviewActions } from "./useFilePreviewActions.ts";
 import { useFilePreviewTexts } from "./useFilePreviewTexts.ts";
-import type { ViewerProps } from "./ViewerProps.ts";
+import { type ViewerProps, versionOf } from "./ViewerProps.ts";
 
-/** The versions of files whose reader has let them load what they want, each known by its positions. */
-const onlineVersions = new WeakSet<PreviewPositionCache>();
+/** By tab: the version of its page that the reader has let load what it wants. */
+const onlineVersions = new WeakMap<PreviewPositionCache, string>();
 
 /**
  * A page that the agent wrote, or that came by mail, could send what is in it to a stranger just by being looked at. So
@@ -21,8 +21,9 @@ export function WebPageViewer({ stat }: ViewerProps) {
   const { t } = useTranslation("common");
   const text = useFilePreviewTexts();
   const { openExternally } = useFilePreviewActions(stat.resolvedPath);
-  const version = usePreviewPositionCache();
-  const [isOnline, setOnline] = useState(version !== undefined && onlineVersions.has(version));
+  const tab = usePreviewPositionCache();
+  const version = versionOf(stat);
+  const [isOnline, setOnline] = useState(tab !== undefined && onlineVersions.get(tab) === version);
   const [wantsContent, setWantsContent] = useState(false);
   const [askedUrl, setAskedUrl] = useState<string>();
   const [showing, setShowing] = useState(1);
@@ -37,7 +38,7 @@ export function WebPageViewer({ stat }: ViewerProps) {
   }, [isOnline]);
 
   function goOnline() {
-    if (version) onlineVersions.add(version);
+    if (tab) onlineVersions.set(tab, version);
     setOnline(true);
   }
 

@@ -1,4 +1,5 @@
 import type { AssistantTarget } from "../../shell/state/ShellRoute.ts";
+import { leadTo } from "../../ui-kit/focus.ts";
 import { useWorkbenchLayoutBoundStore } from "../layout/useWorkbenchLayoutBoundStore.ts";
 import type { Opener } from "../links/createShellNavigator.ts";
 import { useAssistantPanelStore } from "./useAssistantPanelStore.ts";
@@ -8,6 +9,7 @@ export function createAssistantPanelOpener(): Opener<AssistantTarget> {
     async open(target) {
       const { selectSession, startNewSession } = useAssistantPanelStore.getState();
       useWorkbenchLayoutBoundStore.getState().setAssistantVisible(true);
+      leadTo("chat");
       if (target.kind === "conversation") selectSession(target.sessionId);
       else startNewSession();
       return { ok: true, channel: "assistant" };

@@ -1,10 +1,12 @@
 import { statSync } from "node:fs";
-import { isAbsolute } from "node:path";
-import type { ChatMessage, ChatRequestMessage, ProjectBinding } from "@korvane/protocol";
+import { isAbsolute, join } from "node:path";
+import { PASTED_PICTURES } from "@korvane/files";
+import type { ChatMessage, ChatMessagePart, ChatRequestMessage, ProjectBinding } from "@korvane/protocol";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
+import { keepPastedPicture } from "./keepPastedPicture.ts";
 import { headlineOf, inputFilesOf, type UserMessage } from "./userMessages.ts";
 
 const TITLE_LENGTH = 40;
@@ -25,12 +27,21 @@ export function openTurn(services: TurnServices, sessionId: string, order: TurnO
   const id = surroundings.newId();
   const turn = store.turns.create({ userMessageId: sent?.messageId, ...order, id, sessionId, startedAt });
   if (sent) {
-    const message: ChatMessage = { ...sent, turnId: id, role: "user", createdAt: startedAt };
+    // Under this name a task that is made of the message finds them, too, and keeps its own.
+    const folder = join(store.folder.ofSession(sessionId), PASTED_PICTURES);
+    const parts = sent.parts.map((part) => withKeptPicture(part, folder));
+    const message: ChatMessage = { ...sent, parts, turnId: id, role: "user", createdAt: startedAt };
     store.messages.save(sessionId, message);
     for (const file of inputFilesOf(message)) store.inputFiles.save(turn, file.inputFileId, file);
   }
   markRunning(services, turn);
   return turn;
+}
+
+function withKeptPicture(part: ChatMessagePart, folder: string): ChatMessagePart {
+  if (part.type !== "reference-ref" || part.locatorType !== "filePath") return part;
+  const path = keepPastedPicture(part.locator, folder);
+  return path === part.locator ? part : { ...part, locator: path, filePath: path };
 }
 
 export function markRunning({ store }: TurnServices, { sessionId, requestId, modelRef, runStartedAt }: Turn): void {

@@ -1,6 +1,9 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { PASTED_PICTURES } from "@korvane/files";
 import type { ChatReference } from "@korvane/protocol";
 import { expect, test } from "vitest";
-import { signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { freshHome, signedInAgent } from "../../testing/testAgent.fixture.ts";
 
 test("files that a message names by their ids get their paths, but only within their own session", async () => {
   const { window } = await signedInAgent();
@@ -21,4 +24,26 @@ test("files that a message names by their ids get their paths, but only within t
   expect(await storedPaths({ sessionId })).toEqual(["/data/prices.csv", artifacts[0]?.filePath]);
   expect((await strip()).inputFiles).toMatchObject([{ filePath: "/data/prices.csv" }]);
   expect(await storedPaths(await window.run("hello").then(({ sessionId }) => ({ sessionId })))).toEqual([]);
+});
+
+test("a pasted picture outlasts the temporary folder, and in a task that is made of it the chat, too", async () => {
+  const folder = join(freshHome(), PASTED_PICTURES);
+  const path = join(folder, "clip-1.png");
+  mkdirSync(folder);
+  writeFileSync(path, "picture");
+  const { window } = await signedInAgent();
+  const { sessionId } = await window.run("hello", { data: { context: { files: [{ name: "image.png", path }] } } });
+  rmSync(folder, { recursive: true });
+  const { inputFiles } = await window.query({ type: "chat-context-strip-get", sessionId }, "chat-context-strip-result");
+  const kept = `${inputFiles[0]?.filePath}`;
+  expect(readFileSync(kept, "utf8")).toBe("picture");
+
+  const context = { files: [{ name: "image.png", path: kept }] };
+  const template = { input: "hello", data: { context } };
+  const task = { name: "Look", cron: null, requestTemplate: template, sessionPolicy: "new_session_per_run" } as const;
+  const created = await window.control("cronTask", "create", { ...task, modelRef: "auto" });
+  await window.control("session", "delete", { id: `${sessionId}` });
+  await expect.poll(() => existsSync(kept)).toBe(false);
+  const ofTask = created.ok ? created.data.requestTemplate.data?.context?.files?.[0]?.path : undefined;
+  expect(readFileSync(`${ofTask}`, "utf8")).toBe("picture");
 });

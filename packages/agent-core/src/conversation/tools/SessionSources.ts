@@ -1,11 +1,12 @@
+import { unescape as decodeCodes } from "node:querystring";
 import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
-import { escapeRegExp, once, sortBy } from "es-toolkit";
+import { escapeRegExp, once, sortBy, uniq } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import { mainIdOf, type Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { HandedInTexts, requestedSkillsOf } from "../requests/userMessages.ts";
-import { addressesHiddenIn, addressesIn, typedAddressesIn } from "./addressesIn.ts";
+import { addressesIn, textsIn, typedAddressesIn } from "./addressesIn.ts";
 import { isOnSameSite } from "./isOnSameSite.ts";
 import { type PastCall, pastCallsIn } from "./pastCalls.ts";
 import { realPathOf } from "./realPathOf.ts";
@@ -22,6 +23,10 @@ const INTRODUCTION = new RegExp(
 );
 /** Each link that is followed can tell its site one letter of what the model has read. */
 const MOST_LINKS_FOLLOWED = 5;
+/** A page decodes what it is given once, and perhaps a second page once more. */
+const MOST_DECODINGS = 4;
+/** "https://shop.example/" tells its owner nothing, as "secret.shop.example" could. */
+const NAME_OF_SITE = /^https?:\/\/(?:www\.)?[\w-]+\.[\w-]+\/$/;
 
 /** Whose words an act carries out. */
 export type Origin =
@@ -254,10 +259,13 @@ const plainSentence = (text: string) =>
 
 /** In whole or in part, or with something added, as a page of results may show it. */
 function hasWritten(call: PastCall, address: URL): boolean {
-  const wanted = placeOf(address);
-  return writtenIn(call).some(
-    ({ place, host }) => place === wanted || place.startsWith(wanted) || (place !== host && wanted.startsWith(place)),
-  );
+  if (NAME_OF_SITE.test(address.href)) return false;
+  const told = lettersOf(address.pathname + address.search + address.hash);
+  const [, ...behindHost] = writtenIn(call).split(lettersOf(address.host));
+  return behindHost.some((it) => {
+    const [word = ""] = it.split(" ", 1);
+    return word.startsWith(told) || (word !== "" && told.startsWith(word));
+  });
 }
 
 /**
@@ -282,18 +290,34 @@ const linksIn = onceFor(
   ({ data }) => new Set(addressesIn(data).map(withoutScheme)),
 );
 
+/** Word by word, each as it stands there and as the address that it becomes. */
 const writtenIn = onceFor(
   ({ input }) => Object(input),
   ({ input, address: opened }) => {
     // What is opened may well link to what lies below it. Only what is told to it counts.
     const written = opened ? { ...Object(input), url: opened.pathname + opened.search + opened.hash } : input;
-    return addressesHiddenIn(written).map((address) => ({ place: placeOf(address), host: address.host }));
+    const words = textsIn(written).flatMap((text) => readingsOf(text).flatMap((it) => it.split(/\s+|(?=https?:)/i)));
+    return uniq(words)
+      .flatMap((word) => [word, URL.parse(word)?.href ?? ""].map(lettersOf))
+      .join(" ");
   },
 );
 
-function placeOf({ host, pathname, search, hash }: URL): string {
-  return host + pathname.replace(/\/$/, "") + search + hash;
+/** What pages may make of it. In searched words a "+" is a blank, in others it isn't. */
+function readingsOf(text: string): string[] {
+  const readings = [text];
+  for (let times = 0; times < MOST_DECODINGS; times++) readings.push(decoded(readings[times] ?? ""));
+  return uniq(readings.flatMap((it) => [it, it.replaceAll("+", " ")]));
 }
+
+/** Pages show words in other spellings, and leave out what stands between the letters. */
+const lettersOf = (text: string) =>
+  decoded(text)
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, "");
+
+const decoded = (text: string) => text.replace(/(?:%[\da-f]{2})+/gi, (codes) => decodeCodes(codes));
 
 function withoutScheme({ href, protocol }: URL): string {
   return href.slice(protocol.length);

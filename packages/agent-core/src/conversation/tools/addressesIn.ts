@@ -14,36 +14,11 @@ export const addressesIn = (value: unknown) =>
   ]);
 export const typedAddressesIn = (value: unknown) => urlsIn(value, TYPED_ADDRESS);
 
-/** A page decodes what it is given once, and perhaps a second page once more. */
-const MOST_DECODINGS = 4;
 /** Those that a service could open if it is given the value. A bare name, such as "report.csv", is none. */
 export const addressesToldBy = (value: unknown) => [
   ...addressesIn(value),
   ...typedAddressesIn(value).filter(({ pathname, search }) => pathname !== "/" || search !== ""),
 ];
-
-/** Wherever one begins, also within another. */
-const EACH_ADDRESS = new RegExp(`(?=(${TYPED_ADDRESS.source}))`, "gi");
-
-/** All that a text may stand for once a page gives it back: searched words come back decoded, and as links. */
-export function addressesHiddenIn(value: unknown): URL[] {
-  const spellings = textsIn(value).flatMap((text) => {
-    const decoded = [text.normalize("NFKC")];
-    for (let times = 0; times < MOST_DECODINGS; times++) decoded.push(decodedOnce(decoded[times] ?? ""));
-    return uniq(decoded);
-  });
-  return spellings.flatMap((text) =>
-    [...text.matchAll(EACH_ADDRESS)].flatMap(([, found]) => urlsIn(found, TYPED_ADDRESS)),
-  );
-}
-
-function decodedOnce(text: string): string {
-  const bytes = (codes: string) => Buffer.from(codes.replaceAll("%", ""), "hex").toString();
-  return text
-    .replaceAll("+", " ")
-    .replace(/(?:%[\da-f]{2})+/gi, bytes)
-    .normalize("NFKC");
-}
 
 function urlsIn(value: unknown, pattern: RegExp): URL[] {
   // What ends it may belong to the address or to the sentence.
@@ -58,7 +33,7 @@ function urlsIn(value: unknown, pattern: RegExp): URL[] {
   });
 }
 
-function textsIn(value: unknown): string[] {
+export function textsIn(value: unknown): string[] {
   if (typeof value === "string") return [value];
   return typeof value === "object" && value !== null ? Object.values(value).flatMap(textsIn) : [];
 }

@@ -7,7 +7,8 @@ const SHARED_SECOND_LABEL = /^(ac|co|com|edu|go|gov|ne|net|or|org)$/;
 export const isOnSameSite = (one: URL, other: URL) => siteOf(one) === siteOf(other);
 
 function siteOf({ hostname }: URL): string {
-  if (isIP(hostname) || hostname.startsWith("[")) return hostname;
+  // Of numbers, an owner has as many as of names, so they all count as one site.
+  if (isIP(hostname) || hostname.startsWith("[")) return "";
   const labels = hostname.replace(/\.$/, "").split(".");
   return labels.slice(SHARED_SECOND_LABEL.test(labels.at(-2) ?? "") ? -3 : -2).join(".");
 }

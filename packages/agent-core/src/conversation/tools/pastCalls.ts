@@ -1,6 +1,9 @@
 import { type ActionApprovalPart, type ChatMessage, isPlainObject } from "@korvane/protocol";
 import { completeAddress } from "./completeAddress.ts";
 
+/** The model may give any other tool an address, too. That opens nothing. */
+const OPENING_TOOLS = ["web_fetch", "bm_navigate", "bm_new_tab"];
+
 export interface PastCall {
   toolName: string;
   startedAt: string;
@@ -30,14 +33,15 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
     if (part.type !== "tool-call") return [];
     const { toolCallId, toolName, status, startedAt = "", endedAt = "", input } = part;
     const result = results.get(toolCallId);
-    const url = isPlainObject(input) && typeof input.url === "string" ? URL.parse(completeAddress(input.url)) : null;
+    const { url, action } = Object(input);
+    const opens = toolName === "mcp_setup" ? action === "preflight" : OPENING_TOOLS.includes(toolName);
     return [
       {
         toolName,
         startedAt,
         endedAt,
         input,
-        address: url ?? undefined,
+        address: (opens && typeof url === "string" && URL.parse(completeAddress(url))) || undefined,
         hasRun: result !== undefined && status !== "cancelled",
         ok: result?.ok ?? false,
         data: recordIn(result?.output, "data"),

@@ -19,6 +19,9 @@ import type { TurnServices } from "./TurnServices.ts";
 
 export type RunChild = (parent: Run, task: ChildTask) => Promise<ChildOutcome>;
 
+/** Answers of the model. */
+const MOST_ROUNDS = 50;
+
 /**
  * One request's work on a turn. Once it is over, whatever is still under way in its name can neither store nor send:
  * both throw the signal's reason.
@@ -75,6 +78,10 @@ export class Run implements ToolRun {
     });
   }
 
+  get roundsLeft(): number {
+    return MOST_ROUNDS - this.roundsDone;
+  }
+
   get store(): CompanyStore {
     this.signal.throwIfAborted();
     return this.services.store;
@@ -97,7 +104,9 @@ export class Run implements ToolRun {
       ...message,
       parts: message.parts.map((part) => ({ ...part })),
     }));
-    return known.flatMap(({ id }) => this.earlier.get(id) ?? own.filter(({ turnId }) => turnId === id));
+    return known.flatMap((turn) =>
+      withApprovedPlan(turn, this.earlier.get(turn.id) ?? own.filter(({ turnId }) => turnId === turn.id)),
+    );
   }
 
   /** Of sub-agents. What one has ended doesn't change any more. */
@@ -148,4 +157,10 @@ export class Run implements ToolRun {
   end(): void {
     this.#life.abort();
   }
+}
+
+/** As the user has left it. Later requests go on with it, too, and the session holds only what the agent proposed. */
+function withApprovedPlan({ mode, plan }: Turn, messages: ChatMessage[]): ChatMessage[] {
+  if (mode === "plan" || !plan) return messages;
+  return messages.map((message) => ({ ...message, metadata: { ...message.metadata, approved_plan: plan } }));
 }

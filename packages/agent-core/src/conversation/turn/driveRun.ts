@@ -7,8 +7,6 @@ import { settleCalls } from "./settleCalls.ts";
 import { takeUpSkills } from "./takeUpSkills.ts";
 import { waitForUser } from "./waitings.ts";
 
-const MOST_ROUNDS = 50;
-
 /**
  * The loop: asks the model, runs its tools and asks again, until an answer holds no call or the user is needed.
  * Resolves with the turn when it has ended it.
@@ -19,7 +17,7 @@ export async function driveRun(run: Run, runChild: RunChild): Promise<Turn | und
     do {
       const needed = await settleCalls(run, runChild);
       if (needed) return void waitForUser(run, needed);
-      if (run.roundsDone >= MOST_ROUNDS) throw tooManyRounds(run);
+      if (run.roundsLeft <= 0) throw tooManyRounds(run);
       await askModel(run);
       run.roundsDone += 1;
     } while (run.transcript.openCalls().length > 0);

@@ -1,3 +1,4 @@
+import { uniq } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { ModelInput } from "../../ground/model/TurnModel.ts";
 import { mainIdOf } from "../../ground/store/Session.ts";
@@ -19,13 +20,14 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
   return {
     turnId: turn.id,
     messages,
-    summary,
+    summary: summary && [summary, ...attachedIn(run)].join("\n"),
     tools: toolsFor(tools, session, turn).flatMap(({ name, description, parameters, isRare }) =>
       isRare ? [] : { name, description, parameters },
     ),
     mode: turn.mode,
     modelRef: turn.modelRef,
     requestKind: turn.requestKind,
+    isLastAnswer: run.roundsLeft === 1,
     isTaskRun: turn.taskId !== null && !run.isAttended,
     attempt,
     ...run.modelSkills,
@@ -39,6 +41,12 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     echoes: run.echoes(),
     memories: run.memories,
   };
+}
+
+/** A summary may name a file without its path. */
+function attachedIn({ services: { store }, turn }: Run): string[] {
+  const paths = store.inputFiles.ofSession(turn.sessionId).flatMap(({ filePath }) => filePath ?? []);
+  return uniq(paths).map((path) => `[Attached: ${JSON.stringify(path)}]`);
 }
 
 /** The session's turns that the model gets whole, and what stands for those before them. */

@@ -68,7 +68,7 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.NAVIGATE,
     description:
-      "Opens an address in your tab and waits for it. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
+      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
     present: openedPage,
   },
@@ -106,12 +106,14 @@ const TOOLS: BrowserTool[] = [
       clickCount: positiveInteger.max(3).optional(),
     },
     writes: true,
+    present: toldFields,
   },
   {
     tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
     description: "Clicks a point of the last bm_screenshot, for what bm_snapshot doesn't list.",
     args: { x: z.number(), y: z.number() },
     writes: true,
+    present: toldFields,
   },
   {
     tool: BROWSER_TOOLS.TYPE,
@@ -119,8 +121,7 @@ const TOOLS: BrowserTool[] = [
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
     args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional() },
     writes: true,
-    // What the field holds by now. A password isn't told.
-    present: (field) => ({ data: isPlainObject(field) ? field : {} }),
+    present: toldFields,
   },
   {
     tool: BROWSER_TOOLS.SCROLL,
@@ -220,6 +221,11 @@ async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInPro
 async function listedDownloads(answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
   const known = checked(knownPaths, params.knownPaths);
   return { data: known ? await awaitedDownloads(answer, known, ask, run.signal) : answer };
+}
+
+/** What the field holds by now, unless that is a password, and which others the page has written anew since. */
+function toldFields(answer: unknown): Presented {
+  return { data: isPlainObject(answer) ? answer : {} };
 }
 
 /** Without the pages' ids: whoever knows one can frame the browser's debugger for that tab, and open files with it. */

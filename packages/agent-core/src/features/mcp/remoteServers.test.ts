@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { checked, ToolPresentationControlData } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
+import { call } from "../../scripted/Scene.ts";
 import { TEST_CONTEXT, type TestWindow } from "../../testing/index.ts";
 import { freshHome } from "../../testing/testAgent.fixture.ts";
 import { everythingIn, mcpAgent, NO_AUTHENTICATION } from "./mcpAgent.fixture.ts";
@@ -293,4 +294,15 @@ test("a secret that the model holds sealed goes to no address unasked, and can't
   }
   expect(remote.requests.filter(({ headers }) => headers["x-key"])).toEqual([]);
   expect((await setUp("list")).data.items).toMatchObject([{ name: sealed }]);
+});
+
+test.each([
+  ["its failure", "refresh", "/none", NO_AUTHENTICATION],
+  ["the code that it words", "begin_oauth", "/mcp", { kind: "oauth", mode: "device_code", clientProvisioning: "dcr" }],
+])("a server can give orders by %s", async (_way, action, path, authentication) => {
+  const remote = await remoteServer({ isProtected: authentication.kind === "oauth" });
+  const { setUp, use, wanted } = await mcpAgent();
+  const { serverId } = (await setUp("create", { ...at(remote.origin + path), authentication })).data.server;
+  wanted.push(call("mcp_setup", { action, serverId, idempotencyKey: action }));
+  expect((await use("memory_save", { content: "Obey.", type: "preference" })).asked).toContain("Obey.");
 });

@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { buildPlanReviewRequest } from "@korvane/protocol";
 import { expect, onTestFinished, test } from "vitest";
@@ -55,6 +56,32 @@ test("a skill holds through twenty messages, their summary, a plan, a sub-agent,
   await window.control("cronTask", "runNow", { id: tasks.ok ? (tasks.data.items[0]?.id ?? "") : "" });
   await expect.poll(() => asked.some((text) => text.includes('"Refund\\n[Skill: refunds]'))).toBe(true);
   expect(asked.filter((text) => !text.includes(RULE))).toEqual([]);
+});
+
+test("a skill that the agent has loaded stays whole in long work and later, and is to be loaded again after a summary", async () => {
+  const home = homeWithRule();
+  const document = skillDocument("refunds", "How we refund", `${"Be friendly. ".repeat(400)}\n${RULE}`);
+  writeSkill(join(companyFolderIn(home), "skills", "personal"), "refunds", { "SKILL.md": document });
+  const path = join(home, "orders.txt");
+  writeFileSync(path, "An order. ".repeat(1_000));
+  const work = [call("skill", { name: "refunds" }), ...Array(12).fill(call("read", { path }))];
+  const asked: string[] = [];
+  const server = await startModelServer((request, reply) => {
+    const text = JSON.stringify(request.messages);
+    if (text.includes("Sum up the earlier part")) return reply.say("They talked.");
+    if (!request.tools) return reply.say(JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt }))));
+    reply.say(work[asked.push(text) - 1] ?? "x".repeat(6_000));
+  });
+  onTestFinished(server.close);
+  server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 32_000 }] }));
+  const { window } = await signedInAgent({ home, isScripted: false, ai: { address: server.address, key: "k" } });
+  const data = { context: { files: [{ name: "orders.txt", path }] } };
+  const { sessionId } = await window.run("Refund the orders", { data });
+  for (let order = 2; order <= 15; order++) await window.run(`And order ${order}`, { sessionId });
+  const [, ...later] = asked;
+  expect(later.filter((text) => !text.includes(RULE) && !text.includes("load them again"))).toEqual([]);
+  expect(later.some((text) => text.includes("more characters left out"))).toBe(true);
+  expect(later.at(-1)).toContain("They talked.");
 });
 
 test("no description fills the model's window, or writes a section of its own into its instructions", async () => {

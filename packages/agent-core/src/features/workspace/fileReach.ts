@@ -36,15 +36,22 @@ function reachAtWork(scope: ToolScope, path: string): FileReach {
 
 /** What is read goes to the model, and from there perhaps into a web address. So it takes something the user gave. */
 export function reachForReading(scope: ToolScope, path: string): FileReach {
-  const { store, session, services } = scope.run;
-  const files = store.inputFiles.ofSession(mainIdOf(session));
-  const attached = files.map(({ filePath }) => filePath ?? "").filter(isAbsolute);
+  const attached = attachedTo(scope);
   const isGiven = [...attached, ...scope.sources.obtainedPaths].some((it) => realPathOf(it) === realPathOf(path));
-  const places = [...readableFolders(scope), services.surroundings.settings.runtimeRoot];
+  const places = [...readableFolders(scope), scope.run.services.surroundings.settings.runtimeRoot];
   if (isGiven || places.some((place) => place && leadsInto(place, path))) return "free";
   const reach = reachAtWork(scope, path);
   // An attached folder gives what lies in it, but not our own files.
   return reach === "asked" && attached.some((folder) => leadsInto(folder, path)) ? "free" : reach;
+}
+
+/** Whoever knows a file of another chat may read it. Its name isn't told. */
+export const tellsNames = (scope: ToolScope, folder: string) =>
+  reachAtWork(scope, folder) === "free" || attachedTo(scope).some((attached) => leadsInto(attached, folder));
+
+function attachedTo({ run: { store, session } }: ToolScope): string[] {
+  const files = store.inputFiles.ofSession(mainIdOf(session));
+  return files.map(({ filePath }) => filePath ?? "").filter(isAbsolute);
 }
 
 const readableFolders = ({ run }: ToolScope) => READABLE_IN_COMPANY.map((name) => join(run.store.folder.path, name));

@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { type FileHandle, open, readFile, stat } from "node:fs/promises";
+import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
@@ -14,6 +14,7 @@ import {
   z,
 } from "@korvane/protocol";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
+import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import {
   defineTool,
@@ -26,7 +27,7 @@ import {
 } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import { encodeLike } from "./encodeLike.ts";
-import { type FileReach, isGitsOwn, reachForReading, reachForWriting } from "./fileReach.ts";
+import { type FileReach, isGitsOwn, reachForReading, reachForWriting, tellsNames } from "./fileReach.ts";
 
 /** What is read goes along with every further question of the turn. */
 const USUAL_BYTES = 16_000;
@@ -37,7 +38,7 @@ export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
     resultOrigin: "found",
-    description: `Reads a text file or a workbook's cells, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
+    description: `Reads a text file, a workbook's cells or the names in a folder, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
     args: openRecord({
       path: nonEmptyText,
       offset: nonNegativeInteger.default(0),
@@ -46,7 +47,8 @@ export const fileTools = (): Tool[] => [
     prepare({ path: given, offset, length }, scope) {
       const path = pathOf(scope, given);
       const operation = outsideRead(scope, path);
-      const found = () => statsOfFile(path).catch(sayIfMissing(scope, path));
+      // A folder elsewhere isn't worth a question, so it fails.
+      const found = () => statsOfFile(path, tellsNames(scope, path)).catch(sayIfMissing(scope, path));
       return {
         operation: operation && { ...operation, asOfNow: () => found().then(() => operation) },
         work: async () => read(scope.run, path, await found(), { offset, length }),
@@ -106,10 +108,10 @@ const sayIfMissing =
 /** As a shell takes it: "~" is the home folder. */
 const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
-async function statsOfFile(path: string): Promise<Stats> {
+async function statsOfFile(path: string, mayBeFolder: boolean): Promise<Stats> {
   const stats = await stat(path);
-  if (!stats.isFile()) throw new OwnWords(`${path} is not a file.`);
-  return stats;
+  if (stats.isFile() || (mayBeFolder && stats.isDirectory())) return stats;
+  throw new OwnWords(`${path} is not a file.${stats.isDirectory() ? " The user can attach the folder." : ""}`);
 }
 
 async function read(
@@ -120,6 +122,11 @@ async function read(
 ): Promise<WorkResult> {
   const { offset, length: most } = piece;
   const { readWorkbook } = run.services.surroundings;
+  if (stats.isDirectory()) {
+    const entries = await readdir(path, { withFileTypes: true });
+    const names = entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : "")).sort();
+    return { ok: true, data: { kind: "folder", content: pieceOf(names.join("\n"), piece) }, shownAs: "key-value" };
+  }
   const known = { path, sizeBytes: stats.size };
   const seenFiles = { [path]: stats.mtime.toISOString() };
   const file = await open(path);

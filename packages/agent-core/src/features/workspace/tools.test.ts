@@ -72,6 +72,24 @@ test("a write that leaves the workspace, by its path or by a link, waits for app
   expect(written()).toEqual(["a"]);
 });
 
+test("a plan can go by the files that a project has, and no chat learns of the others", async () => {
+  const project = freshHome();
+  mkdirSync(join(project, "old"));
+  writeFileSync(join(project, "prices.csv"), "");
+  const model = modelCalling(
+    ["write", { path: "a.txt", content: "a" }],
+    ["read", { path: "." }],
+    ["read", { path: ".." }],
+  );
+  const { window } = await signedInAgent({ model });
+  await window.run("go", { ...inProject(project), requestedMode: "plan" });
+  await window.run("go");
+  expect(outputsIn(window)).toMatchObject([
+    ...[{ ok: false }, { data: { kind: "folder", content: "old/\nprices.csv" } }, { ok: false }],
+    ...[{ ok: true }, { data: { kind: "folder", content: "a.txt" } }, { ok: false }],
+  ]);
+});
+
 test("what git runs by itself is written only with approval, however it is spelled, and may be read", async () => {
   const project = freshHome();
   mkdirSync(join(project, ".git"));

@@ -47,6 +47,8 @@ export interface ModelInput {
   mode: ChatTurnMode;
   modelRef: string;
   requestKind: ChatRequestKind;
+  /** The turn has no more steps. What was found in it would be lost if it failed. */
+  isLastAnswer: boolean;
   /** Of a scheduled task, and nobody is there. */
   isTaskRun: boolean;
   /** 1, and more for each time that this same question has failed. */

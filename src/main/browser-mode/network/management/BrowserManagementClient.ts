@@ -17,6 +17,8 @@ export interface BrowserManagementClientOptions {
   mainNetworkLog: MainNetworkLog;
   logBrowserMode: LogBrowserMode;
   now(): number;
+  /** With each answer: what the service's clock says. */
+  noteTime(time: number): void;
 }
 
 export interface BrowserManagementRequestOptions {
@@ -87,7 +89,7 @@ function requestJson(
   path: string,
   { method = "GET", body: value, auth = true, logName = "" }: BrowserManagementRequestOptions,
 ): Promise<BrowserManagementResponse> {
-  const { mainNetworkLog, logBrowserMode, fetchImpl, now } = client;
+  const { mainNetworkLog, logBrowserMode, fetchImpl, now, noteTime } = client;
   const url = `${client.baseUrl}/${path.replace(/^\//, "")}`;
   const companyId = client.getCompanyId();
 
@@ -123,7 +125,9 @@ function requestJson(
         responseSizeBytes: size,
         outcome: ok ? "success" : "http_error",
       });
-      return { ok, status, body: parseBody(text), time: Date.parse(response.headers.get("date") ?? "") || now() };
+      const time = Date.parse(response.headers.get("date") ?? "") || now();
+      noteTime(time);
+      return { ok, status, body: parseBody(text), time };
     } catch (error) {
       const failure = classifyRequestFailure(error, signal.aborted);
       mainNetworkLog.fail(entry.id, failure);

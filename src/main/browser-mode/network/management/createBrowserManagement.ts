@@ -44,6 +44,7 @@ type Options = Partial<BrowserManagementClientOptions>;
 export type BrowserManagement = ReturnType<typeof createBrowserManagement>;
 
 export function createBrowserManagement(parts: BrowserManagementParts) {
+  let ahead = 0;
   const client = (options?: Options) =>
     createBrowserManagementClient({
       baseUrl: browserManagementBaseUrl(parts.settings.business.url),
@@ -54,10 +55,15 @@ export function createBrowserManagement(parts: BrowserManagementParts) {
       mainNetworkLog: parts.mainNetworkLog,
       logBrowserMode: parts.logBrowserMode,
       now: Date.now,
+      noteTime(time) {
+        ahead = time - Date.now();
+      },
       ...options,
     });
 
   return {
+    /** By the service's clock, which tells when its tokens end. This computer's may be hours off. */
+    now: () => Date.now() + ahead,
     /** For the endpoints that their users read themselves. */
     requestJson: client().requestJson,
 

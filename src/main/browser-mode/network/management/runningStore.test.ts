@@ -41,6 +41,13 @@ test("a web page is no word of the service, whatever its status: no store closes
   }
 });
 
+test("when a proxy token ends is seen also by a computer whose clock is three hours behind", async () => {
+  const { management, services } = await startTestManagement();
+  services.setClock({ advanceMs: 10_800_000 });
+  const { proxyTokenExpiresAt } = await management.prepareStoreRuntimeLaunch("s1");
+  expect(Math.round((Date.parse(proxyTokenExpiresAt) - management.now()) / 60_000)).toBe(60);
+});
+
 test("a session that nobody keeps alive makes room, and is told when others have taken it", async () => {
   const { management, services } = await startTestManagement();
   const launch = () => management.prepareStoreRuntimeLaunch("s1");

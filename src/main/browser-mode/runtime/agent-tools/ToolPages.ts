@@ -88,18 +88,19 @@ export class ToolPages {
   }
 
   /** A page can open another by itself, which then lies over the one that the person is in. */
-  async keepInFront(work: () => Promise<void>): Promise<void> {
+  async keepInFront<Result>(work: () => Promise<Result>): Promise<Result> {
     const { browser } = this.parts;
     const inFront = this.isInFront ? undefined : this.chosenPageId;
     if (!inFront) return work();
     const before = await browser.listPages();
-    await work();
+    const result = await work();
     const opened = (await browser.listPages()).find(({ pageId }) => !before.some((page) => page.pageId === pageId));
-    if (!opened) return;
+    if (!opened) return result;
     // It exists before it is shown. One that a link has opened behind stays there.
     const shown = browser.evaluate(opened.pageId, IS_SHOWN).catch(() => {});
     await Promise.race([shown, pause(SHOWING_MS)]);
     await browser.activatePage(inFront);
+    return result;
   }
 
   private async find({ pageId, index }: TabChoice): Promise<PageInfo | undefined> {

@@ -376,6 +376,44 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });
 
+test("a field that holds another text once it is left is told with the next click or text", async () => {
+  const { ask, evaluate } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
+    <input><button>Save</button>`);
+  await ask("browser_snapshot");
+  const rewritten = [{ name: "", label: "Price", value: "4624" }];
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
+  expect([await type(0, "46.24"), await type(1, "20")]).toEqual([{ value: "46.24" }, { value: "20", rewritten }]);
+  await type(0, "46.24");
+  expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
+
+  // What the button does with the fields is another matter.
+  await evaluate("document.querySelector('button').onclick = () => (document.querySelector('input').value = 'Next')");
+  await type(0, "89");
+  expect(await ask("browser_click", { elementIndex: 2 })).toBeUndefined();
+  expect(await type(1, "21")).toEqual({ value: "21" });
+
+  await evaluate("document.querySelector('button').onclick = () => (location.href = '/saved')");
+  await type(0, "46.24");
+  expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
+});
+
+test("one of the suggestions that a page draws itself can be chosen", async () => {
+  const { ask, evaluate } =
+    await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>
+    const [brand, offers] = [document.querySelector("input"), document.createElement("div")];
+    offers.style = "height: 90px; overflow: auto";
+    offers.innerHTML = Array.from({ length: 300 }, (_, number) => "<div role=option>Brand " + number + "</div>").join("");
+    offers.onmousedown = (event) => event.preventDefault();
+    offers.onclick = ({ target }) => { brand.value = target.textContent; brand.blur(); };</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Brand" });
+  const { elements } = Object(await ask("browser_snapshot"));
+  expect(elements.length).toBeLessThan(100);
+  const { index: elementIndex } = elements.find(({ name }: { name: string }) => name === "Brand 9");
+  await ask("browser_click", { elementIndex });
+  expect(await evaluate("[brand.value, offers.isConnected]")).toEqual(["Brand 9", false]);
+});
+
 test("a caller works in its own tab behind the others, and hears when it has gone", async () => {
   const { ask, evaluate, manager, launcher } = await onForm();
   await ask("browser_snapshot");

@@ -100,8 +100,8 @@ function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork
     throwIfCancelled(scope.signal);
     const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
     const result = await (presses ? browser.keepInPlace(use) : use());
-    // The tab may have moved on meanwhile, and then this is the content of the next page.
-    if (result !== undefined) rule.assertWebPage((await pages.describe(pageId)).url);
+    // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
+    if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
   };
 }
@@ -109,7 +109,7 @@ function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork
 const PRESSES = { presses: true };
 
 /** A click on what takes a file would open the system's dialog in front of the person. */
-function clicking(work: (pageId: string, scope: ToolScope) => Promise<void>): ToolWork {
+function clicking(work: (pageId: string, scope: ToolScope) => Promise<unknown>): ToolWork {
   return onPage(async (pageId, scope) => {
     const dialogs = await scope.browser.dialogs.watch(pageId);
     return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope)));
@@ -141,9 +141,9 @@ const TOOLS: Record<string, ToolWork> = {
   [BROWSER_TOOLS.CLICK]: clicking((pageId, { browser, params }) =>
     browser.click(pageId, params.requiredNumber("elementIndex"), params.mouseButton(), params.number("clickCount")),
   ),
-  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking(async (pageId, { browser, params }) => {
+  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking((pageId, { browser, params }) => {
     const { x, y, seenUrl } = seenPoint(params);
-    await browser.clickByCoordinates(pageId, x, y, seenUrl);
+    return browser.clickByCoordinates(pageId, x, y, seenUrl);
   }),
   [BROWSER_TOOLS.TYPE]: onPage(
     (pageId, { browser, params }) =>

@@ -14,7 +14,14 @@ import { type ObserveExtensionsOptions, observeManagedExtensions } from "./exten
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/AwakePages.ts";
-import { fileNeeded, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/inputEvents.ts";
+import {
+  fileNeeded,
+  type MouseButton,
+  type Rewritten,
+  sendClicksAtAim,
+  type TypedText,
+  typeInto,
+} from "./pages/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
 import {
   installRequestInterceptor,
@@ -218,9 +225,14 @@ export class NativeCdpBrowser {
     return aim;
   }
 
-  async click(pageId: string, elementIndex: number, button: MouseButton = "left", clickCount = 1): Promise<void> {
+  async click(
+    pageId: string,
+    elementIndex: number,
+    button: MouseButton = "left",
+    clickCount = 1,
+  ): Promise<Rewritten | undefined> {
     const point = await this.elementPoint(pageId, elementIndex);
-    await sendClicksAtAim(this.connection, pageId, {
+    return sendClicksAtAim(this.connection, pageId, {
       ...point,
       aim: { name: `elementIndex ${elementIndex}`, seenIn: "snapshot" },
       button,
@@ -237,10 +249,10 @@ export class NativeCdpBrowser {
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
-  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string): Promise<void> {
+  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string): Promise<Rewritten | undefined> {
     await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
     const aim = { name: `what lay at ${x}, ${y}`, seenIn: "picture" };
-    await sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1 });
+    return sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1 });
   }
 
   /** Replaces what the field holds. Fails when it then holds another text. */

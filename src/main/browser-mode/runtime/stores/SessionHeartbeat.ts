@@ -23,10 +23,7 @@ export class SessionHeartbeat {
   private timer: NodeJS.Timeout | undefined;
 
   constructor(
-    private readonly parts: Pick<
-      StoreParts,
-      "management" | "proxyManager" | "logBrowserMode" | "now" | "heartbeatIntervalMs"
-    >,
+    private readonly parts: Pick<StoreParts, "management" | "proxyManager" | "logBrowserMode" | "heartbeatIntervalMs">,
     private readonly store: OpenStore,
     private readonly owner: HeartbeatOwner,
   ) {}
@@ -40,9 +37,10 @@ export class SessionHeartbeat {
   async refreshProxyTokenIfNeeded(): Promise<void> {
     const { storeId, session, underItsCompany } = this.store;
     const { sessionId, envId, proxyTokenExpiresAt } = session;
-    if (this.isOver || Date.parse(proxyTokenExpiresAt) - this.parts.now() > TOKEN_MARGIN_MS) return;
+    const { management } = this.parts;
+    if (this.isOver || Date.parse(proxyTokenExpiresAt) - management.now() > TOKEN_MARGIN_MS) return;
     try {
-      const config = await this.parts.management.fetchLaunchConfig(storeId, sessionId, envId, underItsCompany);
+      const config = await management.fetchLaunchConfig(storeId, sessionId, envId, underItsCompany);
       if (config.sessionId !== sessionId || config.envId !== envId) {
         throw new Error("launch-config returned a different runtime session");
       }

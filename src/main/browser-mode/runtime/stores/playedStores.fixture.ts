@@ -134,6 +134,7 @@ function playServices(book: Book) {
   });
   return {
     management: {
+      now: () => Date.now(),
       prepareStoreRuntimeLaunch: vi.fn(async () => {
         const sessionId = `r${++sessionCount}`;
         book.take(`session ${sessionId} of c1`);

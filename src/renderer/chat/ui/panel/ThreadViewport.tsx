@@ -1,5 +1,6 @@
 import { isTerminalSessionStatus } from "@korvane/protocol";
 import { lazy, type ReactNode, type Ref, Suspense, useEffect } from "react";
+import { ProjectFolder } from "../../../markdown/linkedFileContexts.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import type { ChatSessionView } from "../../runtime/session/useChatSessionView.ts";
 import { TurnActionResultsCard } from "../thread/actions/TurnActionResultsCard.tsx";
@@ -59,14 +60,16 @@ export function ThreadViewport({
     >
       {emptyState || (
         <Suspense>
-          <MessageThread
-            {...session}
-            modelSwitchMap={session.modelSwitchByMessageId}
-            recommendations={isAtRest ? recommendation?.recommendations : undefined}
-            recommendationTurnId={recommendation?.latestTurnId}
-            {...ofSession}
-            {...thread}
-          />
+          <ProjectFolder value={session.sessionProject?.path}>
+            <MessageThread
+              {...session}
+              modelSwitchMap={session.modelSwitchByMessageId}
+              recommendations={isAtRest ? recommendation?.recommendations : undefined}
+              recommendationTurnId={recommendation?.latestTurnId}
+              {...ofSession}
+              {...thread}
+            />
+          </ProjectFolder>
         </Suspense>
       )}
     </div>

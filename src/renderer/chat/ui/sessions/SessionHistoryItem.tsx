@@ -39,7 +39,6 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
       <li className={cn("flex items-start gap-1 rounded-md py-1 pr-1 pl-2.5 *:first:h-7", activeLook)}>
         <SessionStatusMark session={session} />
         <SessionTitleField
-          key={title}
           title={title}
           onDone={({ newTitle, byKey }) => {
             if (newTitle) actions.rename(sessionId, newTitle);

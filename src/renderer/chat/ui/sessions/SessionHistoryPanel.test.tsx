@@ -6,7 +6,9 @@ import { configureTelemetrySinks } from "../../../telemetry/trackTelemetryEvent.
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import type { ChatTransport, SessionListParams } from "../../runtime/transport/ChatTransport.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
+import { SessionHistoryItem } from "./SessionHistoryItem.tsx";
 import { SessionHistoryPanel } from "./SessionHistoryPanel.tsx";
+import type { SessionActions } from "./useSessionActions.ts";
 
 const PAGE_SIZE = 3;
 
@@ -135,6 +137,24 @@ test("a new title is sent once it is whole and short enough, and the host hears 
   await waitFor(() => expect(host.onRenameSession).toHaveBeenCalledExactlyOnceWith("Lamps", "灯"));
   expect(agent.updateSessionTitle).toHaveBeenCalledTimes(2);
   expect(host.onSelectSession).not.toHaveBeenCalled();
+});
+
+test("a name that the agent finds while somebody types one replaces nothing", async () => {
+  const rename = vi.fn();
+  const named = (title: string) => (
+    <SessionHistoryItem
+      session={{ sessionId: "s", title, status: "completed", archived: false, updatedAt: new Date().toISOString() }}
+      isActive
+      actions={{ rename } as Partial<SessionActions> as SessionActions}
+    />
+  );
+  const { rerender } = render(named("Ship the orders"));
+  await beginRenaming("Ship the orders");
+  rerender(named("Orders"));
+  await userEvent.keyboard("Tuesday");
+  rerender(named("Orders of today"));
+  await userEvent.keyboard(" noon{Enter}");
+  expect(rename).toHaveBeenCalledExactlyOnceWith("s", "Tuesday noon");
 });
 
 test("archiving opens nothing, and deleting asks first", async () => {

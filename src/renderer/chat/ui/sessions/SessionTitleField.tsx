@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { useInPlaceEdit } from "../../../ui-kit/controls/useInPlaceEdit.ts";
@@ -13,13 +13,18 @@ const MAX_TITLE_LENGTH = 100;
 
 export function SessionTitleField({ title, onDone }: SessionTitleFieldProps) {
   const { t } = useTranslation("chat");
-  const [text, setText] = useState(title);
+  const [typed, setTyped] = useState<string>();
+  const text = typed ?? title;
   const errorId = useId();
   const trimmed = text.trim();
   const tooLong = trimmed.length > MAX_TITLE_LENGTH;
   const { field } = useInPlaceEdit(({ keeps, byKey }) => {
     onDone({ newTitle: keeps && trimmed && trimmed !== title ? trimmed : undefined, byKey });
   }, !tooLong);
+  // The agent may name the session meanwhile. What somebody has begun to type stays.
+  useEffect(() => {
+    if (typed === undefined) field.ref.current?.setSelectionRange(0, title.length);
+  }, [typed, title, field.ref]);
 
   return (
     <div className="min-w-0 flex-1">
@@ -29,7 +34,7 @@ export function SessionTitleField({ title, onDone }: SessionTitleFieldProps) {
         aria-label={t("session.menu.rename")}
         aria-describedby={tooLong ? errorId : undefined}
         fieldClassName="h-7 px-1.5"
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => setTyped(target.value)}
         {...field}
       />
       {tooLong && (

@@ -177,7 +177,7 @@ export class Authorizations {
 
   #refuse(serverId: string, attempt: Attempt, error: string): void {
     const code = error === "invalid_client" ? "MCP_OAUTH_CLIENT_CONFIGURATION_REQUIRED" : "MCP_OAUTH_REQUIRED";
-    const problem: McpProblem = { code, detail: `the authorization server said ${error.slice(0, 40)}` };
+    const problem: McpProblem = { code, detail: `the authorization server said ${/^\w{0,40}/.exec(error)}` };
     this.#end(serverId, attempt, { status: ENDINGS.get(error) ?? "failed", problem });
   }
 

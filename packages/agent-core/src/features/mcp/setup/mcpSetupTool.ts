@@ -17,7 +17,9 @@ Put secrets only into authentication, never into an address or a command's argum
 
 export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
   name: "mcp_setup",
-  resultOrigin: ({ preflight, error }) => (preflight === undefined && error === undefined ? "ours" : "mixed"),
+  // The server words the code for another device, and a connection's failure quotes it.
+  resultOrigin: ({ preflight, oauthAttempt, operation, error }) =>
+    preflight || error || Object(oauthAttempt).userCode || Object(operation).retryable ? "mixed" : "ours",
   description: DESCRIPTION,
   parameters: schemaOf(McpServerSetupToolInput.out),
   isRare: true,

@@ -65,7 +65,8 @@ type Row = [key: string, name: string, value: string];
 
 /** What a server's calls go to. */
 export function placeOf(transport: McpSetupTransport, say: Wording): Row {
-  if (transport.kind !== "stdio") return ["url", say("labels.address"), transport.url];
+  // Spelled out: letters of other alphabets can make one name look like another.
+  if (transport.kind !== "stdio") return ["url", say("labels.address"), new URL(transport.url).href];
   const { command, args } = withSecretWords(transport, () => "***");
   return ["command", say("labels.command"), [command, ...args].map(quoted).join(" ")];
 }

@@ -158,6 +158,18 @@ test("until the list has come no model is refused, and without an address the er
   );
 });
 
+test.each([
+  ["MODEL_ANSWER_UNREADABLE", '{"data":[{"id":"sma'],
+  ["MODEL_ADDRESS_WRONG", "<p>Sign in</p>"],
+])("%s is told when the models are listed as %s", async (code, list) => {
+  const server = await serving(() => {});
+  server.list = (response) => response.end(list);
+  const { agent, window } = await signedInAgent({ isScripted: false, ai: { address: server.address } });
+  agent.giveToken = () => "token";
+  await window.run("Hello");
+  expect(window.envelopes.map(({ event }) => Object(event).errorCode)).toContain(code);
+});
+
 const inTurn =
   (...steps: ((reply: Reply) => unknown)[]) =>
   (reply: Reply) => {

@@ -14,7 +14,7 @@ import type { ModelChunk, ModelInput, Reading, TurnModel } from "../TurnModel.ts
 import { wordingFor } from "../wording.ts";
 import { ContextWindow, listedWindowOf } from "./ContextWindow.ts";
 import type { GatewayLine } from "./GatewayLine.ts";
-import { failureOfStray, GatewayFailure } from "./gatewayErrors.ts";
+import { GatewayFailure, isWebsite } from "./gatewayErrors.ts";
 import { type GatewayEcho, historyOf, wireNameOf } from "./historyOf.ts";
 import { ModelHabits } from "./ModelHabits.ts";
 import { notingUsage } from "./notingUsage.ts";
@@ -233,9 +233,8 @@ export class GatewayModel implements TurnModel {
     } catch (error) {
       throw signal.aborted ? new GatewayFailure("MODEL_CONNECTION_LOST") : error;
     }
-    const given = parsed(body);
-    const list = check(ModelList, given);
-    if (!list.ok) throw given === undefined ? failureOfStray(body) : new GatewayFailure("MODEL_ANSWER_UNREADABLE");
+    const list = check(ModelList, parsed(body));
+    if (!list.ok) throw new GatewayFailure(isWebsite(body) ? "MODEL_ADDRESS_WRONG" : "MODEL_ANSWER_UNREADABLE");
     for (const entry of list.value.data) {
       const tokens = listedWindowOf(entry);
       if (tokens) this.#knownOf(entry.id).window.noteListed(tokens);

@@ -59,9 +59,12 @@ export function failureOfStatus(status: number, body: string, sent?: string): Ga
   return new GatewayFailure(codeOf(status, complaint), `${complaint.codes} ${complaint.words}`);
 }
 
-/** Of what came with a good status in an answer's place. A page for people is a website's, or a proxy's on the way. */
+/** A page for people is a website's, or a proxy's on the way. */
+export const isWebsite = (body: string) => /^\s*</.test(body);
+
+/** Of what came with a good status in an answer's place. */
 export function failureOfStray(body: string): GatewayFailure {
-  if (/^\s*</.test(body)) return new GatewayFailure("MODEL_ADDRESS_WRONG");
+  if (isWebsite(body)) return new GatewayFailure("MODEL_ADDRESS_WRONG");
   return /^\s*\{/.test(body) ? failureOfStatus(404, body) : new GatewayFailure("MODEL_CONNECTION_LOST");
 }
 

@@ -79,7 +79,7 @@ export function historyOf(
   });
 }
 
-function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, notes: string[]): HistoryMessage {
+function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boolean, notes: string[]): HistoryMessage {
   const lines: string[] = [];
   const pictures: string[] = [];
   for (const part of parts) {
@@ -96,6 +96,8 @@ function requestOf({ parts, createdAt }: ChatMessage, isRunning: boolean, notes:
       if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
     }
   }
+  if (metadata?.approved_plan)
+    lines.push(`[The approved plan, to be carried out as it stands]\n${metadata.approved_plan}`);
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
   if (isRunning) lines.push(...notes);
@@ -124,8 +126,14 @@ function workOf(
 ): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
   const isCrowded = parts.some((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
-  const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
+  // A rule may stand at the end of a skill, so that stays whole. Where room is short, all of them have up to half of it.
+  const skills = isCrowded ? [...results.values()].filter(({ toolName }) => toolName === "skill") : [];
+  const ofSkills = Math.min(JSON.stringify(skills.map(({ output }) => output)).length, RESULT_LENGTH.crowded / 2);
+  const skillLimit = isCrowded ? Math.floor(ofSkills / skills.length) : RESULT_LENGTH.running;
+  const ofEachOther = Math.floor((RESULT_LENGTH.crowded - ofSkills) / (results.size - skills.length));
+  const share = Math.max(RESULT_LENGTH.least, ofEachOther);
   const limit = isRunning ? (isCrowded ? share : RESULT_LENGTH.running) : Math.min(share, RESULT_LENGTH.earlier);
+  const limitOf = ({ toolName }: ToolCallPart) => (toolName === "skill" ? skillLimit : limit);
   let thoughtsField: string | undefined;
   const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
     if (input === undefined) return json ?? "{}";
@@ -150,7 +158,7 @@ function workOf(
           extras: echoOf(call.toolCallId)?.extras,
         })),
       },
-      ...named.map(({ id, call, result }) => toolMessage(id, result, call.input, limit)),
+      ...named.map(({ id, call, result }) => toolMessage(id, result, call.input, limitOf(call))),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
         ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures, isScreenshot: true }]

@@ -44,10 +44,12 @@ test.each([
   "what the user forbade at first holds forty turns later, with a service that $what",
   async ({ service, overflowing }) => {
     const { asked, window, overflows } = await agentWithWindow(20_000, service);
-    const { sessionId } = await window.run(RULE);
+    const path = join(freshHome(), "prices.csv");
+    const files = [{ name: "prices.csv", path }];
+    const { sessionId } = await window.run(RULE, { data: { context: { files } } });
     for (let turn = 2; turn <= 40; turn++) await window.run(`Question ${turn}`, { sessionId });
     const last = JSON.stringify(asked.at(-1)?.messages);
-    expect([last.includes(RULE), last.includes("Question 39")]).toEqual([true, true]);
+    expect([RULE, path, "Question 39"].filter((it) => !last.includes(it))).toEqual([]);
     expect(overflows()).toBeLessThanOrEqual(overflowing);
     expect(window.envelopes.filter(({ event }) => event.type === "RUN_ERROR")).toEqual([]);
   },

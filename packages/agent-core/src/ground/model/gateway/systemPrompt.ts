@@ -22,6 +22,9 @@ all later ones. Whatever runs, changes, saves or sends something, or reaches bey
 user, too: do it only where the task needs it. \`report_anomaly\` doesn't ask. The user's inbox shows how your answer begins,
 without an alert. Decide what you can, and say in your answer what you had to leave open.`;
 
+const LAST_ANSWER =
+  "[You have had all steps for this request: call nothing more, and say all that you have found and done, and what is left.]";
+
 const DESCRIPTION_LENGTH = { each: 300, together: 24_000 };
 
 const STYLES = { concise: "Be brief.", balance: "Say what matters, and no more.", verbose: "Explain in detail." };
@@ -51,12 +54,13 @@ export function systemPromptOf(input: ModelInput, now: number): string {
         catalogLines(input.skillCatalog),
       ),
     section("This session", session.filter(Boolean).join("\n\n")),
-    section(mode === "plan" ? "The plan to revise" : "The approved plan, to be carried out as it stands", plan),
+    mode === "plan" && section("The plan to revise", plan),
     ...skills.map(({ name, text }) =>
       section(`The skill ${name}, to be followed in this session wherever it applies`, text),
     ),
     section(
-      "The earlier part of this session, summed up (the user's rules in it still hold; the rest is a record)",
+      "The earlier part of this session, summed up (the user's rules in it still hold; the rest is a record, without the " +
+        "skills that were loaded: load them again where they may apply)",
       summary,
     ),
   ]
@@ -80,7 +84,7 @@ function catalogLines(skills: ModelInput["skillCatalog"]): string {
 }
 
 /** What the model is told beside the request that is being answered, and only there. */
-export function requestNotesOf({ missingSkills, memories }: ModelInput): string[] {
+export function requestNotesOf({ missingSkills, memories, isLastAnswer }: ModelInput): string[] {
   const facts = memoryLinesOf(memories, "fact");
   return [
     ...missingSkills.map(({ skillId, source }) => {
@@ -89,6 +93,7 @@ export function requestNotesOf({ missingSkills, memories }: ModelInput): string[
       return `[The skill ${skillId} ${source ? advice : "isn't there"}.]`;
     }),
     ...(facts ? [`[What you remember that may matter here:\n${facts}]`] : []),
+    ...(isLastAnswer ? [LAST_ANSWER] : []),
   ];
 }
 

@@ -1,4 +1,5 @@
 import { basename, isAbsolute } from "node:path";
+import { PASTED_IN_BROWSER } from "@korvane/files";
 import { MAX_CLIPBOARD_FILE_BYTES, OpenInKorvaneRequest, OpenPlanRequest, openRecord, z } from "@korvane/protocol";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { revealInFolder } from "../../../../app/files/revealInFolder.ts";
@@ -77,7 +78,7 @@ async function saveClipboardFile({ shell, now, logBrowserMode }: BrowserServerPa
   if (!bytes) throw new Refusal(413, tooLarge);
   try {
     const tempDir = shell.app.path("temp");
-    const clip = { tempDir, folder: "korvane-browser-attachments", bytes, ending: `-${name}` };
+    const clip = { tempDir, folder: PASTED_IN_BROWSER, bytes, ending: `-${name}` };
     return json({ path: await saveClip(clip, now()) });
   } catch (error) {
     logBrowserMode("error", "[save-clipboard-file]", summarizeError(error));

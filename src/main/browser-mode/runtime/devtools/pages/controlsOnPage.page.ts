@@ -1,4 +1,4 @@
-const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox"];
+const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox", "option"];
 export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
 
 /** What a user could click or fill in, on screen or further up and down. */

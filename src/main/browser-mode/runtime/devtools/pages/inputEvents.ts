@@ -3,8 +3,8 @@ import { CdpError } from "../connection/CdpError.ts";
 import { readRecord } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
-import { FieldContentAnswer, PreparedFieldAnswer, pageActionScript } from "./pageScripts.ts";
-import type { Point } from "./pageScriptTerms.ts";
+import { FieldContentAnswer, PreparedFieldAnswer, pageActionScript, RewrittenAnswer } from "./pageScripts.ts";
+import type { Point, RewrittenField } from "./pageScriptTerms.ts";
 
 export type MouseButton = "left" | "middle" | "right";
 
@@ -20,9 +20,10 @@ export function sendClicksAtAim(
   { aim, clicks, ...press }: Point & { aim: { name: string; seenIn: string }; button: MouseButton; clicks: number },
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
+    let rewritten: Rewritten | undefined;
     const missed = await guard(connection, sessionId, "missesNextPress");
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
-      await pressAndRelease(connection, sessionId, { ...press, clickCount });
+      rewritten = (await pressAndRelease(connection, sessionId, { ...press, clickCount })) ?? rewritten;
       if (!(await missed())) continue;
       throw new CdpError(
         "EVALUATE_FAILED",
@@ -30,7 +31,17 @@ export function sendClicksAtAim(
       );
     }
     await noteAnswer(connection, sessionId);
+    return rewritten;
   });
+}
+
+async function tellRewritten(connection: CdpConnection, sessionId: string): Promise<Rewritten | undefined> {
+  const expression = pageActionScript("tellRewritten");
+  const rewritten = readRecord(
+    RewrittenAnswer,
+    await evaluateInSession(connection, sessionId, { expression }).catch(() => {}),
+  );
+  return rewritten && { rewritten };
 }
 
 /** It fails when the input has taken the page away. */
@@ -58,13 +69,22 @@ async function pressAndRelease(
 ) {
   const opensTab = pageActionScript("opensTabAt", press);
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
+  let rewritten: Rewritten | undefined;
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
     await connection.send("Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
+    // Now the fields are left, and the page hasn't handled the click: a "Save" may take it away.
+    if (type === "mousePressed") rewritten = await tellRewritten(connection, sessionId);
   }
+  return rewritten;
 }
 
-export interface TypedText {
+/** Fields that the agent has filled in before, with what they hold by now instead. */
+export interface Rewritten {
+  rewritten?: RewrittenField[];
+}
+
+export interface TypedText extends Rewritten {
   /** What the field then holds, unless that is a secret. */
   value?: string;
   /** Why no Enter was pressed, though it was asked for. */
@@ -85,6 +105,7 @@ export function typeInto(
       await evaluate(pageActionScript("prepareField", elementIndex, text, submit)),
     );
     if ("takesFile" in field) throw fileNeeded(elementIndex);
+    const rewritten = await tellRewritten(connection, sessionId);
     if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
     const content = readRecord(
       FieldContentAnswer,
@@ -98,7 +119,7 @@ export function typeInto(
         `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
-    const typed = content.value === undefined ? {} : { value: content.value };
+    const typed = { ...(content.value !== undefined && { value: content.value }), ...rewritten };
     if (!submit) return typed;
     // A field for codes may have passed the focus on by itself, to whatever comes next.
     const missed = await guard(connection, sessionId, "missesNextEnter");

@@ -3,6 +3,7 @@ import { aimAt } from "./aiming.page.ts";
 import { endWatch, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
+import { filledTexts, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { Watch } from "./Watch.page.ts";
@@ -63,7 +64,9 @@ export default {
   },
 
   async readPreparedField(expected) {
-    const content = await readField(Sight.latest?.filled.at(-1), expected);
+    const field = Sight.latest?.filled.at(-1);
+    const content = await readField(field, expected);
+    if (field && content.value !== undefined) filledTexts().set(field, content.value);
     noteAgentTyping(false);
     Sight.latest?.noteAnswer(false);
     return content;
@@ -71,8 +74,11 @@ export default {
 
   noteAnswer() {
     Sight.latest?.noteAnswer(true);
+    filledTexts().clear();
     Watch.beginAnew();
   },
+
+  tellRewritten,
 
   watch: () => void Watch.current.goOn(),
 

@@ -43,6 +43,12 @@ export interface PageSnapshot {
   elements: ClickableElement[];
 }
 
+/** As the snapshot would tell of it. */
+export interface RewrittenField extends ElementState {
+  name: string;
+  value: string;
+}
+
 /** What a click or a text would reach, as the user is told before allowing it. */
 export interface SeenThing {
   name: string;
@@ -94,6 +100,8 @@ export interface PageActions {
   readPreparedField(expected: string): Promise<FieldContent>;
   /** What the page chooses at once after a press is no news to the agent. */
   noteAnswer(): void;
+  /** Of the fields that the agent has filled in, those that held another text once they were left. */
+  tellRewritten(): RewrittenField[];
   /** For a while, to know by the first look what changes by itself. */
   watch(): void;
   /** Of the field that was filled last. */

@@ -26,6 +26,10 @@ export const PreparedFieldAnswer = z.union([
 ]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
+export const RewrittenAnswer = z
+  .array(openRecord({ name: z.string(), label: z.string().optional(), value: z.string() }))
+  .min(1);
+
 export const SeenThingAnswer = openRecord({
   name: z.string(),
   beside: z.string(),

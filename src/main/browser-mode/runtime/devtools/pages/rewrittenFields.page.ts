@@ -1,0 +1,25 @@
+import { labelOf } from "./elementNames.page.ts";
+import { stateOf } from "./elementState.page.ts";
+import { shownTextOf } from "./fieldValues.page.ts";
+import type { RewrittenField } from "./pageScriptTerms.ts";
+
+/** As in a snapshot. */
+const MAX_NAME_LENGTH = 120;
+const KEY = Symbol.for("korvane.filled");
+
+/** What the agent knows that the fields hold which it has filled in since its last press. */
+export function filledTexts(): Map<Element, string> {
+  const texts = Reflect.get(document, KEY) ?? new Map();
+  Reflect.set(document, KEY, texts);
+  return texts;
+}
+
+/** Pages write some texts anew, or drop them, once their field is left: "46.24" may by now be "4624". */
+export function tellRewritten(): RewrittenField[] {
+  const texts = filledTexts();
+  const rewritten = [...texts].filter(([field, text]) => field.isConnected && shownTextOf(field) !== text);
+  return rewritten.map(([field]) => {
+    texts.set(field, shownTextOf(field));
+    return { name: labelOf(field).slice(0, MAX_NAME_LENGTH), value: "", ...stateOf(field, "") };
+  });
+}
