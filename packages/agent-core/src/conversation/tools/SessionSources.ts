@@ -21,6 +21,7 @@ const INTRODUCTION = new RegExp(
   ].join("|"),
   "i",
 );
+const SENTENCE_ENDS = /(?<=[.!?])\s+|(?<=[。！？])|\n+/;
 /** Each link that is followed can tell its site one letter of what the model has read. */
 const MOST_LINKS_FOLLOWED = 5;
 /** A page decodes what it is given once, and perhaps a second page once more. */
@@ -213,7 +214,7 @@ export class SessionSources {
 
   readonly #statements = once((): string[] =>
     this.#typedTexts()
-      .flatMap((text) => text.split(/(?<=[.!?])\s+|(?<=[。！？])|\n+/))
+      .flatMap((text) => text.split(SENTENCE_ENDS))
       .map((sentence) => sentence.trim())
       .filter((sentence) => INTRODUCTION.test(sentence))
       .flatMap((sentence) => [sentence, sentence.replace(INTRODUCTION, "")])
@@ -248,7 +249,19 @@ function handedInWith({ metadata }: ChatMessage): string[] | undefined {
 function typedTextsOf(request: ChatMessage): string[] {
   const handedIn = handedInWith(request);
   const pieces = handedIn ? typedPieces([textOf(request)], handedIn).flat() : [];
-  return pieces.filter(({ isTyped }) => isTyped).map(({ text }) => text);
+  const typed = pieces.filter(({ isTyped }) => isTyped).map(({ text }) => text);
+  return speakingNamesIn(request).reduce((texts, name) => texts.flatMap((text) => text.split(name)), typed);
+}
+
+/** The names of files, boards and skills stand in the text, too. Others may have put a sentence or an address into one. */
+function speakingNamesIn({ parts }: ChatMessage): string[] {
+  const names = parts.map((part) => {
+    if (part.type === "reference-ref") return part.referenceId ?? part.title.replace(/\.[^.]*$/, "");
+    if (part.type === "skill-ref") return part.skillId;
+    return part.type === "bi-dashboard-ref" ? part.title : "";
+  });
+  // Behind the "@", a name such as "prices.final" is no address, but one within it is.
+  return names.filter((name) => name.split(SENTENCE_ENDS).length > 1 || typedAddressesIn(`@${name}`).length > 0);
 }
 
 const plainSentence = (text: string) =>

@@ -2,7 +2,6 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isStreamControlEvent } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { requestNotesOf } from "../../ground/model/gateway/systemPrompt.ts";
 import { MessageTable } from "../../ground/store/MessageTable.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import {
@@ -120,21 +119,6 @@ test.each([
   const { window } = await signedInAgent({ model });
   await window.run("go");
   expect([tries, window.envelopes.at(-2)?.event]).toMatchObject([asked, { type: "RUN_ERROR", errorCode }]);
-});
-
-test("a model that needs more steps than a turn has is told so before its last one, and can still answer", async () => {
-  let asked = 0;
-  const model = modelCalling();
-  model.respond = async function* (input) {
-    asked += 1;
-    yield requestNotesOf(input).join().includes("had all steps")
-      ? answer("12 of 30 pages")
-      : call("read", { path: "page" });
-  };
-  const { window } = await signedInAgent({ model });
-  await window.run("Read 30 pages");
-  const end = window.envelopes.findLast(({ event }) => event.type === "TURN_FINALIZED");
-  expect([asked, end?.event]).toMatchObject([50, { status: "completed" }]);
 });
 
 test("a retry goes on after what the failed turn has done, and says anew only what was cut off", async () => {

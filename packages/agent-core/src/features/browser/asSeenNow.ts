@@ -19,7 +19,12 @@ export function asSeenNow(
     ...operation,
     async asOfNow() {
       const { storeId, submit, ...target } = args;
-      const look = { ...target, seenUrl: page.url, isPress: name !== "bm_type" || submit === true };
+      const look = {
+        ...target,
+        seenUrl: page.url,
+        step: run.roundsDone,
+        isPress: name !== "bm_type" || submit === true,
+      };
       const place = { storeId: typeof storeId === "string" ? storeId : undefined, needsSeenTab: true };
       const answer = await browsers.use(run, place, (ask) => ask(BROWSER_TOOLS.SNAPSHOT, look));
       return approvalOf(name, args, scope, checked(SeenThing, answer)) ?? operation;

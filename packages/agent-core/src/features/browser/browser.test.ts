@@ -26,6 +26,16 @@ const RESULTS: Record<string, unknown> = {
 const STORES = {
   stores: ["s1", "s2", "own"].map((storeId) => ({ storeId, storeName: `Shop ${storeId.toUpperCase()}` })),
 };
+
+/** One in each answer, so that it has read the result of the one before. */
+function modelStepping(...calls: Parameters<typeof modelCalling>) {
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    yield calls.map(([name, args]) => call(name, args))[sceneOf(input).results.length] ?? answer("Done");
+  };
+  return model;
+}
+
 const failure = (code: string) => ({ ok: false, error: { code, message: `Failed with ${code}` } });
 
 /** `answers` are given first, in order; a null leaves its request unanswered. */
@@ -112,12 +122,12 @@ test.each([
 
 test("a turn's first click on a website is asked about by its name, and nothing overtakes it", async () => {
   const [look, click] = [call("bm_snapshot", {}), call("bm_click", { elementIndex: 2 })];
-  const inStore = [call("bm_snapshot", { storeId: "own" }), call("bm_click", { elementIndex: 2, storeId: "own" })];
+  const inStore = [[call("bm_snapshot", { storeId: "own" })], [call("bm_click", { elementIndex: 2, storeId: "own" })]];
   const elsewhere = {
     ok: true,
     result: { url: "https://ads.example/", elements: [{ index: 2, role: "link", name: "" }] },
   };
-  const rounds = [[click], [look], [click, look], [click], [look], [click], inStore];
+  const rounds = [[click], [look], [click, look], [click], [look], [click], ...inStore];
   const model = modelCalling();
   model.respond = async function* () {
     yield* rounds.shift() ?? [];
@@ -142,8 +152,27 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(done()).toBe("snapshot");
   const second = await window.answer(first);
   expect(done()).toBe("snapshot,click,snapshot,click,snapshot");
+  const steps = heard.all.flatMap((it) =>
+    "tool" in it && it.tool === "browser_click" ? [Object(it.params).step] : [],
+  );
+  expect(steps).toEqual([3, 4]);
   expect(await asked(second)).toBe("Click “link” | The standard browser | ads.example | Allow on this website");
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
+});
+
+test("a click that the model chose before it had read the last look at the page isn't made", async () => {
+  const [look, click] = [call("bm_snapshot", {}), call("bm_click", { elementIndex: 2 })];
+  const rounds = [[look], [click, look, click], [click]];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
+  const { window, heard, outputs } = await agentWithBrowser({ model });
+  await window.answer(await window.run("go"));
+  expect(heard.all.flatMap((it) => ("tool" in it ? it.tool : []))).toEqual(
+    ["snapshot", "click", "snapshot", "click"].map((it) => `browser_${it}`),
+  );
+  expect(outputs()[3]).toMatchObject({ ok: false, data: { error: expect.stringContaining("Nothing was done") } });
 });
 
 test("a store's name that the model had to learn first raises no question", async () => {
@@ -185,14 +214,14 @@ test("a form that the user asked for is filled in and sent unasked, and no other
 });
 
 test("the card of a click tells what changes all the time there", async () => {
-  const model = modelCalling(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
+  const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window, targets } = await agentWithBrowser({ model });
   targets.push({ name: "Refund", beside: "Order 5", changing: "Order 5" });
   expect(JSON.stringify((await window.run("go")).event)).toContain("“Order 5” on this page changes all the time");
 });
 
 test("the card of a text that a restored task fills in tells where the task came from", async () => {
-  const model = modelCalling(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text: "lamp" }]);
+  const model = modelStepping(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text: "lamp" }]);
   const { home, window } = await agentWithBrowser({ model });
   const { id } = await taskIn(window, "Look for a lamp on shop.example");
   const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
@@ -218,11 +247,7 @@ test("no page is told anything by scrolling to and fro, or by the time between",
 });
 
 test("a task that presses buttons asks once, and again when it is told to do something else", async () => {
-  const model = modelCalling();
-  model.respond = async function* (input) {
-    const steps = [call("bm_snapshot", {}), call("bm_click", { elementIndex: 2 })];
-    yield steps[sceneOf(input).results.length] ?? answer("Done");
-  };
+  const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window } = await agentWithBrowser({ model });
   const { id, runOnce } = await taskIn(window, "Download the orders");
   expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
@@ -287,7 +312,7 @@ test("a page that has moved on to this computer is neither read nor touched", as
 });
 
 test("results have the shapes that their views read, and go to the store that is named", async () => {
-  const model = modelCalling(
+  const model = modelStepping(
     ["bm_snapshot", {}],
     ["bm_tabs", { storeId: "shop s2" }],
     ["bm_tabs", { storeId: "Shop" }],

@@ -1,7 +1,7 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
-import { leaveIn } from "../../conversation/tools/pastCalls.ts";
+import { leaveIn, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
 import {
   type Operation,
@@ -45,11 +45,24 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const choosesOften = name === "bm_scroll" && isChoice(args) && choicesIn(browser, run) >= MOST_CHOICES;
   if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
+  if (TOUCHING_TOOLS.includes(name) && hasLookedSince(browser, args, scope)) {
+    throw new Error(run.say("browser.lookedSince"));
+  }
   const shown = touchOn(browser, page, args, run, seen);
   if (hasAllowed(browser, websiteOf(page), run) || hasLeaveInTask(leaveFor(browser, page), run)) return undefined;
   if (choosesOften)
     return toBeAllowed("chooseOften", sources.originOf(), scope, { ...shown, title: run.say("browser.scroll") });
   return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
+}
+
+/** In the same answer of the model, which had read none of its results. The same index is another element's by now. */
+function hasLookedSince(browser: string, args: Args, { run, toolCallId }: ToolScope): boolean {
+  const look = "x" in args ? "bm_screenshot" : "bm_snapshot";
+  const own = run.transcript.partsOf("tool-call").find((it) => it.toolCallId === toolCallId);
+  return pastCallsIn(run.transcript.messages).some(
+    ({ toolName, ok, input, endedAt }) =>
+      toolName === look && ok && endedAt > (own?.startedAt ?? "") && browserOf(input, run) === browser,
+  );
 }
 
 /** Going down is how a page is read. */

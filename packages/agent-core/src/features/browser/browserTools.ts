@@ -176,7 +176,7 @@ export function browserTools(browsers: Browsers): Tool[] {
           // An element knows its page, a point doesn't.
           const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
-            const use = () => ask(tool, { ...params, ...asks, ...seen });
+            const use = () => ask(tool, { ...params, ...asks, ...seen, ...(needsSeenTab && { step: run.roundsDone }) });
             const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
               adviseOn(error, run.say),
             );

@@ -268,6 +268,32 @@ test("another card at each look has changed for good, also after a loading", asy
   expect(await evaluate("did")).toEqual([]);
 });
 
+test("a click beside what drifts on to ever new texts has an end, and goes through once that is told", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<p id="visitors"></p><button onclick="did++">Save</button>
+    <script>did = 0; turn = 0; among = 2; setInterval(() => (visitors.textContent = "Visitors: " + (turn++ % among)), 200)</script>`);
+  await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
+  await evaluate("turn = 2, among = 1000, 0");
+  await expect.poll(() => evaluate("turn")).toBeGreaterThan(3);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("take a new snapshot");
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toBe(1);
+});
+
+test("a button isn't pressed for what a search has drawn into its place, but is after a new look", async () => {
+  const { ask, evaluate } = await onForm(`<input oninput="draw(this.value)"><ul></ul><script>
+    did = [];
+    const draw = (text) => (document.querySelector("ul").innerHTML = ["Mug", "Cup", "Lamp"].filter((it) => it.includes(text))
+      .map((it) => "<li>" + it + " <button onclick='did.push(this.previousSibling.data.trim())'>Refund</button></li>").join(""));
+    draw("")</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Lamp" });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow('"Mug" is now "Lamp", and nothing was done');
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual(["Lamp"]);
+});
+
 test("a button in an order isn't pressed for another order with the same product in it", async () => {
   const { ask, evaluate } = await onForm(`<main></main><script>did = [];
     function draw(orders) {
@@ -332,6 +358,29 @@ test("rows that the agent's own clicks change need no new look", async () => {
   expect(await evaluate("did")).toBe(3);
 });
 
+test("how many are left above a list is told when it has changed, and seen by what the model writes after that", async () => {
+  const { ask, evaluate } = await onForm(`<p id="count">4 open</p><input id="amount" value="10.00">
+    <ul>${["Mug", "Cup", "Lamp", "Vase"].map((it) => `<li>${it} <button onclick="ship('${it}')">Ship</button></li>`).join("")}</ul>
+    <script>did = []; const ship = (it) => (did.push(it), (count.textContent = 4 - did.length + " open"))</script>`);
+  await ask("browser_snapshot");
+  const press = (elementIndex: number, step: number) => ask("browser_click", { elementIndex, step });
+  await press(1, 1);
+  for (const elementIndex of [2, 3]) {
+    await expect(press(elementIndex, 2)).rejects.toThrow(
+      '"4 open" is now "3 open", and nothing was done; call it again',
+    );
+  }
+  await press(2, 3);
+  await expect(press(3, 3)).rejects.toThrow('"3 open" is now "2 open"');
+  await evaluate(`count.textContent = "Order 18"`);
+  await expect(press(3, 4)).rejects.toThrow('"2 open" is now "Order 18"');
+  await evaluate(`amount.value = "89.00"`);
+  await expect(press(3, 5)).rejects.toThrow('"10.00" is now "89.00", and nothing was done; take a new snapshot');
+  await evaluate(`document.querySelector("li:last-child").firstChild.data = "Sofa"`);
+  await expect(press(4, 5)).rejects.toThrow('stands beside "Sofa", and nothing was done; take a new snapshot');
+  expect(await evaluate("did")).toEqual(["Mug", "Cup"]);
+});
+
 test("a second press isn't for what has come into the place of the first", async () => {
   const { ask, evaluate } = await onForm(`<ul>${["Phone", "Lamp", "Sofa"]
     .map((it) => `<li>${it} <button onclick="did.push('${it}'); this.parentElement.remove()">Delete</button></li>`)
@@ -349,6 +398,14 @@ test("a second press isn't for what has come into the place of the first", async
   expect(await evaluate("did")).toEqual(["sent", "Tea", "Phone"]);
 });
 
+test("a click that keeps the page busy for long isn't told as one that didn't happen", async () => {
+  const { ask } = await onForm(
+    `<button onclick="for (const end = Date.now() + 5500; Date.now() < end; );">Refund</button>`,
+  );
+  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("may have been carried out");
+});
+
 test("Enter goes to the field that was filled in, and to nothing else", async () => {
   const { ask, evaluate } = await onForm(`<script>did = []</script>
     <input oninput="if (this.value) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>
@@ -359,6 +416,17 @@ test("Enter goes to the field that was filled in, and to nothing else", async ()
   await expect(type(2, "15")).rejects.toThrow('it now holds "15%"');
   await type(2, "15%");
   expect(await evaluate("did")).toEqual(["15%"]);
+});
+
+test("what the agent's typing changes isn't told to change by itself", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<b id="profit">0</b>
+    ${"<input oninput='profit.textContent = Number(profit.textContent) + Number(this.value)'>".repeat(4)}`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1, 2, 3]) await ask("browser_type", { elementIndex, text: "12" });
+  expect([await evaluate("profit.textContent"), await ask("browser_snapshot")]).toEqual([
+    "48",
+    expect.not.objectContaining({ keepsChanging: expect.anything() }),
+  ]);
 });
 
 test("the answer to a text is what the field then holds, and what isn't taken as it is fails", async () => {

@@ -194,7 +194,8 @@ async function lookAtTarget(pageId: string, { browser, tool, params }: ToolScope
   if (tool === BROWSER_TOOLS.TYPE) params.requiredString("text");
   const elementIndex = params.number("elementIndex");
   const isPress = tool === BROWSER_TOOLS.CLICK || params.flag("submit") || params.flag("isPress");
-  if (elementIndex !== undefined) return browser.describeTarget(pageId, { elementIndex, isPress });
+  const step = params.number("step") ?? 0;
+  if (elementIndex !== undefined) return browser.describeTarget(pageId, { elementIndex, isPress, step });
   return params.number("x") === undefined ? undefined : browser.describeTarget(pageId, seenPoint(params));
 }
 

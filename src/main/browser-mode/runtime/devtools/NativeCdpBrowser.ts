@@ -350,10 +350,10 @@ export class NativeCdpBrowser {
 
   /** The panel takes them, even from an address bar that still looks as if it had them. */
   private async takeKeysBack(pageId: string): Promise<void> {
-    // The person may have gone to another tab meanwhile.
+    // The person may have gone to another tab meanwhile, or to another window.
     if ((await this.evaluate(pageId, "document.visibilityState")) !== "visible") return;
     const focus = (sessionId: string) => this.connection.send("Page.bringToFront", {}, sessionId);
-    await withBarePageSession(this.connection, pageId, focus);
+    await this.keepInPlace(() => withBarePageSession(this.connection, pageId, focus));
   }
 
   /** The panel slides open, and the page gets its new size at the end. One that lies behind another gets it later. */

@@ -475,9 +475,7 @@ test("this turn's picture goes as one, and as a note to a model that refuses it"
   const path = join(freshHome(), "shoe.png");
   writeFileSync(path, "picture");
   const { window, asked } = await agentAsking([(reply) => reply.refuse(400), (reply) => reply.say("I can't see it.")]);
-  await window.run("What is this?", {
-    data: { context: { files: [{ name: "shoe.png", path, mimeType: "image/png" }] } },
-  });
+  await window.run("What is this?", { data: { context: { files: [{ name: "shoe.png", path }] } } });
   expect(asked.map(({ messages }) => messages[1]?.content)).toMatchObject([
     [{ text: expect.stringContaining(path) }, { image_url: { url: `data:image/png;base64,${btoa("picture")}` } }],
     expect.stringContaining("You can't see the picture"),

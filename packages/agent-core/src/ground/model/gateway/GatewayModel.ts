@@ -36,6 +36,10 @@ const LONGEST_TITLE = 80;
 /** In bytes. A longer request that is refused without a reason that we know may be too long. */
 const LONG_REQUEST = 80_000;
 
+/** Told as a fact, since nothing in a tool's result is to be obeyed. */
+const LAST_ANSWER =
+  "[Korvane: the steps for this request are used up. Your next answer ends it: what it doesn't say is lost, and with a call in it, it fails.]";
+
 const ModelList = z.object({ data: z.array(z.looseObject({ id: nonBlankText })) });
 const FollowUps = z
   .array(z.object({ prompt: nonBlankText.max(200), icon_key: RecommendationIconKey.catch("ChatCircleDots") }))
@@ -130,6 +134,9 @@ export class GatewayModel implements TurnModel {
       return echo?.model === model ? echo : undefined;
     };
     const history = historyOf(input.messages, echoOf, requestNotesOf(input));
+    const last = history.at(-1);
+    // Where the model looks. It's stored nowhere: the next request has steps of its own.
+    if (input.isLastAnswer && last) history.splice(-1, 1, { ...last, content: `${last.content}\n${LAST_ANSWER}` });
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
     const { messages, sent } = wireMessagesOf(history, habits);
     const { functions, keywords } = wireToolsOf(input.tools, habits);

@@ -1,3 +1,4 @@
+import { extname } from "node:path";
 import {
   type ChatMessage,
   type ChatMessagePart,
@@ -14,6 +15,10 @@ import { localTimeOf } from "./systemPrompt.ts";
 const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least: 500 };
 /** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
 const WRITTEN_LENGTH = 400;
+
+const PICTURE_TYPES: Record<string, string> = { png: "png", jpg: "jpeg", jpeg: "jpeg", gif: "gif", webp: "webp" };
+/** By the file's ending: nobody tells more of what the user attaches. */
+export const pictureTypeOf = (path: string) => PICTURE_TYPES[extname(path).slice(1).toLowerCase()];
 
 /** `pictures` are paths: they are read only for a model that takes them. */
 export type HistoryMessage =
@@ -93,7 +98,7 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
       // Quoted, since a name may have lines of its own, which would read as the user's words.
       const named = [part.title, path ?? `${part.locatorType} ${part.locator}`].map((it) => JSON.stringify(it));
       lines.push(`[Attached: ${named.join(", ")}]`);
-      if (isRunning && path && part.mimeType?.startsWith("image/")) pictures.push(path);
+      if (isRunning && path && pictureTypeOf(path)) pictures.push(path);
     }
   }
   if (metadata?.approved_plan)

@@ -103,6 +103,23 @@ test.each(["between marks", "in a field of their own"])(
   },
 );
 
+test("a model that needs more steps than a turn has is told so behind its last result, and only there", async () => {
+  const told: number[] = [];
+  let asked = 0;
+  const server = await startModelServer(({ messages, tools }, reply) => {
+    if (!tools) return reply.say(FOLLOW_UPS);
+    asked++;
+    const isLast = `${messages.at(-1)?.content}`.includes("are used up");
+    if (JSON.stringify(messages).includes("are used up")) told.push(asked);
+    reply.say(isLast || asked > 50 ? "12 of 30 pages" : asked === 49 ? call("no_such_tool", {}) : TODO);
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const { sessionId } = await window.run("Read 30 pages");
+  await window.run("Go on", { sessionId });
+  expect([told, asked, window.envelopes.some(({ event }) => event.type === "RUN_ERROR")]).toEqual([[50], 51, false]);
+});
+
 test("a service that skips thoughts, and reads many spaces as one, keeps its window for as long as its count grows", async () => {
   const counts: number[] = [];
   let summaries = 0;

@@ -22,9 +22,6 @@ all later ones. Whatever runs, changes, saves or sends something, or reaches bey
 user, too: do it only where the task needs it. \`report_anomaly\` doesn't ask. The user's inbox shows how your answer begins,
 without an alert. Decide what you can, and say in your answer what you had to leave open.`;
 
-const LAST_ANSWER =
-  "[You have had all steps for this request: call nothing more, and say all that you have found and done, and what is left.]";
-
 const DESCRIPTION_LENGTH = { each: 300, together: 24_000 };
 
 const STYLES = { concise: "Be brief.", balance: "Say what matters, and no more.", verbose: "Explain in detail." };
@@ -84,7 +81,7 @@ function catalogLines(skills: ModelInput["skillCatalog"]): string {
 }
 
 /** What the model is told beside the request that is being answered, and only there. */
-export function requestNotesOf({ missingSkills, memories, isLastAnswer }: ModelInput): string[] {
+export function requestNotesOf({ missingSkills, memories }: ModelInput): string[] {
   const facts = memoryLinesOf(memories, "fact");
   return [
     ...missingSkills.map(({ skillId, source }) => {
@@ -93,7 +90,6 @@ export function requestNotesOf({ missingSkills, memories, isLastAnswer }: ModelI
       return `[The skill ${skillId} ${source ? advice : "isn't there"}.]`;
     }),
     ...(facts ? [`[What you remember that may matter here:\n${facts}]`] : []),
-    ...(isLastAnswer ? [LAST_ANSWER] : []),
   ];
 }
 

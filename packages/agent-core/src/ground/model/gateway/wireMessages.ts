@@ -1,13 +1,11 @@
 import { readFile, stat } from "node:fs/promises";
-import { extname } from "node:path";
 import { omit, sum } from "es-toolkit";
 import type { RequestSize } from "./ContextWindow.ts";
-import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
+import { type AssistantMessage, type HistoryMessage, pictureTypeOf } from "./historyOf.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
 
 const MOST_PICTURES = 10;
 const LARGEST_BYTES = 5 * 1024 * 1024;
-const TYPES: Record<string, string> = { png: "png", jpg: "jpeg", jpeg: "jpeg", gif: "gif", webp: "webp" };
 
 /** Its maker gives it for calls that another model has made. */
 const FOREIGN_SIGNATURE = { google: { thought_signature: "skip_thought_signature_validator" } };
@@ -111,7 +109,7 @@ async function withOwnPictures({ content, pictures }: { content: string; picture
 }
 
 async function dataUrlOf(path: string): Promise<string | undefined> {
-  const type = TYPES[extname(path).slice(1).toLowerCase()];
+  const type = pictureTypeOf(path);
   try {
     const stats = await stat(path);
     if (!type || !stats.isFile() || stats.size > LARGEST_BYTES) return undefined;

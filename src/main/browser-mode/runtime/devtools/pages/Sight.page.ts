@@ -3,6 +3,7 @@ import { controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { toldNameOf } from "./elementState.page.ts";
+import { PATIENCE_MS } from "./missesNext.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
@@ -71,6 +72,10 @@ export class Sight {
   /** What goes on changing, as the agent knows by this snapshot. */
   private readonly told: Map<string, Watched>;
   private last: { wanted: Wanted; found: Found } | undefined;
+  /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
+  step = 0;
+  /** What has been told of changes above a list, such as how many are open, when a press there was refused. */
+  private above: { step: number; rows: Row["rows"]; texts: Map<string, string | undefined> } | undefined;
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -109,7 +114,7 @@ export class Sight {
   }
 
   /** The element that was seen under this index. Fails when there is none by now. */
-  async find(index: number, isPress: boolean): Promise<Element> {
+  async find(index: number, isPress: boolean, patienceMs?: number): Promise<Element> {
     const seen = this.elements[index];
     if (!seen) throw refusal(`elementIndex ${index} not found`);
     this.requireThisPage();
@@ -118,14 +123,12 @@ export class Sight {
     // A text in a wrong field does harm only once a button is pressed.
     const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
     const wanted = { ...seen, row: isPress ? row : less };
-    return this.recognise({ seen: wanted, texts: isAlone ? this.page : this.rows }, [
-      `elementIndex ${index}`,
-      "snapshot",
-    ]);
+    const texts = isAlone ? this.page : this.rows;
+    return this.recognise({ seen: wanted, texts }, [`elementIndex ${index}`, "snapshot"], patienceMs);
   }
 
   /** What lay there in the last picture. Fails when it is something else by now. */
-  async findAt({ x, y }: Point): Promise<Element> {
+  async findAt({ x, y }: Point, patienceMs?: number): Promise<Element> {
     this.requireThisPage();
     if (this.picture.shows === "whole page") {
       throw refusal(
@@ -139,7 +142,8 @@ export class Sight {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const seen = { element, label: "", place: placeOf(element, reading), row: rowOf(document.body, WHOLE_PAGE) };
-    return this.recognise({ seen, texts: this.picture.texts }, [`what lies at ${x}, ${y}`, "picture"]);
+    const texts = this.picture.texts;
+    return this.recognise({ seen, texts }, [`what lies at ${x}, ${y}`, "picture"], patienceMs);
   }
 
   /** What was found last, as a person would know it again, and what changes all the time around it. */
@@ -200,7 +204,7 @@ export class Sight {
   }
 
   /** Pages draw other things into the same nodes. So all that the agent has seen around it has to be as it was. */
-  private async recognise(wanted: Wanted, [name, view]: [string, string]): Promise<Element> {
+  private async recognise(wanted: Wanted, [name, view]: string[], patienceMs = PATIENCE_MS): Promise<Element> {
     this.last = undefined;
     const startedAt = performance.now();
     for (; ; await delay(CLOCK_MS)) {
@@ -215,16 +219,34 @@ export class Sight {
       }
       // What comes and goes in a moment is back after a second. What goes on slowly has to be seen doing so.
       const stands = ({ place }: Change) => {
-        const stoodFor = performance.now() - (Watch.current.at(place)?.at ?? startedAt);
+        const stoodFor = performance.now() - (Watch.current.at(place)?.since ?? startedAt);
         return stoodFor >= (this.told.has(place) ? SLOW_MS : CLOCK_MS);
       };
       const goingOn = new Map(Watch.current.goingOn());
-      const isUntold = news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
+      // It may go on to ever new texts, of which the last snapshot knew too few.
+      const isLate = performance.now() - startedAt + CLOCK_MS > patienceMs;
+      const isUntold = isLate || news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
       if (isUntold || news.some(stands)) {
         const change = tellChange(wanted.seen, { ...found, changes: news });
-        throw refusal(`${name} ${change}, and nothing was done; take a new ${isUntold ? "snapshot" : view}`);
+        const again =
+          !isUntold && this.noteAbove(news, wanted.seen.row)
+            ? "call it again only if it is still what you mean, or "
+            : "";
+        throw refusal(`${name} ${change}, and nothing was done; ${again}take a new ${isUntold ? "snapshot" : view}`);
       }
     }
+  }
+
+  /** Whether presses in the list may have made these changes, which are told whole and mix up no rows. */
+  private noteAbove(changes: Change[], { rows, aboveAll }: Row): boolean {
+    // What a field holds there may be what the press is to do.
+    const isAbove = changes.every(({ place }) => !place.includes("@") && aboveAll.includes(place));
+    const hasPressed = rows.some(({ part }) => this.used.has(part));
+    if (!isAbove || !hasPressed || changes.length > MOST_TOLD) return false;
+    const known = this.above?.rows === rows ? this.above.texts : [];
+    const texts = new Map([...known, ...changes.map(({ place, now }) => [place, now] as const)]);
+    this.above = { step: this.step, rows, texts };
+    return true;
   }
 
   /** With what has changed around it. */
@@ -235,7 +257,12 @@ export class Sight {
     if (seen.element.isConnected) return this.compare(seen.element, seen.row, { seen, texts }, reading);
     // Some pages draw all of themselves anew, and nothing else may have changed then.
     const same = controlsOnPage().find((it) => placeOf(it, reading) === place && labelOf(it) === label);
-    return same && this.compare(same, rowOf(document.body, WHOLE_PAGE), { seen, texts: this.page }, reading);
+    if (!same) return undefined;
+    const found = this.compare(same, rowOf(document.body, WHOLE_PAGE), { seen, texts: this.page }, reading);
+    if (seen.row.place === WHOLE_PAGE) return found;
+    // What the agent has typed elsewhere, such as a search, may have drawn another row there.
+    const inRow = this.compare(same, rowOf(seen.row.part, seen.row.place), { seen, texts: this.rows }, reading);
+    return { ...found, changes: [...found.changes, ...inRow.changes] };
   }
 
   private compare(element: Element, row: Row, { seen, texts }: Wanted, reading: PageReading): Found {
@@ -243,8 +270,10 @@ export class Sight {
     const now = new Map(reading.texts);
     const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
     const changes: Change[] = [];
+    const hasRead = this.above?.rows === row.rows && this.above.step !== this.step;
+    const read = hasRead ? this.above?.texts : undefined;
     const check = (was: string, where: string) => {
-      const [before, text] = [texts.get(was), now.get(where)];
+      const [before, text] = [read?.has(was) ? read.get(was) : texts.get(was), now.get(where)];
       if (before === text || filled.some((field) => isWithin(where, field))) return;
       changes.push({ place: was, before, now: text });
     };

@@ -6,8 +6,8 @@ export interface Watched {
   texts: ReadonlySet<string | undefined>;
   last?: string;
   turns: number;
-  /** Since when the last of it stands. */
-  at: number;
+  /** When the last of it came. */
+  since: number;
 }
 
 const PAUSE_MS = 1000;
@@ -19,7 +19,7 @@ const KEY = Symbol.for("korvane.watch");
 
 /** What changes by itself, by place: seen while the agent thinks, so that it needn't wait for that. */
 export class Watch {
-  private readonly places = new Map<string, Watched>();
+  private readonly places: Map<string, Watched>;
   private until = 0;
 
   static get current(): Watch {
@@ -37,27 +37,29 @@ export class Watch {
   }
 
   async goOn(): Promise<void> {
-    const isRunning = performance.now() < this.until;
+    const isRunning = this.until > 0;
     this.until = performance.now() + SLOW_MS;
-    while (!isRunning && performance.now() < this.until && Watch.current === this) {
+    if (isRunning) return;
+    while (performance.now() < this.until && Watch.current === this) {
       this.note(readPage());
       await delay(PAUSE_MS);
     }
+    this.until = 0;
   }
 
   note({ texts }: PageReading): void {
     const now = new Map(texts);
-    const at = performance.now();
+    const since = performance.now();
     for (const place of new Set([...this.places.keys(), ...now.keys()])) {
       const [known, last] = [this.places.get(place), now.get(place)];
       if (known && known.last === last) continue;
       const turns = known ? known.turns + 1 : 0;
-      this.places.set(place, { texts: new Set([...(known?.texts ?? []), last]), last, turns, at });
+      this.places.set(place, { texts: new Set([...(known?.texts ?? []), last]), last, turns, since });
     }
   }
 
   goingOn(): [string, Watched][] {
-    const isLate = ({ at }: Watched) => performance.now() - at < SLOW_MS;
+    const isLate = ({ since }: Watched) => performance.now() - since < SLOW_MS;
     return [...this.places].filter(([, it]) => it.turns > MOST_ONCE && isLate(it));
   }
 

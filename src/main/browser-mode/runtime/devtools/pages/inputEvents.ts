@@ -1,6 +1,6 @@
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { CdpError } from "../connection/CdpError.ts";
-import { readRecord } from "../connection/cdpFields.ts";
+import { type CdpFields, readRecord } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
 import { FieldContentAnswer, PreparedFieldAnswer, pageActionScript, RewrittenAnswer } from "./pageScripts.ts";
@@ -57,7 +57,7 @@ async function guard(connection: CdpConnection, sessionId: string, action: "miss
   // Scripts run in order, but input may overtake them.
   await evaluate("0");
   return async () => {
-    await evaluate(pageActionScript("endWatch")).catch(() => {});
+    await evaluate(pageActionScript("endGuard")).catch(() => {});
     return (await missed) === true;
   };
 }
@@ -72,11 +72,26 @@ async function pressAndRelease(
   let rewritten: Rewritten | undefined;
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
-    await connection.send("Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
+    await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
     // Now the fields are left, and the page hasn't handled the click: a "Save" may take it away.
     if (type === "mousePressed") rewritten = await tellRewritten(connection, sessionId);
   }
   return rewritten;
+}
+
+/** The browser answers once the page has dealt with it, which may take longer than anybody waits. */
+async function sendInput(
+  connection: CdpConnection,
+  method: string,
+  event: CdpFields,
+  sessionId: string,
+): Promise<void> {
+  await connection.send(method, event, sessionId).catch((error) => {
+    if (!(error instanceof CdpError) || error.code !== "CDP_COMMAND_TIMEOUT") throw error;
+    const advice =
+      "it may have been carried out, so don't repeat it before the page's text or a picture shows that it wasn't";
+    throw new CdpError(error.code, `the page is still busy with this: ${advice}`);
+  });
 }
 
 /** Fields that the agent has filled in before, with what they hold by now instead. */
@@ -132,8 +147,8 @@ export function typeInto(
 
 async function pressEnter(connection: CdpConnection, sessionId: string): Promise<void> {
   // Without its text the key makes no "keypress", and it is that which submits a form.
-  await connection.send("Input.dispatchKeyEvent", { type: "keyDown", ...ENTER, text: "\r" }, sessionId);
-  await connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);
+  await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...ENTER, text: "\r" }, sessionId);
+  await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);
 }
 
 export function fileNeeded(elementIndex: number): CdpError {

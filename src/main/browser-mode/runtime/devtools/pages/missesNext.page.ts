@@ -1,6 +1,6 @@
 /** Below the time after which the main process gives up on a script. */
-const PATIENCE_MS = 4000;
-const END = Symbol.for("korvane.endWatch");
+export const PATIENCE_MS = 4000;
+const END = Symbol.for("korvane.endGuard");
 /** In the order in which they come. Nothing but the click follows the release, in the same task. */
 const EVENTS = {
   press: ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "auxclick", "contextmenu"],
@@ -32,6 +32,6 @@ export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget
 }
 
 /** For when the input is over: what goes into a frame isn't heard here. */
-export function endWatch(): void {
+export function endGuard(): void {
   Reflect.get(document, END)?.();
 }

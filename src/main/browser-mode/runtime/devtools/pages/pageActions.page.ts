@@ -1,13 +1,16 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt } from "./aiming.page.ts";
-import { endWatch, missesNext } from "./missesNext.page.ts";
+import { endGuard, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 import { filledTexts, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
-import { Watch } from "./Watch.page.ts";
+import { SLOW_MS, Watch } from "./Watch.page.ts";
 import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+
+/** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
+const LOOK_MS = 2 * SLOW_MS;
 
 export default {
   setPageIdentity(pageId) {
@@ -31,8 +34,12 @@ export default {
   },
 
   async describeTarget(target) {
-    if ("x" in target) await findAtPoint(target);
-    else await sightOf(target.elementIndex).find(target.elementIndex, target.isPress);
+    if ("x" in target) await findAtPoint(target, LOOK_MS);
+    else {
+      const sight = sightOf(target.elementIndex);
+      sight.step = target.step;
+      await sight.find(target.elementIndex, target.isPress, LOOK_MS);
+    }
     const found = Sight.latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target && liesInFrame(target) ? { ...found, isFrame: true } : found;
   },
@@ -44,7 +51,7 @@ export default {
 
   aimAtPoint: findAtPoint,
 
-  endWatch,
+  endGuard,
 
   missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
 
@@ -69,6 +76,7 @@ export default {
     if (field && content.value !== undefined) filledTexts().set(field, content.value);
     noteAgentTyping(false);
     Sight.latest?.noteAnswer(false);
+    Watch.beginAnew();
     return content;
   },
 
@@ -117,9 +125,9 @@ function findMarked(index: number): Element | null {
 }
 
 /** Without a look at the page there is nothing to compare. */
-async function findAtPoint({ seenUrl, ...point }: SeenPoint): Promise<void> {
+async function findAtPoint({ seenUrl, ...point }: SeenPoint, patienceMs?: number): Promise<void> {
   if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new picture`);
-  await Sight.latest?.findAt(point);
+  await Sight.latest?.findAt(point, patienceMs);
 }
 
 /** Also within a web component. */

@@ -87,12 +87,12 @@ export interface PageActions {
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;
   /** Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. */
-  describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean }): Promise<SeenThing>;
+  describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean; step: number }): Promise<SeenThing>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
   aimAtPoint(point: SeenPoint): Promise<void>;
-  /** Of the next two, which last until the input has come. */
-  endWatch(): void;
+  /** Of `missesNextPress` and `missesNextEnter`, which last until the input has come. */
+  endGuard(): void;
   /** Of what was aimed at last. */
   missesNextPress(): Promise<boolean>;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */

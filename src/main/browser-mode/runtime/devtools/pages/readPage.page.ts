@@ -30,12 +30,6 @@ export const isSpoken = (place: string) => !place.endsWith(UNSPOKEN);
 /** Whether the text only says what is ticked or chosen. */
 export const isChoice = (text = TICK) => text === TICK || CHOICES.some((name) => text.startsWith(`${name}: `));
 
-/** By their place in the element. */
-export function textsIn(element: Element, { texts, spans }: PageReading): Map<string, string> {
-  const { place, from, to } = spans.get(element) ?? { place: "", from: 0, to: 0 };
-  return new Map(texts.slice(from, to).map(([where, text]) => [where.slice(place.length), text]));
-}
-
 /** What a reader sees in the outer element, apart from the inner one. */
 export function wordsBeside(inner: Element, outer: Element, { texts, spans }: PageReading): string {
   const [own, all] = [spans.get(inner), spans.get(outer)];

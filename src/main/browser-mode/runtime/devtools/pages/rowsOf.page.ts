@@ -16,8 +16,10 @@ export interface Row {
   titles: string;
   /** Where all that stands, but for what belongs to others of that name, and what follows at the end of the page. */
   around: string[];
+  /** Of that, what stands outside of the list, and so belongs to all rows alike. */
+  aboveAll: string[];
   /** Of all of that name. Where its words stand, too. */
-  rows: { part: Element; place: string; texts: string[]; content: string }[];
+  rows: { part: Element; place: string; texts: string[] }[];
 }
 
 const MOST_WORDS = 5;
@@ -25,7 +27,7 @@ const MOST_LEVELS = 3;
 
 /** Of which nothing but that part counts. */
 export function rowOf(part: Element, place: string): Row {
-  return { part, place, words: "", told: "", titles: "", around: [], rows: [] };
+  return { part, place, words: "", told: "", titles: "", around: [], aboveAll: [], rows: [] };
 }
 
 export function ancestorsOf(element: Element): Element[] {
@@ -78,7 +80,10 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     const titles = levels.map(startOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
     const words = wordsBeside(element, part, reading);
     const told = times.get(content)?.length === 1 ? words : [words, titles].filter(Boolean).join(" · ");
-    return [[element, { part, place, words, told, titles, around: levels.flat().map(([where]) => where), rows }]];
+    const around = levels.flat().map(([where]) => where);
+    const above = levels.filter((_, index) => counts.get(path[index] ?? part) === namesakes.length);
+    const aboveAll = above.flat().map(([where]) => where);
+    return [[element, { part, place, words, told, titles, around, aboveAll, rows }]];
   });
 }
 

@@ -44,15 +44,16 @@ test.each([
 );
 
 test.each([
-  ["about:blank", 2],
-  ["https://shell.test/security-check", 1],
-])("a security check that times out on %s is sent %i times", async (urlAfterwards, times) => {
+  [new CdpError("CDP_COMMAND_TIMEOUT", "timed out"), "about:blank", 2],
+  [new CdpError("CDP_COMMAND_TIMEOUT", "timed out"), "https://shell.test/security-check", 1],
+  [new CdpError("NAVIGATE_FAILED", "net::ERR_ABORTED"), "https://shop.test/entered-meanwhile", 2],
+])("a security check that ends with %s on %s is sent %i times", async (failure, urlAfterwards, times) => {
   const page = { targetId: "p", type: "page", url: "about:blank" };
   const { browser } = await scriptBrowser({ "Target.getTargets": () => ({ targetInfos: [page] }) });
   const navigate = vi.spyOn(browser, "navigate").mockResolvedValue("page");
   navigate.mockImplementationOnce(async () => {
     page.url = urlAfterwards;
-    throw new CdpError("CDP_COMMAND_TIMEOUT", "timed out");
+    throw failure;
   });
   await navigateStoreToSecurityCheck(browser, { prepareSecurityCheck: async () => {} }, surroundings);
   expect(navigate).toHaveBeenCalledTimes(times);

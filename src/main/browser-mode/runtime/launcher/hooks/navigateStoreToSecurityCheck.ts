@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
+import { errorMessage } from "#shared/errorMessage.ts";
 import type { NativeCdpBrowser } from "../../devtools/NativeCdpBrowser.ts";
 import { BOOTSTRAP_PAGE_URL, securityCheckUrl, withRuntimeQuery } from "../startUrls.ts";
 import type { HookSurroundings } from "./HookSurroundings.ts";
@@ -21,6 +22,8 @@ export async function navigateStoreToSecurityCheck(
   try {
     await browser.navigate(pageId, startUrl);
   } catch (error) {
+    // The person has entered an address meanwhile. The store's cookies come only after the check.
+    if (errorMessage(error) === "net::ERR_ABORTED") return void (await browser.navigate(pageId, startUrl));
     if (browserModeErrorCode(error) !== "CDP_COMMAND_TIMEOUT") throw error;
     const pages = await browser.listPages().catch(() => []);
     const currentUrl = pages.find((listed) => listed.pageId === pageId)?.url;
