@@ -471,6 +471,16 @@ test("the name of a file writes no line of its own into the user's message", asy
   expect(asked[0]?.messages.at(-1)?.content).toMatch(/^Sum it up\n\[Attached: .*\]\n\[Sent .*\]$/);
 });
 
+test("the model is told which file the user means by an @", async () => {
+  const { window, asked } = await agentAsking([(reply) => reply.say("Done")]);
+  const references = ["old", "new"].map((name) => {
+    const file = { title: `${name}.csv`, locatorType: "filePath", locator: `/${name}.csv` } as const;
+    return { id: `artifact:${name}`, kind: "artifact", ...file } as const;
+  });
+  await window.run("Copy @artifact:old to @artifact:new", { references });
+  expect(asked[0]?.messages.at(-1)?.content).toContain('[Attached: "@artifact:new", "new.csv", "/new.csv"]');
+});
+
 test("this turn's picture goes as one, and as a note to a model that refuses it", async () => {
   const path = join(freshHome(), "shoe.png");
   writeFileSync(path, "picture");

@@ -95,9 +95,11 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
       lines.push(`[Board: ${JSON.stringify(board)}]`);
     } else if (part.type === "reference-ref") {
       const path = part.filePath ?? (part.locatorType === "filePath" ? part.locator : undefined);
+      // The text has only its id, such as "Shorten @artifact:artifact_7c".
+      const mention = part.referenceId ? [`@${part.referenceId}`] : [];
+      const names = [...mention, part.title, path ?? `${part.locatorType} ${part.locator}`];
       // Quoted, since a name may have lines of its own, which would read as the user's words.
-      const named = [part.title, path ?? `${part.locatorType} ${part.locator}`].map((it) => JSON.stringify(it));
-      lines.push(`[Attached: ${named.join(", ")}]`);
+      lines.push(`[Attached: ${names.map((it) => JSON.stringify(it)).join(", ")}]`);
       if (isRunning && path && pictureTypeOf(path)) pictures.push(path);
     }
   }
