@@ -483,6 +483,23 @@ test("this turn's picture goes as one, and as a note to a model that refuses it"
   expect(shownBy(window)).toBe("I can't see it.");
 });
 
+test("a picture of an earlier request is no longer shown, and can be looked at again", async () => {
+  const path = join(freshHome(), "shoe.png");
+  writeFileSync(path, "picture");
+  const looking = call("read", { path });
+  const answers = ["A shoe", looking, "Red"].map((said) => (reply: Reply) => reply.say(said));
+  const { window, asked } = await agentAsking(answers);
+  const { sessionId } = await window.run("What is this?", {
+    data: { context: { files: [{ name: "shoe.png", path }] } },
+  });
+  await window.run("Which colour?", { sessionId });
+  const [, again, looked] = asked.map(({ messages }) => messages);
+  expect([again?.[1]?.content, looked?.at(-1)?.content]).toMatchObject([
+    expect.stringContaining("no longer shown"),
+    [{ type: "text" }, { image_url: { url: `data:image/png;base64,${btoa("picture")}` } }],
+  ]);
+});
+
 test.each([
   [
     '"Weekly sales"',

@@ -97,8 +97,9 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
       const path = part.filePath ?? (part.locatorType === "filePath" ? part.locator : undefined);
       // Quoted, since a name may have lines of its own, which would read as the user's words.
       const named = [part.title, path ?? `${part.locatorType} ${part.locator}`].map((it) => JSON.stringify(it));
-      lines.push(`[Attached: ${named.join(", ")}]`);
-      if (isRunning && path && pictureTypeOf(path)) pictures.push(path);
+      const isPicture = path !== undefined && pictureTypeOf(path) !== undefined;
+      lines.push(`[Attached: ${named.join(", ")}${isPicture && !isRunning ? ", no longer shown" : ""}]`);
+      if (isRunning && isPicture) pictures.push(path);
     }
   }
   if (metadata?.approved_plan)
@@ -151,7 +152,7 @@ function workOf(
     const answer = { role: "assistant", content: text, thoughts, thoughtsField } as const;
     if (calls.length === 0) return text ? [{ ...answer, calls: [] }] : [];
     const named = calls.map((call) => ({ call, id: nextId(), result: results.get(call.toolCallId) }));
-    const pictures = isRunning ? named.flatMap(({ result }) => screenshotIn(result) ?? []) : [];
+    const pictures = isRunning ? named.flatMap(({ call, result }) => pictureIn(call, result) ?? []) : [];
     return [
       {
         ...answer,
@@ -166,7 +167,14 @@ function workOf(
       ...named.map(({ id, call, result }) => toolMessage(id, result, call.input, limitOf(call))),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
-        ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures, isScreenshot: true }]
+        ? [
+            {
+              role: "user" as const,
+              content: "[The picture that you asked for, not the user's word]",
+              pictures,
+              isScreenshot: true,
+            },
+          ]
         : []),
     ];
   });
@@ -252,9 +260,11 @@ function startWithNote(text: string, limit: number): string {
   return `${text.slice(0, limit).replace(/[\ud800-\udbff]$/, "")}… [${text.length - limit} more characters left out]`;
 }
 
-function screenshotIn(result: ToolResultPart | undefined): string | undefined {
+function pictureIn({ toolName }: ToolCallPart, result: ToolResultPart | undefined): string | undefined {
   const data = isPlainObject(result?.output) ? result.output.data : undefined;
-  const path = isPlainObject(data) ? data.screenshotPath : undefined;
+  if (!isPlainObject(data)) return undefined;
+  if (toolName === "read" && data.kind === "image") return String(data.path);
+  const path = data.screenshotPath;
   // Only a file that the call itself made: a remote tool could name any.
   return result?.artifacts?.find(({ filePath }) => filePath === path)?.filePath ?? undefined;
 }
