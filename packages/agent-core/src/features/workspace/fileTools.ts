@@ -40,7 +40,7 @@ export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
     resultOrigin: "found",
-    description: `Reads a text file, a workbook's cells or the names in a folder, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. Of other files it tells only kind and size.`,
+    description: `Reads a text file, a workbook's cells or the names in a folder, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. It shows a picture, and of other files tells only kind and size.`,
     args: openRecord({
       path: nonEmptyText,
       offset: nonNegativeInteger.default(0),

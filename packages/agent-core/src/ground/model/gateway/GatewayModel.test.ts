@@ -483,14 +483,31 @@ test("the model is told which file the user means by an @", async () => {
 
 test("this turn's picture goes as one, and as a note to a model that refuses it", async () => {
   const path = join(freshHome(), "shoe.png");
-  writeFileSync(path, "picture");
+  writeFileSync(path, "GIF89a");
   const { window, asked } = await agentAsking([(reply) => reply.refuse(400), (reply) => reply.say("I can't see it.")]);
   await window.run("What is this?", { data: { context: { files: [{ name: "shoe.png", path }] } } });
   expect(asked.map(({ messages }) => messages[1]?.content)).toMatchObject([
-    [{ text: expect.stringContaining(path) }, { image_url: { url: `data:image/png;base64,${btoa("picture")}` } }],
+    [{ text: expect.stringContaining(path) }, { image_url: { url: `data:image/gif;base64,${btoa("GIF89a")}` } }],
     expect.stringContaining("You can't see the picture"),
   ]);
   expect(shownBy(window)).toBe("I can't see it.");
+});
+
+test("a picture of an earlier request is no longer shown, and can be looked at again", async () => {
+  const path = join(freshHome(), "shoe.png");
+  writeFileSync(path, "GIF89a");
+  const looking = call("read", { path });
+  const answers = ["A shoe", looking, "Red"].map((said) => (reply: Reply) => reply.say(said));
+  const { window, asked } = await agentAsking(answers);
+  const { sessionId } = await window.run("What is this?", {
+    data: { context: { files: [{ name: "shoe.png", path }] } },
+  });
+  await window.run("Which colour?", { sessionId });
+  const [, again, looked] = asked.map(({ messages }) => messages);
+  expect([again?.[1]?.content, looked?.at(-1)?.content]).toMatchObject([
+    expect.stringContaining("no longer shown"),
+    [{ type: "text" }, { image_url: { url: `data:image/gif;base64,${btoa("GIF89a")}` } }],
+  ]);
 });
 
 test.each([

@@ -1,4 +1,3 @@
-import { extname } from "node:path";
 import {
   type ChatMessage,
   type ChatMessagePart,
@@ -16,9 +15,8 @@ const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least
 /** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
 const WRITTEN_LENGTH = 400;
 
-const PICTURE_TYPES: Record<string, string> = { png: "png", jpg: "jpeg", jpeg: "jpeg", gif: "gif", webp: "webp" };
 /** By the file's ending: nobody tells more of what the user attaches. */
-export const pictureTypeOf = (path: string) => PICTURE_TYPES[extname(path).slice(1).toLowerCase()];
+const isPictureName = (path: string) => /\.(png|jpe?g|gif|webp)$/i.test(path);
 
 /** `pictures` are paths: they are read only for a model that takes them. */
 export type HistoryMessage =
@@ -99,8 +97,10 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
       const mention = part.referenceId ? [`@${part.referenceId}`] : [];
       const names = [...mention, part.title, path ?? `${part.locatorType} ${part.locator}`];
       // Quoted, since a name may have lines of its own, which would read as the user's words.
-      lines.push(`[Attached: ${names.map((it) => JSON.stringify(it)).join(", ")}]`);
-      if (isRunning && path && pictureTypeOf(path)) pictures.push(path);
+      const isPicture = path !== undefined && isPictureName(path);
+      const shown = isPicture && !isRunning ? ", no longer shown" : "";
+      lines.push(`[Attached: ${names.map((it) => JSON.stringify(it)).join(", ")}${shown}]`);
+      if (isRunning && isPicture) pictures.push(path);
     }
   }
   if (metadata?.approved_plan)
@@ -153,7 +153,7 @@ function workOf(
     const answer = { role: "assistant", content: text, thoughts, thoughtsField } as const;
     if (calls.length === 0) return text ? [{ ...answer, calls: [] }] : [];
     const named = calls.map((call) => ({ call, id: nextId(), result: results.get(call.toolCallId) }));
-    const pictures = isRunning ? named.flatMap(({ result }) => screenshotIn(result) ?? []) : [];
+    const pictures = isRunning ? named.flatMap(({ call, result }) => pictureIn(call, result) ?? []) : [];
     return [
       {
         ...answer,
@@ -168,7 +168,14 @@ function workOf(
       ...named.map(({ id, call, result }) => toolMessage(id, result, call.input, limitOf(call))),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
-        ? [{ role: "user" as const, content: "[Your screenshot, not the user's word]", pictures, isScreenshot: true }]
+        ? [
+            {
+              role: "user" as const,
+              content: "[The picture that you asked for, not the user's word]",
+              pictures,
+              isScreenshot: true,
+            },
+          ]
         : []),
     ];
   });
@@ -254,9 +261,11 @@ function startWithNote(text: string, limit: number): string {
   return `${text.slice(0, limit).replace(/[\ud800-\udbff]$/, "")}… [${text.length - limit} more characters left out]`;
 }
 
-function screenshotIn(result: ToolResultPart | undefined): string | undefined {
+function pictureIn({ toolName }: ToolCallPart, result: ToolResultPart | undefined): string | undefined {
   const data = isPlainObject(result?.output) ? result.output.data : undefined;
-  const path = isPlainObject(data) ? data.screenshotPath : undefined;
+  if (!isPlainObject(data)) return undefined;
+  if (toolName === "read" && data.kind === "image") return String(data.path);
+  const path = data.screenshotPath;
   // Only a file that the call itself made: a remote tool could name any.
   return result?.artifacts?.find(({ filePath }) => filePath === path)?.filePath ?? undefined;
 }

@@ -87,7 +87,7 @@ test.each(["between marks", "in a field of their own"])(
     server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 20_000 }] }));
     const { home, window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
     const path = join(freshHome(), "shoe.png");
-    writeFileSync(path, "picture".repeat(10_000));
+    writeFileSync(path, "GIF89a".repeat(10_000));
     const { sessionId } = await window.run("Hello");
     for (let turn = 2; turn <= 30; turn++) {
       const files = turn <= 4 ? [{ name: "shoe.png", path, mimeType: "image/png" }] : [];

@@ -1,11 +1,13 @@
 import { readFile, stat } from "node:fs/promises";
 import { omit, sum } from "es-toolkit";
 import type { RequestSize } from "./ContextWindow.ts";
-import { type AssistantMessage, type HistoryMessage, pictureTypeOf } from "./historyOf.ts";
+import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
 
 const MOST_PICTURES = 10;
 const LARGEST_BYTES = 5 * 1024 * 1024;
+/** How a file of each type begins. Pictures from the web often have another one's name, and services refuse such. */
+const TYPES = { png: /^\x89PNG/, jpeg: /^\xff\xd8\xff/, gif: /^GIF8/, webp: /^RIFF.{4}WEBP/s };
 
 /** Its maker gives it for calls that another model has made. */
 const FOREIGN_SIGNATURE = { google: { thought_signature: "skip_thought_signature_validator" } };
@@ -109,11 +111,13 @@ async function withOwnPictures({ content, pictures }: { content: string; picture
 }
 
 async function dataUrlOf(path: string): Promise<string | undefined> {
-  const type = pictureTypeOf(path);
   try {
     const stats = await stat(path);
-    if (!type || !stats.isFile() || stats.size > LARGEST_BYTES) return undefined;
-    return `data:image/${type};base64,${await readFile(path, "base64")}`;
+    if (!stats.isFile() || stats.size > LARGEST_BYTES) return undefined;
+    const content = await readFile(path);
+    const start = content.toString("latin1", 0, 12);
+    const type = Object.entries(TYPES).find(([, beginning]) => beginning.test(start))?.[0];
+    return type && `data:image/${type};base64,${content.toString("base64")}`;
   } catch {
     // Moved or deleted since it was attached; the note says what matters.
     return undefined;
