@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 
@@ -19,6 +20,13 @@ export function childEnvironment(env: Environment): Environment {
     // Without a locale Chromium silently leaves out every dropped or picked file whose name isn't ASCII.
     ...(!hasLocale && { [env.LC_ALL ? "LC_ALL" : "LC_CTYPE"]: "C.UTF-8" }),
   };
+}
+
+/** Replaces a locale that isn't installed: with it Chromium kills a page where a file is picked whose name isn't ASCII. */
+export function browserLocale(env: Environment): Environment {
+  const complaint = spawnSync("locale", { env }).stderr;
+  if (!complaint?.length) return env;
+  return { ...env, LC_ALL: "C.UTF-8", LANGUAGE: env.LANGUAGE || env.LC_ALL || env.LC_MESSAGES || env.LANG };
 }
 
 /** The variables that lead to the user's desktop and, where one may play it, to that test. */

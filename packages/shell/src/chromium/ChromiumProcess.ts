@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Loss } from "../api/app.ts";
+import { browserLocale } from "../app/environment.ts";
 import { lossOfSignal } from "../processes/forkChild.ts";
 import { lossOfExit } from "../processes/HelperConnection.ts";
 import { killWhenOrphaned } from "../processes/killWhenOrphaned.ts";
@@ -98,7 +99,7 @@ export class ChromiumProcess {
     const screen = this.isHeadless ? HEADLESS_FLAGS : SCREEN_FLAGS;
     const flags = [...FLAGS, ...this.#sharedFlags(), ...screen, ...(options.moreFlags ?? [])];
     this.#child = spawn(options.binary, flags, {
-      env: options.env,
+      env: browserLocale(options.env),
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // Ctrl+C in a terminal goes to the whole process group; the pages must outlive it to save their drafts.
       detached: true,

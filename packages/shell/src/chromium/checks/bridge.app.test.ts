@@ -9,8 +9,9 @@ declare const api: Api;
 declare const window: Window & { atFirst: number[]; seen: unknown[] };
 
 describe.each(SCREENS)("the bridge, %s", (screen) => {
-  // As in a container or a service: no locale is set, and file names are UTF-8 all the same.
-  const { borrow } = useCheckApp(screen, { LANG: "", LC_CTYPE: "", LC_ALL: "" });
+  // As in a container or a service: no locale is set, or none that is installed, and file names are UTF-8 all the same.
+  const LANG = screen === "headless" ? "" : "xx_XX.UTF-8";
+  const { borrow } = useCheckApp(screen, { LANG, LC_CTYPE: "", LC_ALL: "" });
 
   test("a page's first script finds every exposed object, also after a reload; its frames find none", async () => {
     const foreign = await serve((_request, response) => {
