@@ -117,9 +117,10 @@ test("the plan on the card is the one that is carried out, also when the model w
   await expectLastRow(page, /^(?!.*Old plan).*New plan.*That is my plan\./);
   await pressControl(page, "Yes, implement this plan", CARD);
   await untilReads(page, THREAD, "Carried out.");
-  const [system] = lastAsked?.messages ?? [];
-  expect(system?.content).toContain("# New plan");
-  expect(system?.content).not.toContain("# Old plan");
+  const contents = lastAsked?.messages.map(({ content }) => String(content)) ?? [];
+  const approved = contents.filter((content) => content.includes("[The approved plan,"));
+  expect(approved).toEqual([expect.stringMatching(/# New plan/)]);
+  expect(approved).toEqual([expect.not.stringContaining("# Old plan")]);
 });
 
 test("two questions with the same id each keep their own answer", async () => {

@@ -1,9 +1,10 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { BrowserStoreEntry } from "#shared/browser-mode/BrowserStoreEntry.ts";
 import type { PluginRun } from "#shared/browser-mode/PluginRun.ts";
 import { ACME, BETA, beSignedIn, pass, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
+import { followFocus } from "../../ui-kit/focus.ts";
 import { BrowserNotices } from "./BrowserNotices.tsx";
 import { BrowserPage } from "./BrowserPage.tsx";
 
@@ -104,6 +105,24 @@ test("a launch by the agent doesn't cover another page, and its failure waits fo
   expect(dialogText()).toBeUndefined();
   bringToFront(true);
   expect(dialogText()).toContain("Couldn’t open Store s1");
+});
+
+test("a launch by the agent takes no letter of a message that is being written beside it", async () => {
+  onTestFinished(followFocus());
+  const { tell } = await showPage();
+  render(
+    <p tabIndex={-1} data-message-field="">
+      Ship also
+    </p>,
+  );
+  const field = screen.getByText("Ship also");
+  field.focus();
+  await tell({ type: "runtime:launching", target: S1 });
+  await pass(1000);
+  expect([dialogText(), document.activeElement]).toEqual([undefined, field]);
+  field.textContent = "";
+  await tell({ type: "runtime:progress", target: S1, stage: "launching-browser" });
+  expect(dialogText()).toContain("Opening Store s1");
 });
 
 test.each([

@@ -345,7 +345,15 @@ export class NativeCdpBrowser {
     this.sidePanelStands = Promise.all([width, opening])
       .then(([before]) => this.untilResized(pageId, before))
       .catch(() => {});
-    await opening;
+    if (await opening) await this.takeKeysBack(pageId).catch(() => {});
+  }
+
+  /** The panel takes them, even from an address bar that still looks as if it had them. */
+  private async takeKeysBack(pageId: string): Promise<void> {
+    // The person may have gone to another tab meanwhile, or to another window.
+    if ((await this.evaluate(pageId, "document.visibilityState")) !== "visible") return;
+    const focus = (sessionId: string) => this.connection.send("Page.bringToFront", {}, sessionId);
+    await this.keepInPlace(() => withBarePageSession(this.connection, pageId, focus));
   }
 
   /** The panel slides open, and the page gets its new size at the end. One that lies behind another gets it later. */

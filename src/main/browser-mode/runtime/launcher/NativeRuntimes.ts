@@ -23,7 +23,7 @@ import { type CrashGuard, KernelProcess } from "./processes/KernelProcess.ts";
 import { keepWindowsInPlace } from "./processes/keepWindowsInPlace.ts";
 import { ProfileProcesses } from "./processes/ProfileProcesses.ts";
 import type { SystemProcesses } from "./processes/SystemProcesses.ts";
-import { logWith, type RuntimeLog } from "./RuntimeLog.ts";
+import { failureFields, logWith, type RuntimeLog } from "./RuntimeLog.ts";
 import type { PageHosts } from "./startUrls.ts";
 
 export interface NativeRuntimesOptions extends PageHosts {
@@ -45,6 +45,8 @@ export interface RuntimePlan {
   downloadDir: string;
   flags: string[];
   startUrl: string;
+  /** Its window leaves the keyboard where it is: the person may be typing elsewhere. */
+  isBehind?: boolean;
   hasExtension: boolean;
   isLaunchCurrent?(): boolean;
   onClosed: OnRuntimeClosed;
@@ -164,17 +166,27 @@ export class NativeRuntimes {
       now,
     });
     runtime.connection.observe((browser) => identitySync.attachBrowser(browser));
+    if (plan.isBehind) void this.openBehind(runtime, plan);
     this.running.set(runtimeKey, runtime);
     return runtime;
   }
 
+  /** Only a window that the browser is asked for can open so. */
+  private async openBehind({ connection }: NativeRuntime, { startUrl, log }: RuntimePlan): Promise<void> {
+    try {
+      await (await connection.getBrowser()).createPage(startUrl, { background: true });
+    } catch (error) {
+      log("warn", "[browser-lifecycle] failed to open the first window", failureFields(error));
+    }
+  }
+
   private spawnProcess(plan: RuntimePlan): KernelProcess {
     const { env, createCrashGuard } = this.options;
-    const { flags, startUrl, log } = plan;
+    const { flags, startUrl, isBehind, log } = plan;
     const kind = kindOf(plan);
     const binaryPath = env[KERNEL_BINARY_PATH_VARIABLE];
     if (!binaryPath) throw new KernelNotInstalledError();
-    const args = [...mergeChromiumFlags(defaultLaunchFlags(env), flags), startUrl];
+    const args = [...mergeChromiumFlags(defaultLaunchFlags(env), flags), isBehind ? "--no-startup-window" : startUrl];
     log("log", `[korvane][native-lifecycle] spawning native ${kind} browser`);
     const browserEnv = browserEnvironment(env, this.system.platform);
     const process = KernelProcess.spawn({ binaryPath, args, env: browserEnv, createCrashGuard, log });

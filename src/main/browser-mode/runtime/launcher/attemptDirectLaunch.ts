@@ -9,13 +9,14 @@ export interface NativeDirectLaunchOptions {
   accountId?: string;
   companyId?: string;
   companyName?: string;
+  isBehind?: boolean;
 }
 
 const DIRECT_DOWNLOAD_NAME = "普通浏览器";
 
 /** One attempt. Returns as soon as the process runs. */
 export async function attemptDirectLaunch(
-  { companyId, companyName }: NativeDirectLaunchOptions,
+  { companyId, companyName, isBehind }: NativeDirectLaunchOptions,
   startUrl: string,
   attempt: LaunchAttempt,
 ): Promise<void> {
@@ -30,6 +31,7 @@ export async function attemptDirectLaunch(
     downloadDir: resolveDownloadDir(userDataDir, { ...company, ...store }),
     flags: directLaunchFlags(profileDir, extensionDir ? [extensionDir] : []),
     startUrl,
+    isBehind,
     hasExtension: Boolean(extensionDir),
     onClosed: attempt.onClosed,
     log: attempt.log,

@@ -22,6 +22,7 @@ export interface NativeStoreLaunchOptions extends StoreAppearance {
   /** Given the profile's cookies of that domain, says what takes their place. Without an answer they stay. */
   chooseCookies?(own: Cookie[]): readonly Cookie[] | undefined;
   managedPluginPaths?: readonly string[];
+  isBehind?: boolean;
   /** False once the caller has given the launch up. */
   isLaunchCurrent?(): boolean;
 }
@@ -78,6 +79,7 @@ async function planStore(launch: NativeStoreLaunchOptions, attempt: LaunchAttemp
     downloadDir: resolveDownloadDir(userDataDir, { companyName, companyId, storeName, storeId }),
     flags: storeLaunchFlags(profileDir, launch, extensionDirs),
     startUrl: BOOTSTRAP_PAGE_URL,
+    isBehind: launch.isBehind,
     hasExtension: Boolean(extensionDir),
     isLaunchCurrent: launch.isLaunchCurrent,
     onClosed: attempt.onClosed,

@@ -114,7 +114,7 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
   await expect.poll(processes).toEqual([]);
 }, 180_000);
 
-test("who types in one store loses no letter while the agent clicks and opens tabs in another", async () => {
+test("who types in one store loses no letter while the agent clicks and opens tabs in another, and opens a third", async () => {
   const { openStore, display } = await setUp({ onScreen: true });
   const [worked, person] = [await openStore("s1"), await openStore("s2")];
   for (const store of [worked, person]) await store.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
@@ -138,10 +138,12 @@ test("who types in one store loses no letter while the agent clicks and opens ta
 
   const browser = await worked.browser();
   const sentence = "each letter arrives, and every pause is long enough for a window to come up";
-  const typing = spawn("xdotool", ["type", "--delay", "80", sentence], {
-    env: { ...process.env, DISPLAY: display?.name },
-  });
-  const typed = once(typing, "exit");
+  const type = () =>
+    once(
+      spawn("xdotool", ["type", "--delay", "80", sentence], { env: { ...process.env, DISPLAY: display?.name } }),
+      "exit",
+    );
+  const typed = type();
   for (let click = 0; click < 10; click++) {
     await browser.keepInPlace(() => browser.clickByCoordinates(worked.pageId, 30, 20));
     await sleep(300);
@@ -158,6 +160,9 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await browser.keepInPlace(() => browser.clickByCoordinates(worked.pageId, 30, 20));
   await worked.shows(`${SHOP}/pay knows nobody`);
   await expect.poll(inFront).toEqual(before);
+
+  await Promise.all([type(), openStore("s3", { isBehind: true })]);
+  await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence + sentence);
 }, 120_000);
 
 test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {
@@ -233,7 +238,7 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
 });
 
 test("our extension gets its panel without a click in any page, page ids and identity, replaces forbidden pages, and reports downloads", async () => {
-  const { launcher, openStore, options, launcherOptions, entries, routes } = await setUp();
+  const { launcher, openStore, options, launcherOptions, entries, routes } = await setUp({ onScreen: true });
   const server = `http://127.0.0.1:${launcherOptions.getBrowserServerPort()}`;
   const extensionDir = join(options.resourcesPath, "chrome-mv3");
   const files = {
@@ -268,6 +273,8 @@ test("our extension gets its panel without a click in any page, page ids and ide
   const targets = async () => listTargets((await store.browser()).connection);
   await expect.poll(targets).toContainEqual(expect.objectContaining(panel));
   expect(await store.evaluate("document.documentElement.title")).toBe("");
+  // The panel took the keys.
+  await expect.poll(() => store.evaluate("document.hasFocus()")).toBe(true);
   await store.visit(`${SHOP}/`);
   await expect
     .poll(() => store.evaluate(`document.documentElement.getAttribute("${PAGE_ID_ATTRIBUTE}")`))

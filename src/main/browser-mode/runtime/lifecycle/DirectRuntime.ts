@@ -61,6 +61,7 @@ export class DirectRuntime {
     const options = {
       lifecycleId: lifecycle.lifecycleId,
       url: target.url,
+      isBehind: lifecycle.isByAgent,
       companyName: target.companyName,
       accountId: target.accountId ?? context?.accountId ?? "dev-account",
       companyId: target.companyId ?? context?.companyId ?? "dev-company",

@@ -35,6 +35,10 @@ export class RuntimeLifecycle {
     this.requestedAt = surroundings.now();
   }
 
+  get isByAgent(): boolean {
+    return this.triggerSource === "agent_auto_open";
+  }
+
   get elapsedMs(): number {
     return Math.max(0, this.surroundings.now() - this.requestedAt);
   }

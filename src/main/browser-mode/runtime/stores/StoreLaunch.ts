@@ -198,6 +198,7 @@ export class StoreLaunch {
       fingerprint: config.fingerprint,
       exitIp: info.ip,
       loginUrl: info.loginUrl,
+      isBehind: lifecycle.isByAgent,
       runtimePageContext: buildStoreRuntimePageContext(store),
       isLaunchCurrent: () => this.isActive(),
     };

@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { BrowserStoreEntry } from "#shared/browser-mode/BrowserStoreEntry.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { useDelayedFlag } from "../../../ui-kit/feedback/useDelayedFlag.ts";
+import { isMessageHalfWritten } from "../../../ui-kit/focus.ts";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { useCookieQuestions } from "../cookies/useCookieQuestions.ts";
 import type { RuntimesView } from "../runtimes/RuntimesView.ts";
@@ -13,7 +14,10 @@ import { activeProgressOf, failedProgressOf } from "./launchSteps.ts";
 interface LaunchProgressDialogProps {
   view: RuntimesView;
   stores: readonly BrowserStoreEntry[];
-  /** A dialog covers the whole window, and the agent also launches browsers while the user is on another page. */
+  /**
+   * A dialog covers the whole window, and takes the keys. The agent also launches browsers while the user is on another
+   * page, or writes to it.
+   */
   isPageActive: boolean;
   onDismissFailure(): void;
 }
@@ -26,7 +30,8 @@ export function LaunchProgressDialog({ view, stores, isPageActive, onDismissFail
   const isSlow = useDelayedFlag(activeProgressOf(view) !== null, LAUNCH_PROGRESS_DELAY_MS);
   // Opening later than that question, this dialog would cover it.
   const isAskingForCookies = useCookieQuestions(({ storeIds }) => storeIds.length > 0);
-  const open = isPageActive && (isSlow || view.failure !== null) && !isAskingForCookies;
+  const hasNews = isSlow || view.failure !== null;
+  const open = isPageActive && hasNews && !isAskingForCookies && !isMessageHalfWritten();
   // While the dialog fades, it goes on showing what it showed last.
   const [shown, setShown] = useState(view);
   if (open && shown !== view) setShown(view);

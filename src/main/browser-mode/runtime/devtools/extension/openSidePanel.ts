@@ -10,18 +10,19 @@ import openSidePanelHere from "./openSidePanel.page.ts?script";
 
 /**
  * Opens our extension's panel. Only a user gesture may do that: it is made in an unseen page of the extension, where
- * no site has a say, and without a click that could land elsewhere.
+ * no site has a say, and without a click that could land elsewhere. Tells whether its window has the keyboard.
  */
-export async function openSidePanel(connection: CdpConnection): Promise<void> {
+export async function openSidePanel(connection: CdpConnection): Promise<boolean> {
   const created = await connection.send("Target.createTarget", { url: "about:blank", hidden: true });
   const targetId = requiredString(created.targetId, "Target.createTarget targetId");
   try {
-    await withBarePageSession(connection, targetId, async (sessionId) => {
+    return await withBarePageSession(connection, targetId, async (sessionId) => {
       // Every extension has this file, and it runs nothing.
       const url = `${KORVANE_BROWSER_EXTENSION_ORIGIN}/manifest.json`;
       const { errorText } = await connection.send("Page.navigate", { url }, sessionId);
       if (errorText) throw new CdpError("NAVIGATE_FAILED", String(errorText));
-      await evaluateInSession(connection, sessionId, { expression: scriptCall(openSidePanelHere), userGesture: true });
+      const opening = { expression: scriptCall(openSidePanelHere), userGesture: true };
+      return (await evaluateInSession(connection, sessionId, opening)) === true;
     });
   } finally {
     await closePageTarget(connection, targetId);
