@@ -263,6 +263,15 @@ test("a previewed report shows its pictures, and can't read the file beside it",
   expect(await app.page.evaluate(byThePage, await loadableAddressOf(app, notes))).toBe("private");
 });
 
+/** Presses into the previewed page, as often as it takes: a frame that has just moved, as for a notice, gets no clicks. */
+async function pressUntilShown(page: TestPage, text: string): Promise<void> {
+  const press = async () => {
+    if (!(await screenText(page)).includes(text)) await page.click(`${VIEWER} iframe`);
+    return screenText(page);
+  };
+  await expect.poll(press, { interval: 1_000 }).toContain(text);
+}
+
 test("a previewed page reaches nobody until its reader lets it, and keeps that; its links ask first", async () => {
   const app = await launchWide("en-US");
   const { page, home } = app;
@@ -313,8 +322,7 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
   await openFile(app, report);
   await untilShown(page, "Load it");
   await page.waitFor("[data-drawn=sales]");
-  await page.click(`${VIEWER} iframe`);
-  await untilShown(page, "https://shop.example/?all=sales");
+  await pressUntilShown(page, "https://shop.example/?all=sales");
   await page.press("Escape");
   expect(heard).toEqual([]);
 
@@ -323,8 +331,7 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
   heard.length = 0;
   await openFile(app, join(home, "shops.html"));
   await page.waitFor("[data-drawn=shops]");
-  await page.click(`${VIEWER} iframe`);
-  await untilShown(page, "Load it");
+  await pressUntilShown(page, "Load it");
   expect(await screenText(page)).not.toContain("maps.example");
   await openFile(app, report);
   await expect.poll(() => heard).toContain("/chart.js");
@@ -344,8 +351,7 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
   await openFile(app, join(home, "notebook.html"));
   await untilShown(page, "Load it");
   await page.waitFor("[data-drawn=notebook]");
-  await page.click(`${VIEWER} iframe`);
-  await untilShown(page, "https://shop.example/order/7");
+  await pressUntilShown(page, "https://shop.example/order/7");
 });
 
 test("a draft that was saved before a kill is there after the restart", async () => {
