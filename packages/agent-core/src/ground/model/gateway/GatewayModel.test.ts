@@ -493,6 +493,23 @@ test("this turn's picture goes as one, and as a note to a model that refuses it"
   expect(shownBy(window)).toBe("I can't see it.");
 });
 
+test("of pictures that are refused together some are shown, and the others when they are looked at", async () => {
+  const home = freshHome();
+  const files = ["a", "b", "c", "d"].map((name) => ({ name: `${name}.png`, path: join(home, `${name}.png`) }));
+  for (const { name, path } of files) writeFileSync(path, `GIF89a${name}`);
+  const { window, asked } = await agentAsking([
+    (reply) => reply.refuse(400, { error: "Could not process image" }),
+    (reply) => reply.say(call("read", { path: files[0]?.path })),
+    (reply) => reply.say("Done"),
+  ]);
+  await window.run("What are these?", { data: { context: { files } } });
+  const shown = asked.map(({ messages }) => {
+    const urls = JSON.stringify(messages).matchAll(/base64,([\w+/=]+)/g);
+    return [...new Set([...urls].map(([, data = ""]) => atob(data).charAt(6)))].join("");
+  });
+  expect(shown).toEqual(["abcd", "cd", "ad"]);
+});
+
 test("a picture of an earlier request is no longer shown, and can be looked at again", async () => {
   const path = join(freshHome(), "shoe.png");
   writeFileSync(path, "GIF89a");

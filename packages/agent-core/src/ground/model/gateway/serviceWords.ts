@@ -22,7 +22,7 @@ export const COMPLAINTS = {
   filtered:
     /data_?inspection_?failed|inappropriate content|content.?(filter|policy)|violates? .{0,20}(guidelines|policy)/i,
   noPictures:
-    /\b(support|accept|process)s? (image|vision|picture)|(image|vision)( input| content)?s? (is|are) not (supported|enabled)|variant .?image_url|content must be a string|only supported by certain models|not a (multimodal|vision)|at most 0 image/i,
+    /\b(support|accept)s? (image|vision|picture)|(image|vision)( input| content)?s? (is|are) not (supported|enabled)|variant .?image_url|content must be a string|only supported by certain models|not a (multimodal|vision)|at most 0 image/i,
   missesField: /missing|must be (passed|sent|provided|included)|required/i,
 };
 

@@ -1,5 +1,5 @@
 import { readFile, stat } from "node:fs/promises";
-import { omit, sum } from "es-toolkit";
+import { omit, sum, uniq } from "es-toolkit";
 import type { RequestSize } from "./ContextWindow.ts";
 import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
@@ -94,7 +94,7 @@ function answerFor(message: AssistantMessage, habits: ModelHabits) {
 
 function picturesFor(history: HistoryMessage[], habits: ModelHabits): string[] {
   const pictures = history.flatMap((message) => (message.role === "user" ? message.pictures : []));
-  return pictures.slice(-MOST_PICTURES).filter(habits.takesPicture);
+  return habits.picturesTakenOf(uniq(pictures.reverse()).slice(0, MOST_PICTURES).reverse());
 }
 
 /** The newest pictures go along, if the model takes any. Each of the others becomes a note. */
