@@ -12,7 +12,7 @@ export type * from "./api/processes.ts";
 export type * from "./api/shell.ts";
 export type * from "./api/trays.ts";
 export type * from "./api/windows.ts";
-export { childEnvironment } from "./app/environment.ts";
+export { browserLocale, childEnvironment } from "./app/environment.ts";
 export { MessagePipe } from "./chromium/devtools/MessagePipe.ts";
 export { createShell } from "./createShell.ts";
 export { noticeSleep } from "./desktop/noticeSleep.ts";

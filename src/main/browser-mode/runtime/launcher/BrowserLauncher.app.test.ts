@@ -156,13 +156,14 @@ test("the browser gets the user's variables but none of our secrets, and a profi
   const probe = join(options.env.HOME ?? "", "probe");
   writeFileSync(probe, '#!/bin/sh\nenv > "$0.env"\n', { mode: 0o700 });
   const ours = { KORVANE_DEV_LOGIN_SESSION: "hidden", DUNMERE_API_KEY: "hidden", SHELL_CONTROL: "hidden" };
-  Object.assign(options.env, ours, { https_proxy: "http://proxy.test", KORVANE_TEST_CHROMIUM: probe });
+  const usersOwn = { https_proxy: "http://proxy.test", LC_ALL: "xx_XX.UTF-8" };
+  Object.assign(options.env, ours, usersOwn, { KORVANE_TEST_CHROMIUM: probe });
   await launch();
   await expect.poll(() => onClosed.mock.calls).toHaveLength(1);
 
-  expect(readFileSync(`${probe}.env`, "utf8").match(/^.*(hidden|proxy).*$/gm)).toEqual([
-    "https_proxy=http://proxy.test",
-  ]);
+  // A locale that isn't installed would end the page where a file with a Chinese name is picked.
+  const given = readFileSync(`${probe}.env`, "utf8").match(/^.*(hidden|proxy|LC_ALL|LANGUAGE).*$/gm);
+  expect(given?.sort()).toEqual(["LANGUAGE=xx_XX.UTF-8", "LC_ALL=C.UTF-8", "https_proxy=http://proxy.test"]);
   expect(statSync(join(options.userDataDir, "browser-mode/direct-profile")).mode & 0o777).toBe(0o700);
 });
 
