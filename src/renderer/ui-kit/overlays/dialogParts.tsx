@@ -7,6 +7,7 @@ import { STATUS_COLORS, type Status } from "../feedback/status.ts";
 import { topmostPopup, useFocusReturn } from "../focus.ts";
 import { useKitTexts } from "../KitTextsProvider.tsx";
 import type { PropsOf } from "../PropsOf.ts";
+import { isRepeatedClick } from "../repeatedClicks.ts";
 
 export type DialogVariant = "custom" | Status;
 
@@ -42,7 +43,9 @@ export function DialogRoot({
       open={open}
       disablePointerDismissal={disablePointerDismissal}
       onOpenChange={(next, details) => {
-        if (details.reason === "escape-key" && !closeOnEscape) details.cancel();
+        // The second click of a double one was meant for what has opened the dialog.
+        const isSecondClick = details.reason === "outside-press" && isRepeatedClick(details.event);
+        if (isSecondClick || (details.reason === "escape-key" && !closeOnEscape)) details.cancel();
         else onOpenChange?.(next);
       }}
     >

@@ -11,7 +11,8 @@ import { Tooltip } from "./Tooltip.tsx";
 afterEach(() => vi.useRealTimers());
 
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
-const pressBackdrop = () => userEvent.click(document.querySelector("[data-slot$=backdrop]") ?? document.body);
+/** Only the first click of a row may close anything: a further one was meant for what has opened the dialog. */
+const pressBackdrop = () => userEvent.dblClick(document.querySelector("[data-slot$=backdrop]") ?? document.body);
 
 test.each([
   { Modal: Dialog, props: {}, byEscape: true, byBackdrop: false },
