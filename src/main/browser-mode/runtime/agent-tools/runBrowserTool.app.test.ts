@@ -465,6 +465,22 @@ test("a field that holds another text once it is left is told with the next clic
   expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
 });
 
+test("a choice that takes an order off its list leaves the next one alone, which is drawn into its place", async () => {
+  const { ask, evaluate } = await onForm(`<ul>${["17", "18"]
+    .map(
+      (it) =>
+        `<li><b>${it}</b><select><option>Open<option>Shipped</select><input aria-label="Parcel"><button>Mail</button></li>`,
+    )
+    .join("")}</ul><script>did = []; const [first, second] = document.querySelectorAll("li");
+    first.onchange = () => { second.remove(); first.firstChild.textContent = "18"; first.children[1].value = "Open"; };
+    first.onclick = () => did.push("mail")</script>`);
+  await ask("browser_snapshot");
+  await expect(ask("browser_type", { elementIndex: 0, text: "Shipped" })).rejects.toThrow('now holds "Open"');
+  await expect(ask("browser_type", { elementIndex: 1, text: "1Z999" })).rejects.toThrow("stands beside");
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("stands beside");
+  expect(await evaluate("did")).toEqual([]);
+});
+
 test("one of the suggestions that a page draws itself can be chosen", async () => {
   const { ask, evaluate } =
     await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>

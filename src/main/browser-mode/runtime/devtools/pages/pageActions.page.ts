@@ -75,7 +75,8 @@ export default {
     const content = await readField(field, expected);
     if (field && content.value !== undefined) filledTexts().set(field, content.value);
     noteAgentTyping(false);
-    Sight.latest?.noteAnswer(false);
+    // Otherwise the page may have drawn another order there.
+    if (content.isExpected) Sight.latest?.noteAnswer(false);
     Watch.beginAnew();
     return content;
   },
