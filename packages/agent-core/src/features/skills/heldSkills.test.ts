@@ -61,10 +61,15 @@ test("a skill holds through twenty messages, their summary, a plan, a sub-agent,
 test("a skill that the agent has loaded stays whole in long work and later, and is to be loaded again after a summary", async () => {
   const home = homeWithRule();
   const document = skillDocument("refunds", "How we refund", `${"Be friendly. ".repeat(400)}\n${RULE}`);
-  writeSkill(join(companyFolderIn(home), "skills", "personal"), "refunds", { "SKILL.md": document });
+  const own = join(companyFolderIn(home), "skills", "personal");
+  writeSkill(own, "refunds", { "SKILL.md": document });
+  writeSkill(own, "greeting", { "SKILL.md": skillDocument("greeting", "How we greet", "Say hello.") });
   const path = join(home, "orders.txt");
   writeFileSync(path, "An order. ".repeat(1_000));
-  const work = [call("skill", { name: "refunds" }), ...Array(12).fill(call("read", { path }))];
+  const work = [
+    ...["refunds", "greeting"].map((name) => call("skill", { name })),
+    ...Array(12).fill(call("read", { path })),
+  ];
   const asked: string[] = [];
   const server = await startModelServer((request, reply) => {
     const text = JSON.stringify(request.messages);
