@@ -166,7 +166,11 @@ function workOf(
           extras: echoOf(call.toolCallId)?.extras,
         })),
       },
-      ...named.map(({ id, call, result }) => toolMessage(id, result, call.input, limitOf(call))),
+      ...named.map(({ id, call, result }) => {
+        // What it has written of a skill is shortened with the call, and holds from now on.
+        const written = call.toolName === "skill" ? undefined : call.input;
+        return toolMessage(id, result, written, limitOf(call));
+      }),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
         ? [
