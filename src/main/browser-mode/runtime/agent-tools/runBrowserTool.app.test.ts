@@ -465,6 +465,21 @@ test("a field that holds another text once it is left is told with the next clic
   expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
 });
 
+test("an amount that the page calculates anew is told by the choice that did it, or before the next press", async () => {
+  const { ask, evaluate } = await onForm(`<label>Amount <input id="amount"></label><script>did = []</script>
+    <input type="checkbox" onchange="amount.value = '94.90'"><button onclick="did.push(amount.value)">Refund</button>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "10.00" });
+  const told = { rewritten: [{ name: "", label: "Amount", value: "94.90" }] };
+  expect(await ask("browser_click", { elementIndex: 1 })).toEqual(told);
+  await ask("browser_type", { elementIndex: 0, text: "10.00" });
+  await evaluate("amount.value = '89.00'");
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow('"value":"89.00"');
+  expect(await evaluate("did")).toEqual([]);
+  await ask("browser_click", { elementIndex: 2 });
+  expect(await evaluate("did")).toEqual(["89.00"]);
+});
+
 test("a choice that takes an order off its list leaves the next one alone, which is drawn into its place", async () => {
   const { ask, evaluate } = await onForm(`<ul>${["17", "18"]
     .map(

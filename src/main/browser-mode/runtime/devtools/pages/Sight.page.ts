@@ -161,6 +161,10 @@ export class Sight {
     };
   }
 
+  hasFound(selector: string): boolean {
+    return this.last?.found.element.matches(selector) ?? false;
+  }
+
   /** Whether a press there would reach what was found last, with all that stood around it. */
   isAimedAt(target: EventTarget | null): boolean {
     if (!this.last || !reaches(target, this.last.found.element)) return false;

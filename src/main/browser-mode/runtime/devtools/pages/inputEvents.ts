@@ -20,6 +20,14 @@ export function sendClicksAtAim(
   { aim, clicks, ...press }: Point & { aim: { name: string; seenIn: string }; button: MouseButton; clicks: number },
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
+    const untold = await tellRewritten(connection, sessionId);
+    if (untold) {
+      const fields = JSON.stringify(untold.rewritten);
+      throw new CdpError(
+        "EVALUATE_FAILED",
+        `the page has changed what you filled in, and nothing was clicked: ${fields}; call it again only if that is right`,
+      );
+    }
     let rewritten: Rewritten | undefined;
     const missed = await guard(connection, sessionId, "missesNextPress");
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
@@ -30,23 +38,23 @@ export function sendClicksAtAim(
         `${aim.name} moved away or changed under the pointer, and nothing was clicked; take a new ${aim.seenIn}`,
       );
     }
-    await noteAnswer(connection, sessionId);
-    return rewritten;
+    const byChoice = await tellRewritten(connection, sessionId, "noteAnswer");
+    return byChoice ? { rewritten: [...(rewritten?.rewritten ?? []), ...(byChoice.rewritten ?? [])] } : rewritten;
   });
 }
 
-async function tellRewritten(connection: CdpConnection, sessionId: string): Promise<Rewritten | undefined> {
-  const expression = pageActionScript("tellRewritten");
+/** It fails when the input has taken the page away. */
+async function tellRewritten(
+  connection: CdpConnection,
+  sessionId: string,
+  action: "tellRewritten" | "noteAnswer" = "tellRewritten",
+): Promise<Rewritten | undefined> {
+  const expression = pageActionScript(action);
   const rewritten = readRecord(
     RewrittenAnswer,
     await evaluateInSession(connection, sessionId, { expression }).catch(() => {}),
   );
   return rewritten && { rewritten };
-}
-
-/** It fails when the input has taken the page away. */
-async function noteAnswer(connection: CdpConnection, sessionId: string): Promise<void> {
-  await evaluateInSession(connection, sessionId, { expression: pageActionScript("noteAnswer") }).catch(() => {});
 }
 
 /** From when it resolves, the next input is watched. Tells whether that has missed. */
@@ -120,7 +128,6 @@ export function typeInto(
       await evaluate(pageActionScript("prepareField", elementIndex, text, submit)),
     );
     if ("takesFile" in field) throw fileNeeded(elementIndex);
-    const rewritten = await tellRewritten(connection, sessionId);
     if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
     const content = readRecord(
       FieldContentAnswer,
@@ -134,13 +141,14 @@ export function typeInto(
         `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
+    const rewritten = await tellRewritten(connection, sessionId);
     const typed = { ...(content.value !== undefined && { value: content.value }), ...rewritten };
     if (!submit) return typed;
     // A field for codes may have passed the focus on by itself, to whatever comes next.
     const missed = await guard(connection, sessionId, "missesNextEnter");
     await pressEnter(connection, sessionId);
     if (await missed()) return { ...typed, notSubmitted: "the focus has gone on, so Enter was not pressed" };
-    await noteAnswer(connection, sessionId);
+    await tellRewritten(connection, sessionId, "noteAnswer");
     return typed;
   });
 }

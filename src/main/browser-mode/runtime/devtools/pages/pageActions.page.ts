@@ -11,6 +11,8 @@ import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 /** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
 const LOOK_MS = 2 * SLOW_MS;
+const CHOICES =
+  "[type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=switch], [role=option], :is([role=combobox], [aria-haspopup]):not(input)";
 
 export default {
   setPageIdentity(pageId) {
@@ -83,8 +85,10 @@ export default {
 
   noteAnswer() {
     Sight.latest?.noteAnswer(true);
-    filledTexts().clear();
+    // A choice sends nothing, but may calculate an amount anew.
+    if (!Sight.latest?.hasFound(CHOICES)) filledTexts().clear();
     Watch.beginAnew();
+    return tellRewritten();
   },
 
   tellRewritten,

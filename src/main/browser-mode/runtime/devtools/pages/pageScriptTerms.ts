@@ -98,8 +98,8 @@ export interface PageActions {
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
   readPreparedField(expected: string): Promise<FieldContent>;
-  /** What the page chooses at once after a press is no news to the agent. */
-  noteAnswer(): void;
+  /** What the page chooses at once after a press is no news to the agent. Gives the fields that a choice has changed. */
+  noteAnswer(): RewrittenField[];
   /** Of the fields that the agent has filled in, those that held another text once they were left. */
   tellRewritten(): RewrittenField[];
   /** For a while, to know by the first look what changes by itself. */
