@@ -61,10 +61,15 @@ test("a skill holds through twenty messages, their summary, a plan, a sub-agent,
 test("a skill that the agent has loaded stays whole in long work and later, and is to be loaded again after a summary", async () => {
   const home = homeWithRule();
   const document = skillDocument("refunds", "How we refund", `${"Be friendly. ".repeat(400)}\n${RULE}`);
-  writeSkill(join(companyFolderIn(home), "skills", "personal"), "refunds", { "SKILL.md": document });
+  const own = join(companyFolderIn(home), "skills", "personal");
+  writeSkill(own, "refunds", { "SKILL.md": document });
+  writeSkill(own, "greeting", { "SKILL.md": skillDocument("greeting", "How we greet", "Say hello.") });
   const path = join(home, "orders.txt");
   writeFileSync(path, "An order. ".repeat(1_000));
-  const work = [call("skill", { name: "refunds" }), ...Array(12).fill(call("read", { path }))];
+  const work = [
+    ...["refunds", "greeting"].map((name) => call("skill", { name })),
+    ...Array(12).fill(call("read", { path })),
+  ];
   const asked: string[] = [];
   const server = await startModelServer((request, reply) => {
     const text = JSON.stringify(request.messages);
@@ -82,6 +87,28 @@ test("a skill that the agent has loaded stays whole in long work and later, and 
   expect(later.filter((text) => !text.includes(RULE) && !text.includes("load them again"))).toEqual([]);
   expect(later.some((text) => text.includes("more characters left out"))).toBe(true);
   expect(later.at(-1)).toContain("They talked.");
+});
+
+test("once the agent has edited a skill, later messages have its new last rule, too", async () => {
+  const home = homeWithRule();
+  const written = (rule: string) =>
+    skillDocument("refunds", "How we refund", `${"Be friendly. ".repeat(400)}\nNever refund more than ${rule}.`);
+  writeSkill(join(companyFolderIn(home), "skills", "personal"), "refunds", { "SKILL.md": written("20 EUR") });
+  const work = [
+    call("skill", { name: "refunds" }),
+    call("skill", { name: "refunds", action: "edit", content: written("50 EUR") }),
+  ];
+  const asked: string[] = [];
+  const server = await startModelServer((request, reply) => {
+    if (request.tools) reply.say(work[asked.push(JSON.stringify(request.messages)) - 1] ?? "Done");
+    else reply.say(JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt }))));
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ home, isScripted: false, ai: { address: server.address, key: "k" } });
+  const { sessionId } = await window.run("Make it 50 EUR");
+  await window.run("Refund order 2", { sessionId });
+  expect(asked.at(-1)).toContain("Refund order 2");
+  expect(asked.at(-1)).toContain("50 EUR.");
 });
 
 test("no description fills the model's window, or writes a section of its own into its instructions", async () => {

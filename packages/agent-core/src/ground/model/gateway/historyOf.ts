@@ -136,7 +136,8 @@ function workOf(
   // A rule may stand at the end of a skill, so that stays whole. Where room is short, all of them have up to half of it.
   const skills = isCrowded ? [...results.values()].filter(({ toolName }) => toolName === "skill") : [];
   const ofSkills = Math.min(JSON.stringify(skills.map(({ output }) => output)).length, RESULT_LENGTH.crowded / 2);
-  const skillLimit = isCrowded ? Math.floor(ofSkills / skills.length) : RESULT_LENGTH.running;
+  const isEnough = ofSkills < RESULT_LENGTH.crowded / 2;
+  const skillLimit = isEnough ? RESULT_LENGTH.running : Math.floor(ofSkills / skills.length);
   const ofEachOther = Math.floor((RESULT_LENGTH.crowded - ofSkills) / (results.size - skills.length));
   const share = Math.max(RESULT_LENGTH.least, ofEachOther);
   const limit = isRunning ? (isCrowded ? share : RESULT_LENGTH.running) : Math.min(share, RESULT_LENGTH.earlier);
@@ -165,7 +166,11 @@ function workOf(
           extras: echoOf(call.toolCallId)?.extras,
         })),
       },
-      ...named.map(({ id, call, result }) => toolMessage(id, result, call.input, limitOf(call))),
+      ...named.map(({ id, call, result }) => {
+        // What it has written of a skill is shortened with the call, and holds from now on.
+        const written = call.toolName === "skill" ? undefined : call.input;
+        return toolMessage(id, result, written, limitOf(call));
+      }),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
         ? [
