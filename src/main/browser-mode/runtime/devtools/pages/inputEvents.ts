@@ -20,26 +20,18 @@ export function sendClicksAtAim(
   { aim, clicks, ...press }: Point & { aim: { name: string; seenIn: string }; button: MouseButton; clicks: number },
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
-    const untold = await tellRewritten(connection, sessionId);
-    if (untold) {
-      const fields = JSON.stringify(untold.rewritten);
-      throw new CdpError(
-        "EVALUATE_FAILED",
-        `the page has changed what you filled in, and nothing was clicked: ${fields}; call it again only if that is right`,
-      );
-    }
-    let rewritten: Rewritten | undefined;
+    const rewritten: RewrittenField[] = [];
     const missed = await guard(connection, sessionId, "missesNextPress");
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
-      rewritten = (await pressAndRelease(connection, sessionId, { ...press, clickCount })) ?? rewritten;
+      rewritten.push(...(await pressAndRelease(connection, sessionId, { ...press, clickCount })));
       if (!(await missed())) continue;
       throw new CdpError(
         "EVALUATE_FAILED",
         `${aim.name} moved away or changed under the pointer, and nothing was clicked; take a new ${aim.seenIn}`,
       );
     }
-    const byChoice = await tellRewritten(connection, sessionId, "noteAnswer");
-    return byChoice ? { rewritten: [...(rewritten?.rewritten ?? []), ...(byChoice.rewritten ?? [])] } : rewritten;
+    rewritten.push(...(await tellRewritten(connection, sessionId, "noteAnswer")));
+    return rewritten.length > 0 ? { rewritten } : undefined;
   });
 }
 
@@ -48,13 +40,10 @@ async function tellRewritten(
   connection: CdpConnection,
   sessionId: string,
   action: "tellRewritten" | "noteAnswer" = "tellRewritten",
-): Promise<Rewritten | undefined> {
+): Promise<RewrittenField[]> {
   const expression = pageActionScript(action);
-  const rewritten = readRecord(
-    RewrittenAnswer,
-    await evaluateInSession(connection, sessionId, { expression }).catch(() => {}),
-  );
-  return rewritten && { rewritten };
+  const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
+  return readRecord(RewrittenAnswer, answer) ?? [];
 }
 
 /** From when it resolves, the next input is watched. Tells whether that has missed. */
@@ -77,7 +66,7 @@ async function pressAndRelease(
 ) {
   const opensTab = pageActionScript("opensTabAt", press);
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
-  let rewritten: Rewritten | undefined;
+  let rewritten: RewrittenField[] = [];
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
     await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
@@ -142,14 +131,19 @@ export function typeInto(
       );
     }
     const rewritten = await tellRewritten(connection, sessionId);
-    const typed = { ...(content.value !== undefined && { value: content.value }), ...rewritten };
-    if (!submit) return typed;
-    // A field for codes may have passed the focus on by itself, to whatever comes next.
-    const missed = await guard(connection, sessionId, "missesNextEnter");
-    await pressEnter(connection, sessionId);
-    if (await missed()) return { ...typed, notSubmitted: "the focus has gone on, so Enter was not pressed" };
-    await tellRewritten(connection, sessionId, "noteAnswer");
-    return typed;
+    let hasGoneOn = false;
+    if (submit) {
+      // A field for codes may have passed the focus on by itself, to whatever comes next.
+      const missed = await guard(connection, sessionId, "missesNextEnter");
+      await pressEnter(connection, sessionId);
+      hasGoneOn = await missed();
+      if (!hasGoneOn) rewritten.push(...(await tellRewritten(connection, sessionId, "noteAnswer")));
+    }
+    return {
+      ...(content.value !== undefined && { value: content.value }),
+      ...(rewritten.length > 0 && { rewritten }),
+      ...(hasGoneOn && { notSubmitted: "the focus has gone on, so Enter was not pressed" }),
+    };
   });
 }
 

@@ -11,8 +11,6 @@ import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 /** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
 const LOOK_MS = 2 * SLOW_MS;
-const CHOICES =
-  "[type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=switch], [role=option], :is([role=combobox], [aria-haspopup]):not(input)";
 
 export default {
   setPageIdentity(pageId) {
@@ -41,6 +39,12 @@ export default {
       const sight = sightOf(target.elementIndex);
       sight.step = target.step;
       await sight.find(target.elementIndex, target.isPress, LOOK_MS);
+    }
+    const rewritten = "x" in target || target.isPress ? tellRewritten() : [];
+    if (rewritten.length > 0) {
+      throw refusal(
+        `the page has changed what you filled in, and nothing was done: ${JSON.stringify(rewritten)}; call it again only if that is right`,
+      );
     }
     const found = Sight.latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target && liesInFrame(target) ? { ...found, isFrame: true } : found;
@@ -85,8 +89,7 @@ export default {
 
   noteAnswer() {
     Sight.latest?.noteAnswer(true);
-    // A choice sends nothing, but may calculate an amount anew.
-    if (!Sight.latest?.hasFound(CHOICES)) filledTexts().clear();
+    if (Sight.latest?.hasSent) filledTexts().clear();
     Watch.beginAnew();
     return tellRewritten();
   },
@@ -95,7 +98,11 @@ export default {
 
   watch: () => void Watch.current.goOn(),
 
-  missesNextEnter: () => missesNext("key", (target) => hasFocus(Sight.latest?.filled.at(-1), target)),
+  missesNextEnter() {
+    const field = Sight.latest?.filled.at(-1);
+    if (field) filledTexts().delete(field);
+    return missesNext("key", (target) => hasFocus(field, target));
+  },
 
   markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);

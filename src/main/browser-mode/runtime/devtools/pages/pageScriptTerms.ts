@@ -86,7 +86,10 @@ export interface PageActions {
   holdsTypedText(): boolean;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;
-  /** Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. */
+  /**
+   * Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. Before a press, also
+   * when the page has changed what the agent has filled in: then once, with what stands there now.
+   */
   describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean; step: number }): Promise<SeenThing>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
