@@ -16,7 +16,7 @@ const MOST_TOLD = 5;
 /** Of what is loaded anew from time to time: before, meanwhile and after. */
 const MOST_TEXTS = 3;
 const SENDS =
-  ":is(a, button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded])";
+  ":is(a, button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 
 interface SeenElement {

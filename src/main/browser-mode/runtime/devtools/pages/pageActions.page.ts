@@ -34,13 +34,14 @@ export default {
   },
 
   async describeTarget(target) {
+    let used: Element | undefined;
     if ("x" in target) await findAtPoint(target, LOOK_MS);
     else {
       const sight = sightOf(target.elementIndex);
       sight.step = target.step;
-      await sight.find(target.elementIndex, target.isPress, LOOK_MS);
+      used = await sight.find(target.elementIndex, target.isPress, LOOK_MS);
     }
-    const rewritten = "x" in target || target.isPress ? tellRewritten() : [];
+    const rewritten = "x" in target || target.isPress ? tellRewritten(used) : [];
     if (rewritten.length > 0) {
       throw refusal(
         `the page has changed what you filled in, and nothing was done: ${JSON.stringify(rewritten)}; call it again only if that is right`,
@@ -94,7 +95,7 @@ export default {
     return tellRewritten();
   },
 
-  tellRewritten,
+  tellRewritten: () => tellRewritten(),
 
   watch: () => void Watch.current.goOn(),
 

@@ -18,10 +18,14 @@ export function filledTexts(): Map<Element, string> {
   return texts;
 }
 
-/** Pages write some texts anew, or drop them, once their field is left: "46.24" may by now be "4624". */
-export function tellRewritten(): RewrittenField[] {
+/**
+ * Pages write some texts anew, or drop them, once their field is left: "46.24" may by now be "4624". What the agent is
+ * about to fill in anew doesn't matter.
+ */
+export function tellRewritten(except?: Element): RewrittenField[] {
   const texts = filledTexts();
-  const rewritten = [...texts].filter(([field, text]) => field.checkVisibility() && shownTextOf(field) !== text);
+  const isRewritten = (field: Element, text: string) => field.checkVisibility() && shownTextOf(field) !== text;
+  const rewritten = [...texts].filter(([field, text]) => field !== except && isRewritten(field, text));
   return rewritten.map(([field]) => {
     texts.set(field, shownTextOf(field));
     return { name: labelOf(field).slice(0, MAX_NAME_LENGTH), value: "", ...stateOf(field, "") };
