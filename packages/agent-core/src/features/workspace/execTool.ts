@@ -15,6 +15,7 @@ import {
 } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { closedOff } from "./closedOff.ts";
+import { requireProject } from "./requireProject.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 
 const ALLOW_COMMANDS = "allow_commands";
@@ -38,6 +39,7 @@ export const execTool = (): Tool =>
         ),
     }),
     prepare({ command, connects }, scope) {
+      requireProject(scope);
       // Without one, it can connect.
       const starter = connects ? undefined : closedOff();
       const operation = operationOf(command, starter !== undefined, scope);
