@@ -52,7 +52,8 @@ export const execTool = (): Tool =>
 
 async function carryOut(command: string, starter: string[], scope: ToolScope): Promise<WorkResult> {
   const { run, workspace: cwd, outputFolder } = scope;
-  await mkdir(outputFolder, { recursive: true });
+  // The user's own is there; one of ours may still be to come.
+  for (const folder of [outputFolder, cwd]) await mkdir(folder, { recursive: true });
   const before = await filesIn(outputFolder);
   const { leftRunning, ...outcome } = await runCommand(command, { cwd, signal: run.signal, starter });
   const changed = [...(await filesIn(outputFolder))].filter(([path, { mtimeMs, size }]) => {

@@ -70,6 +70,25 @@ test("when the project's folder has been renamed, the model hears of it and make
   expect(existsSync(project)).toBe(false);
 });
 
+test.each(["exec", "write"])(
+  "a chat of the earlier product has its company's folder as soon as %s needs it",
+  async (name) => {
+    const { agent, home, window } = await signedInAgent();
+    const { sessionId } = await window.run("hello");
+    agent.kill();
+    const folder = join(companyFolderIn(home), "workspace");
+    const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
+    store.prepare("UPDATE session SET workspace_scope = 'legacy_shared', workspace_root = ?").run(folder);
+    closeDatabase(store);
+    const model = modelCalling([name, { command: "pwd", path: "a.txt", content: "a" }]);
+    const again = await signedInAgent({ home, model });
+    const last = await again.window.run("go", { sessionId, authorizationPreference: "auto_execute" });
+    if (last.event.type === "WAITING_REQUESTED") await again.window.answer(last);
+    expect(outputsIn(again.window)).toMatchObject([{ ok: true }]);
+    expect(existsSync(folder)).toBe(true);
+  },
+);
+
 test("a write that leaves the workspace, by its path or by a link, waits for approval; plan mode has none", async () => {
   const [project, outside] = [freshHome(), freshHome()];
   symlinkSync(outside, join(project, "link"));
