@@ -1,7 +1,7 @@
 export type Block =
   | { type: "text"; text: string }
   | { type: "code"; text: string }
-  | { type: "list"; isNumbered: boolean; items: string[] }
+  | { type: "list"; items: { text: string; number?: string }[] }
   | { type: "table"; head: string[]; alignsRight: boolean[]; rows: string[][] };
 
 export interface BoardModule {
@@ -19,7 +19,7 @@ export interface Board {
 
 const HEADING = /^(#{1,6})\s+(\S.*)/;
 const FENCE = /^\s*```/;
-const LIST_MARK = /^\s*(?:[-*+]|\d+[.)])\s+/;
+const LIST_MARK = /^\s*(?:[-*+]|(\d+)[.)])\s+/;
 const TABLE_ROW = /^\s*\|/;
 
 /** The part of Markdown that boards use, with one module for each heading. Everything else stays text. */
@@ -46,7 +46,10 @@ function takeBlock(lines: string[]): Block {
   }
   if (LIST_MARK.test(first)) {
     const items = [first, ...takeWhile(lines, (line) => LIST_MARK.test(line))];
-    return { type: "list", isNumbered: /^\s*\d/.test(first), items: items.map((item) => item.replace(LIST_MARK, "")) };
+    return {
+      type: "list",
+      items: items.map((item) => ({ text: item.replace(LIST_MARK, ""), number: LIST_MARK.exec(item)?.[1] })),
+    };
   }
   if (TABLE_ROW.test(first) && /^\s*\|[\s|:-]+$/.test(lines[0] ?? "")) {
     const [rule = [], ...rows] = takeWhile(lines, (line) => TABLE_ROW.test(line)).map(cellsOf);
