@@ -35,8 +35,10 @@ export class Boards {
   readonly published: PublishedBoards;
   /** Two texts for one board must reach the console and the file in the same order. */
   readonly #lockOf = memoize((_id: string) => new Mutex());
-  /** The files whose copy is known to be right. Any other may be lost (after an import) or ahead (a cut-off update). */
+  /** The files whose copy is known to be right. Any other may be lost, or newer: from the user's other computer. */
   readonly #confirmedFiles = new Set<string>();
+  /** The files of which the console may have taken a text that was refused here. */
+  readonly #filesInDoubt = new Set<string>();
 
   constructor(private readonly services: ContextServices) {
     this.tree = new BoardTree(services.store, services.surroundings.newId);
@@ -110,6 +112,7 @@ export class Boards {
       };
       if (!content) return this.#uploadNew(oldName, markdown, keep, signal);
       this.#confirmedFiles.delete(content.fileName);
+      this.#filesInDoubt.add(content.fileName);
       await this.published.put(content.fileName, markdown, signal);
       refuseIfUnloaded(this.services.life);
       return keep(content.fileName);
@@ -215,13 +218,15 @@ export class Boards {
     if (!content || this.published.address === null || this.#confirmedFiles.has(content.fileName)) return;
     const { broadcast, context, life } = this.services;
     const markdown = this.#readFile(content);
-    if (this.#awaitsUpload(content) || (await this.published.get(context.accountId, content.fileName)) !== markdown) {
+    const mustReplace = this.#awaitsUpload(content) || this.#filesInDoubt.has(content.fileName);
+    if (mustReplace || (await this.published.get(context.accountId, content.fileName)) === undefined) {
       await this.published.put(content.fileName, markdown);
       refuseIfUnloaded(life);
       this.tree.setContent(id, { ...content, publishedTo: this.published.address });
       broadcast({ type: "board-changed", nodeId: id });
     }
     this.#confirmedFiles.add(content.fileName);
+    this.#filesInDoubt.delete(content.fileName);
   }
 
   /** An empty file without a node stands for a copy that is still on the console. */
@@ -301,6 +306,7 @@ export class Boards {
   #keep(id: string, markdown: string, content: BoardContent): void {
     replaceFileSync(this.#pathOf(content), markdown);
     this.tree.setContent(id, content);
+    this.#filesInDoubt.delete(content.fileName);
     if (content.publishedTo !== null) this.#confirmedFiles.add(content.fileName);
     this.services.broadcast({ type: "board-changed", nodeId: id });
   }
