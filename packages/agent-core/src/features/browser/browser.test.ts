@@ -344,7 +344,7 @@ test("a store's name means the store that has it by now, or had it when the list
   lists.push({ ok: true, result: { stores: [{ storeId: "s1", storeName: "Shop S2" }] } }, failure("HTTP_503"));
   await window.run("go");
   await window.run("go");
-  const stores = heard.all.map((message) => "target" in message && message.target.storeId);
+  const stores = heard.all.map((message) => Object(message).target.storeId);
   expect(stores).toEqual(["s2", "s2", "s1", "s1", "s1", "s1"]);
   expect(lists).toEqual([]);
 });
