@@ -33,7 +33,7 @@ test("files of the workspace are written, edited and read without asking; mistak
     ["write", { path: "notes/a.txt", content: "one two two" }],
     ["edit", { path: "notes/a.txt", oldText: "two", newText: "2" }],
     ["edit", { path: "notes/a.txt", oldText: "one", newText: "$&" }],
-    ["read", { path: "notes/a.txt", offset: "0" }],
+    ["read", { path: "notes/a.txt", offset: "0", length: null }],
     ["read", { path: 5 }],
     ["no_such_tool", {}],
   );

@@ -2,9 +2,11 @@ import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
-import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
+import { ROLES_WITHOUT_TEXT, shownTextOf } from "./fieldValues.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
+import { filledTexts } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
+import { screensLeft } from "./scrolling.page.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
@@ -19,6 +21,7 @@ export default function snapshotClickableElements(): PageSnapshot {
   }
   const visible = controlsOnPage().filter(isOnScreen).slice(0, MAX_ELEMENTS);
   const sight = new Sight(visible);
+  for (const field of visible) if (filledTexts().has(field)) filledTexts().set(field, shownTextOf(field));
   const elements = sight.elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),
@@ -30,8 +33,7 @@ export default function snapshotClickableElements(): PageSnapshot {
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
-  const { scrollHeight } = document.documentElement;
-  const screensBelow = Math.max(0, Math.round(((scrollHeight - scrollY) / innerHeight - 1) * 10) / 10);
+  const screensBelow = screensLeft(1);
   const keepsChanging = sight.tellRestless();
   return {
     url: location.href,

@@ -5,6 +5,7 @@ import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint }
 import { refusal } from "./refusal.page.ts";
 import { filledTexts, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
+import { scrollByScreen } from "./scrolling.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
 import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
@@ -34,11 +35,18 @@ export default {
   },
 
   async describeTarget(target) {
+    let used: Element | undefined;
     if ("x" in target) await findAtPoint(target, LOOK_MS);
     else {
       const sight = sightOf(target.elementIndex);
       sight.step = target.step;
-      await sight.find(target.elementIndex, target.isPress, LOOK_MS);
+      used = await sight.find(target.elementIndex, target.isPress, LOOK_MS);
+    }
+    const rewritten = "x" in target || target.isPress ? tellRewritten(used) : [];
+    if (rewritten.length > 0) {
+      throw refusal(
+        `the page has changed what you filled in, and nothing was done: ${JSON.stringify(rewritten)}; call it again only if that is right`,
+      );
     }
     const found = Sight.latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target && liesInFrame(target) ? { ...found, isFrame: true } : found;
@@ -83,15 +91,20 @@ export default {
 
   noteAnswer() {
     Sight.latest?.noteAnswer(true);
-    filledTexts().clear();
+    if (Sight.latest?.hasSent) filledTexts().clear();
     Watch.beginAnew();
+    return tellRewritten();
   },
 
-  tellRewritten,
+  tellRewritten: () => tellRewritten(),
 
   watch: () => void Watch.current.goOn(),
 
-  missesNextEnter: () => missesNext("key", (target) => hasFocus(Sight.latest?.filled.at(-1), target)),
+  missesNextEnter() {
+    const field = Sight.latest?.filled.at(-1);
+    if (field) filledTexts().delete(field);
+    return missesNext("key", (target) => hasFocus(field, target));
+  },
 
   markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
@@ -108,10 +121,7 @@ export default {
     scrollBy({ left: deltaX, top: deltaY, behavior: "instant" });
   },
 
-  /** What stood at the edge stays in view, as with the keyboard's page keys: a bar of the page may cover that strip. */
-  scrollByScreen(direction) {
-    scrollBy({ top: direction * innerHeight * 0.875, behavior: "instant" });
-  },
+  scrollByScreen,
 
   visibleText(maxLength) {
     // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
