@@ -5,12 +5,12 @@ import {
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
-import { isEqual, mapValues } from "es-toolkit";
+import { difference, isEqual, mapValues, sortBy, uniqBy } from "es-toolkit";
 import type { CallEcho } from "../TurnModel.ts";
 import { parsed } from "./parsed.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
-/** Of one result, in characters. Together, once the running turn has overflowed. */
+/** Of one result, in characters. `crowded`: of all skills, and of all else, once the running turn has overflowed. */
 const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least: 500 };
 /** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
 const WRITTEN_LENGTH = 400;
@@ -132,16 +132,21 @@ function workOf(
   echoOf: (toolCallId: string) => GatewayEcho | undefined,
 ): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
-  const isCrowded = parts.some((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
-  // A rule may stand at the end of a skill, so that stays whole. Where room is short, all of them have up to half of it.
-  const skills = isCrowded ? [...results.values()].filter(({ toolName }) => toolName === "skill") : [];
-  const ofSkills = Math.min(JSON.stringify(skills.map(({ output }) => output)).length, RESULT_LENGTH.crowded / 2);
-  const isEnough = ofSkills < RESULT_LENGTH.crowded / 2;
-  const skillLimit = isEnough ? RESULT_LENGTH.running : Math.floor(ofSkills / skills.length);
-  const ofEachOther = Math.floor((RESULT_LENGTH.crowded - ofSkills) / (results.size - skills.length));
-  const share = Math.max(RESULT_LENGTH.least, ofEachOther);
-  const limit = isRunning ? (isCrowded ? share : RESULT_LENGTH.running) : Math.min(share, RESULT_LENGTH.earlier);
-  const limitOf = ({ toolName }: ToolCallPart) => (toolName === "skill" ? skillLimit : limit);
+  const newestFirst = [...results.values()].reverse();
+  const loaded = newestFirst.filter(({ toolName }) => toolName === "skill");
+  // What was last loaded or written of each skill holds, also a rule at its end.
+  const skills = uniqBy(loaded, placeOf);
+  const overflows = parts.filter((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
+  const isCrowded = isRunning && overflows.length > 0;
+  const room = RESULT_LENGTH.crowded / overflows.length;
+  const limits = new Map(
+    isCrowded
+      ? // The newest result hasn't been read yet.
+        [...sharesOf(sortBy(skills, [lengthOf]), room, 1), ...sharesOf(difference(newestFirst, skills), room, 1 / 2)]
+      : skills.map(({ toolCallId }) => [toolCallId, RESULT_LENGTH.running]),
+  );
+  const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
+  const limit = isRunning ? RESULT_LENGTH.running : Math.min(share, RESULT_LENGTH.earlier);
   let thoughtsField: string | undefined;
   const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
     if (input === undefined) return json ?? "{}";
@@ -169,7 +174,7 @@ function workOf(
       ...named.map(({ id, call, result }) => {
         // What it has written of a skill is shortened with the call, and holds from now on.
         const written = call.toolName === "skill" ? undefined : call.input;
-        return toolMessage(id, result, written, limitOf(call));
+        return toolMessage(id, result, written, limits.get(call.toolCallId) ?? limit);
       }),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
@@ -184,6 +189,23 @@ function workOf(
         : []),
     ];
   });
+}
+
+/** Each result, by its call, may take up to this part of the room that those before it have left. */
+function sharesOf(results: ToolResultPart[], room: number, part: number): [string, number][] {
+  let left = room;
+  return results.map((result) => {
+    const limit = Math.max(RESULT_LENGTH.least, Math.floor(left * part));
+    left -= Math.min(limit, lengthOf(result));
+    return [result.toolCallId, limit];
+  });
+}
+
+const lengthOf = ({ output }: ToolResultPart) => JSON.stringify(output ?? null).length;
+
+function placeOf({ output }: ToolResultPart): unknown {
+  const data = isPlainObject(output) && isPlainObject(output.data) ? output.data : {};
+  return data.path ?? data.folder;
 }
 
 function roundsOf(parts: ChatMessagePart[]): Round[] {
