@@ -91,15 +91,14 @@ test("in long work a loaded skill and the newest page stay whole; the skill also
   expect(later.at(-1)).toContain("They talked.");
 });
 
-test("once the agent has edited a skill, later messages have its new last rule, too", async () => {
+test("once a skill is edited, later messages have its new last rule, and other chats are told to load it again", async () => {
   const home = homeWithRule();
   const written = (rule: string) =>
     skillDocument("refunds", "How we refund", `${"Be friendly. ".repeat(400)}\nNever refund more than ${rule}.`);
   writeSkill(join(companyFolderIn(home), "skills", "personal"), "refunds", { "SKILL.md": written("20 EUR") });
-  const work = [
-    call("skill", { name: "refunds" }),
-    call("skill", { name: "refunds", action: "edit", content: written("50 EUR") }),
-  ];
+  const load = call("skill", { name: "refunds" });
+  const edit = call("skill", { name: "refunds", action: "edit", content: written("50 EUR") });
+  const work = [load, "Done", load, edit];
   const asked: string[] = [];
   const server = await startModelServer((request, reply) => {
     if (request.tools) reply.say(work[asked.push(JSON.stringify(request.messages)) - 1] ?? "Done");
@@ -107,10 +106,15 @@ test("once the agent has edited a skill, later messages have its new last rule, 
   });
   onTestFinished(server.close);
   const { window } = await signedInAgent({ home, isScripted: false, ai: { address: server.address, key: "k" } });
+  const other = await window.run("Refund order 1");
   const { sessionId } = await window.run("Make it 50 EUR");
+  const changed = "The skill refunds is no longer as it was loaded";
   await window.run("Refund order 2", { sessionId });
   expect(asked.at(-1)).toContain("Refund order 2");
   expect(asked.at(-1)).toContain("50 EUR.");
+  expect(asked.at(-1)).not.toContain(changed);
+  await window.run("Refund order 3", { sessionId: other.sessionId });
+  expect(asked.at(-1)).toContain(changed);
 });
 
 test("no description fills the model's window, or writes a section of its own into its instructions", async () => {

@@ -81,7 +81,7 @@ function catalogLines(skills: ModelInput["skillCatalog"]): string {
 }
 
 /** What the model is told beside the request that is being answered, and only there. */
-export function requestNotesOf({ missingSkills, memories }: ModelInput): string[] {
+export function requestNotesOf({ missingSkills, outdatedSkills, memories }: ModelInput): string[] {
   const facts = memoryLinesOf(memories, "fact");
   return [
     ...missingSkills.map(({ skillId, source }) => {
@@ -89,6 +89,9 @@ export function requestNotesOf({ missingSkills, memories }: ModelInput): string[
       const advice = "can't be read any more. Where it may have set a limit, ask first, or leave it undone";
       return `[The skill ${skillId} ${source ? advice : "isn't there"}.]`;
     }),
+    ...outdatedSkills.map(
+      (name) => `[The skill ${name} is no longer as it was loaded. Load it once more, if it is still listed.]`,
+    ),
     ...(facts ? [`[What you remember that may matter here:\n${facts}]`] : []),
   ];
 }
