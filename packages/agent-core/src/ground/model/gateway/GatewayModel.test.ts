@@ -461,7 +461,7 @@ test("a result that overflows the running turn is shortened", async () => {
   ]);
   await window.run("Look");
   const [, whole = 0, shortened] = asked.map(({ messages }) => String(messages.at(-1)?.content).length);
-  expect([whole > 90_000, shortened, shownBy(window)]).toEqual([true, expect.closeTo(12_000, -3), "It is all x."]);
+  expect([whole > 90_000, shortened, shownBy(window)]).toEqual([true, expect.closeTo(24_000, -3), "It is all x."]);
 });
 
 test("the name of a file writes no line of its own into the user's message", async () => {

@@ -138,11 +138,11 @@ function workOf(
   const skills = uniqBy(loaded, placeOf);
   const overflows = parts.filter((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
   const isCrowded = isRunning && overflows.length > 0;
-  const room = RESULT_LENGTH.crowded / overflows.length;
+  const room = Math.floor(RESULT_LENGTH.crowded / overflows.length);
   const limits = new Map(
     isCrowded
       ? // The newest result hasn't been read yet.
-        [...sharesOf(sortBy(skills, [lengthOf]), room, 1), ...sharesOf(difference(newestFirst, skills), room, 1 / 2)]
+        [...sharesOf(sortBy(skills, [lengthOf]), room), ...sharesOf(difference(newestFirst, skills), room)]
       : skills.map(({ toolCallId }) => [toolCallId, RESULT_LENGTH.running]),
   );
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
@@ -191,11 +191,11 @@ function workOf(
   });
 }
 
-/** Each result, by its call, may take up to this part of the room that those before it have left. */
-function sharesOf(results: ToolResultPart[], room: number, part: number): [string, number][] {
+/** Each result, by its call, may take the room that those before it have left. */
+function sharesOf(results: ToolResultPart[], room: number): [string, number][] {
   let left = room;
   return results.map((result) => {
-    const limit = Math.max(RESULT_LENGTH.least, Math.floor(left * part));
+    const limit = Math.max(RESULT_LENGTH.least, left);
     left -= Math.min(limit, lengthOf(result));
     return [result.toolCallId, limit];
   });
