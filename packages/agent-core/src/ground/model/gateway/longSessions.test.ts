@@ -46,7 +46,7 @@ test.each([
     const { asked, window, overflows } = await agentWithWindow(20_000, service);
     const path = join(freshHome(), "prices.csv");
     const files = [{ name: "prices.csv", path }];
-    const { sessionId } = await window.run(RULE, { data: { context: { files } } });
+    const { sessionId } = await window.run(`${"Be friendly. ".repeat(700)}\n${RULE}`, { data: { context: { files } } });
     for (let turn = 2; turn <= 40; turn++) await window.run(`Question ${turn}`, { sessionId });
     const last = JSON.stringify(asked.at(-1)?.messages);
     expect([RULE, path, "Question 39"].filter((it) => !last.includes(it))).toEqual([]);

@@ -2,7 +2,8 @@ import type { ModelInput } from "../TurnModel.ts";
 import type { HistoryMessage } from "./historyOf.ts";
 import { answerLanguageOf } from "./systemPrompt.ts";
 
-const LENGTHS = { user: 8_000, assistant: 2_000, tool: 1_000, arguments: 500 };
+/** What was said stays whole. It fits: the model has read it together with all that its tools have found. */
+const LENGTHS = { tool: 1_000, arguments: 500 };
 
 const TASK = `Sum up the earlier part of a session between a user and their agent. From now on the agent knows that part
 only by your summary, so keep all that may matter later. Use these headings, and leave out those that stay empty:
@@ -30,13 +31,12 @@ export function summaryRequestOf(input: ModelInput, history: HistoryMessage[]): 
 
 function entryOf(message: HistoryMessage, questionIds: Set<string>): string {
   if (message.role === "tool" && questionIds.has(message.tool_call_id)) {
-    return `## The user's answers\n\n${cut(message.content, LENGTHS.user)}`;
+    return `## The user's answers\n\n${message.content}`;
   }
   if (message.role === "tool") return `## Result\n\n${quoted(cut(message.content, LENGTHS.tool))}`;
-  if (message.role === "user")
-    return `## ${message.isScreenshot ? "Screenshot" : "User"}\n\n${cut(message.content, LENGTHS.user)}`;
+  if (message.role === "user") return `## ${message.isScreenshot ? "Screenshot" : "User"}\n\n${message.content}`;
   const calls = message.calls.map((call) => `Calls ${call.name} with ${cut(call.arguments, LENGTHS.arguments)}`);
-  return ["## Agent", quoted(cut(message.content, LENGTHS.assistant)), ...calls].filter(Boolean).join("\n\n");
+  return ["## Agent", quoted(message.content), ...calls].filter(Boolean).join("\n\n");
 }
 
 /** A page that writes a heading of its own must not speak for the user. */
