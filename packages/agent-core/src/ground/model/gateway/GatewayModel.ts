@@ -258,12 +258,8 @@ const bareNameIn = (answer: string) =>
     .replace(/^["“「*#\s]+|["”」*。.\s]+$/g, "")
     .replace(/^《([^《》]*)》$/, "$1");
 
-/** A shorter request that is refused as well wasn't too long. */
-function isShortened({ messages, turnId }: ModelInput): boolean {
-  return messages.some(
-    (message) => message.turnId === turnId && message.parts.some(({ type }) => type === "context-compaction"),
-  );
-}
+/** A shorter request that is refused as well wasn't too long. Once it was taken, it may have grown. */
+const isShortened = ({ messages }: ModelInput) => messages.at(-1)?.parts.at(-1)?.type === "context-compaction";
 
 /** Whether the turn's last two calls couldn't be read either. A model that has lost its way would go on for fifty. */
 function keepsFailing({ messages, turnId }: ModelInput): boolean {
