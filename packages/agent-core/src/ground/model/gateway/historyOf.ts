@@ -138,13 +138,13 @@ function workOf(
   const skills = uniqBy(loaded, placeOf);
   const overflows = parts.filter((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
   const isCrowded = isRunning && overflows.length > 0;
-  const room = Math.floor(RESULT_LENGTH.crowded / overflows.length);
-  const limits = new Map(
-    isCrowded
-      ? // The newest result hasn't been read yet.
-        [...sharesOf(sortBy(skills, [lengthOf]), room), ...sharesOf(difference(newestFirst, skills), room)]
-      : skills.map(({ toolCallId }) => [toolCallId, RESULT_LENGTH.running]),
-  );
+  const rounds = roundsOf(parts);
+  const limits = new Map<unknown, number>(skills.map((result) => [result, RESULT_LENGTH.running]));
+  if (isCrowded) {
+    // The newest result hasn't been read yet, and the newest thoughts know what was found.
+    const inOrder = [sortBy(skills, [lengthOf]), difference(newestFirst, skills), rounds.toReversed()];
+    for (const some of inOrder) shareOut(limits, some, overflows.length);
+  }
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
   const limit = isRunning ? RESULT_LENGTH.running : Math.min(share, RESULT_LENGTH.earlier);
   let thoughtsField: string | undefined;
@@ -153,7 +153,9 @@ function workOf(
     return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}));
   };
 
-  return roundsOf(parts).flatMap(({ thoughts, text, calls }): HistoryMessage[] => {
+  return rounds.flatMap((round): HistoryMessage[] => {
+    const { text, calls } = round;
+    const thoughts = isCrowded ? startWithNote(round.thoughts, limits.get(round) ?? 0) : round.thoughts;
     // The answer after the last call goes by what came with the calls.
     if (calls[0]) thoughtsField = echoOf(calls[0].toolCallId)?.thoughtsField;
     const answer = { role: "assistant", content: text, thoughts, thoughtsField } as const;
@@ -174,7 +176,7 @@ function workOf(
       ...named.map(({ id, call, result }) => {
         // What it has written of a skill is shortened with the call, and holds from now on.
         const written = call.toolName === "skill" ? undefined : call.input;
-        return toolMessage(id, result, written, limits.get(call.toolCallId) ?? limit);
+        return toolMessage(id, result, written, limits.get(result) ?? limit);
       }),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
@@ -191,17 +193,18 @@ function workOf(
   });
 }
 
-/** Each result, by its call, may take the room that those before it have left. */
-function sharesOf(results: ToolResultPart[], room: number): [string, number][] {
-  let left = room;
-  return results.map((result) => {
-    const limit = Math.max(RESULT_LENGTH.least, left);
-    left -= Math.min(limit, lengthOf(result));
-    return [result.toolCallId, limit];
-  });
+/** Each may take the room that those before it have left: the less, the more often the turn has overflowed. */
+function shareOut(limits: Map<unknown, number>, some: (ToolResultPart | Round)[], overflows: number): void {
+  let left = RESULT_LENGTH.crowded / overflows;
+  for (const one of some) {
+    const limit = Math.floor(Math.max(RESULT_LENGTH.least / overflows, left));
+    limits.set(one, limit);
+    left -= Math.min(limit, lengthOf(one));
+  }
 }
 
-const lengthOf = ({ output }: ToolResultPart) => JSON.stringify(output ?? null).length;
+const lengthOf = (one: ToolResultPart | Round) =>
+  "thoughts" in one ? one.thoughts.length : JSON.stringify(one.output ?? null).length;
 
 function placeOf({ output }: ToolResultPart): unknown {
   const data = isPlainObject(output) && isPlainObject(output.data) ? output.data : {};
