@@ -74,11 +74,14 @@ export function historyOf(
   let callCount = 0;
   // Nine letters and digits: the strictest gateways take nothing else.
   const nextId = () => `c${String(++callCount).padStart(8, "0")}`;
-  return exchanges.flatMap((exchange) => {
-    const isRunning = exchange === exchanges.at(-1);
+  return exchanges.flatMap((exchange, place) => {
     const { request, answers } = exchange;
-    const work = workOf(partsInTime(answers), isRunning, nextId, echoOf);
-    return [...(request ? [requestOf(request, isRunning, notes)] : []), ...work];
+    const isLast = place === exchanges.length - 1;
+    // Whoever stops the agent, or meets a failure, mostly has it go on.
+    const isGoingOn =
+      isLast || (place === exchanges.length - 2 && !answers.at(-1)?.parts.every(({ type }) => type === "text"));
+    const work = workOf(partsInTime(answers), isGoingOn, nextId, echoOf);
+    return [...(request ? [requestOf(request, isLast, notes)] : []), ...work];
   });
 }
 
