@@ -10,7 +10,7 @@ import type { CallEcho } from "../TurnModel.ts";
 import { parsed } from "./parsed.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
-/** Of one result, in characters. `crowded`: of all skills, and of all else, once the running turn has overflowed. */
+/** Of one result, in characters. `crowded`: of all that holds, and of all else, once the running turn has overflowed. */
 const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least: 500 };
 /** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
 const WRITTEN_LENGTH = 400;
@@ -136,16 +136,16 @@ function workOf(
 ): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
   const newestFirst = [...results.values()].reverse();
-  const loaded = newestFirst.filter(({ toolName }) => toolName === "skill");
-  // What was last loaded or written of each skill holds, also a rule at its end.
-  const skills = uniqBy(loaded, placeOf);
+  const rules = newestFirst.filter(({ toolName }) => toolName === "skill" || toolName === "request_user_waiting");
+  // What the user has answered holds to its end, and so does what was last loaded or written of each skill.
+  const holding = uniqBy(rules, (result) => placeOf(result) ?? result);
   const overflows = parts.filter((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
   const isCrowded = isRunning && overflows.length > 0;
   const rounds = roundsOf(parts);
-  const limits = new Map<unknown, number>(skills.map((result) => [result, RESULT_LENGTH.running]));
+  const limits = new Map<unknown, number>(holding.map((result) => [result, RESULT_LENGTH.running]));
   if (isCrowded) {
     // The newest result hasn't been read yet, and the newest thoughts know what was found.
-    const inOrder = [sortBy(skills, [lengthOf]), difference(newestFirst, skills), rounds.toReversed()];
+    const inOrder = [sortBy(holding, [lengthOf]), difference(newestFirst, holding), rounds.toReversed()];
     for (const some of inOrder) shareOut(limits, some, overflows.length);
   }
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
