@@ -7,7 +7,7 @@ import { wordingFor } from "../../ground/model/wording.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import { namesIn, type SkillFiles, SkillFolders } from "./SkillFolders.ts";
 import { SkillTable, WHOLE_SOURCE } from "./SkillTable.ts";
-import { descriptionOf, SKILL_DOCUMENT } from "./skillDocument.ts";
+import { descriptionOf, SKILL_DOCUMENT, withName } from "./skillDocument.ts";
 import { skillNameProblem } from "./skillNameProblem.ts";
 import { isInScope, isOwnSource, sourceOfPlugin } from "./skillSources.ts";
 import type { OfferedSkill } from "./sync/SkillOffer.ts";
@@ -58,7 +58,8 @@ export class SkillShelf {
     const enabled = this.list().filter((skill) => skill.enabled);
     const [found, missingSkills] = partition(picked, (pick) => enabled.some(isMeantBy(pick)));
     const outdated = loaded.filter(
-      ({ folder, content }) => !enabled.some((skill) => skill.folder === folder && skill.content === content),
+      // One that has only been renamed says the same.
+      ({ content }) => !enabled.some((skill) => withName(skill.content, "") === withName(content, "")),
     );
     const followed = uniq(found.flatMap((pick) => enabled.find(isMeantBy(pick)) ?? []));
     return {
