@@ -460,8 +460,8 @@ test("a result that overflows the running turn is shortened", async () => {
     (reply) => reply.say("It is all x."),
   ]);
   await window.run("Look");
-  const [, whole = 0, shortened] = asked.map(({ messages }) => String(messages.at(-1)?.content).length);
-  expect([whole > 90_000, shortened, shownBy(window)]).toEqual([true, expect.closeTo(24_000, -3), "It is all x."]);
+  const [, whole = 0, shortened = 0] = asked.map(({ messages }) => String(messages.at(-1)?.content).length);
+  expect([whole > 90_000, shortened < whole / 2, shownBy(window)]).toEqual([true, true, "It is all x."]);
 });
 
 test("a turn that has grown again after it was shortened is shortened once more", async () => {

@@ -128,12 +128,12 @@ export class GatewayModel implements TurnModel {
 
   /** The request as the model takes it, so far as we know. Its pictures are still to be read. */
   #draft(input: ModelInput, model: string) {
-    const { habits } = this.#knownOf(model);
+    const { habits, window } = this.#knownOf(model);
     const echoOf = (toolCallId: string) => {
       const echo: GatewayEcho | undefined = input.echoes[toolCallId];
       return echo?.model === model ? echo : undefined;
     };
-    const history = historyOf(input.messages, echoOf, requestNotesOf(input));
+    const history = historyOf(input.messages, echoOf, requestNotesOf(input), window.limitFor(input));
     const last = history.at(-1);
     // Where the model looks. It's stored nowhere: the next request has steps of its own.
     if (input.isLastAnswer && last) history.splice(-1, 1, { ...last, content: `${last.content}\n${LAST_ANSWER}` });

@@ -10,8 +10,10 @@ import type { CallEcho } from "../TurnModel.ts";
 import { parsed } from "./parsed.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
-/** Of one result, in characters. `crowded`: of all that holds, and of all else, once the running turn has overflowed. */
-const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least: 500 };
+/** Of one result, in characters, and of all results of an earlier turn. */
+const RESULT_LENGTH = { running: 120_000, earlier: 4_000, earlierTogether: 24_000, least: 500 };
+/** In characters for each token of the window: what a turn that has overflowed keeps of its results, and of its thoughts. */
+const ROOM = 0.75;
 /** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
 const WRITTEN_LENGTH = 400;
 
@@ -65,6 +67,7 @@ export function historyOf(
   messages: ChatMessage[],
   echoOf: (toolCallId: string) => GatewayEcho | undefined,
   notes: string[] = [],
+  windowTokens = 32_000,
 ): HistoryMessage[] {
   const exchanges: { request?: ChatMessage; answers: ChatMessage[] }[] = [{ answers: [] }];
   for (const message of messages) {
@@ -80,7 +83,7 @@ export function historyOf(
     // Whoever stops the agent, or meets a failure, mostly has it go on.
     const isGoingOn =
       isLast || (place === exchanges.length - 2 && !answers.at(-1)?.parts.every(({ type }) => type === "text"));
-    const work = workOf(partsInTime(answers), isGoingOn, nextId, echoOf);
+    const work = workOf(partsInTime(answers), isGoingOn, nextId, echoOf, windowTokens);
     return [...(request ? [requestOf(request, isLast, notes)] : []), ...work];
   });
 }
@@ -133,6 +136,7 @@ function workOf(
   isRunning: boolean,
   nextId: () => string,
   echoOf: (toolCallId: string) => GatewayEcho | undefined,
+  windowTokens: number,
 ): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
   const newestFirst = [...results.values()].reverse();
@@ -144,11 +148,10 @@ function workOf(
   const rounds = roundsOf(parts);
   const limits = new Map<unknown, number>(holding.map((result) => [result, RESULT_LENGTH.running]));
   if (isCrowded) {
-    // The newest result hasn't been read yet, and the newest thoughts know what was found.
     const inOrder = [sortBy(holding, [lengthOf]), difference(newestFirst, holding), rounds.toReversed()];
-    for (const some of inOrder) shareOut(limits, some, overflows.length);
+    for (const some of inOrder) shareOut(limits, some, (windowTokens * ROOM) / overflows.length);
   }
-  const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.crowded / results.size));
+  const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.earlierTogether / results.size));
   const limit = isRunning ? RESULT_LENGTH.running : Math.min(share, RESULT_LENGTH.earlier);
   let thoughtsField: string | undefined;
   const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
@@ -196,13 +199,13 @@ function workOf(
   });
 }
 
-/** Each may take the room that those before it have left: the less, the more often the turn has overflowed. */
-function shareOut(limits: Map<unknown, number>, some: (ToolResultPart | Round)[], overflows: number): void {
-  let left = RESULT_LENGTH.crowded / overflows;
+/** Half of the room evenly, so that something stays of each, and the other half to the first ones. */
+function shareOut(limits: Map<unknown, number>, some: (ToolResultPart | Round)[], room: number): void {
+  const even = room / 2 / some.length;
+  let left = room / 2;
   for (const one of some) {
-    const limit = Math.floor(Math.max(RESULT_LENGTH.least / overflows, left));
-    limits.set(one, limit);
-    left -= Math.min(limit, lengthOf(one));
+    limits.set(one, Math.floor(even + left));
+    left -= Math.min(left, Math.max(0, lengthOf(one) - even));
   }
 }
 

@@ -142,6 +142,28 @@ test("a model that thinks much reads forty pages in one turn, each to its end, a
   expect([lacking, pages, window.envelopes.some(({ event }) => event.type === "RUN_ERROR")]).toEqual([[], 41, false]);
 });
 
+test("of ten long pages that are read at once, each price is known", async () => {
+  const home = freshHome();
+  const files = Array.from({ length: 10 }, (_, page) => {
+    const path = join(home, `${page}.txt`);
+    writeFileSync(path, `${"很好的商品。".repeat(200)}Price ${page}.${"很好的商品。".repeat(3_000)}`);
+    return { name: `${page}.txt`, path };
+  });
+  const read = files.map(({ path }) => call("read", { path, length: 60_000 }));
+  let known = "";
+  const server = await startModelServer((request, reply) => {
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    known = JSON.stringify(request.messages);
+    reply.say(...(request.messages.length === 2 ? read : ["Page 3 is best"]));
+  });
+  onTestFinished(server.close);
+  server.list = (response) => response.end(JSON.stringify({ data: [{ id: "usual", context_length: 64_000 }] }));
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  await window.run("Compare them", { data: { context: { files } } });
+  expect(files.filter((_, page) => !known.includes(`Price ${page}.`))).toEqual([]);
+  expect(known).toContain("more characters left out");
+});
+
 test("a service that skips thoughts, and reads many spaces as one, keeps its window for as long as its count grows", async () => {
   const counts: number[] = [];
   let summaries = 0;
