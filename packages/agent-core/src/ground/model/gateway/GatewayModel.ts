@@ -114,8 +114,9 @@ export class GatewayModel implements TurnModel {
 
   async summarize(input: ModelInput, signal: AbortSignal): Promise<string> {
     const history = historyOf(input.messages, () => undefined);
+    const { limit } = await this.readingOf({ ...input, messages: [] });
     const limited = withTimeLimit(SUMMARY_LIMIT_MS, signal);
-    const summary = await this.#textOf(input, summaryRequestOf(input, history), limited);
+    const summary = await this.#textOf(input, summaryRequestOf(input, history, limit), limited);
     signal.throwIfAborted();
     return summary;
   }

@@ -77,14 +77,11 @@ export function historyOf(
   let callCount = 0;
   // Nine letters and digits: the strictest gateways take nothing else.
   const nextId = () => `c${String(++callCount).padStart(8, "0")}`;
-  return exchanges.flatMap((exchange, place) => {
+  return exchanges.flatMap((exchange) => {
+    const isRunning = exchange === exchanges.at(-1);
     const { request, answers } = exchange;
-    const isLast = place === exchanges.length - 1;
-    // Whoever stops the agent, or meets a failure, mostly has it go on.
-    const isGoingOn =
-      isLast || (place === exchanges.length - 2 && !answers.at(-1)?.parts.every(({ type }) => type === "text"));
-    const work = workOf(partsInTime(answers), isGoingOn, nextId, echoOf, windowTokens);
-    return [...(request ? [requestOf(request, isLast, notes)] : []), ...work];
+    const work = workOf(partsInTime(answers), isRunning, nextId, echoOf, windowTokens);
+    return [...(request ? [requestOf(request, isRunning, notes)] : []), ...work];
   });
 }
 
@@ -200,9 +197,12 @@ function workOf(
   });
 }
 
-/** Half of the room evenly, so that something stays of each, and the other half to the first ones. */
+/**
+ * Half of the room evenly, so that something stays of each, and the other half to the first ones. Few steps change the
+ * even part: services keep a beginning that stays the same.
+ */
 function shareOut(limits: Map<unknown, number>, some: (ToolResultPart | Round)[], room: number): void {
-  const even = room / 2 / some.length;
+  const even = room / 2 / 2 ** Math.ceil(Math.log2(some.length));
   let left = room / 2;
   for (const one of some) {
     limits.set(one, Math.floor(even + left));

@@ -164,6 +164,24 @@ test("of ten long pages that are read at once, each price is known", async () =>
   expect(known).toContain("more characters left out");
 });
 
+test("of a text that fills another model's window, a summary has the beginning and the end", async () => {
+  const summaries: string[] = [];
+  const server = await startModelServer((request, reply) => {
+    const text = JSON.stringify(request.messages);
+    if (sizeOf(request) > (request.model === "small" ? 16_000 : 100_000)) return reply.refuse(413);
+    if (text.includes("Sum up the earlier part")) summaries.push(text);
+    reply.say(request.tools ? "Yes" : FOLLOW_UPS);
+  });
+  onTestFinished(server.close);
+  const list = { small: 16_000, large: 100_000 };
+  const data = Object.entries(list).map(([id, context_length]) => ({ id, context_length }));
+  server.list = (response) => response.end(JSON.stringify({ data }));
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const { sessionId } = await window.run(`Be friendly. ${"x".repeat(200_000)} ${RULE}`, { modelRef: "large" });
+  await window.run("Go on", { sessionId, modelRef: "small" });
+  expect(summaries).toEqual([expect.stringMatching(new RegExp(`Be friendly.*${RULE}`, "s"))]);
+});
+
 test("a service that skips thoughts, and reads many spaces as one, keeps its window for as long as its count grows", async () => {
   const counts: number[] = [];
   let summaries = 0;
