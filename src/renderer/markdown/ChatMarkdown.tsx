@@ -1,7 +1,8 @@
 import { createCodePlugin } from "@streamdown/code";
 import { memo } from "react";
 import { chatMarkdownComponents } from "./chatMarkdownComponents.tsx";
-import { chineseSyntax } from "./markdownSyntax.ts";
+import { lineBreaks } from "./lineBreaks.ts";
+import { chineseSyntax, extendedSyntax } from "./markdownSyntax.ts";
 import { SafeMarkdown } from "./SafeMarkdown.tsx";
 
 export interface ChatMarkdownProps {
@@ -17,6 +18,7 @@ const PLUGINS = {
   cjk: chineseSyntax,
   code: createCodePlugin({ themes: ["github-light-default", "github-light-default"] }),
 };
+const SYNTAX = [...extendedSyntax, lineBreaks];
 const TONES = {
   default: "text-foreground",
   execution: "text-gray-600",
@@ -32,6 +34,7 @@ export const ChatMarkdown = memo(function ChatMarkdown({
   return (
     <SafeMarkdown
       plugins={PLUGINS}
+      remarkPlugins={SYNTAX}
       components={chatMarkdownComponents}
       isAnimating={isAnimating}
       lineNumbers={false}

@@ -1,0 +1,19 @@
+interface MarkdownNode {
+  type: string;
+  value?: string;
+  children?: MarkdownNode[];
+}
+
+/** A greeting, a signature and an address have a line each. Markdown would join them, and so would a copy. */
+export function lineBreaks() {
+  return (root: MarkdownNode) => keepLinesIn(root);
+}
+
+function keepLinesIn(parent: MarkdownNode): void {
+  parent.children = parent.children?.flatMap((child) => {
+    keepLinesIn(child);
+    if (child.type !== "text") return child;
+    const lines = (child.value ?? "").split("\n").map((value) => ({ ...child, value }));
+    return lines.flatMap((line, place) => (place > 0 ? [{ type: "break" }, line] : line));
+  });
+}
