@@ -10,4 +10,8 @@ test("a rank keeps its number, and what stands above the first heading goes to t
   ]);
   const drawn = board.modules.flatMap(({ blocks }) => blocks.map((block) => drawBlock(block).text)).join("");
   expect(drawn.match(/value="\d"/g)).toEqual(['value="1"', 'value="2"', 'value="3"']);
+
+  const lazy = parseBoard("5. Kettle\n   1. Blue\n   1. Red\n5. Knife\n   - sharp\n   1. Long\n5. Tray");
+  const [{ snapshot } = {}] = snapshotModules(lazy, "Sales");
+  expect(snapshot?.summary.match(/\d/g)?.join()).toBe("5,1,2,6,1,7");
 });

@@ -14,4 +14,8 @@ test("amounts below zero stay numbers in a copied table, and what could be a for
     "'=1+1,'-1+cmd|x,'+4930123456",
   ]);
   expect(tableText("tsv", table).split("\n")[1]).toBe("11\t-1,234.50\t-5%");
+  const formulas = ["-1,5+cmd|x", "-5\n+cmd|x", "+5%\n+cmd|x", '-1"+cmd|x', "-5\t+cmd|x"];
+  for (const format of ["csv", "tsv"] as const) {
+    expect(formulas.filter((cell) => !/^"?'/.test(tableText(format, [[cell]])))).toEqual([]);
+  }
 });
