@@ -9,6 +9,8 @@ export interface ChatMarkdownProps {
   children: string;
   /** The text is still streaming. */
   isAnimating?: boolean;
+  /** For what the agent says. A document may be wrapped anywhere. */
+  keepsLines?: boolean;
   /** "execution" for what the agent said on the way, "muted" for its reasoning. */
   tone?: keyof typeof TONES;
 }
@@ -18,7 +20,7 @@ const PLUGINS = {
   cjk: chineseSyntax,
   code: createCodePlugin({ themes: ["github-light-default", "github-light-default"] }),
 };
-const SYNTAX = [...extendedSyntax, lineBreaks];
+const SYNTAX_OF_LINES = [...extendedSyntax, lineBreaks];
 const TONES = {
   default: "text-foreground",
   execution: "text-gray-600",
@@ -29,12 +31,13 @@ const TONES = {
 export const ChatMarkdown = memo(function ChatMarkdown({
   children,
   isAnimating = false,
+  keepsLines = false,
   tone = "default",
 }: ChatMarkdownProps) {
   return (
     <SafeMarkdown
       plugins={PLUGINS}
-      remarkPlugins={SYNTAX}
+      remarkPlugins={keepsLines ? SYNTAX_OF_LINES : extendedSyntax}
       components={chatMarkdownComponents}
       isAnimating={isAnimating}
       lineNumbers={false}

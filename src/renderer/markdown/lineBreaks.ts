@@ -10,10 +10,12 @@ export function lineBreaks() {
 }
 
 function keepLinesIn(parent: MarkdownNode): void {
-  parent.children = parent.children?.flatMap((child) => {
+  parent.children = parent.children?.flatMap((child, index, children) => {
     keepLinesIn(child);
     if (child.type !== "text") return child;
-    const lines = (child.value ?? "").split("\n").map((value) => ({ ...child, value }));
+    const isNewLine = /^<br\b/i.test(children[index - 1]?.value ?? "");
+    const text = (child.value ?? "").slice(isNewLine && child.value?.startsWith("\n") ? 1 : 0);
+    const lines = text.split("\n").map((value) => ({ ...child, value }));
     return lines.flatMap((line, place) => (place > 0 ? [{ type: "break" }, line] : line));
   });
 }

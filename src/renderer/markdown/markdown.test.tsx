@@ -42,13 +42,13 @@ test("a star between the numbers of a size stays, and others emphasize", () => {
 });
 
 test("a letter keeps its lines, each once", () => {
-  const letter = "Kind **regards**,\n*Ann Lee*  \nAcme<br>Berlin\n\n- Mail\n  by Friday";
-  const { container } = render(<ChatMarkdown>{letter}</ChatMarkdown>);
+  const letter = "Kind **regards**,\n*Ann Lee*  \nAcme<br>Berlin<br>\nGermany\n\n- Mail\n  by Friday";
+  const { container } = render(<ChatMarkdown keepsLines>{letter}</ChatMarkdown>);
   const [signature, item] = [...container.querySelectorAll("p, li")].map(({ innerHTML }) =>
     innerHTML.replace(/<(?!br)[^>]*>/g, "").split(/<br>\s*/),
   );
   expect([signature, item]).toEqual([
-    ["Kind regards,", "Ann Lee", "Acme", "Berlin"],
+    ["Kind regards,", "Ann Lee", "Acme", "Berlin", "Germany"],
     ["Mail", "by Friday"],
   ]);
 });
