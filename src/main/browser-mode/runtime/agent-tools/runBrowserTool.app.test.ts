@@ -252,6 +252,31 @@ test("a button that is alone on its page isn't pressed for another card, but bes
   expect(await evaluate("did")).toEqual(["Phone 6s"]);
 });
 
+test("a dialog's button is pressed whatever goes on behind it, until the dialog may be open for another order", async () => {
+  const { ask, evaluate } = await onForm(`<p id="order">Order 17</p><p id="age">36 min ago</p>
+    <div role="dialog">Refund it? <button onclick="did.push(order.textContent)">Yes</button></div><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await evaluate(`age.textContent = "37 min ago"`);
+  await ask("browser_click", { elementIndex: 0 });
+  await evaluate(`order.textContent = "Order 18"`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Order 17" is now "Order 18"');
+  expect(await evaluate("did")).toEqual(["Order 17"]);
+});
+
+test("how long ago something was may go on in all rows, as long as it is the same moment", async () => {
+  const { ask, evaluate } = await onForm(
+    `<ul>${["08:00", "09:00"]
+      .map((moment) => `<li>Mug <time datetime="${moment}">1 min ago</time> <button onclick="did++">Ship</button></li>`)
+      .join("")}</ul><script>did = 0; const times = document.querySelectorAll("time")</script>`,
+  );
+  expect(await ask("browser_snapshot")).toMatchObject({ elements: [{ row: "Mug 1 min ago" }, {}] });
+  await evaluate(`for (const time of times) time.textContent = "2 min ago"`);
+  await ask("browser_click", { elementIndex: 0 });
+  await evaluate(`times[1].dateTime = "10:00"`);
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("nothing was done");
+  expect(await evaluate("did")).toBe(1);
+});
+
 test("another card at each look has changed for good, also after a loading", async () => {
   const { ask, evaluate } = await onForm(
     `${FAST_TIME}<script>did = []</script><p id="card">Phone 0</p><button onclick="did.push(card.textContent)">Delete</button>`,
