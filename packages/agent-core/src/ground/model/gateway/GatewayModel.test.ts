@@ -493,6 +493,14 @@ test("this turn's picture goes as one, and as a note to a model that refuses it"
   expect(shownBy(window)).toBe("I can't see it.");
 });
 
+test("of a picture that is too large to be shown, the model is told why it can't see it", async () => {
+  const path = join(freshHome(), "camera.jpg");
+  writeFileSync(path, Buffer.alloc(5 * 1024 * 1024 + 1, "\xff\xd8\xff", "latin1"));
+  const { window, asked } = await agentAsking([(reply) => reply.say("It is too large.")]);
+  await window.run("What is this?", { data: { context: { files: [{ name: "camera.jpg", path }] } } });
+  expect(asked[0]?.messages[1]?.content).toContain("more than 5 MB. Make a smaller copy");
+});
+
 test("of pictures that are refused together some are shown, and the others when they are looked at", async () => {
   const home = freshHome();
   const files = ["a", "b", "c", "d"].map((name) => ({ name: `${name}.png`, path: join(home, `${name}.png`) }));
