@@ -103,7 +103,10 @@ export class Sight {
       row: rows.get(element) ?? rowOf(document.body, WHOLE_PAGE),
       dialog: dialogOf(element, reading),
     }));
-    addEventListener("click", () => Object.assign(this, { wasClicked: true }), { capture: true, once: true });
+    const noteClick = () => {
+      this.wasClicked = true;
+    };
+    addEventListener("click", noteClick, { capture: true, once: true });
     Reflect.set(document, KEY, this);
   }
 
