@@ -490,6 +490,54 @@ test("a field that holds another text once it is left is told with the next clic
   expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
 });
 
+test("an amount that the page calculates anew is told by the choice that did it, or before the next press or Enter", async () => {
+  const { ask, evaluate } = await onForm(`<label>Amount <input id="amount"></label><script>did = []</script>
+    <input type="checkbox" onchange="amount.value = '94.90'"><input role="combobox"><button aria-pressed="false">Partial</button>
+    <input onkeydown="did.push(amount.value)"><button onclick="did.push(amount.value)">Refund</button>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, text: string, submit = false) =>
+    ask("browser_type", { elementIndex, text, submit });
+  const click = (elementIndex: number) => ask("browser_click", { elementIndex });
+  await type(0, "10.00");
+  expect(await click(1)).toEqual({ rewritten: [{ name: "", label: "Amount", value: "94.90" }] });
+  await type(0, "10.00");
+  await click(2);
+  await type(2, "Damaged", true);
+  await click(3);
+  await evaluate("amount.value = '89.00'");
+  await expect(click(5)).rejects.toThrow('"value":"89.00"');
+  await evaluate("amount.value = '79.00'");
+  await expect(type(4, "Sorry", true)).rejects.toThrow('"value":"79.00"');
+  expect(await evaluate("did")).toEqual([]);
+  await evaluate("amount.value = '69.00'");
+  await ask("browser_snapshot");
+  await click(5);
+  expect(await evaluate("did")).toEqual(["69.00"]);
+});
+
+test("what has been sent may be emptied late, and holds up nothing", async () => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script><textarea></textarea><button>Send</button>
+    <form onsubmit="return false"><input><input><button hidden></button></form><button onclick="did.push('closed')">Close</button>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, submit: boolean) => ask("browser_type", { elementIndex, text: "Mug", submit });
+  const empty = () => evaluate("for (const field of document.querySelectorAll('textarea, input')) field.value = ''");
+  const sendings = [
+    () => type(0, true),
+    () =>
+      type(0, false)
+        .then(empty)
+        .then(() => type(0, true)),
+    () => type(0, false).then(() => ask("browser_click", { elementIndex: 1 })),
+    () => type(2, false).then(() => type(3, true)),
+  ];
+  for (const send of sendings) {
+    await send();
+    await empty();
+    await ask("browser_click", { elementIndex: 4 });
+  }
+  expect(await evaluate("did")).toHaveLength(sendings.length);
+});
+
 test("a choice that takes an order off its list leaves the next one alone, which is drawn into its place", async () => {
   const { ask, evaluate } = await onForm(`<ul>${["17", "18"]
     .map(

@@ -1,5 +1,5 @@
 import { reaches } from "./aiming.page.ts";
-import { controlsOnPage } from "./controlsOnPage.page.ts";
+import { controlsOnPage, INTERACTIVE } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { toldNameOf } from "./elementState.page.ts";
@@ -16,6 +16,8 @@ const MOST_TOLD = 5;
 /** Of what is loaded anew from time to time: before, meanwhile and after. */
 const MOST_TEXTS = 3;
 const DIALOGS = "dialog, [role=dialog], [role=alertdialog]";
+const SENDS =
+  ":is(a, button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 
 interface SeenElement {
@@ -170,6 +172,11 @@ export class Sight {
       beside: beside.filter(Boolean).join(" · "),
       ...(changing.length > 0 && { changing: changing.join(" · ") }),
     };
+  }
+
+  /** Whether a press there sends what the fields hold. One that chooses something may change it. */
+  get hasSent(): boolean {
+    return this.last?.found.element.closest(INTERACTIVE)?.matches(SENDS) ?? false;
   }
 
   /** Whether a press there would reach what was found last, with all that stood around it. */

@@ -2,8 +2,9 @@ import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
-import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
+import { ROLES_WITHOUT_TEXT, shownTextOf } from "./fieldValues.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
+import { filledTexts } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 
 const MAX_ELEMENTS = 300;
@@ -19,6 +20,7 @@ export default function snapshotClickableElements(): PageSnapshot {
   }
   const visible = controlsOnPage().filter(isOnScreen).slice(0, MAX_ELEMENTS);
   const sight = new Sight(visible);
+  for (const field of visible) if (filledTexts().has(field)) filledTexts().set(field, shownTextOf(field));
   const elements = sight.elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),

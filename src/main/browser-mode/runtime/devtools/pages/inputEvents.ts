@@ -20,33 +20,30 @@ export function sendClicksAtAim(
   { aim, clicks, ...press }: Point & { aim: { name: string; seenIn: string }; button: MouseButton; clicks: number },
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
-    let rewritten: Rewritten | undefined;
+    const rewritten: RewrittenField[] = [];
     const missed = await guard(connection, sessionId, "missesNextPress");
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
-      rewritten = (await pressAndRelease(connection, sessionId, { ...press, clickCount })) ?? rewritten;
+      rewritten.push(...(await pressAndRelease(connection, sessionId, { ...press, clickCount })));
       if (!(await missed())) continue;
       throw new CdpError(
         "EVALUATE_FAILED",
         `${aim.name} moved away or changed under the pointer, and nothing was clicked; take a new ${aim.seenIn}`,
       );
     }
-    await noteAnswer(connection, sessionId);
-    return rewritten;
+    rewritten.push(...(await tellRewritten(connection, sessionId, "noteAnswer")));
+    return rewritten.length > 0 ? { rewritten } : undefined;
   });
 }
 
-async function tellRewritten(connection: CdpConnection, sessionId: string): Promise<Rewritten | undefined> {
-  const expression = pageActionScript("tellRewritten");
-  const rewritten = readRecord(
-    RewrittenAnswer,
-    await evaluateInSession(connection, sessionId, { expression }).catch(() => {}),
-  );
-  return rewritten && { rewritten };
-}
-
 /** It fails when the input has taken the page away. */
-async function noteAnswer(connection: CdpConnection, sessionId: string): Promise<void> {
-  await evaluateInSession(connection, sessionId, { expression: pageActionScript("noteAnswer") }).catch(() => {});
+async function tellRewritten(
+  connection: CdpConnection,
+  sessionId: string,
+  action: "tellRewritten" | "noteAnswer" = "tellRewritten",
+): Promise<RewrittenField[]> {
+  const expression = pageActionScript(action);
+  const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
+  return readRecord(RewrittenAnswer, answer) ?? [];
 }
 
 /** From when it resolves, the next input is watched. Tells whether that has missed. */
@@ -69,7 +66,7 @@ async function pressAndRelease(
 ) {
   const opensTab = pageActionScript("opensTabAt", press);
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
-  let rewritten: Rewritten | undefined;
+  let rewritten: RewrittenField[] = [];
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
     await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
@@ -120,7 +117,6 @@ export function typeInto(
       await evaluate(pageActionScript("prepareField", elementIndex, text, submit)),
     );
     if ("takesFile" in field) throw fileNeeded(elementIndex);
-    const rewritten = await tellRewritten(connection, sessionId);
     if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
     const content = readRecord(
       FieldContentAnswer,
@@ -134,14 +130,20 @@ export function typeInto(
         `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
-    const typed = { ...(content.value !== undefined && { value: content.value }), ...rewritten };
-    if (!submit) return typed;
-    // A field for codes may have passed the focus on by itself, to whatever comes next.
-    const missed = await guard(connection, sessionId, "missesNextEnter");
-    await pressEnter(connection, sessionId);
-    if (await missed()) return { ...typed, notSubmitted: "the focus has gone on, so Enter was not pressed" };
-    await noteAnswer(connection, sessionId);
-    return typed;
+    const rewritten = await tellRewritten(connection, sessionId);
+    let hasGoneOn = false;
+    if (submit) {
+      // A field for codes may have passed the focus on by itself, to whatever comes next.
+      const missed = await guard(connection, sessionId, "missesNextEnter");
+      await pressEnter(connection, sessionId);
+      hasGoneOn = await missed();
+      if (!hasGoneOn) rewritten.push(...(await tellRewritten(connection, sessionId, "noteAnswer")));
+    }
+    return {
+      ...(content.value !== undefined && { value: content.value }),
+      ...(rewritten.length > 0 && { rewritten }),
+      ...(hasGoneOn && { notSubmitted: "the focus has gone on, so Enter was not pressed" }),
+    };
   });
 }
 

@@ -34,11 +34,18 @@ export default {
   },
 
   async describeTarget(target) {
+    let used: Element | undefined;
     if ("x" in target) await findAtPoint(target, LOOK_MS);
     else {
       const sight = sightOf(target.elementIndex);
       sight.step = target.step;
-      await sight.find(target.elementIndex, target.isPress, LOOK_MS);
+      used = await sight.find(target.elementIndex, target.isPress, LOOK_MS);
+    }
+    const rewritten = "x" in target || target.isPress ? tellRewritten(used) : [];
+    if (rewritten.length > 0) {
+      throw refusal(
+        `the page has changed what you filled in, and nothing was done: ${JSON.stringify(rewritten)}; call it again only if that is right`,
+      );
     }
     const found = Sight.latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target && liesInFrame(target) ? { ...found, isFrame: true } : found;
@@ -83,15 +90,20 @@ export default {
 
   noteAnswer() {
     Sight.latest?.noteAnswer(true);
-    filledTexts().clear();
+    if (Sight.latest?.hasSent) filledTexts().clear();
     Watch.beginAnew();
+    return tellRewritten();
   },
 
-  tellRewritten,
+  tellRewritten: () => tellRewritten(),
 
   watch: () => void Watch.current.goOn(),
 
-  missesNextEnter: () => missesNext("key", (target) => hasFocus(Sight.latest?.filled.at(-1), target)),
+  missesNextEnter() {
+    const field = Sight.latest?.filled.at(-1);
+    if (field) filledTexts().delete(field);
+    return missesNext("key", (target) => hasFocus(field, target));
+  },
 
   markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);

@@ -86,7 +86,10 @@ export interface PageActions {
   holdsTypedText(): boolean;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;
-  /** Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. */
+  /**
+   * Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. Before a press, also
+   * when the page has changed what the agent has filled in: then once, with what stands there now.
+   */
   describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean; step: number }): Promise<SeenThing>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
@@ -98,8 +101,8 @@ export interface PageActions {
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
   readPreparedField(expected: string): Promise<FieldContent>;
-  /** What the page chooses at once after a press is no news to the agent. */
-  noteAnswer(): void;
+  /** What the page chooses at once after a press is no news to the agent. Gives the fields that a choice has changed. */
+  noteAnswer(): RewrittenField[];
   /** Of the fields that the agent has filled in, those that held another text once they were left. */
   tellRewritten(): RewrittenField[];
   /** For a while, to know by the first look what changes by itself. */

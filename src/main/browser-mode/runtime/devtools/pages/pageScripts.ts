@@ -26,9 +26,9 @@ export const PreparedFieldAnswer = z.union([
 ]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
-export const RewrittenAnswer = z
-  .array(openRecord({ name: z.string(), label: z.string().optional(), value: z.string() }))
-  .min(1);
+export const RewrittenAnswer = z.array(
+  openRecord({ name: z.string(), label: z.string().optional(), value: z.string() }),
+);
 
 export const SeenThingAnswer = openRecord({
   name: z.string(),
