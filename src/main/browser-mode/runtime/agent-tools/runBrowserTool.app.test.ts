@@ -163,6 +163,20 @@ test("a click or a text fails when the page has put something else in the place 
   expect(await evaluate("[...did, tea.value]")).toEqual([""]);
 });
 
+test("on a page to which somebody has gone back, nothing is pressed for what was seen on the next one", async () => {
+  const { ask, evaluate } = await onForm(
+    `<script>did = []</script><button onclick="did.push('refund')">Refund</button>`,
+  );
+  await ask("browser_snapshot");
+  const next = sites.serve("https://shop.test/print", "<button>Print</button>");
+  await evaluate(`location.href = ${JSON.stringify(next)}, 0`);
+  await expect.poll(() => ask("browser_snapshot")).toMatchObject({ elements: [{ name: "Print" }] });
+  await evaluate("history.back()");
+  await expect.poll(() => evaluate("self.did")).toEqual([]);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("not found");
+  expect(await evaluate("did")).toEqual([]);
+});
+
 test.each([
   ["another product", "<b>Phone 6s</b>", "<b>Phone 7s</b>"],
   ["another time", "09:00", "09:30"],

@@ -110,6 +110,8 @@ export class Sight {
     };
     addEventListener("click", noteClick, { capture: true, once: true });
     Reflect.set(document, KEY, this);
+    // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
+    addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
   }
 
   /** What may be another text by the next click. */
