@@ -268,12 +268,17 @@ test("a button that is alone on its page isn't pressed for another card, but bes
 
 test("a dialog's button is pressed whatever goes on behind it, until the dialog may be open for another order", async () => {
   const { ask, evaluate } = await onForm(`<p id="order">Order 17</p><p id="age">36 min ago</p>
-    <div role="dialog">Refund it? <button onclick="did.push(order.textContent)">Yes</button></div><script>did = []</script>`);
+    <div role="dialog" aria-modal="true">Refund it? <button onclick="did.push(order.textContent)">Yes</button></div><script>did = []</script>`);
   await ask("browser_snapshot");
   await evaluate(`age.textContent = "37 min ago"`);
   await ask("browser_click", { elementIndex: 0 });
   await evaluate(`order.textContent = "Order 18"`);
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Order 17" is now "Order 18"');
+  // One that doesn't shut off the page may be a row's menu, and now hang on another.
+  await evaluate(`document.querySelector("[role=dialog]").ariaModal = "false"`);
+  await ask("browser_snapshot");
+  await evaluate(`order.textContent = "Order 19"`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Order 18" is now "Order 19"');
   expect(await evaluate("did")).toEqual(["Order 17"]);
 });
 
@@ -287,6 +292,10 @@ test("how long ago something was may go on in all rows, as long as it is the sam
   await evaluate(`for (const time of times) time.textContent = "2 min ago"`);
   await ask("browser_click", { elementIndex: 0 });
   await evaluate(`times[1].dateTime = "10:00"`);
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("nothing was done");
+  await evaluate(`times[1].dateTime = "2026-12-30"`);
+  await ask("browser_snapshot");
+  await evaluate(`times[1].textContent = "11:00"`);
   await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("nothing was done");
   expect(await evaluate("did")).toBe(1);
 });

@@ -15,7 +15,8 @@ const CLOCK_MS = 1200;
 const MOST_TOLD = 5;
 /** Of what is loaded anew from time to time: before, meanwhile and after. */
 const MOST_TEXTS = 3;
-const DIALOGS = "dialog, [role=dialog], [role=alertdialog]";
+/** They shut off what lies behind them. A menu of a row may by now belong to another. */
+const DIALOGS = "dialog:modal, [aria-modal=true]";
 const SENDS =
   ":is(a, button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
@@ -293,10 +294,10 @@ export class Sight {
     const hasRead = this.above?.rows === row.rows && this.above.step !== this.step;
     const read = hasRead ? this.above?.texts : undefined;
     const check = (was: string, where: string) => {
-      // A dialog that still stands has nothing to do with what the page goes on showing behind it.
-      if (tellsMoment(was) || (!this.wasClicked && !isWithin(was, seen.dialog))) return;
       const [before, text] = [read?.has(was) ? read.get(was) : texts.get(was), now.get(where)];
       if (before === text || filled.some((field) => isWithin(where, field))) return;
+      // A dialog that still stands has nothing to do with what the page goes on showing behind it.
+      if (tellsMoment(was) || (!this.wasClicked && !isWithin(was, seen.dialog))) return;
       changes.push({ place: was, before, now: text });
     };
     const span = reading.spans.get(row.part) ?? { place: row.place, from: 0, to: 0 };

@@ -79,7 +79,9 @@ function choicesOf(element: Element): string[] {
   return isTickable ? [`checked: ${element.checked}`, ...said] : said;
 }
 
-const momentOf = (element: Element) => (element instanceof HTMLTimeElement ? element.dateTime : "");
+/** A mere day leaves open which time of it the text tells. */
+const momentOf = (element: Element) =>
+  element instanceof HTMLTimeElement && element.dateTime.includes(":") ? element.dateTime : "";
 
 function addressOf(element: Element): string | undefined {
   if (element instanceof HTMLAnchorElement) return element.href;
