@@ -106,11 +106,16 @@ export class Sight {
       row: rows.get(element) ?? rowOf(document.body, WHOLE_PAGE),
       dialog: dialogOf(element, reading),
     }));
-    const noteClick = () => {
-      this.wasClicked = true;
-    };
-    addEventListener("click", noteClick, { capture: true, once: true });
+    if (!Sight.latest) Sight.listen();
     Reflect.set(document, KEY, this);
+  }
+
+  /** Once for all looks: a listener of each would keep it, with all that it has read. */
+  private static listen(): void {
+    const noteClick = () => {
+      if (Sight.latest) Sight.latest.wasClicked = true;
+    };
+    addEventListener("click", noteClick, { capture: true });
     // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
     addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
   }
