@@ -282,6 +282,20 @@ test("a dialog's button is pressed whatever goes on behind it, until the dialog 
   expect(await evaluate("did")).toEqual(["Order 17"]);
 });
 
+test("a picture from before a click isn't used for the order that a dialog is open for by now", async () => {
+  const { ask, evaluate } = await onForm(`<p id="order">Order 17</p><div role="dialog" aria-modal="true">Refund it?
+    <button onclick="did.push(order.textContent)">Yes</button></div><script>did = []</script>`);
+  const [button] = Object(await ask("browser_get_clickable_elements"));
+  await ask("browser_screenshot");
+  await evaluate("document.body.click(); order.textContent = 'Order 18'");
+  await ask("browser_snapshot");
+  await expect(ask("browser_click_by_coordinates", button)).rejects.toThrow('"Order 17" is now "Order 18"');
+  await ask("browser_screenshot");
+  await evaluate("order.textContent = 'Order 18, 1 min ago'");
+  await ask("browser_click_by_coordinates", button);
+  expect(await evaluate("did")).toEqual(["Order 18, 1 min ago"]);
+});
+
 test("how long ago something was may go on in all rows, as long as it is the same moment", async () => {
   const { ask, evaluate } = await onForm(
     `<ul>${["08:00", "09:00"]

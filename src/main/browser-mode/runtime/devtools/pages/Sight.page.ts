@@ -38,6 +38,8 @@ interface Picture {
   shows: "snapshot" | "screen" | "whole page";
   /** Where each thing lay. */
   spots: Set<string>;
+  /** It may be older than the look. */
+  wasClicked: boolean;
 }
 
 /** The place is the one where it was seen. */
@@ -113,7 +115,8 @@ export class Sight {
   /** Once for all looks: a listener of each would keep it, with all that it has read. */
   private static listen(): void {
     const noteClick = () => {
-      if (Sight.latest) Sight.latest.wasClicked = true;
+      const { latest } = Sight;
+      if (latest) latest.wasClicked = latest.picture.wasClicked = true;
     };
     addEventListener("click", noteClick, { capture: true });
     // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
@@ -298,11 +301,12 @@ export class Sight {
     const changes: Change[] = [];
     const hasRead = this.above?.rows === row.rows && this.above.step !== this.step;
     const read = hasRead ? this.above?.texts : undefined;
+    const { wasClicked } = texts === this.picture.texts ? this.picture : this;
     const check = (was: string, where: string) => {
       const [before, text] = [read?.has(was) ? read.get(was) : texts.get(was), now.get(where)];
       if (before === text || filled.some((field) => isWithin(where, field))) return;
       // A dialog that still stands has nothing to do with what the page goes on showing behind it.
-      if (tellsMoment(was) || (!this.wasClicked && !isWithin(was, seen.dialog))) return;
+      if (tellsMoment(was) || (!wasClicked && !isWithin(was, seen.dialog))) return;
       changes.push({ place: was, before, now: text });
     };
     const span = reading.spans.get(row.part) ?? { place: row.place, from: 0, to: 0 };
@@ -361,7 +365,7 @@ function sectionOf(element: Element, reading: PageReading): Element {
 
 function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
   const spots = [...reading.spans.keys()].map((element) => spotOf(element, reading));
-  return { shows, texts: new Map(reading.texts), spots: new Set(spots) };
+  return { shows, texts: new Map(reading.texts), spots: new Set(spots), wasClicked: false };
 }
 
 /** With its place in the page's tree: things of one size may have changed places. */
