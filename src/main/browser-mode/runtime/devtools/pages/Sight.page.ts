@@ -301,7 +301,7 @@ export class Sight {
     const changes: Change[] = [];
     const hasRead = this.above?.rows === row.rows && this.above.step !== this.step;
     const read = hasRead ? this.above?.texts : undefined;
-    const { wasClicked } = texts === this.picture.texts ? this.picture : this;
+    const wasClicked = texts === this.picture.texts ? this.picture.wasClicked : this.wasClicked;
     const check = (was: string, where: string) => {
       const [before, text] = [read?.has(was) ? read.get(was) : texts.get(was), now.get(where)];
       if (before === text || filled.some((field) => isWithin(where, field))) return;
