@@ -8,11 +8,8 @@ import { modelInputOf } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
 
-/**
- * In seconds, before each further attempt. Nobody sits before a scheduled run, and its computer may just have woken. A
- * model that is being loaded needs its time, too.
- */
-const PAUSES = { attended: [3, 3], unattended: [3, 5, 10, 20, 40, 60, 60, 120, 120, 120] };
+/** In seconds, before each further attempt. */
+const PAUSES = [3, 5, 10, 20, 40, 60, 60, 120, 120, 120];
 /** A service that asks for a longer wait, as for a day's quota that is used up, is as good as away. */
 const LONGEST_PAUSE_SECONDS = 300;
 const WORTH_TELLING_SECONDS = 5;
@@ -71,7 +68,7 @@ async function askUntilAnswered(run: Run): Promise<void> {
       const needsRoom = error.code === "CONTEXT_OVERFLOW" && !hasCompacted;
       if (hasSpoken) {
         // A person has read that text and can press Retry. Where nobody sits, it is worth one more answer.
-        const isWorthAnother = needsRoom || (!run.isAttended && !hasBrokenOff && error.retryable);
+        const isWorthAnother = needsRoom || (!hasRetryButton(run) && !hasBrokenOff && error.retryable);
         if (!isWorthAnother || run.transcript.openCalls().length > 0) throw error;
         hasBrokenOff = true;
         sayAnew();
@@ -81,7 +78,7 @@ async function askUntilAnswered(run: Run): Promise<void> {
         hasCompacted = true;
         await makeRoom(run, true);
       } else {
-        const pauses = PAUSES[run.isAttended && error.code !== "MODEL_LOADING" ? "attended" : "unattended"];
+        const pauses = PAUSES.slice(0, retriesAfter(error, run));
         const attempts = { attempt: attempt + 1, maxAttempts: Math.max(pauses.length, attempt) + 1 };
         if (BUSY.includes(error.code) && modelQueue.isTakenFor(run)) {
           run.emitCustom({ name: "MODEL_RETRY_STATUS", value: attempts });
@@ -96,6 +93,15 @@ async function askUntilAnswered(run: Run): Promise<void> {
       }
     }
   }
+}
+
+/** Nobody sits before a scheduled run, and a sub-agent that has failed can't go on. */
+const hasRetryButton = ({ isAttended, parent }: Run) => isAttended && !parent;
+
+function retriesAfter({ code }: ModelError, run: Run): number {
+  if (!hasRetryButton(run) || code === "MODEL_LOADING") return PAUSES.length;
+  // Most such limits count by the minute.
+  return code === "MODEL_RATE_LIMITED" ? 5 : 2;
 }
 
 /** Right after a computer has woken, the sign-in may not have been renewed yet. */
