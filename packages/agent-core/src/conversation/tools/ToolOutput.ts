@@ -13,6 +13,8 @@ export interface ToolOutput {
   seenFiles?: Record<string, string>;
   /** It failed before anything from outside came in. The model doesn't read that. */
   isOurs?: boolean;
+  /** The model's service takes no request with it. */
+  isRefused?: boolean;
   /** For the model: one of `NOTES`. */
   note?: string;
 }

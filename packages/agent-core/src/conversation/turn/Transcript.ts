@@ -28,6 +28,9 @@ export interface TranscriptOutlets {
   timestamp(): string;
 }
 
+/** Without what these tools have brought, the model mustn't go on. */
+const RULES = ["request_user_waiting", "skill"];
+
 /** A turn's messages while they are written. Each change is stored and told in one step, so the two can't differ. */
 export class Transcript {
   #prose: { message: ChatMessage; part: TextPart | ThinkingPart } | undefined;
@@ -180,6 +183,22 @@ export class Transcript {
   changeApproval(approval: ActionApprovalPart, changes: Partial<ActionApprovalPart>): void {
     this.#change(approval, { ...changes, version: approval.version + 1 });
     this.#tellApproval(approval);
+  }
+
+  /**
+   * What the calls of the model's last answer have brought isn't told any more, but for what the user says in answers and
+   * skills. False when there is nothing to leave out.
+   */
+  leaveOutNewest(): boolean {
+    const calls = this.partsOf("tool-call");
+    const lastBegun = calls.at(-1)?.startedAt ?? "";
+    const newest = calls.filter(({ endedAt }) => (endedAt ?? "") >= lastBegun).map(({ toolCallId }) => toolCallId);
+    const results = this.partsOf("tool-result").filter(
+      ({ toolCallId, toolName, output }) =>
+        newest.includes(toolCallId) && !RULES.includes(toolName) && !Object(output).isRefused,
+    );
+    for (const result of results) this.#change(result, { output: { ...Object(result.output), isRefused: true } });
+    return results.length > 0;
   }
 
   beginCompaction(attemptId: string, triggerReason: CompactionTrigger): ContextCompactionPart {

@@ -4,7 +4,7 @@ import { textOf } from "../../ground/model/messageText.ts";
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
 import type { Tool } from "../tools/Tool.ts";
 import { makeRoom } from "./makeRoom.ts";
-import { modelInputOf } from "./modelInput.ts";
+import { modelInputOf, rememberedOf, wasRefused } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
 
@@ -74,6 +74,7 @@ async function askUntilAnswered(run: Run): Promise<void> {
         sayAnew();
       }
       run.transcript.endProse();
+      if (error.code === "MODEL_REQUEST_REFUSED" && leaveOutRefused(run)) continue;
       if (needsRoom) {
         hasCompacted = true;
         await makeRoom(run, true);
@@ -93,6 +94,15 @@ async function askUntilAnswered(run: Run): Promise<void> {
       }
     }
   }
+}
+
+/** Else no request of that chat would be taken any more. False when nothing more can be left out. */
+function leaveOutRefused(run: Run): boolean {
+  if (run.transcript.leaveOutNewest()) return true;
+  const { turns } = rememberedOf(run);
+  if (run.leavesOutRefused || !turns.some(wasRefused)) return false;
+  run.leavesOutRefused = true;
+  return true;
 }
 
 /** Nobody sits before a scheduled run, and a sub-agent that has failed can't go on. */

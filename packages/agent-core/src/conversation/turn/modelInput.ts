@@ -2,6 +2,7 @@ import { uniq } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { ModelInput } from "../../ground/model/TurnModel.ts";
 import { mainIdOf } from "../../ground/store/Session.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
 import { toolsFor } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
 
@@ -13,7 +14,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
   const { store, tools, memories } = run.services;
   const session = store.sessions.require(turn.sessionId);
   const { turns, summary } = rememberedOf(run);
-  const messages = run.messagesOf(turns);
+  const messages = run.messagesOf(run.leavesOutRefused ? turns.filter((it) => !wasRefused(it)) : turns);
   const requests = messages.filter(({ role }) => role === "user").reverse();
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
   run.memories ??= recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [];
@@ -48,6 +49,8 @@ function attachedIn({ services: { store }, turn }: Run): string[] {
   const paths = store.inputFiles.ofSession(turn.sessionId).flatMap(({ filePath }) => filePath ?? []);
   return uniq(paths).map((path) => `[Attached: ${JSON.stringify(path)}]`);
 }
+
+export const wasRefused = ({ error }: Turn) => error?.code === "MODEL_REQUEST_REFUSED";
 
 /** The session's turns that the model gets whole, and what stands for those before them. */
 export function rememberedOf({ services: { store }, turn: { sessionId }, compactionOnTrial }: Run) {

@@ -464,6 +464,28 @@ test("a model's refusal is its answer", async () => {
   expect(shownBy(window)).toBe("I can't help with that.");
 });
 
+test("a chat goes on without what the model's service refuses, be it a page or the user's words", async () => {
+  const home = freshHome();
+  const files = ["good", "awful", "fine"].map((word) => ({ name: `${word}.txt`, path: join(home, `${word}.txt`) }));
+  for (const { name, path } of files) writeFileSync(path, `A text of ${name === "awful.txt" ? "AWFUL" : "good"} words`);
+  const server = await startModelServer((request, reply) => {
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    if (JSON.stringify(request.messages).includes("AWFUL"))
+      return reply.refuse(400, { error: { code: "data_inspection_failed" } });
+    const hasRead = request.messages.at(-1)?.role === "tool";
+    reply.say(...(hasRead ? ["Two of three"] : files.map(({ path }) => call("read", { path }))));
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const errors = () => window.envelopes.filter(({ event }) => event.type === "RUN_ERROR").length;
+  const { sessionId } = await window.run("Read them", { data: { context: { files } } });
+  expect([errors(), shownBy(window)]).toEqual([0, "Two of three"]);
+  await window.run("Some AWFUL words", { sessionId });
+  expect(errors()).toBe(1);
+  await window.run("Other words", { sessionId });
+  expect(errors()).toBe(1);
+});
+
 test("a result that overflows the running turn is shortened", async () => {
   const { window, asked } = await agentAsking([
     (reply) =>
