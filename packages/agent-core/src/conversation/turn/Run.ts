@@ -40,10 +40,10 @@ export class Run implements ToolRun {
   isAttended = true;
   /** Read as the run begins and then kept, since it takes a file for every skill. */
   modelSkills: ModelSkills = { skills: [], missingSkills: [], skillCatalog: [] };
-  /** The model's service has refused the request, so that goes without earlier ones that it has refused. */
-  leavesOutRefused = false;
   /** Made after a refusal that may have had other reasons. It stays if the shorter question is taken. */
   compactionOnTrial: Compaction | undefined;
+  /** The model's service has refused the request, so that goes without earlier ones that it has refused. */
+  leavesOutRefused = false;
   /** Those that the request touches. What is saved during the run stands among its messages. */
   memories: ModelInput["memories"] | undefined;
   /** Set by a played fault. */
