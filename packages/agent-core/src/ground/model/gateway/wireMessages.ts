@@ -105,7 +105,7 @@ async function withOwnPictures({ content, pictures }: { content: string; picture
   for (const path of pictures) {
     const { url, reason = "" } = shown.has(path) ? await pictureAt(path) : {};
     if (url) images.push({ type: "image_url", image_url: { url } });
-    else lines.push(`[You can't see the picture ${path}${reason}. Say so if it matters.]`);
+    else lines.push(`[You can't see the picture ${JSON.stringify(path)}${reason}. Say so if it matters.]`);
   }
   const text = lines.join("\n");
   return { role: "user", content: images.length > 0 ? [{ type: "text", text }, ...images] : text };
