@@ -39,6 +39,9 @@ export function failedOutput(cause: unknown): ToolOutput {
   return { ok: false, data: { error: errorText }, errorText, ...(cause instanceof OwnWords && { isOurs: true }) };
 }
 
+/** For the model. */
+export const withheld = (output: unknown) => ({ ...Object(output), isRefused: true });
+
 /** The text that the pages make of a stored output, so that a live result and a replayed one read the same. */
 export function displayContentOf(toolName: string, output: ToolOutput): string {
   const { data } = output;

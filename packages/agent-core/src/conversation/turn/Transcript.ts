@@ -18,7 +18,7 @@ import {
 } from "@korvane/protocol";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
-import { displayContentOf, presentationOf, type ToolOutput } from "../tools/ToolOutput.ts";
+import { displayContentOf, presentationOf, type ToolOutput, withheld } from "../tools/ToolOutput.ts";
 
 export interface TranscriptOutlets {
   save(message: ChatMessage, fromPart: number): void;
@@ -185,20 +185,19 @@ export class Transcript {
     this.#tellApproval(approval);
   }
 
-  /**
-   * What the calls of the model's last answer have brought isn't told any more, but for what the user says in answers and
-   * skills. False when there is nothing to leave out.
-   */
-  leaveOutNewest(): boolean {
+  /** What the calls of the model's last answer have brought, but for what the user says in answers and skills. */
+  newestFindings(): string[] {
     const calls = this.partsOf("tool-call");
     const lastBegun = calls.at(-1)?.startedAt ?? "";
-    const newest = calls.filter(({ endedAt }) => (endedAt ?? "") >= lastBegun).map(({ toolCallId }) => toolCallId);
-    const results = this.partsOf("tool-result").filter(
-      ({ toolCallId, toolName, output }) =>
-        newest.includes(toolCallId) && !RULES.includes(toolName) && !Object(output).isRefused,
-    );
-    for (const result of results) this.#change(result, { output: { ...Object(result.output), isRefused: true } });
-    return results.length > 0;
+    const newest = calls.filter(({ toolName, endedAt }) => (endedAt ?? "") >= lastBegun && !RULES.includes(toolName));
+    return newest.map(({ toolCallId }) => toolCallId);
+  }
+
+  /** The model isn't told any more what these calls have brought. The pages are. */
+  leaveOut(toolCallIds: string[]): void {
+    for (const part of this.partsOf("tool-result")) {
+      if (toolCallIds.includes(part.toolCallId)) this.#change(part, { output: withheld(part.output) });
+    }
   }
 
   beginCompaction(attemptId: string, triggerReason: CompactionTrigger): ContextCompactionPart {

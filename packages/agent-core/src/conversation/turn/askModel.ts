@@ -48,6 +48,7 @@ async function askUntilAnswered(run: Run): Promise<void> {
         if (run.signal.aborted) trackDropped(run, chunk);
         run.signal.throwIfAborted();
         run.keepCompaction();
+        if (run.leftOutOnTrial.length > 0) run.transcript.leaveOut(run.leftOutOnTrial.splice(0));
         if (chunk.kind !== "reasoning") hasSpoken = true;
         else if (chunk.takesBack) {
           pieces.flush();
@@ -96,13 +97,17 @@ async function askUntilAnswered(run: Run): Promise<void> {
   }
 }
 
-/** Else no request of that chat would be taken any more. False when nothing more can be left out. */
+/**
+ * Else no request of that chat might be taken any more: tries it without what the last calls have brought, and without
+ * earlier requests that were refused. False when nothing is left to try.
+ */
 function leaveOutRefused(run: Run): boolean {
-  if (run.transcript.leaveOutNewest()) return true;
-  const { turns } = rememberedOf(run);
-  if (run.leavesOutRefused || !turns.some(wasRefused)) return false;
-  run.leavesOutRefused = true;
-  return true;
+  if (run.leftOutOnTrial.length === 0) run.leftOutOnTrial = run.transcript.newestFindings();
+  else run.leftOutOnTrial = [];
+  if (run.leftOutOnTrial.length > 0) return true;
+  if (run.leavesOutRefused) return false;
+  run.leavesOutRefused = rememberedOf(run).turns.some(wasRefused);
+  return run.leavesOutRefused;
 }
 
 /** Nobody sits before a scheduled run, and a sub-agent that has failed can't go on. */

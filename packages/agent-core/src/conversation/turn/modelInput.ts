@@ -9,12 +9,22 @@ import type { Run } from "./Run.ts";
 /** "And last month?" is about what was asked before it. */
 const REQUESTS_FOR_RECALL = 3;
 
+const REFUSED = {
+  type: "text",
+  partId: "refused",
+  text: "[The model service refuses this message. Ask the user where it may matter.]",
+} as const;
+
 export function modelInputOf(run: Run, attempt = 1): ModelInput {
   const { turn } = run;
   const { store, tools, memories } = run.services;
   const session = store.sessions.require(turn.sessionId);
   const { turns, summary } = rememberedOf(run);
-  const messages = run.messagesOf(run.leavesOutRefused ? turns.filter((it) => !wasRefused(it)) : turns);
+  const refused = run.leavesOutRefused ? turns.filter(wasRefused).map(({ id }) => id) : [];
+  const messages = run.messagesOf(turns).flatMap((message) => {
+    if (!refused.includes(message.turnId ?? "")) return message;
+    return message.role === "user" ? { ...message, parts: [REFUSED] } : [];
+  });
   const requests = messages.filter(({ role }) => role === "user").reverse();
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
   run.memories ??= recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [];

@@ -486,6 +486,22 @@ test("a chat goes on without what the model's service refuses, be it a page or t
   expect(errors()).toBe(1);
 });
 
+test("what was read before a refusal that has passed is still known", async () => {
+  const { window, asked } = await agentAsking([
+    (reply) => reply.say(call("write", { path: "a.txt", content: "The research" })),
+    (reply) => reply.say(call("read", { path: "a.txt" })),
+    (reply) => reply.refuse(400, { error: "Provider returned error" }),
+    (reply) => reply.refuse(400, { error: "Provider returned error" }),
+    (reply) => reply.say("Done"),
+  ]);
+  const { sessionId } = await window.run("Look");
+  await window.run("Go on", { sessionId });
+  expect([asked.length, JSON.stringify(asked.at(-1)?.messages)]).toEqual([
+    5,
+    expect.stringMatching(/text[^}]*The research/),
+  ]);
+});
+
 test("a result that overflows the running turn is shortened", async () => {
   const { window, asked } = await agentAsking([
     (reply) =>
