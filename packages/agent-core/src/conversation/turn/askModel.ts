@@ -75,7 +75,7 @@ async function askUntilAnswered(run: Run): Promise<void> {
         sayAnew();
       }
       run.transcript.endProse();
-      if (error.code === "MODEL_REQUEST_REFUSED" && leaveOutRefused(run)) continue;
+      if (error.isFiltered && leaveOutRefused(run)) continue;
       if (needsRoom) {
         hasCompacted = true;
         await makeRoom(run, true);

@@ -491,13 +491,12 @@ test("what was read before a refusal that has passed is still known", async () =
     (reply) => reply.say(call("write", { path: "a.txt", content: "The research" })),
     (reply) => reply.say(call("read", { path: "a.txt" })),
     (reply) => reply.refuse(400, { error: "Provider returned error" }),
-    (reply) => reply.refuse(400, { error: "Provider returned error" }),
     (reply) => reply.say("Done"),
   ]);
   const { sessionId } = await window.run("Look");
   await window.run("Go on", { sessionId });
   expect([asked.length, JSON.stringify(asked.at(-1)?.messages)]).toEqual([
-    5,
+    4,
     expect.stringMatching(/text[^}]*The research/),
   ]);
 });
