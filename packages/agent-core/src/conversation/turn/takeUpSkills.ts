@@ -6,7 +6,7 @@ import { rememberedOf } from "./modelInput.ts";
 import type { Run } from "./Run.ts";
 import { resultsOf } from "./resultsOf.ts";
 
-const LoadedSkill = openRecord({ name: z.string(), folder: z.string(), content: z.string() });
+const LoadedSkill = openRecord({ name: z.string(), content: z.string() });
 
 /**
  * Reads the skills that hold in the run's session. Whenever others are missing than before, the message says so ahead of
@@ -21,7 +21,7 @@ export function takeUpSkills(run: Run): ModelSkills {
   const loaded = resultsOf({ messages }, "skill", LoadedSkill).reverse();
   const skills = services.skills.forModel(
     pickedSkillsOf([...before, ...(sent ? [sent] : [])]),
-    uniqBy(loaded, ({ folder }) => folder),
+    uniqBy(loaded, ({ name }) => name),
   );
   const lastTold = before.findLast(({ metadata }) => metadata?.missing_skills);
   const toTell = isEqual(skills.missingSkills, missingSkillsOf(lastTold ?? {})) ? undefined : skills.missingSkills;

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { buildPlanReviewRequest } from "@korvane/protocol";
 import { expect, onTestFinished, test } from "vitest";
@@ -92,10 +92,11 @@ test("in long work a loaded skill and the newest page stay whole; the skill also
 });
 
 test("once a skill is edited, later messages have its new last rule, and other chats are told to load it again", async () => {
-  const home = homeWithRule();
+  const [home, runtimeRoot] = [homeWithRule(), freshHome()];
   const written = (rule: string) =>
     skillDocument("refunds", "How we refund", `${"Be friendly. ".repeat(400)}\nNever refund more than ${rule}.`);
-  writeSkill(join(companyFolderIn(home), "skills", "personal"), "refunds", { "SKILL.md": written("20 EUR") });
+  const own = join(companyFolderIn(home), "skills", "personal");
+  writeSkill(own, "refunds", { "SKILL.md": written("20 EUR") });
   const load = call("skill", { name: "refunds" });
   const edit = call("skill", { name: "refunds", action: "edit", content: written("50 EUR") });
   const work = [load, "Done", load, edit];
@@ -105,7 +106,12 @@ test("once a skill is edited, later messages have its new last rule, and other c
     else reply.say(JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt }))));
   });
   onTestFinished(server.close);
-  const { window } = await signedInAgent({ home, isScripted: false, ai: { address: server.address, key: "k" } });
+  const { window } = await signedInAgent({
+    home,
+    runtimeRoot,
+    isScripted: false,
+    ai: { address: server.address, key: "k" },
+  });
   const other = await window.run("Refund order 1");
   const { sessionId } = await window.run("Make it 50 EUR");
   const changed = "The skill refunds is no longer as it was loaded";
@@ -115,6 +121,13 @@ test("once a skill is edited, later messages have its new last rule, and other c
   expect(asked.at(-1)).not.toContain(changed);
   await window.run("Refund order 3", { sessionId: other.sessionId });
   expect(asked.at(-1)).toContain(changed);
+
+  // Also from another place, once is enough.
+  mkdirSync(join(runtimeRoot, "skills"));
+  renameSync(join(own, "refunds"), join(runtimeRoot, "skills", "refunds"));
+  work[asked.length] = load;
+  for (const order of [4, 5]) await window.run(`Refund order ${order}`, { sessionId: other.sessionId });
+  expect(asked.at(-1)).not.toContain(changed);
 });
 
 test("no description fills the model's window, or writes a section of its own into its instructions", async () => {

@@ -85,7 +85,6 @@ export type CallEcho = Record<string, unknown>;
 /** As the tool `skill` gave it. */
 export interface LoadedSkill {
   name: string;
-  folder: string;
   content: string;
 }
 

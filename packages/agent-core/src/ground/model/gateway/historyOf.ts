@@ -159,9 +159,13 @@ function workOf(
 
   return rounds.flatMap((round): HistoryMessage[] => {
     const { text, calls } = round;
-    const thoughts = isCrowded ? startWithNote(round.thoughts, limits.get(round) ?? 0) : round.thoughts;
+    const echo = calls[0] && echoOf(calls[0].toolCallId);
+    const shortThoughts = isCrowded ? startWithNote(round.thoughts, limits.get(round) ?? 0) : round.thoughts;
+    // Signed ones go whole or not at all.
+    const details = shortThoughts === round.thoughts ? echo?.details : undefined;
+    const thoughts = echo?.details && !details ? "" : shortThoughts;
     // The answer after the last call goes by what came with the calls.
-    if (calls[0]) thoughtsField = echoOf(calls[0].toolCallId)?.thoughtsField;
+    if (calls[0]) thoughtsField = echo?.thoughtsField;
     const answer = { role: "assistant", content: text, thoughts, thoughtsField } as const;
     if (calls.length === 0) return text ? [{ ...answer, calls: [] }] : [];
     const named = calls.map((call) => ({ call, id: nextId(), result: results.get(call.toolCallId) }));
@@ -169,7 +173,7 @@ function workOf(
     return [
       {
         ...answer,
-        details: calls[0] && echoOf(calls[0].toolCallId)?.details,
+        details,
         calls: named.map(({ id, call }) => ({
           id,
           name: wireNameOf(call.toolName),

@@ -120,27 +120,36 @@ test("a model that needs more steps than a turn has is told so behind its last r
   expect([told, asked, window.envelopes.some(({ event }) => event.type === "RUN_ERROR")]).toEqual([[50], 51, false]);
 });
 
-test("a model that thinks much reads forty pages in one turn, each to its end, and still knows the user's answer", async () => {
-  const path = join(freshHome(), "orders.txt");
-  const lacking: number[] = [];
-  let pages = 0;
-  const server = await startModelServer((request, reply) => {
-    if (!request.tools) return reply.say(FOLLOW_UPS);
-    if (sizeOf(request) > 32_000) return reply.refuse(400, { error: { code: "context_length_exceeded" } });
-    if (request.messages.length === 2)
-      return reply.say(call("request_user_waiting", { cards: [{ title: "Any rule?" }] }));
-    const text = JSON.stringify(request.messages);
-    if (!text.includes(RULE) || (pages > 0 && !text.includes(`Page ${pages}.`))) lacking.push(pages);
-    writeFileSync(path, `${"An order. ".repeat(900)}Page ${++pages}.`);
-    reply.say(think("Let me think about it again. ".repeat(100)), pages <= 40 ? call("read", { path }) : "All read");
-  });
-  onTestFinished(server.close);
-  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
-  const asked = await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
-  const [card] = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
-  await window.answer(asked, [{ cardId: card?.id ?? "", freeText: `${"Be friendly. ".repeat(50)}${RULE}` }]);
-  expect([lacking, pages, window.envelopes.some(({ event }) => event.type === "RUN_ERROR")]).toEqual([[], 41, false]);
-});
+const THOUGHTS = "Let me think about it again. ".repeat(100);
+
+test.each([
+  ["", { reasoning_content: THOUGHTS }],
+  [" and signs it", { reasoning: THOUGHTS, reasoning_details: [{ type: "reasoning.text", text: THOUGHTS }] }],
+])(
+  "a model that thinks much%s reads forty pages in one turn, each to its end, and still knows the user's answer",
+  async (_how, thoughts) => {
+    const path = join(freshHome(), "orders.txt");
+    const lacking: number[] = [];
+    let pages = 0;
+    const server = await startModelServer((request, reply) => {
+      if (!request.tools) return reply.say(FOLLOW_UPS);
+      if (sizeOf(request) > 32_000) return reply.refuse(400, { error: { code: "context_length_exceeded" } });
+      if (request.messages.length === 2)
+        return reply.say(call("request_user_waiting", { cards: [{ title: "Any rule?" }] }));
+      const text = JSON.stringify(request.messages);
+      if (!text.includes(RULE) || (pages > 0 && !text.includes(`Page ${pages}.`))) lacking.push(pages);
+      writeFileSync(path, `${"An order. ".repeat(900)}Page ${++pages}.`);
+      reply.delta(thoughts);
+      reply.say(pages <= 40 ? call("read", { path }) : "All read");
+    });
+    onTestFinished(server.close);
+    const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+    const asked = await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
+    const [card] = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+    await window.answer(asked, [{ cardId: card?.id ?? "", freeText: `${"Be friendly. ".repeat(50)}${RULE}` }]);
+    expect([lacking, pages, window.envelopes.some(({ event }) => event.type === "RUN_ERROR")]).toEqual([[], 41, false]);
+  },
+);
 
 test("of ten long pages that are read at once, each price is known", async () => {
   const home = freshHome();
